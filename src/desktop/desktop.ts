@@ -1,0 +1,363 @@
+// desktop.ts — the one door from the program to the desktop runtime.
+// Row ids (A1, B7 …) point into the table above.
+
+export type Off = () => void; // ends a subscription; calling it again does nothing
+export type Plain = unknown; // copied plain data: records, lists, texts, numbers, booleans, null, byte arrays
+export interface Point {
+  x: number;
+  y: number;
+}
+export interface Size {
+  width: number;
+  height: number;
+}
+export interface Rect extends Point, Size {}
+
+/** Everything the program may ask of its runtime. Tests pass a fake of any one part. */
+export interface Desktop {
+  life: Lifecycle;
+  windows: Windows;
+  messages: Messages;
+  schemes: Schemes;
+  profiles: Profiles;
+  menu: Menu;
+  prompts: Prompts;
+  screens: Screens;
+  hotkeys: Hotkeys;
+  system: SystemActions;
+  vault: Vault;
+  helpers: Helpers;
+  network: Network;
+  updates: Updates;
+}
+
+// ---- A. life cycle -------------------------------------------------------
+
+export interface LifeEvents {
+  activated: []; // macOS
+  linkOpened: [url: string]; // macOS, maybe before readiness
+  fileOpened: [path: string]; // macOS, maybe before readiness
+  secondStart: [args: string[]]; // once per start, never once per try
+  allWindowsClosed: []; // never fired inside close()
+  quitting: []; // windows are gone; clean up now
+}
+
+export interface Lifecycle {
+  readonly packaged: boolean;
+  readonly version: string;
+  readonly name: string;
+  readonly isReady: boolean;
+  ready(): Promise<void>;
+  folder(which: 'userData' | 'documents' | 'temp' | 'home' | 'app' | 'resources' | 'unpacked'): string;
+  on<K extends keyof LifeEvents>(event: K, run: (...args: LifeEvents[K]) => void): Off;
+  takeLock(): boolean; // synchronous; a refused try hands this start's arguments over
+  releaseLock(): void;
+  quit(): void; // asks every window first
+  endNow(code: number): never; // asks nobody, cleans nothing
+  startAgainAfterEnd(): void;
+  claimLinks(scheme: string): boolean;
+  setWindowsAppId(id: string): void; // Windows
+  videoDecoding(): string; // for the log; "unknown" when it cannot tell
+}
+
+// ---- B, F. windows and pages ---------------------------------------------
+
+export type TitleBar =
+  | { kind: 'system' }
+  | { kind: 'none' }
+  | { kind: 'insetButtons'; at: Point } // macOS
+  | ({ kind: 'captionOverlay' } & CaptionColours); // Windows
+export interface CaptionColours {
+  color: string;
+  symbolColor: string;
+  height: number;
+}
+
+export interface PageRules {
+  profile?: Profile; // the default profile when missing
+  bridge?: string; // path of the bridge script; none: the page reaches nothing
+  scripts?: boolean; // default true; false for printing
+  devTools?: boolean; // default false
+  spellCheck?: boolean;
+  webgl?: boolean;
+  fullSpeedWhenHidden?: boolean; // timers, decoding and frame callbacks
+  playWithoutGesture?: boolean;
+  directUdp?: boolean; // false: WebRTC only through a proxy
+}
+
+export interface WindowSpec extends Size {
+  at?: Point;
+  minSize?: Size;
+  title?: string;
+  icon?: string;
+  background?: string;
+  visible?: boolean; // default true
+  resizable?: boolean;
+  titleBar?: TitleBar;
+  menuBarHidden?: boolean;
+  transparent?: boolean;
+  shadow?: boolean;
+  onTop?: boolean;
+  inTaskbar?: boolean;
+  mayExceedScreen?: boolean;
+  page: PageRules;
+}
+
+export interface Stoppable {
+  stop(): void;
+} // only during the callback
+
+export interface WindowEvents {
+  readyToShow: []; // once, also for a hidden window
+  closeAsked: [ask: Stoppable];
+  closed: [];
+  shown: [];
+  focused: [];
+  blurred: [];
+  maximised: [];
+  unmaximised: [];
+  restored: [];
+  fullScreenEntered: [];
+  fullScreenLeft: [];
+}
+
+export interface DeskWindow {
+  readonly id: number;
+  readonly page: Page;
+  readonly destroyed: boolean;
+  readonly visible: boolean;
+  readonly minimised: boolean;
+  bounds: Rect; // logical units
+  show(options?: { activate?: boolean }): void; // activate defaults to true
+  hide(): void;
+  focus(): void;
+  raise(): void;
+  restore(): void;
+  close(): void; // may be stopped
+  destroy(): void; // may not
+  setBackground(color: string): void;
+  setCaption(colours: CaptionColours): void; // Windows; throws when it cannot
+  on<K extends keyof WindowEvents>(event: K, run: (...args: WindowEvents[K]) => void): Off;
+}
+
+export interface Windows {
+  open(spec: WindowSpec): DeskWindow;
+  openPage(rules: PageRules): Page; // a hidden page that is no window (picture decoder)
+  ofPage(page: Page): DeskWindow | null;
+}
+
+export interface NavigationAsked extends Stoppable {
+  readonly url: string; // in the program's own schemes
+  readonly kind: 'navigation' | 'redirect' | 'webView';
+  readonly topFrame: boolean;
+}
+
+export interface PageEvents {
+  loaded: []; // every load and reload
+  navigationAsked: [ask: NavigationAsked];
+  console: [text: string];
+  gone: [reason: string]; // renderer ended; "clean-exit" or another word
+  destroyed: [];
+}
+
+export interface Page {
+  readonly id: number; // unique while the page lives
+  readonly destroyed: boolean;
+  readonly loading: boolean;
+  readonly title: string;
+  load(url: string): Promise<void>;
+  reload(): void;
+  send(channel: string, payload?: Plain): void; // throws when the page is gone
+  run<T = Plain>(script: string): Promise<T>;
+  printToPdf(sheet: { paper: 'Letter'; backgrounds: boolean; marginInches: number }): Promise<Uint8Array>;
+  onNewWindow(run: (url: string) => void): void; // the window itself is always denied
+  close(): void;
+  on<K extends keyof PageEvents>(event: K, run: (...args: PageEvents[K]) => void): Off;
+}
+
+// ---- C. messages ----------------------------------------------------------
+
+export interface Frame {
+  readonly url: string | null;
+  readonly parent: Frame | null;
+}
+export interface Message {
+  readonly page: Page;
+  readonly frame: Frame | null;
+}
+
+export interface Messages {
+  answer(channel: string, run: (message: Message, ...args: Plain[]) => Plain | Promise<Plain>): void;
+  hear(channel: string, run: (message: Message, ...args: Plain[]) => void): void;
+}
+
+/** What a bridge script is given. It runs before the page's own scripts. */
+export interface BridgeKit {
+  publish(name: string, members: object): void; // frozen, out of the page's reach
+  ask(channel: string, ...args: Plain[]): Promise<Plain>;
+  tell(channel: string, ...args: Plain[]): void;
+  listen(channel: string, run: (payload: Plain) => void): Off;
+  pathOfFile(file: object): Promise<string>; // "" when there is none
+}
+
+// ---- D. schemes and profiles ------------------------------------------------
+
+export interface SchemeGrant {
+  name: string;
+  standard?: boolean;
+  secure?: boolean;
+  fetchable?: boolean;
+  streams?: boolean;
+  cors?: boolean;
+  codeCache?: boolean;
+}
+export interface Schemes {
+  declare(grants: SchemeGrant[]): void;
+} // once, before readiness
+
+export interface PageRequest {
+  url: string;
+  type: 'mainFrame' | 'subFrame' | 'other';
+  typeName: string;
+}
+
+export interface Profile {
+  allowRequests(decide: (request: PageRequest) => boolean): void; // the latest one counts
+  replaceHeaders(headers: Record<string, string>): void; // on every response
+  refusePermissions(): void; // requests and checks
+  serve(scheme: string, answer: (request: Request) => Promise<Response>): void;
+  serveFiles(scheme: string, find: (url: string) => { path: string } | { error: number }): void;
+}
+export interface Profiles {
+  readonly standard: Profile; // kept on disk
+  temporary(name: string): Profile; // the same name gives the same profile
+}
+
+// ---- H, I. menu and prompts -------------------------------------------------
+
+export type MenuRole =
+  | 'about'
+  | 'services'
+  | 'hide'
+  | 'hideOthers'
+  | 'showAll'
+  | 'quit'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'selectAll'
+  | 'actualSize'
+  | 'zoomIn'
+  | 'zoomOut'
+  | 'fullScreen'
+  | 'minimise'
+  | 'zoomWindow'
+  | 'allToFront'
+  | 'close';
+export type MenuEntry = { role: MenuRole } | { label: string; run: () => void } | 'separator';
+export interface Menu {
+  install(menus: { label: string; entries: MenuEntry[] }[]): void;
+  installTextMenu(): void; // right-click menu of editable fields and selections
+}
+
+export interface FileKind {
+  name: string;
+  extensions: string[];
+}
+export interface Question {
+  kind: 'question' | 'warning';
+  title: string;
+  message: string;
+  detail: string;
+  buttons: string[];
+  defaultButton: number;
+  cancelButton: number;
+}
+export interface Prompts {
+  // null: dismissed
+  folder(
+    owner: DeskWindow,
+    o: { title: string; message?: string; button?: string; startAt?: string; mayCreate: boolean },
+  ): Promise<string | null>;
+  openFile(owner: DeskWindow, o: { title: string; kinds: FileKind[] }): Promise<string | null>;
+  saveFile(owner: DeskWindow, o: { suggested: string; kinds: FileKind[] }): Promise<string | null>;
+  ask(owner: DeskWindow, question: Question): Promise<number>;
+}
+
+// ---- J, K, L, M. screens, keys, system, vault ---------------------------------
+
+export interface Display {
+  id: number;
+  bounds: Rect;
+  workArea: Rect;
+  size: Size;
+  scaleFactor?: number;
+}
+export interface Screens {
+  all(): Display[]; // the system's order
+  primary(): Display;
+  nearest(point: Point): Display;
+  pointer(): Point;
+  darkColours(): boolean;
+}
+export interface Hotkeys {
+  register(accelerator: string, run: () => void): boolean;
+  release(accelerator: string): void;
+  releaseAll(): void;
+}
+export interface SystemActions {
+  openUrl(url: string): Promise<void>; // no filter of its own
+  toTrash(path: string): Promise<void>; // fails with a `code`
+  showInFolder(path: string): void;
+  openAtLogin: boolean;
+  screenRecording(): string; // macOS
+  accessibilityTrusted(ask: boolean): boolean; // macOS
+}
+export interface Vault {
+  available(): boolean;
+  seal(text: string): Uint8Array;
+  open(bytes: Uint8Array): string;
+}
+
+// ---- N, O, P. processes, network, updates --------------------------------------
+
+export interface Helper {
+  readonly pid: number | undefined;
+  post(message: Plain): void;
+  kill(): void;
+  on(event: 'started', run: () => void): Off;
+  on(event: 'message', run: (message: Plain) => void): Off;
+  on(event: 'ended', run: (code: number | null) => void): Off;
+}
+export interface Helpers {
+  start(script: string, o: { name: string }): Helper;
+}
+/** What the helper's own script is given. */
+export interface HelperPort {
+  post(message: Plain): void;
+  onMessage(run: (message: Plain) => void): Off;
+}
+
+export interface Network {
+  fetch: typeof fetch;
+  online(): boolean;
+}
+
+export interface UpdateEvents {
+  checking: [];
+  available: [version: string];
+  notAvailable: [version: string];
+  progress: [percent: number];
+  downloaded: [version: string];
+  failed: [error: Error];
+}
+export interface Updates {
+  // never downloads or installs unasked
+  log: (line: string) => void;
+  checkInstaller: ((publishers: string[], file: string) => Promise<string | null>) | null; // Windows
+  useFeed(url: string): void;
+  check(): Promise<void>;
+  download(): Promise<void>;
+  installSilentlyAndRestart(): void;
+  on<K extends keyof UpdateEvents>(event: K, run: (...args: UpdateEvents[K]) => void): Off;
+}

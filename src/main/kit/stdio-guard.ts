@@ -1,0 +1,59 @@
+// A console that has gone away must not end the program; any other uncaught exception is logged once and does.
+
+import { errorCode } from '../../shared/errors.ts';
+import { fieldsOf, isOneOf, textOrNull } from '../../shared/plain.ts';
+import type { LogLine } from './log-file.ts';
+
+const BROKEN_PIPE_CODES = ['EPIPE', 'ERR_STREAM_DESTROYED', 'ERR_STREAM_WRITE_AFTER_END', 'EBADF'];
+const MAX_FAULTS_LOGGED = 50;
+
+export interface StdioGuard {
+  consoleOk(): boolean;
+  markBroken(): void;
+}
+
+export function guardStdio(streams: NodeJS.EventEmitter[] = [process.stdout, process.stderr]): StdioGuard {
+  let broken = false;
+  const markBroken = () => {
+    broken = true;
+  };
+  for (const stream of streams) stream.on('error', markBroken);
+  return { consoleOk: () => !broken, markBroken };
+}
+
+export function mirrorToConsole(guard: StdioGuard, ...values: string[]): void {
+  if (!guard.consoleOk()) return;
+  try {
+    process.stdout.write(`${values.join(' ')}\n`);
+  } catch {
+    guard.markBroken();
+  }
+}
+
+export const isBrokenPipe = (error: unknown): boolean => isOneOf(BROKEN_PIPE_CODES, errorCode(error));
+
+export function makeFatalHandler(deps: { log: LogLine; dispose(): void; quit(): void; guard: StdioGuard }) {
+  const logged = new Set<string>();
+  let quitting = false;
+
+  return (error: unknown): void => {
+    if (isBrokenPipe(error)) {
+      deps.guard.markBroken();
+      return;
+    }
+    const fault = textOrNull(fieldsOf(error).stack) ?? String(error);
+    if (!logged.has(fault) && logged.size < MAX_FAULTS_LOGGED) {
+      logged.add(fault);
+      deps.log(`[fatal] uncaughtException: ${fault}`);
+    }
+    if (quitting) return;
+    quitting = true;
+    for (const lastStep of [deps.dispose, deps.quit]) {
+      try {
+        lastStep();
+      } catch {
+        // Nothing is left that could handle it.
+      }
+    }
+  };
+}

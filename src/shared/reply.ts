@@ -1,0 +1,14 @@
+// The shape of every answer to a request. Expected failures are answers, not thrown errors.
+
+/** `error` is one sentence that a person understands. */
+export interface Failure {
+  ok: false;
+  error: string;
+}
+
+/** Success with the fields of `Good`, or a failure that may carry the flags of `Bad`. */
+export type Reply<Good = unknown, Bad = unknown> = ({ ok: true } & Good) | (Failure & Bad);
+
+export function failure(error: string): Failure {
+  return { ok: false, error };
+}

@@ -1,0 +1,2 @@
+export type AccountRequests = Record<never, never>;
+export type AccountEvents = Record<never, never>;

@@ -1,0 +1,19 @@
+// Every request and event whose subject is built, gathered from the subjects' own files.
+// The handlers, the bridge objects and the pages' client all take their types from here.
+
+import type { AccountEvents, AccountRequests } from './accounts.ts';
+import type { DocumentEvents, DocumentRequests } from './documents.ts';
+import type { LibraryEvents, LibraryRequests } from './library.ts';
+import type { ShellEvents, ShellRequests } from './shell.ts';
+import type { StorageEvents, StorageRequests } from './storage.ts';
+
+/** Channel name → `{ args: [...]; reply: ... }`. */
+export type Requests = ShellRequests & StorageRequests & DocumentRequests & LibraryRequests & AccountRequests;
+
+/** Event name → its payload; `undefined` for an event that carries none. */
+export type Events = ShellEvents & StorageEvents & DocumentEvents & LibraryEvents & AccountEvents;
+
+export type RequestName = keyof Requests;
+export type EventName = keyof Events;
+export type ArgsOf<Name extends RequestName> = Requests[Name]['args'];
+export type ReplyOf<Name extends RequestName> = Requests[Name]['reply'];

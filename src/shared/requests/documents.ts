@@ -1,0 +1,2 @@
+export type DocumentRequests = Record<never, never>;
+export type DocumentEvents = Record<never, never>;

@@ -1,0 +1,2 @@
+export type LibraryRequests = Record<never, never>;
+export type LibraryEvents = Record<never, never>;

@@ -1,0 +1,2 @@
+export type StorageRequests = Record<never, never>;
+export type StorageEvents = Record<never, never>;

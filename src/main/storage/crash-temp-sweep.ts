@@ -1,0 +1,46 @@
+// Removes what interrupted writes left behind, once it is so old that no computer can still be writing it.
+
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import { INTERNAL_PARENT } from '../kit/internal-folder.ts';
+import { entriesOrNone } from './cloud-entries.ts';
+
+export const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
+const LIMITS = Object.freeze({ entries: 200_000, depth: 12 });
+
+const PATTERNS = [
+  /(\.ostrel|\.osproc|\.json)\.tmp\.\d+\.[0-9a-f]{8}$/, // writeFileSafely
+  /(\.osproc|^library\.json)\.tmp\.\d+\.\d{10,16}$/,
+  /^\.consolidated\.tmp\.\d+(\.[0-9a-f]{8})?$/,
+  /\.ostrel\.(ver|promote)-tmp\.\d+\.[0-9a-f]{8}$/,
+  /\.(ostrel|json)\.(varch|rehome)-tmp\.\d+\.\d{10,16}$/,
+  /^\..+\.move-tmp\.\d+\.[0-9a-f]{12}$/,
+];
+
+export const isCrashTempName = (name: string): boolean => PATTERNS.some((pattern) => pattern.test(name));
+
+export async function sweepCrashTemps(root: string, { now = Date.now(), maxAgeMs = WEEK_MS } = {}) {
+  const counts = { removed: 0, seen: 0 };
+
+  async function removeWhenOld(file: string): Promise<void> {
+    const found = await fs.lstat(file);
+    if (!found.isFile() || now - Math.max(found.mtimeMs, found.ctimeMs) < maxAgeMs) return;
+    await fs.unlink(file);
+    counts.removed++;
+  }
+
+  async function sweep(folder: string, depth: number): Promise<void> {
+    for (const entry of await entriesOrNone(folder)) {
+      if (counts.seen === LIMITS.entries) return;
+      counts.seen++;
+      const { name } = entry;
+      const mayEnter = depth < LIMITS.depth && (!name.startsWith('.') || (depth === 0 && name === INTERNAL_PARENT));
+      if (entry.isDirectory() && mayEnter) await sweep(path.join(folder, name), depth + 1);
+      // A busy file is skipped; the next start finds it again.
+      else if (entry.isFile() && isCrashTempName(name)) await removeWhenOld(path.join(folder, name)).catch(() => {});
+    }
+  }
+
+  await sweep(path.resolve(root), 0);
+  return counts;
+}

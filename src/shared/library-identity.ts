@@ -1,0 +1,32 @@
+// Who the open library is, as the pages are told.
+
+export type IdentityState = 'ready' | 'absent' | 'deferred' | 'invalid' | 'refused' | 'pending' | 'error';
+
+export interface LocationFlag {
+  kind: 'library-copy' | 'identity-copy' | 'conflicting-identity' | 'inside-library' | 'contains-library';
+  label: string;
+}
+
+/** Answers of the service that may change by themselves, and are therefore asked for again. */
+export const RETRY_STATES = ['signed-out', 'unverified', 'no-org', 'offline', 'barred', 'unregistered'] as const;
+
+export type Registration =
+  (typeof RETRY_STATES)[number] | 'registered' | 'already' | 'linked' | 'member-of-owner' | 'elsewhere' | 'not-allowed';
+
+export interface IdentityNotice {
+  title: string;
+  /** Paragraphs, with a blank line between them. */
+  detail: string;
+}
+
+export interface LibraryIdentityView {
+  /** In lower case; only when the state is "ready". */
+  id: string | null;
+  state: IdentityState;
+  reason: string | null;
+  minted: boolean;
+  duplicates: readonly LocationFlag[];
+  nesting: readonly LocationFlag[];
+  registration: Registration | null;
+  notice: IdentityNotice | null;
+}

@@ -1,0 +1,67 @@
+// A process is an ordered group of SOPs and notes, with an optional intro and a history of its edits.
+// Fields that begin with an underscore tell what reading the file found; they are never written to it.
+
+export const MAX_PROCESS_STEPS = 5000;
+
+export interface SopStep {
+  type: 'sop';
+  /** Null when the file held no valid id: such a step never finds its SOP. */
+  ref_lineage_id: string | null;
+  title_snapshot: string;
+  version_snapshot: string;
+  added_at: string;
+}
+
+export interface TextStep {
+  type: 'text';
+  text_title: string;
+  text_body: string;
+  added_at: string;
+}
+
+/** Stands for a step that this release does not understand and writes back as it was. */
+export interface UnsupportedStep {
+  type: string;
+  title?: string;
+  _unsupported: true;
+  /** Its place among the file's unsupported steps, from 0. */
+  _unsupportedIndex: number;
+}
+
+export type ProcessStep = SopStep | TextStep | UnsupportedStep;
+
+export const isUnsupportedStep = (step: ProcessStep): step is UnsupportedStep => '_unsupported' in step;
+
+export interface ProcessIntro {
+  heading: string;
+  body: string;
+}
+
+export interface ProcessHistoryEntry {
+  at: string;
+  author: string;
+  kind: 'created' | 'edited';
+  changes: string[];
+  _unsupported?: true;
+}
+
+export type ReadOnlyReason = 'too-many-steps' | 'too-many-history-entries' | 'too-many-fields';
+
+export interface Process {
+  schema: string;
+  id: string;
+  title: string;
+  intro: ProcessIntro | null;
+  department: string;
+  steps: ProcessStep[];
+  created_at: string;
+  updated_at: string;
+  author: string;
+  /** Oldest first. */
+  history: ProcessHistoryEntry[];
+  _newerFormat?: true;
+  /** The file holds more than was read, so writing this record would lose some of it. */
+  _readOnly?: ReadOnlyReason;
+  _tooManySteps?: true;
+  _stepCount?: number;
+}

@@ -1,7 +1,7 @@
 // Runs the small Windows program that reads file attributes, hides, pins and checks signatures.
 // Where it is missing, fails or hangs, every call has "no answer" and the caller goes on without it.
 
-import { execFile, execFileSync } from 'node:child_process';
+import { execFile, execFileSync, type StdioOptions } from 'node:child_process';
 import path from 'node:path';
 import { fieldsOf, parseJson, textOr } from '../../shared/plain.ts';
 import { lstatOrNull } from '../kit/path-confine.ts';
@@ -49,7 +49,7 @@ export function createWinutil({ platform = process.platform, candidates = [SHIPP
       const helper = helperPath();
       if (!helper) return null;
       try {
-        const stdio = ['ignore', 'pipe', 'ignore'] as const;
+        const stdio: StdioOptions = ['ignore', 'pipe', 'ignore'];
         return parseAttrs(String(execFileSync(helper, ['attrs', file], { timeout, windowsHide: true, stdio })));
       } catch {
         return null;

@@ -1,0 +1,114 @@
+// The library folder as the rest of the program meets it: which folder it is, what is done to it at the start,
+// and the requests that ask about it. None of the asynchronous steps fails; each logs its own lines.
+
+import path from 'node:path';
+import type { CapabilitiesView } from '../../shared/capabilities.ts';
+import { errorMessage } from '../../shared/errors.ts';
+import type { LibraryIdentityView } from '../../shared/library-identity.ts';
+import type { GuardedHandle, SendEvent } from '../gate/handle.ts';
+import { checkLibraryCreateElsewhere, checkLibraryMove } from '../gate/library-rights.ts';
+import { INTERNAL_PARENT } from '../kit/internal-folder.ts';
+import type { LogLine } from '../kit/log-file.ts';
+import { CONSOLIDATION_STATE_DIRNAME, consolidateRoot, describeCopies } from './consolidation/store-consolidation.ts';
+import { sweepCrashTemps } from './crash-temp-sweep.ts';
+import { createIdentityPublisher } from './identity/identity-publisher.ts';
+import { createIdentityRuns } from './identity/identity-runs.ts';
+import { IDENTITY_STATE_DIRNAME } from './identity/known-roots.ts';
+import { isInnerLibrary } from './library-bounds.ts';
+import { deriveFrameRoots, describeRoot, resolveActiveRoot, storageConfigPath } from './storage-root.ts';
+import { createLibraryWatcher } from './watcher/watcher.ts';
+import { winutil } from './winutil.ts';
+
+export interface StorageDeps {
+  folders: { userData: string; documents: string; resources: string; working: string; temp: string };
+  guardedHandle: GuardedHandle;
+  send: SendEvent;
+  log: LogLine;
+  trash(file: string): Promise<void>;
+  capabilities(): CapabilitiesView;
+  /** Told of every publication, after the page. */
+  onIdentity(view: LibraryIdentityView, registrationKey: string | null): void;
+  sessionKey?: () => string | null;
+}
+
+export function createStorage(deps: StorageDeps) {
+  const { folders, guardedHandle, send, log, trash, capabilities } = deps;
+  const defaultRoot = path.join(folders.documents, 'Ostrel');
+  const resolution = resolveActiveRoot({ configPath: storageConfigPath(folders.userData), defaultRoot });
+  const root = () => resolution.root;
+  let watcher: ReturnType<typeof createLibraryWatcher> | undefined;
+
+  const identity = createIdentityPublisher({
+    getActiveRoot: root,
+    sessionKey: deps.sessionKey,
+    send(view) {
+      send('library-identity-changed', view);
+      deps.onIdentity(view, identity.registrationKey());
+    },
+  });
+  const identityDir = path.join(folders.userData, IDENTITY_STATE_DIRNAME);
+  const runs = createIdentityRuns({ stateDir: identityDir, publisher: identity, getActiveRoot: root, log, trash });
+
+  guardedHandle('library-identity-get', identity.current);
+  guardedHandle('library-capabilities-get', capabilities);
+  guardedHandle('storage-get-location', () => ({
+    ok: true,
+    activeRoot: root(),
+    defaultRoot,
+    configuredRoot: resolution.configuredRoot,
+    isDefault: resolution.isDefault,
+    available: resolution.available,
+    canMove: checkLibraryMove(capabilities()) === null,
+    canCreate: checkLibraryCreateElsewhere(capabilities()) === null,
+    pathLocked: false,
+    pathLockedBy: null,
+  }));
+
+  async function consolidate(cause: string): Promise<void> {
+    const note: LogLine = (line) => log(`[store-consolidation] ${line}`);
+    try {
+      const stateDir = path.join(folders.userData, CONSOLIDATION_STATE_DIRNAME);
+      const result = await consolidateRoot({ root: root(), stateDir, log: note, trash });
+      const { phase, reason, drained, changed } = result;
+      if (changed || !drained)
+        note(`(${cause}): phase=${phase} reason=${reason} drained=${drained} ${describeCopies(result)}`);
+      if (await isInnerLibrary(root())) await winutil.hide(path.join(root(), INTERNAL_PARENT));
+    } catch (error) {
+      note(`FAILED (${cause}): ${errorMessage(error)}`);
+    }
+  }
+
+  return {
+    root,
+    resolution: () => resolution,
+    rootLine: () => describeRoot(resolution),
+    frameRoots: () =>
+      deriveFrameRoots({
+        activeRoot: root(),
+        appRoot: folders.resources,
+        userDataDir: folders.userData,
+        workingDir: folders.working,
+        tmpDir: folders.temp,
+      }),
+    identity,
+    consolidate,
+    establishIdentity: (reason: string) => runs.runLibraryIdentity(root(), reason),
+    async sweepCrashTemps(): Promise<void> {
+      const { removed } = await sweepCrashTemps(root());
+      if (removed > 0) log(`[crash-temp-sweep] removed=${removed}`);
+    },
+    async startWatcher(onChange: (files: string[]) => unknown): Promise<void> {
+      const note: LogLine = (line) => log(`[watcher] ${line}`);
+      watcher = createLibraryWatcher({
+        getRoot: root,
+        onChange,
+        onDraftsChange: () => send('arrivals-changed'),
+        log: note,
+      });
+      note(`start: ${JSON.stringify(await watcher.start())}`);
+    },
+    stopWatcher: (): void => void watcher?.stop(),
+  };
+}
+
+export type Storage = ReturnType<typeof createStorage>;

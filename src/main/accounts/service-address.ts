@@ -1,0 +1,43 @@
+// Where the account service is: the one on this computer, unless the environment or a settings file names another.
+
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { isLoopbackHost, LOCAL_SERVICE } from '../../shared/account-rules.ts';
+import { errorCode } from '../../shared/errors.ts';
+import { fieldsOf, parseJson, textOr } from '../../shared/plain.ts';
+import { failure, type Reply } from '../../shared/reply.ts';
+
+export const LOCAL_SERVICE_BASE = `http://${LOCAL_SERVICE.host}:${LOCAL_SERVICE.port}`;
+
+/** Paths are appended to `base`. */
+export type ServiceAddress = Reply<{ base: string }>;
+
+/** A setting that can't be used is refused, not replaced by the default: passwords must go where the person meant. */
+export function readServiceAddress(userDataDir: string, env: NodeJS.ProcessEnv = process.env): ServiceAddress {
+  const file = path.join(userDataDir, 'service.json');
+  let text: string | null = null;
+  try {
+    text = readFileSync(file, 'utf8');
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') return failure(`Ostrel couldn’t read the service’s address from ${file}.`);
+  }
+  // Trimming also drops the byte-order mark that Windows editors write.
+  const { address, plainHttp } = fieldsOf(parseJson(text?.trim() ?? ''));
+  const check = (given: string, source: string) => checkAddress(given, source, plainHttp === true, file);
+
+  if (env.OSTREL_SERVICE_URL) return check(env.OSTREL_SERVICE_URL, 'OSTREL_SERVICE_URL');
+  return text === null ? { ok: true, base: LOCAL_SERVICE_BASE } : check(textOr(address), `"address" in ${file}`);
+}
+
+function checkAddress(given: string, source: string, plainHttp: boolean, file: string): ServiceAddress {
+  const url = URL.parse(given);
+  if (!url || !['https:', 'http:'].includes(url.protocol) || url.href !== url.origin + url.pathname) {
+    return failure(`${source} must be the service’s address, such as https://ostrel.example.org.`);
+  }
+  if (url.protocol === 'http:' && !isLoopbackHost(url.hostname) && !plainHttp) {
+    return failure(
+      `Your password would travel readable to ${url.host}: use https, or add "plainHttp": true to ${file}.`,
+    );
+  }
+  return { ok: true, base: url.href.replace(/\/+$/, '') };
+}

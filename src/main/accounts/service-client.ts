@@ -1,0 +1,57 @@
+// One call to the account service. It never throws, never waits for ever, and never follows a redirect,
+// which would send the password or the token on to whoever is named in it.
+
+import type { Clock } from '../../shared/clock.ts';
+import { isRecord, type PlainRecord, parseJson } from '../../shared/plain.ts';
+
+const DEFAULT_TIMEOUT_MS = 20_000;
+
+export interface CallOptions {
+  token?: string;
+  body?: PlainRecord;
+  headers?: Record<string, string>;
+  timeoutMs?: number;
+}
+
+export interface ServiceAnswer {
+  ok: boolean;
+  status: number;
+  /** Empty when the body is no JSON record. */
+  fields: PlainRecord;
+  isJson: boolean;
+}
+
+/** Null when no whole answer came in time. */
+export type CallService = (
+  method: 'GET' | 'POST' | 'PATCH',
+  path: string,
+  options?: CallOptions,
+) => Promise<ServiceAnswer | null>;
+
+export function createServiceClient(deps: { fetch: typeof fetch; base(): string | null; clock: Clock }): CallService {
+  return async (method, path, { token, body, headers, timeoutMs = DEFAULT_TIMEOUT_MS } = {}) => {
+    const base = deps.base();
+    if (!base) return null;
+    const timeout = new AbortController();
+    const cancelTimeout = deps.clock.after(timeoutMs, () => timeout.abort());
+    try {
+      const response = await deps.fetch(base + path, {
+        method,
+        headers: {
+          ...headers,
+          ...(token && { Authorization: `Bearer ${token}` }),
+          ...(body && { 'Content-Type': 'application/json' }),
+        },
+        body: body && JSON.stringify(body),
+        redirect: 'error',
+        signal: timeout.signal,
+      });
+      const json = parseJson(await response.text());
+      return { ok: response.ok, status: response.status, fields: isRecord(json) ? json : {}, isJson: isRecord(json) };
+    } catch {
+      return null;
+    } finally {
+      cancelTimeout();
+    }
+  };
+}

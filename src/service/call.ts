@@ -1,0 +1,52 @@
+// What a route is given and what it answers. Routes know nothing of HTTP beyond a status.
+
+import type { PlainRecord } from '../shared/plain.ts';
+import type { Codes } from './codes.ts';
+import type { Database } from './database.ts';
+import type { Limits } from './limits.ts';
+import type { PasswordHasher } from './password-hash.ts';
+import type { Session, Sessions } from './sessions.ts';
+import type { User, Users } from './users.ts';
+
+export interface Records {
+  users: Users;
+  sessions: Sessions;
+  codes: Codes;
+  limits: Limits;
+  hasher: PasswordHasher;
+  atomically: Database['atomically'];
+  now(): number;
+}
+
+export interface Call {
+  body: PlainRecord;
+  /** The network address that the call came from. */
+  sender: string;
+}
+
+export interface UserCall extends Call {
+  user: User;
+  session: Session;
+}
+
+export interface Answer {
+  status: number;
+  body: object;
+  headers?: Record<string, string>;
+}
+
+export const done = (fields: object = {}): Answer => ({ status: 200, body: { ok: true, ...fields } });
+
+/** The program shows `error` word for word, except for the few code words that it compares. */
+export const refusal = (status: number, error: string): Answer => ({ status, body: { error } });
+
+export function tooOften(what: string, waitMs: number): Answer {
+  const minutes = Math.ceil(waitMs / 60_000);
+  return {
+    ...refusal(429, `Too many ${what}. Try again in ${minutes === 1 ? 'a minute' : `${minutes} minutes`}.`),
+    headers: { 'retry-after': String(Math.ceil(waitMs / 1000)) },
+  };
+}
+
+/** Answers name a moment in seconds since 1970. */
+export const inSeconds = (ms: number): number => Math.floor(ms / 1000);

@@ -1,0 +1,43 @@
+// Every route, and who may call it. A route never tests that itself.
+
+import { type Answer, type Call, done, type Records, type UserCall } from './call.ts';
+import { acceptTerms, changePassword, describeAccount, updateProfile } from './routes/account.ts';
+import { requestPasswordReset, resendVerification, resetPassword, verifyEmail } from './routes/letters.ts';
+import { logIn, logOut, signOutEverywhere, signOutOthers, signUp } from './routes/sign-in.ts';
+
+type Answering<Given> = (records: Records, call: Given) => Answer | Promise<Answer>;
+
+export type Route = { maxBodyBytes?: number } & (
+  | { who: 'anybody'; answer: Answering<Call> }
+  | { who: 'signed-in' | 'verified'; answer: Answering<UserCall> }
+);
+
+/** Tells this service from another program on its port. */
+export const SERVICE_NAME = 'ostrel-service';
+
+/** In the shape of the model's own errors, which is how the program's AI client reads it. */
+const NO_MODEL: Answer = {
+  status: 501,
+  body: { type: 'error', error: { type: 'api_error', message: 'This Ostrel service has no AI model to ask yet.' } },
+};
+
+export const ROUTES: Readonly<Record<string, Route>> = Object.freeze({
+  'GET /health': { who: 'anybody', answer: () => done({ service: SERVICE_NAME }) },
+
+  'POST /auth/signup': { who: 'anybody', answer: signUp },
+  'POST /auth/login': { who: 'anybody', answer: logIn },
+  'POST /auth/verify-email': { who: 'anybody', answer: verifyEmail },
+  'POST /auth/resend-verification': { who: 'anybody', answer: resendVerification },
+  'POST /auth/request-password-reset': { who: 'anybody', answer: requestPasswordReset },
+  'POST /auth/reset-password': { who: 'anybody', answer: resetPassword },
+
+  'GET /auth/check': { who: 'signed-in', answer: describeAccount },
+  'POST /auth/change-password': { who: 'signed-in', answer: changePassword },
+  'PATCH /auth/update-profile': { who: 'signed-in', answer: updateProfile },
+  'POST /terms/accept': { who: 'signed-in', answer: acceptTerms },
+  'POST /auth/logout': { who: 'signed-in', answer: logOut },
+  'POST /auth/sign-out-others': { who: 'signed-in', answer: signOutOthers },
+  'POST /auth/sign-out-everywhere': { who: 'signed-in', answer: signOutEverywhere },
+
+  'POST /v1/messages': { who: 'verified', maxBodyBytes: 32 * 2 ** 20, answer: () => NO_MODEL },
+});

@@ -1,0 +1,159 @@
+// What keeps the listing fresh, and everything that changes the library as it is listed: deleting, folders, moves
+// and favorites. Each command tells its outcome once, in the main process's own words where it has any.
+
+import { errorMessage } from '../../shared/errors.ts';
+import { type Failure, failure } from '../../shared/reply.ts';
+import type { App } from '../app/app.ts';
+import type { MoveSubject } from '../rules/folders.ts';
+
+const REFRESH_DELAY_MS = 1500;
+const RECYCLE_BIN = 'the Recycle Bin (the Trash on a Mac), where you can restore';
+const EXPORTS_STAY = 'Any exported copies stay where they are.';
+
+/** The request's reply. One that breaks, or refuses without a word, becomes a refusal with `fallback`. */
+async function answerOf<Answer extends { ok?: boolean; error?: string }>(
+  request: Promise<Answer>,
+  fallback: string,
+): Promise<Answer | Failure> {
+  try {
+    const reply = await request;
+    return reply.ok === false && !reply.error ? failure(fallback) : reply;
+  } catch (error) {
+    console.error(`${fallback}:`, errorMessage(error));
+    return failure(fallback);
+  }
+}
+
+/** Never rejects. What fails leaves the screen as it was. */
+export async function refreshLibrary(app: App): Promise<void> {
+  await Promise.all([refreshListing(app), refreshFavorites(app)]);
+}
+
+async function refreshListing({ stores: { library }, bridge }: App) {
+  const ticket = library.listingStarted();
+  const reply = await answerOf(bridge.libraryList(), 'Ostrel could not read your library.');
+  if (reply.ok === false) library.listingFailed(reply.error, ticket);
+  else library.showListing(reply, ticket);
+}
+
+async function refreshFavorites(app: App) {
+  const isLatest = app.latest('favorites');
+  const reply = await answerOf(app.bridge.favoritesList(), 'Failed to refresh favorites');
+  if (reply.ok && isLatest()) app.stores.library.setFavorites(reply.favorites);
+}
+
+/** One refresh, once the calls have stopped coming. */
+export function scheduleLibraryRefresh(app: App): void {
+  const isLatest = app.latest('library-refresh');
+  app.clock.after(REFRESH_DELAY_MS, () => {
+    if (isLatest()) void refreshLibrary(app);
+  });
+}
+
+/** Forgets the library on screen, and whatever about it is still on its way. */
+export function resetLibrary(app: App): void {
+  app.latest('favorites');
+  app.latest('library-refresh');
+  app.stores.library.forget();
+}
+
+async function confirmDelete(app: App, title: string, description: string, confirmLabel = 'Delete') {
+  return (await app.ask({ title, description, confirmLabel, danger: true })) === 'confirm';
+}
+
+interface DeleteHooks {
+  /** After the user has agreed and before the file goes: the editor lets go of the SOP here. */
+  beforeDelete?(): Promise<void> | void;
+  onFailed?(): void;
+}
+
+/** Whether the SOP is gone. */
+export async function deleteSop(app: App, id: string, title: string, hooks: DeleteHooks = {}): Promise<boolean> {
+  const question = `Delete "${title}"? It goes to ${RECYCLE_BIN} it. ${EXPORTS_STAY}`;
+  if (!(await confirmDelete(app, 'Delete Document', question))) return false;
+
+  const { library } = app.stores;
+  library.hideDocs([id]);
+  const letGoAndDelete = async () => {
+    await hooks.beforeDelete?.();
+    return app.bridge.documentDelete(id);
+  };
+  const reply = await answerOf(letGoAndDelete(), 'Failed to delete document');
+  library.deletesEnded(reply.ok ? [id] : [], reply.ok ? [] : [id]);
+  app.toast(reply.ok ? 'Document deleted' : reply.error);
+  void refreshLibrary(app);
+  if (!reply.ok) hooks.onFailed?.();
+  return reply.ok;
+}
+
+/** False when the user backed out. */
+export async function bulkDeleteSops(app: App, ids: string[]): Promise<boolean> {
+  const n = ids.length;
+  const s = n === 1 ? '' : 's';
+  const question = `Delete ${n} document${s}? They go to ${RECYCLE_BIN} them. ${EXPORTS_STAY}`;
+  if (!(await confirmDelete(app, `Delete ${n} Document${s}`, question, `Delete ${n}`))) return false;
+
+  const { library } = app.stores;
+  library.hideDocs(ids);
+  const replies = await Promise.all(ids.map((id) => answerOf(app.bridge.documentDelete(id), 'Delete failed')));
+  const { deleted = [], failed = [] } = Object.groupBy(ids, (_id, at) => (replies[at]?.ok ? 'deleted' : 'failed'));
+  library.deletesEnded(deleted, failed);
+  if (failed.length === 0) app.toast(`${n} document${s} deleted`);
+  else if (deleted.length === 0) app.toast('Failed to delete the documents');
+  else app.toast(`${deleted.length} of ${n} documents deleted`);
+  void refreshLibrary(app);
+  return true;
+}
+
+export type NamedFolder = { ok: true; rel: string } | Failure;
+
+/** No toast: the refusal belongs under the field in which the name was typed. */
+export async function createLibraryFolder(app: App, parentRel: string, name: string): Promise<NamedFolder> {
+  const reply = await answerOf(app.bridge.folderCreate(parentRel, name), 'Could not create folder');
+  if (reply.ok) await refreshLibrary(app);
+  return reply;
+}
+
+export async function renameLibraryFolder(app: App, rel: string, newName: string): Promise<NamedFolder> {
+  const reply = await answerOf(app.bridge.folderRename(rel, newName), 'Could not rename');
+  if (reply.ok) await refreshLibrary(app);
+  return reply;
+}
+
+async function tellAndRefresh(app: App, reply: { ok: true } | Failure, done: string) {
+  app.toast(reply.ok ? done : reply.error);
+  if (reply.ok) await refreshLibrary(app);
+}
+
+export async function deleteLibraryFolder(app: App, rel: string, name: string): Promise<void> {
+  const question =
+    `Delete the folder "${name}"? The folder must be empty — move or delete anything inside it first. ` +
+    'Nothing inside a folder is ever deleted by this action.';
+  if (!(await confirmDelete(app, 'Delete Folder', question))) return;
+  await tellAndRefresh(app, await answerOf(app.bridge.folderDelete(rel), 'Could not delete folder'), 'Folder deleted');
+}
+
+export async function moveToFolder(app: App, subject: MoveSubject, destRel: string, destLabel: string): Promise<void> {
+  const reply =
+    subject.kind === 'doc'
+      ? await answerOf(app.bridge.docMove(subject.id, destRel), 'Could not move the document')
+      : await answerOf(app.bridge.folderMove(subject.rel, destRel), 'Could not move the folder');
+  await tellAndRefresh(app, reply, `Moved to ${destLabel}`);
+}
+
+/** New SOPs are written into this folder from now on. */
+export async function setSaveLocation(app: App, rel: string): Promise<void> {
+  const isLatest = app.latest('save-location');
+  const reply = await answerOf(app.bridge.folderSetActive(rel), 'Could not set the save location');
+  if (!reply.ok && isLatest()) app.toast(reply.error);
+}
+
+export async function toggleFavorite(app: App, rel: string, isFavorite: boolean): Promise<void> {
+  const isLatest = app.latest('favorites');
+  const request = isFavorite ? app.bridge.favoritesRemove(rel) : app.bridge.favoritesAdd(rel);
+  const reply = await answerOf(request, 'Could not update favorites');
+  if (!reply.ok) app.toast(reply.error);
+  // A list that was asked for meanwhile may have been read before this change was written.
+  else if (!isLatest()) await refreshFavorites(app);
+  else app.stores.library.setFavorites(reply.favorites);
+}

@@ -1,0 +1,123 @@
+// The SOP on top of the reader's stack: a bar with what can be done, and below it the sheet, read or edited.
+
+import { ArrowLeft, Cloud, Trash2 } from 'lucide-react';
+import { type MouseEvent, useEffect } from 'react';
+import { useApp, useLibraryRights } from '../app/context.ts';
+import { useEditing } from '../authoring/editing.tsx';
+import { beginEdit } from '../commands/edit.ts';
+import { readerBack } from '../commands/leave.ts';
+import { type NavEntry, navTop } from '../rules/nav-stack.ts';
+import { versionEditRight } from '../rules/rights.ts';
+import { useStore } from '../state/store.ts';
+import { Banner } from '../ui/Banner.tsx';
+import { Button } from '../ui/Button.tsx';
+import { Chip } from '../ui/Marks.tsx';
+import { BlurredText } from './BlurredText.tsx';
+import { Desk } from './Desk.tsx';
+import { UPDATING_NOTE } from './open-answers.ts';
+import { ReadPage } from './ReadPage.tsx';
+import type { Reading } from './reading.ts';
+import { useHasLasted } from './use-has-lasted.ts';
+import { useReading } from './use-reading.ts';
+import './sop-screen.css';
+
+type Editing = NonNullable<ReturnType<typeof useEditing>>;
+
+const NOTICEABLE_WAIT_MS = 300;
+
+export function SopScreen() {
+  const nav = useStore(useApp().stores.reader, (reader) => reader.nav);
+  const entry = navTop(nav);
+  return entry && <SopViewer entry={entry} canGoBack={nav.entries.length > 1} />;
+}
+
+function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }) {
+  const app = useApp();
+  const editing = useEditing();
+  const { reading, retry } = useReading(entry);
+  const hydrating = useStore(app.stores.library, (library) => library.hydratingId === entry.id);
+  useEscapeGoesBack(entry.mode === 'read');
+
+  const shown = !editing && reading.status === 'shown' ? reading : null;
+  const title = (editing ?? shown?.doc)?.title.trim();
+  const name = title === undefined ? 'SOP' : `${title || 'SOP'}, ${editing ? 'editing' : 'read'}`;
+  const backTip = canGoBack ? 'Back to the previous SOP' : `Back${editing ? '' : ' (Esc)'}`;
+  return (
+    <section className="sop-screen" aria-label={name}>
+      <header className="sop-bar">
+        <Button kind="quiet" icon={ArrowLeft} title={backTip} onClick={() => readerBack(app)}>
+          Back
+        </Button>
+        <h1 className="grow cut">{title !== undefined && <BlurredText text={title || 'Untitled SOP'} />}</h1>
+        {editing ? <EditActions editing={editing} /> : <ReadActions reading={reading} />}
+      </header>
+      {shown?.updating && <Banner icon={Cloud} title={UPDATING_NOTE} />}
+      <div className="sop-stage">
+        <Desk editing={editing !== null}>
+          {editing ? editing.page : <ReadPage key={entry.id} reading={reading} hydrating={hydrating} onRetry={retry} />}
+          {editing?.onDelete && (
+            <Button kind="danger" icon={Trash2} className="sop-delete" onClick={editing.onDelete}>
+              Delete this SOP
+            </Button>
+          )}
+        </Desk>
+      </div>
+    </section>
+  );
+}
+
+/** Edit and Done take turns in one place: the second half of a double click on one must not press the other. */
+const onSingleClick = (act: () => unknown) => (event: MouseEvent) => event.detail < 2 && act();
+
+function ReadActions({ reading }: { reading: Reading }) {
+  const app = useApp();
+  const rights = useLibraryRights();
+  const isOpening = useStore(app.stores.reader, (reader) => reader.beginningEdit !== null);
+  const isSlow = useHasLasted(isOpening, NOTICEABLE_WAIT_MS);
+  if (reading.status !== 'shown') return null;
+  return (
+    <>
+      {reading.doc.version_pending && <Chip className="sop-state">Draft version, not yet finalized</Chip>}
+      {!reading.updating && versionEditRight(rights, reading.doc) && (
+        <Button kind="ink" busy={isSlow && 'Opening…'} onClick={onSingleClick(() => beginEdit(app))}>
+          Edit
+        </Button>
+      )}
+    </>
+  );
+}
+
+function EditActions({ editing: { viewOnly, onCancel, onDone } }: { editing: Editing }) {
+  return (
+    <>
+      {!viewOnly && (
+        <Chip tone="marker" className="sop-state">
+          Editing
+        </Chip>
+      )}
+      {onCancel && (
+        <Button title="Undo the changes made since you pressed Edit" onClick={onCancel}>
+          Cancel
+        </Button>
+      )}
+      {onDone && (
+        <Button kind="ink" title="Save and return to reading" onClick={onSingleClick(onDone)}>
+          Done
+        </Button>
+      )}
+    </>
+  );
+}
+
+/** Dialogs and menus keep their keys to themselves, so this hears only an Escape that is meant for the page. */
+function useEscapeGoesBack(enabled: boolean) {
+  const app = useApp();
+  useEffect(() => {
+    if (!enabled) return;
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key === 'Escape' && !event.defaultPrevented && !event.repeat) void readerBack(app);
+    };
+    window.addEventListener('keydown', onKeyDown);
+    return () => window.removeEventListener('keydown', onKeyDown);
+  }, [app, enabled]);
+}

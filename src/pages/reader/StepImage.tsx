@@ -1,0 +1,34 @@
+// A step's picture as it stands on the sheet: in a 16:9 frame, cropped as its author chose, with its marks.
+
+import { type ReactNode, useState } from 'react';
+import type { StepView } from '../../shared/sop-view.ts';
+import { MarkLayer } from './MarkLayer.tsx';
+import { cropStyle, cropWidth } from './picture.ts';
+import './step-image.css';
+
+interface StepImageProps {
+  src: string;
+  step: Pick<StepView, 'crop_hint' | 'annotations'>;
+  number: number;
+  onOpen?: (() => void) | undefined;
+  /** Stands in for a picture that cannot be loaded. */
+  fallback?: ReactNode;
+}
+
+export function StepImage({ src, step, number, onOpen, fallback }: StepImageProps) {
+  const [failedSrc, setFailedSrc] = useState<string | null>(null);
+  if (failedSrc === src) return fallback;
+
+  const picture = (
+    <span className="step-image-plane" style={cropStyle(step.crop_hint)}>
+      <img src={src} alt={`Step ${number}`} loading="lazy" draggable={false} onError={() => setFailedSrc(src)} />
+      {step.annotations.length > 0 && <MarkLayer marks={step.annotations} cropWidth={cropWidth(step.crop_hint)} />}
+    </span>
+  );
+  if (!onOpen) return <div className="step-image">{picture}</div>;
+  return (
+    <button type="button" className="step-image" aria-label={`View step ${number} full size`} onClick={onOpen}>
+      {picture}
+    </button>
+  );
+}

@@ -1,0 +1,25 @@
+// Dates as people read them. An unreadable date gives the empty text.
+
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
+const LONG = { year: 'numeric', month: 'long', day: 'numeric' } as const;
+
+/** "September 4, 2025", in the reader's own language and time zone. */
+export function longLocalDate(stamp: string): string {
+  // A bare date would be read as midnight in Greenwich, which west of it is the day before.
+  const date = new Date(/^\d{4}-\d{2}-\d{2}$/.test(stamp) ? `${stamp}T00:00:00` : stamp);
+  return Number.isNaN(date.getTime()) ? '' : date.toLocaleDateString(undefined, LONG);
+}
+
+/** "Mar 5, 2024": the date as it is written in the stamp, the same on every computer. */
+export function formatShortDate(stamp: string): string {
+  const [, year, month, day] = /^(\d+)-(\d+)-(\d+)/.exec(stamp) ?? [];
+  if (!year) return '';
+  const name = MONTHS[Number(month) - 1];
+  return name ? `${name} ${Number(day)}, ${year}` : `${Number(month)}/${Number(day)}/${year}`;
+}
+
+/** "3/5/24" of "2024-03-05", where there is little room. */
+export function formatTightDate(date: string): string {
+  const [year = '', month, day] = date.split('-');
+  return `${Number(month)}/${Number(day)}/${year.slice(-2)}`;
+}

@@ -5,7 +5,6 @@ import { randomUUID } from 'node:crypto';
 import path from 'node:path';
 import { isDeviceName, isSafeToken } from '../kit/safe-names.ts';
 
-export const OSTREL_EXT = '.ostrel';
 const MAX_DOC_ID_LEN = 64;
 const MAX_STEM_LEN = 50;
 const EMPTY_TITLE_STEM = 'untitled';

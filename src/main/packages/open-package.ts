@@ -1,0 +1,107 @@
+// Unpacks a package into a working folder: the pictures as files, the manifest with absolute picture paths.
+// Everything is made in a staging folder first, so a failed open leaves the old working folder as it was.
+
+import path from 'node:path';
+import type { Clock } from '../../shared/clock.ts';
+import { errorCode } from '../../shared/errors.ts';
+import type { StoredManifest } from '../../shared/manifest.ts';
+import { isOneOf } from '../../shared/plain.ts';
+import type { Files } from '../kit/files.ts';
+import { sideBySide } from '../kit/side-by-side.ts';
+import type { StatSignature } from '../storage/package-integrity.ts';
+import { rewriteFramePaths, safeRelativePath } from './frame-paths.ts';
+import { stemOfPackage } from './ids.ts';
+import { damagedFile } from './package-limits.ts';
+import { contentsOf, manifestText, type PackageFile, type PackageReader } from './package-reader.ts';
+import { type PackedPicture, type PackedPictures, SETTLED_MS } from './packed-pictures.ts';
+import { isBookkeepingName, promoteWorkingDir, recoverWorkingDir, removeFolder, siblingOf } from './working-folder.ts';
+import type { ZipEntry } from './zip-format.ts';
+
+export interface OpenOptions {
+  /** Runs when the staging folder is complete and the old folder still stands; throw to give up. */
+  beforePromote?: (stagingDir: string, manifest: StoredManifest, signature: StatSignature) => void | Promise<void>;
+}
+
+export interface Opened {
+  workingDir: string;
+  /** The package's stem; the working manifest is this and ".json". */
+  slug: string;
+  doc: StoredManifest;
+  /** Of the file that was read. */
+  signature: StatSignature;
+}
+
+interface Collaborators {
+  reader: PackageReader;
+  packedPictures: PackedPictures;
+  files: Files;
+  clock: Clock;
+}
+
+const AT_ONCE = 4;
+
+export function createOpener({ reader, packedPictures, files, clock }: Collaborators) {
+  const lastOpens = new Map<string, Promise<unknown>>();
+
+  async function unpack(opened: PackageFile, entries: ZipEntry[], staging: string): Promise<PackedPicture[]> {
+    const wanted = entries.flatMap((entry) => {
+      const relative = safeRelativePath(entry.name);
+      return relative === null ? [] : [{ entry, file: path.join(staging, relative) }];
+    });
+    const folders = new Set([staging, ...wanted.map(({ file }) => path.dirname(file))]);
+    for (const folder of folders) await files.mkdir(folder, { recursive: true });
+
+    // Dated back, so that any later change to a picture shows in its time, however soon it comes.
+    const settled = new Date(Date.now() - 2 * SETTLED_MS);
+    return sideBySide(wanted, AT_ONCE, async ({ entry, file }) => {
+      const bytes = await opened.unpacked(entry);
+      await files.writeFile(file, bytes, { flag: 'wx' }).catch((error: unknown) => {
+        throw isOneOf(['EEXIST', 'EISDIR'], errorCode(error)) ? damagedFile('duplicate-entry', entry.name) : error;
+      });
+      await files.utimes(file, settled, settled);
+      return { entry, file, stats: await files.stat(file) };
+    });
+  }
+
+  async function stage(file: string, workingDir: string, staging: string, { beforePromote }: OpenOptions) {
+    const staged = await reader.withPackage(file, async (opened) => {
+      const { manifest, others } = await contentsOf(opened, file);
+      return { doc: manifest, pictures: await unpack(opened, others, staging), signature: opened.signature };
+    });
+    rewriteFramePaths(staged.doc, (reference) => {
+      // On Windows a tilde can spell the short name of a hidden file.
+      const relative = reference.includes('~') ? null : safeRelativePath(reference);
+      return relative === null ? '' : path.join(workingDir, relative);
+    });
+    await files.writeFile(path.join(staging, `${stemOfPackage(file)}.json`), manifestText(staged.doc));
+    await beforePromote?.(staging, staged.doc, staged.signature);
+    return staged;
+  }
+
+  async function open(file: string, workingDir: string, options: OpenOptions) {
+    await recoverWorkingDir(workingDir, files);
+    const staging = siblingOf(workingDir, 'extract');
+    const { doc, pictures, signature } = await stage(file, workingDir, staging, options).catch(async (error) => {
+      await removeFolder(staging, files);
+      throw error;
+    });
+    await promoteWorkingDir(staging, workingDir, { files, clock });
+    packedPictures.remember(workingDir, signature, pictures, Date.now());
+    return { doc, signature };
+  }
+
+  /** Opens of one working folder run one after the other. */
+  return async function openPackage(file: string, workingDir: string, options: OpenOptions = {}): Promise<Opened> {
+    const folder = path.resolve(workingDir);
+    if (isBookkeepingName(folder)) throw new Error(`Not a working copy name: ${path.basename(folder)}`);
+    const key = process.platform === 'linux' ? folder : folder.toLowerCase();
+    const start = () => open(file, folder, options);
+    const mine = lastOpens.get(key)?.then(start, start) ?? start();
+    lastOpens.set(key, mine);
+    try {
+      return { workingDir, slug: stemOfPackage(file), ...(await mine) };
+    } finally {
+      if (lastOpens.get(key) === mine) lastOpens.delete(key);
+    }
+  };
+}

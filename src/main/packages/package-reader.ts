@@ -1,0 +1,104 @@
+// The one way into a package file. In a cloud folder a read may stand still until the bytes have been
+// downloaded: one that takes too long is reported as "syncing", not as damage.
+
+import type { FileHandle } from 'node:fs/promises';
+import type { Clock } from '../../shared/clock.ts';
+import { codedError } from '../../shared/errors.ts';
+import type { StoredManifest } from '../../shared/manifest.ts';
+import { isRecord } from '../../shared/plain.ts';
+import type { Files } from '../kit/files.ts';
+import type { StatSignature } from '../storage/package-integrity.ts';
+import { assertPackageBounds, damagedFile, MANIFEST_NAME, PACKAGE_LIMITS, tooLarge } from './package-limits.ts';
+import type { ZipEntry } from './zip-format.ts';
+import { readZip, type ZipArchive } from './zip-reader.ts';
+
+export const PACKAGE_READ_TIMEOUT_MS = 60_000;
+
+export interface PackageFile extends ZipArchive {
+  /** Of the very file that is being read, whatever takes its name meanwhile. */
+  signature: StatSignature;
+}
+
+export type PackageReader = ReturnType<typeof createPackageReader>;
+
+const notArrived = (file: string, ms: number) =>
+  Object.assign(codedError('EPKGTIMEOUT', `Package bytes did not arrive within ${ms}ms: ${file}`), { syncing: true });
+
+export function createPackageReader({ files, clock }: { files: Files; clock: Clock }) {
+  // A call that stands still cannot be taken back and holds one of the process's few file threads.
+  // So until it returns, nobody else is sent after the same file.
+  const standingStill = new Set<string>();
+
+  function inTime<T>(file: string, call: Promise<T>): Promise<T> {
+    return new Promise((resolve, reject) => {
+      const cancel = clock.after(PACKAGE_READ_TIMEOUT_MS, () => {
+        standingStill.add(file);
+        call.finally(() => standingStill.delete(file)).catch(() => {});
+        reject(notArrived(file, PACKAGE_READ_TIMEOUT_MS));
+      });
+      call.then(resolve, reject).finally(cancel);
+    });
+  }
+
+  /** The file is open only while `work` runs: on Windows an open file cannot be replaced. */
+  async function withPackage<T>(file: string, work: (opened: PackageFile) => Promise<T>): Promise<T> {
+    if (standingStill.has(file)) throw notArrived(file, 0);
+    const opening = files.open(file, 'r');
+    try {
+      const handle = await inTime(file, opening);
+      const { size, mtimeMs } = await inTime(file, handle.stat());
+      if (size > PACKAGE_LIMITS.maxPackageBytes) throw tooLarge(`Package too large: ${file} is ${size} bytes`);
+      const archive = await readZip({ size, read: (at, length) => inTime(file, readAt(handle, at, length)) });
+      return await work({ ...archive, signature: { mtimeMs, size } });
+    } finally {
+      const closing = opening.then((handle) => handle.close()).catch(() => {});
+      if (!standingStill.has(file)) await closing;
+    }
+  }
+
+  /** Reads the end record, the directory and the manifest, nothing else. Null when the package has no manifest. */
+  function readManifest(file: string): Promise<StoredManifest | null> {
+    return withPackage(file, async (opened) => {
+      const entry = opened.entries.find(isManifestEntry);
+      if (!entry) return null;
+      if (Math.max(entry.size, entry.packedSize) > PACKAGE_LIMITS.maxManifestBytes) {
+        throw tooLarge(`Package too large: manifest of ${file}`);
+      }
+      return parseManifest(await opened.unpacked(entry));
+    });
+  }
+
+  return { withPackage, readManifest };
+}
+
+/** For work on the whole package: its bounds tested, its manifest, and all its other entries. */
+export async function contentsOf(opened: PackageFile, file: string) {
+  assertPackageBounds(opened.entries);
+  const entry = opened.entries.find(isManifestEntry);
+  if (!entry) throw new Error(`Package missing ${MANIFEST_NAME}: ${file}`);
+  return {
+    manifest: parseManifest(await opened.unpacked(entry)),
+    others: opened.entries.filter((other) => other !== entry),
+  };
+}
+
+export function parseManifest(bytes: Buffer): StoredManifest {
+  const manifest: unknown = JSON.parse(bytes.toString('utf8'));
+  if (!isRecord(manifest)) throw damagedFile('manifest-not-a-record');
+  return manifest;
+}
+
+export const manifestText = (manifest: StoredManifest): string => JSON.stringify(manifest, null, 2);
+
+const isManifestEntry = (entry: ZipEntry) => entry.name === MANIFEST_NAME;
+
+async function readAt(handle: FileHandle, position: number, length: number): Promise<Buffer> {
+  const bytes = Buffer.allocUnsafe(length);
+  let filled = 0;
+  while (filled < length) {
+    const { bytesRead } = await handle.read(bytes, filled, length - filled, position + filled);
+    if (bytesRead === 0) break;
+    filled += bytesRead;
+  }
+  return bytes.subarray(0, filled);
+}

@@ -1,0 +1,111 @@
+// Puts a new package file in place. Colleagues and sync clients write to the same folder, so the caller says
+// what it believes to be there, and that is looked at again before every try: their file is never replaced.
+
+import type { FileHandle } from 'node:fs/promises';
+import path from 'node:path';
+import type { Clock } from '../../shared/clock.ts';
+import { codedError, errorCode, errorMessage } from '../../shared/errors.ts';
+import { isOneOf } from '../../shared/plain.ts';
+import { BUSY_MESSAGE } from '../kit/busy-retry.ts';
+import type { Files } from '../kit/files.ts';
+import { step } from '../kit/step-timing.ts';
+import { writeFileSafely } from '../kit/write-file.ts';
+import { type StatSignature, signatureChanged } from '../storage/package-integrity.ts';
+import { assertWritableSize } from './package-limits.ts';
+import type { PackageReader } from './package-reader.ts';
+import { rewriteTempPathFor } from './rewrite-tmp.ts';
+import { writeZip, type ZipPlan } from './zip-writer.ts';
+
+/** The file that may be replaced (else "EPKGCHANGED"), or that there must be none (else "EEXIST"). */
+export type Expected = StatSignature | 'absent';
+
+export type PackageWriter = ReturnType<typeof createPackageWriter>;
+
+interface Collaborators {
+  reader: PackageReader;
+  libraryRoot: () => string | null;
+  files: Files;
+  clock: Clock;
+}
+
+const GONE = ['ENOENT', 'ENOTDIR'];
+/** Network drives say these of a rename whose target somebody holds. */
+const HELD = ['EEXIST', 'EAGAIN', 'ETXTBSY'];
+
+const changedMeanwhile = () => codedError('EPKGCHANGED', 'This SOP changed somewhere else while it was being saved.');
+
+export function createPackageWriter({ reader, libraryRoot, files, clock }: Collaborators) {
+  const rename: Files['rename'] = (from, to) =>
+    files.rename(from, to).catch((error: unknown) => {
+      throw isOneOf(HELD, errorCode(error)) ? codedError('EBUSY', errorMessage(error), error) : error;
+    });
+
+  async function assertUnchanged(target: string, expected: Expected): Promise<void> {
+    if (expected === 'absent') return;
+    const found = await files.stat(target).catch((error: unknown) => {
+      if (isOneOf(GONE, errorCode(error))) return null;
+      throw error;
+    });
+    if (signatureChanged(expected, found)) throw changedMeanwhile();
+  }
+
+  /** The new signature is the temporary's: after the rename the name may already be somebody else's file. */
+  async function replace(
+    target: string,
+    expected: Expected,
+    length: number,
+    write: (file: FileHandle) => Promise<void>,
+  ) {
+    const signature: StatSignature = { mtimeMs: 0, size: 0 };
+    try {
+      await writeFileSafely(target, write, {
+        what: 'replacing a package',
+        temporary: await rewriteTempPathFor(target, libraryRoot(), length),
+        createOnly: expected === 'absent',
+        files: { ...files, rename },
+        clock,
+        async beforeRename(temporary) {
+          ({ mtimeMs: signature.mtimeMs, size: signature.size } = await files.stat(temporary));
+          await assertUnchanged(target, expected);
+        },
+      });
+      return signature;
+    } catch (error) {
+      if (errorCode(error) === 'EBUSY_TIMEOUT') {
+        const message = `Couldn’t save ${path.basename(target)}. ${BUSY_MESSAGE}`;
+        throw Object.assign(codedError('EBUSY_TIMEOUT', message, error), { busy: true });
+      }
+      // A file or folder that went away under us fails in many ways; the caller needs to hear only one.
+      if (isOneOf([...GONE, 'EZIPSTRUCTURE'], errorCode(error))) await assertUnchanged(target, expected);
+      throw error;
+    }
+  }
+
+  /** Entries that the plan carries over are read from the file that is being replaced. */
+  function writePackage(target: string, expected: Expected, plan: ZipPlan): Promise<StatSignature> {
+    assertWritableSize(plan.length, plan.entries.length);
+
+    function write(file: FileHandle): Promise<void> {
+      if (expected === 'absent' || plan.entries.every((entry) => 'packed' in entry)) {
+        return writeZip(file, plan, () => Promise.reject(changedMeanwhile()));
+      }
+      return reader.withPackage(target, (old) => {
+        if (signatureChanged(expected, old.signature)) throw changedMeanwhile();
+        return writeZip(file, plan, old.packed);
+      });
+    }
+
+    return step('write', () => replace(target, expected, plan.length, write));
+  }
+
+  /** Replaces a package by a copy of another file, such as its own earlier bytes. */
+  function replacePackage(target: string, source: string, { expect }: { expect: Expected }): Promise<StatSignature> {
+    return replace(target, expect, 0, async (file) => {
+      await using original = await files.open(source, 'r');
+      const chunks = original.createReadStream({ autoClose: false, highWaterMark: 2 ** 20 });
+      for await (const chunk of chunks) await file.writeFile(chunk);
+    });
+  }
+
+  return { writePackage, replacePackage };
+}

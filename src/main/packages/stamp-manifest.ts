@@ -1,0 +1,57 @@
+// Changes fields of a package's manifest in place, and advances its revision so that an open working copy
+// can tell. The pictures are carried over untouched. Callers hold the SOP's lineage lock.
+
+import { errorCode } from '../../shared/errors.ts';
+import type { StoredManifest } from '../../shared/manifest.ts';
+import type { ShadowCheck } from './manifest-schema.ts';
+import { assertWritableEntries, MANIFEST_NAME } from './package-limits.ts';
+import { contentsOf, manifestText, type PackageReader } from './package-reader.ts';
+import type { PackageWriter } from './package-writer.ts';
+import { carryEntry, packEntry, planZip } from './zip-writer.ts';
+
+/**
+ * Gives the fields to lay over the manifest (`undefined` removes one), or nothing to leave the file alone.
+ * It is asked again, with the new manifest, when somebody else's file arrives before ours is in place.
+ */
+export type Mutate = (manifest: StoredManifest) => StoredManifest | null | undefined;
+
+const TRIES = 3;
+
+export function createStamper(collaborators: {
+  reader: PackageReader;
+  writer: PackageWriter;
+  shadowCheck: ShadowCheck;
+}) {
+  const { reader, writer, shadowCheck } = collaborators;
+
+  async function stampOnce(file: string, mutate: Mutate): Promise<boolean> {
+    const { manifest, others, signature } = await reader.withPackage(file, async (opened) => ({
+      ...(await contentsOf(opened, file)),
+      signature: opened.signature,
+    }));
+    const fields = mutate(manifest);
+    if (!fields) return false;
+
+    const stamped = { ...manifest, ...fields };
+    const revision = stamped.manifest_rev;
+    stamped.manifest_rev = (typeof revision === 'number' && Number.isInteger(revision) ? Math.max(revision, 0) : 0) + 1;
+    const text = Buffer.from(manifestText(stamped));
+    shadowCheck(stamped, 'stamp', [...others.map(({ name }) => name), MANIFEST_NAME]);
+    assertWritableEntries([...others, { name: MANIFEST_NAME, size: text.length }]);
+
+    const entries = [...others.map((entry) => carryEntry(entry)), await packEntry(MANIFEST_NAME, text)];
+    await writer.writePackage(file, signature, planZip(entries));
+    return true;
+  }
+
+  /** True when the package was rewritten. */
+  return async function stampManifest(file: string, mutate: Mutate): Promise<boolean> {
+    for (let tries = 1; ; tries++) {
+      try {
+        return await stampOnce(file, mutate);
+      } catch (error) {
+        if (errorCode(error) !== 'EPKGCHANGED' || tries === TRIES) throw error;
+      }
+    }
+  };
+}

@@ -1,5 +1,7 @@
 // Who the open library is, as the pages are told.
 
+import type { RegistrationState } from './capabilities.ts';
+
 export type IdentityState = 'ready' | 'absent' | 'deferred' | 'invalid' | 'refused' | 'pending' | 'error';
 
 export interface LocationFlag {
@@ -9,9 +11,6 @@ export interface LocationFlag {
 
 /** Answers of the service that may change by themselves, and are therefore asked for again. */
 export const RETRY_STATES = ['signed-out', 'unverified', 'no-org', 'offline', 'barred', 'unregistered'] as const;
-
-export type Registration =
-  (typeof RETRY_STATES)[number] | 'registered' | 'already' | 'linked' | 'member-of-owner' | 'elsewhere' | 'not-allowed';
 
 export interface IdentityNotice {
   title: string;
@@ -27,6 +26,6 @@ export interface LibraryIdentityView {
   minted: boolean;
   duplicates: readonly LocationFlag[];
   nesting: readonly LocationFlag[];
-  registration: Registration | null;
+  registration: RegistrationState | null;
   notice: IdentityNotice | null;
 }

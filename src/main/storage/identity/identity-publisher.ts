@@ -2,8 +2,9 @@
 // A generation number stands in for a lock: an answer to a question asked before the last change is dropped.
 
 import path from 'node:path';
+import type { RegistrationState } from '../../../shared/capabilities.ts';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
-import { type LibraryIdentityView, RETRY_STATES, type Registration } from '../../../shared/library-identity.ts';
+import { type LibraryIdentityView, RETRY_STATES } from '../../../shared/library-identity.ts';
 import { isOneOf } from '../../../shared/plain.ts';
 import { type FlaggedIdentity, PENDING_VIEW, rendererIdentity } from './identity-view.ts';
 import { locationFlags } from './location-flags.ts';
@@ -14,7 +15,7 @@ export interface PublisherDeps {
   send(view: LibraryIdentityView): void;
   getActiveRoot(): string;
   /** Asks the service about a library. Without it no registration is ever asked. */
-  register?: (library: { id: string; name: string }) => Promise<Registration>;
+  register?: (library: { id: string; name: string }) => Promise<RegistrationState>;
   sessionKey?: () => string | null;
   flags?: typeof locationFlags;
   clock?: Clock;
@@ -53,7 +54,7 @@ export function createIdentityPublisher(deps: PublisherDeps) {
   function publish(
     root: string,
     result: FlaggedIdentity,
-    answer: Registration | null = null,
+    answer: RegistrationState | null = null,
     key: string | null = null,
   ) {
     if (!isActive(root)) return;
@@ -62,10 +63,10 @@ export function createIdentityPublisher(deps: PublisherDeps) {
     deps.send(last.view);
   }
 
-  async function ask(root: string, id: string): Promise<{ answer: Registration; stale: boolean } | null> {
+  async function ask(root: string, id: string): Promise<{ answer: RegistrationState; stale: boolean } | null> {
     if (!register || clock.now() < (holds.get(path.resolve(root)) ?? 0)) return null;
     const [askedAt, key] = [generation, sessionKey()];
-    const answer = await register({ id, name: path.basename(root) }).catch((): Registration => 'offline');
+    const answer = await register({ id, name: path.basename(root) }).catch((): RegistrationState => 'offline');
     const stale = generation !== askedAt;
     if (!stale && last?.root === root && (last.view.registration !== answer || last.key !== key)) {
       publish(root, last.result, answer, key);
@@ -73,11 +74,11 @@ export function createIdentityPublisher(deps: PublisherDeps) {
     return { answer, stale };
   }
 
-  async function syncRegistration(root: string, id: string): Promise<Registration | null> {
+  async function syncRegistration(root: string, id: string): Promise<RegistrationState | null> {
     return (await ask(root, id))?.answer ?? null;
   }
 
-  async function resetRegistration(key: string | null): Promise<Registration | null> {
+  async function resetRegistration(key: string | null): Promise<RegistrationState | null> {
     const changed = seenKey !== undefined && seenKey !== key;
     seenKey = key;
     if (changed) generation++;

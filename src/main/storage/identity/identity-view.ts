@@ -1,11 +1,7 @@
 // What the pages are told of a library's identity, and the notice on its surroundings.
 
-import type {
-  IdentityNotice,
-  LibraryIdentityView,
-  LocationFlag,
-  Registration,
-} from '../../../shared/library-identity.ts';
+import type { RegistrationState } from '../../../shared/capabilities.ts';
+import type { IdentityNotice, LibraryIdentityView, LocationFlag } from '../../../shared/library-identity.ts';
 import type { IdentityResult } from './library-identity.ts';
 import type { LocationFlags } from './location-flags.ts';
 
@@ -34,7 +30,7 @@ function cleanFlags(flags: LocationFlag[]): LocationFlag[] {
     .slice(0, LIMITS.flags);
 }
 
-export function locationNotice(flags: LocationFlag[], registration: Registration | null): IdentityNotice | null {
+export function locationNotice(flags: LocationFlag[], registration: RegistrationState | null): IdentityNotice | null {
   const labelsOf = (kind: LocationFlag['kind']) =>
     flags.filter((flag) => flag.kind === kind).map(({ label }) => `“${label}”`);
   const copies = labelsOf('library-copy');
@@ -68,7 +64,10 @@ export function locationNotice(flags: LocationFlag[], registration: Registration
   return { title: around || inside ? 'Nested library' : 'Library identity conflict', detail };
 }
 
-export function rendererIdentity(result: FlaggedIdentity, answer: Registration | null = null): LibraryIdentityView {
+export function rendererIdentity(
+  result: FlaggedIdentity,
+  answer: RegistrationState | null = null,
+): LibraryIdentityView {
   const id = result.id?.toLowerCase() ?? null;
   const duplicates = id ? cleanFlags(result.duplicates) : [];
   const nesting = cleanFlags(result.nesting);

@@ -1,11 +1,13 @@
 // Watches the whole library and reports, after each burst has settled, the packages and process files that changed.
 // A root that is missing or a watch that fails is tried again for as long as the watcher runs.
 
+import fs from 'node:fs/promises';
 import path from 'node:path';
 import { type Cancel, type Clock, systemClock } from '../../../shared/clock.ts';
 import { errorMessage } from '../../../shared/errors.ts';
 import type { LogLine } from '../../kit/log-file.ts';
-import { lstatOrNull, realPathOrNull } from '../../kit/path-confine.ts';
+import { lstatOrNull } from '../../kit/path-confine.ts';
+import { realFolder } from '../library-bounds.ts';
 import { createBurst } from './burst.ts';
 import {
   isWatchLimit,
@@ -36,6 +38,12 @@ export interface WatcherOptions {
 export type WatcherStart = { ok: true } | { ok: false; reason: string; retrying?: true };
 
 const backOffMs = (failures: number) => BACK_OFF.delaysMs[failures] ?? BACK_OFF.lastMs;
+
+/** Which folder stands at the path right now; null when none does. */
+async function folderAt(root: string): Promise<string | null> {
+  const found = await fs.stat(root).catch(() => null);
+  return found?.isDirectory() ? `${found.dev}:${found.ino}` : null;
+}
 
 export function createLibraryWatcher(options: WatcherOptions) {
   const { getRoot, log, debounceMs, retryMs } = { ...DEFAULTS, ...options };
@@ -99,6 +107,16 @@ export function createLibraryWatcher(options: WatcherOptions) {
     retryIn(isWatchLimit(error) ? backOffMs(limitFailures++) : retryMs, () => attach(true));
   }
 
+  /** No event tells of a drive that is unplugged, or of a folder above the root that is renamed. */
+  function keepAnEyeOn(root: string, folder: string, mine: Subscription): void {
+    retryIn(retryMs, async () => {
+      const now = await folderAt(root);
+      if (watch !== mine) return;
+      if (now === folder) keepAnEyeOn(root, folder, mine);
+      else await attach(now !== null);
+    });
+  }
+
   async function attachNow(wasWaiting: boolean): Promise<void> {
     await watch?.unsubscribe().catch(() => {});
     watch = null;
@@ -106,12 +124,13 @@ export function createLibraryWatcher(options: WatcherOptions) {
     if (stopped || !facility) return;
 
     const root = getRoot();
-    const realRoot = realPathOrNull(root);
-    if (realRoot === null || !lstatOrNull(realRoot)?.isDirectory()) {
+    const folder = await folderAt(root);
+    if (folder === null) {
       if (!wasWaiting) log(`root unavailable, will retry: ${root}`);
       noteWatching(null, false);
       return retryIn(retryMs, () => attach(true));
     }
+    const realRoot = await realFolder(root);
     const report = (error: Error | null, events: WatchEvent[]) => {
       if (stopped) return;
       if (error) failed('watch error', error);
@@ -121,6 +140,7 @@ export function createLibraryWatcher(options: WatcherOptions) {
       watch = await facility.subscribe(realRoot, report, { ignore: NEVER_WATCHED });
       limitFailures = 0;
       noteWatching(root, wasWaiting);
+      keepAnEyeOn(root, folder, watch);
     } catch (error) {
       failed('attach failed', error);
     }

@@ -1,0 +1,105 @@
+import { readdirSync, symlinkSync } from 'node:fs';
+import path from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { tempFolder } from '../../../test/support/temp-folder.ts';
+import { isInProofStore } from './internal-folder.ts';
+import {
+  confinedRealFile,
+  confinedRealFileUnderRoots,
+  isLexicallyUnder,
+  isOtherThanImageUnder,
+  safeJoinUnder,
+  safeMkdirpUnder,
+  safeMkdirpUnderAsync,
+} from './path-confine.ts';
+import { isSafeFileStem, isSafeToken } from './safe-names.ts';
+
+function libraryWithLinks() {
+  const top = tempFolder({
+    'lib/sub/a.png': '',
+    'lib/notes.json': '',
+    'lib/.ostrel_library/proof/secret.png': '',
+    'outside/b.png': '',
+  });
+  const at = (name: string) => path.join(top, name);
+  symlinkSync(at('lib/sub'), at('lib/inward'));
+  symlinkSync(at('outside'), at('lib/outward'));
+  symlinkSync(at('lib/sub/a.png'), at('lib/link.png'));
+  symlinkSync(at('lib/.ostrel_library/proof'), at('lib/innocent'));
+  return at;
+}
+
+test.each([
+  ['abc-1.2_x', true, true],
+  ['console', true, true],
+  ['CON.txt', false, true],
+  ['step_1.', false, true],
+  ['My SOP (draft) #2', false, true],
+  ['étape 3', false, true],
+  ['a..b', false, false],
+  ['.', false, false],
+  ['a/b', false, false],
+  ['a\\b', false, false],
+  ['a:b', false, false],
+  ['a\nb', false, false],
+  ['.x y', false, false],
+  ['ends ', false, false],
+  ['x'.repeat(201), true, false],
+  [5, false, false],
+])('%j is a token: %s, a file stem: %s', (name, token, stem) => {
+  expect([isSafeToken(name), isSafeFileStem(name)]).toEqual([token, stem]);
+});
+
+test('a name that merely begins like the root is not under it', () => {
+  expect([
+    isLexicallyUnder('/library', '/lib'),
+    isLexicallyUnder('/lib/a', '/lib'),
+    isLexicallyUnder('/a', '/'),
+  ]).toEqual([false, true, true]);
+  expect(safeJoinUnder('/lib', ['..', 'x'])).toBeNull();
+});
+
+describe('with real links', () => {
+  test.each([
+    ['lib/inward/a.png', 'ready'],
+    ['lib/outward/b.png', 'confinement'],
+    ['lib/link.png', 'symlink'],
+    ['lib/sub', 'missing'],
+  ])('%s is %s', (file, reason) => {
+    const at = libraryWithLinks();
+    expect(confinedRealFile(at(file), at('lib'))).toMatchObject({
+      reason,
+      ...(reason === 'ready' && { safePath: at('lib/sub/a.png') }),
+    });
+  });
+
+  test('the proof store is never given out, by whatever name', () => {
+    const at = libraryWithLinks();
+    const roots = [at('outside'), at('lib')];
+    expect(confinedRealFileUnderRoots(at('lib/sub/a.png'), roots).ok).toBe(true);
+    expect(confinedRealFileUnderRoots(at('lib/innocent/secret.png'), roots).reason).toBe('confinement');
+    expect(isInProofStore(at('lib/innocent/not-yet'))).toBe(true);
+    expect(isInProofStore('/x/.OSTREL_LIBRARY/proof./a')).toBe(true);
+    expect(isInProofStore('/x/.ostrel_library/proofs/a')).toBe(false);
+  });
+
+  test.each([safeMkdirpUnder, safeMkdirpUnderAsync])('folders are not made through a link or a file', async (make) => {
+    const at = libraryWithLinks();
+    expect(await make(at('lib'), ['outward', 'new'])).toBeNull();
+    expect(await make(at('lib'), ['notes.json'])).toBeNull();
+    expect(readdirSync(at('outside'))).toEqual(['b.png']);
+  });
+
+  test('a pictures-only folder keeps its other files, except from their owner', () => {
+    const at = libraryWithLinks();
+    expect(isOtherThanImageUnder(at('lib/notes.json'), [at('lib')])).toBe(true);
+    expect(isOtherThanImageUnder(at('lib/notes.json'), [at('lib')], at('lib'))).toBe(false);
+    expect(isOtherThanImageUnder(at('lib/sub/a.png'), [at('lib')])).toBe(false);
+  });
+});
+
+test('two first writers at once both get the folder', async () => {
+  const root = tempFolder();
+  const made = await Promise.all([1, 2, 3].map(() => safeMkdirpUnderAsync(root, ['a', 'b'])));
+  expect(new Set(made)).toEqual(new Set([path.join(root, 'a', 'b')]));
+});

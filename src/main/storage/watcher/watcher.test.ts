@@ -114,7 +114,7 @@ test('an unproved facility is not used, and is proved again ever more rarely', a
   expect(lines.join()).not.toContain('watching');
   await clock.advance(1000);
   expect(proofsAt).toEqual([0, 5, 20, 50, 110, 410, 710]);
-  expect(lines.at(-1)).toContain('watching');
+  await expect.poll(() => lines.at(-1), PATIENCE).toContain('watching');
 });
 
 test('at the system’s limit of watches it backs off and says so once', async () => {
@@ -126,7 +126,10 @@ test('at the system’s limit of watches it backs off and says so once', async (
   }
   const prove = async () => ({ ok: true, reason: '' });
   const { lines } = await watching(tempFolder(), { clock, prove, load: async () => ({ subscribe }) });
-  await clock.advance(410_000);
+  for (const seconds of [5, 15, 30, 60, 300]) {
+    await clock.advance(seconds * 1000);
+    await vi.waitUntil(clock.pending, PATIENCE);
+  }
   expect(triesAt).toEqual([0, 5, 20, 50, 110, 410]);
   expect(lines).toEqual([expect.stringContaining('live refresh is off')]);
 });

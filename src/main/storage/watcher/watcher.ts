@@ -111,7 +111,7 @@ export function createLibraryWatcher(options: WatcherOptions) {
   function keepAnEyeOn(root: string, folder: string, mine: Subscription): void {
     retryIn(retryMs, async () => {
       const now = await folderAt(root);
-      if (watch !== mine) return;
+      if (watch !== mine || watchedRoot === null) return;
       if (now === folder) keepAnEyeOn(root, folder, mine);
       else await attach(now !== null);
     });

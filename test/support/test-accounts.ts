@@ -1,0 +1,35 @@
+import { createAccounts } from '../../src/main/accounts/accounts.ts';
+import { fakeClock } from './fake-clock.ts';
+import { fakeGate } from './fake-gate.ts';
+import { fakeVault } from './fake-vault.ts';
+import { tempFolder } from './temp-folder.ts';
+
+/** One person's computer: its folder and key store last from one `start` of the accounts room to the next. */
+export function accountsComputer(serviceUrl: string, vault = fakeVault()) {
+  const userDataDir = tempFolder();
+
+  function start(network = fetch) {
+    const { ask, events, guardedHandle, send } = fakeGate();
+    const clock = fakeClock();
+    const fannedOut: (string | null)[] = [];
+    const failingReceiver = () => {
+      throw new Error('the receivers after this one must still hear');
+    };
+    const accounts = createAccounts({
+      guardedHandle,
+      send,
+      vault,
+      userDataDir,
+      clock,
+      fetch: network,
+      env: { OSTREL_SERVICE_URL: serviceUrl },
+      log() {},
+      activeRoot: () => userDataDir,
+      tokenReceivers: [failingReceiver, (token) => fannedOut.push(token)],
+    });
+    accounts.start();
+    return { accounts, ask, events, clock, fannedOut, token: () => accounts.loadToken() ?? '' };
+  }
+
+  return { start, userDataDir };
+}

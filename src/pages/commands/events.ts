@@ -1,0 +1,89 @@
+// What the page does when the main process or the window has news. The subscriptions last as long as the page.
+
+import type { DeepLink } from '../../shared/requests/shell.ts';
+import type { App } from '../app/app.ts';
+import { isReady } from '../rules/gates.ts';
+import { refreshAuth, sessionEnded, watchTerms } from './account.ts';
+import { watchOpenSop } from './edit.ts';
+import { quitWithUnsaved } from './leave.ts';
+import { refreshLibrary } from './library.ts';
+import { openAfterDownload, openSop, openSopFromPath } from './open.ts';
+import { loadSettings, saveSettings } from './settings.ts';
+
+const FOCUS_CHECK_MS = 1000;
+
+/** A file may be double-clicked long before its user has signed in. */
+function whenReady({ stores: { session } }: App): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = session.subscribe(test);
+    function test() {
+      if (!isReady(session.get())) return;
+      stop();
+      resolve();
+    }
+    test();
+  });
+}
+
+async function handleDeepLink(app: App, { action, params }: DeepLink) {
+  const { id, token } = params;
+  if (action === 'reset' && token) return app.stores.session.openReset(token);
+  await whenReady(app);
+  if (action === 'open-doc' && id) await openSop(app, id);
+  if (action === 'open-path' && token) await openSopFromPath(app, token);
+  if (action === 'open-process') app.toast('This version of Ostrel can’t open processes yet.');
+  if (action === 'open-process-outside') {
+    app.toast('Ostrel opens Process files from your library. Move it into your library folder to open it.');
+  }
+}
+
+function libraryChanged(app: App) {
+  if (app.stores.session.get().authState !== 'authenticated-verified') return;
+  void refreshLibrary(app);
+  app.stores.reader.reload();
+}
+
+function followMainProcess(app: App) {
+  const { bridge } = app;
+  const { library } = app.stores;
+  bridge.onDeepLink((link) => void handleDeepLink(app, link));
+  bridge.onLibraryChanged(() => libraryChanged(app));
+  bridge.onLibraryCapabilitiesChanged((capabilities) => {
+    app.latest('capabilities');
+    library.setCapabilities(capabilities);
+  });
+  bridge.onDocumentHydrating(({ slug }) => library.setHydrating(slug));
+  bridge.onDocumentHydrated(({ silent }) => {
+    if (!silent) library.setHydrating(null);
+    libraryChanged(app);
+    void openAfterDownload(app);
+  });
+  bridge.onManagedSettingsChanged(() => void loadSettings(app));
+  bridge.onOrgPickerChanged(() => void refreshAuth(app));
+  bridge.onAuthRequired(() => sessionEnded(app));
+  bridge.onAuthError(({ code }) => {
+    if (code === 429) app.toast('Slow down — rate limit reached. Try again in a minute.');
+  });
+  // The main process ignores every further close until it has an answer.
+  bridge.onConfirmQuitUnsaved(() => void quitWithUnsaved(app).catch(() => bridge.sendQuitDecision('cancel')));
+}
+
+function followWindow(app: App, window: EventTarget) {
+  let checkedAt = Number.NEGATIVE_INFINITY;
+  window.addEventListener('focus', () => {
+    if (app.clock.elapsed() - checkedAt < FOCUS_CHECK_MS) return;
+    checkedAt = app.clock.elapsed();
+    void refreshAuth(app);
+  });
+  window.addEventListener('pagehide', () => {
+    void saveSettings(app);
+    app.stores.dialogs.cancelQuestions();
+  });
+}
+
+export function startEvents(app: App, window: EventTarget) {
+  followMainProcess(app);
+  followWindow(app, window);
+  watchTerms(app);
+  watchOpenSop(app);
+}

@@ -1,0 +1,19 @@
+// The main window's page: makes the app, starts it, and draws it.
+
+import './ui/base.css';
+import { createRoot } from 'react-dom/client';
+import { AppRoot } from './app/AppRoot.tsx';
+import { createApp } from './app/app.ts';
+import { followAppearance } from './app/appearance.ts';
+import { findBridge } from './bridge/client.ts';
+import { startEvents } from './commands/events.ts';
+import { appStartup } from './commands/startup.ts';
+
+const root = document.getElementById('root');
+if (!root) throw new Error('The page has no element to draw into.');
+
+const app = createApp(findBridge());
+followAppearance(app);
+startEvents(app, window);
+void appStartup(app);
+createRoot(root).render(<AppRoot app={app} />);

@@ -1,0 +1,69 @@
+// Who is signed in, what they have agreed to, and how far the start has come.
+
+import type { Account } from '../../shared/requests/accounts.ts';
+import { createStore } from './store.ts';
+
+export type AuthState = 'loading' | 'unauthenticated' | 'authenticated-unverified' | 'authenticated-verified';
+
+export interface SessionState {
+  authState: AuthState;
+  /** The account as the service last described it. Null while signed out, and after a start without network. */
+  user: Account | null;
+  unverifiedEmail: string;
+  /** The address in the sign-in form and in the reset form. */
+  signInEmail: string;
+  /** Something the person must know before signing in. */
+  signInNotice: string | null;
+  /** Shows in place of the sign-in form. */
+  resetShowing: boolean;
+  resetToken: string;
+  /** Null until this computer's record is read. */
+  eulaAccepted: boolean | null;
+  deviceTermsVersion: string | null;
+  /** Of recording on the account what was accepted on this computer. */
+  termsAttempt: 'idle' | 'running' | 'over';
+  loading: boolean;
+  /** The main process has answered, and the library was asked for. */
+  connected: boolean;
+}
+
+export type SessionStore = ReturnType<typeof createSessionStore>;
+
+const NOBODY = { user: null, unverifiedEmail: '', termsAttempt: 'idle' } as const;
+
+export function createSessionStore() {
+  const { set, ...store } = createStore<SessionState>({
+    ...NOBODY,
+    authState: 'loading',
+    signInEmail: '',
+    signInNotice: null,
+    resetShowing: false,
+    resetToken: '',
+    eulaAccepted: null,
+    deviceTermsVersion: null,
+    loading: true,
+    connected: false,
+  });
+  return {
+    ...store,
+    /** Without an account (the service is out of reach) the known one stays. */
+    signedIn: (account: Account | null) =>
+      set({ authState: 'authenticated-verified', user: account ?? store.get().user, signInNotice: null }),
+    awaitVerification: (unverifiedEmail: string) =>
+      set({ ...NOBODY, authState: 'authenticated-unverified', unverifiedEmail, loading: false }),
+    signedOut: (signInNotice: string | null = null) =>
+      set({ ...NOBODY, authState: 'unauthenticated', signInNotice, loading: false }),
+    rememberEmail: (signInEmail: string) => set({ signInEmail }),
+    openReset: (resetToken = '') => set({ resetShowing: true, resetToken }),
+    closeReset: (signInNotice: string | null = null) => set({ resetShowing: false, resetToken: '', signInNotice }),
+    setAgreement: (eulaAccepted: boolean, deviceTermsVersion: string | null) =>
+      set({ eulaAccepted, deviceTermsVersion }),
+    setTermsAttempt: (termsAttempt: SessionState['termsAttempt']) => set({ termsAttempt }),
+    termsRecorded() {
+      const { user } = store.get();
+      set({ user: user && { ...user, terms_accepted: true } });
+    },
+    beginLoading: () => set({ loading: true }),
+    endLoading: (connected: boolean) => set({ loading: false, connected }),
+  };
+}

@@ -1,0 +1,37 @@
+// Line icons in the colour of their text, with the same stroke at every size.
+
+import { createLucideIcon, type LucideIcon } from 'lucide-react';
+import { classes } from './classes.ts';
+
+export type IconShape = LucideIcon;
+
+const GRID = 24;
+
+interface IconProps {
+  of: IconShape;
+  size?: number;
+  /** In pixels on screen. */
+  stroke?: number;
+  filled?: boolean;
+  className?: string;
+}
+
+/** Decoration: the words beside it, or the label of its button, say what it means. */
+export function Icon({ of: Shape, size = 16, stroke = 1.4, filled, className }: IconProps) {
+  return (
+    <Shape
+      className={classes('icon', className)}
+      size={size}
+      strokeWidth={(stroke * GRID) / size}
+      fill={filled ? 'currentColor' : 'none'}
+      aria-hidden
+    />
+  );
+}
+
+export const ProcessIcon = createLucideIcon('process', [
+  ['path', { key: 'lines', d: 'M10 6h10.5M10 12h10.5M10 18h6.5' }],
+  ['circle', { key: 'first', cx: '4.6', cy: '6', r: '1.7', fill: 'currentColor', stroke: 'none' }],
+  ['circle', { key: 'second', cx: '4.6', cy: '12', r: '1.7', fill: 'currentColor', stroke: 'none' }],
+  ['circle', { key: 'third', cx: '4.6', cy: '18', r: '1.7', fill: 'currentColor', stroke: 'none' }],
+]);

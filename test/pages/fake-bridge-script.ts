@@ -1,0 +1,19 @@
+// Runs in the page before its own scripts: the real bridge object, on a line to the fake main process in Node.
+
+import { createAppBridge } from '../../src/shared/bridge-objects.ts';
+
+declare global {
+  function askFakeMain(channel: string, args: unknown[]): Promise<unknown>;
+}
+
+globalThis.ostrelApp = createAppBridge({
+  ask: (channel, ...args) => askFakeMain(channel, args),
+  tell: (channel, ...args) => void askFakeMain(channel, args),
+  listen(channel, run) {
+    const hear = (event: Event) => event instanceof CustomEvent && run(event.detail);
+    addEventListener(`fake-main:${channel}`, hear);
+    return () => removeEventListener(`fake-main:${channel}`, hear);
+  },
+  publish() {},
+  pathOfFile: async () => '',
+});

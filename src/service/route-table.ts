@@ -1,6 +1,6 @@
 // Every route, and who may call it. A route never tests that itself.
 
-import { type Answer, type Call, done, type Records, type UserCall } from './call.ts';
+import { type Answer, type Call, done, type Records, refusal, type UserCall } from './call.ts';
 import { acceptTerms, changePassword, describeAccount, updateProfile } from './routes/account.ts';
 import { requestPasswordReset, resendVerification, resetPassword, verifyEmail } from './routes/letters.ts';
 import { logIn, logOut, signOutEverywhere, signOutOthers, signUp } from './routes/sign-in.ts';
@@ -15,11 +15,7 @@ export type Route = { maxBodyBytes?: number } & (
 /** Tells this service from another program on its port. */
 export const SERVICE_NAME = 'ostrel-service';
 
-/** In the shape of the model's own errors, which is how the program's AI client reads it. */
-const NO_MODEL: Answer = {
-  status: 501,
-  body: { type: 'error', error: { type: 'api_error', message: 'This Ostrel service has no AI model to ask yet.' } },
-};
+const NO_MODEL = refusal(501, 'This Ostrel service has no AI model to ask yet.');
 
 export const ROUTES: Readonly<Record<string, Route>> = Object.freeze({
   'GET /health': { who: 'anybody', answer: () => done({ service: SERVICE_NAME }) },

@@ -1,0 +1,99 @@
+// One row of the procedure while it is edited: a step or a section header, with its tools in the sheet's margin.
+
+import { ChevronDown, ChevronUp, X } from 'lucide-react';
+import type { MouseEvent } from 'react';
+import { flushSync } from 'react-dom';
+import { BlurredText } from '../reader/BlurredText.tsx';
+import { stepPictureSource } from '../reader/picture.ts';
+import { SectionRow, StepRow } from '../reader/Sheet.tsx';
+import { StepImage } from '../reader/StepImage.tsx';
+import { IconButton } from '../ui/Button.tsx';
+import type { EditorApi } from './edit-session.ts';
+import { ImageDropZone } from './ImageDropZone.tsx';
+import { InlineTextField } from './InlineTextField.tsx';
+import type { EditorStep } from './steps.ts';
+
+export interface EditableStepProps {
+  step: EditorStep;
+  index: number;
+  isLast: boolean;
+  pictureStamp: string;
+  edit: EditorApi;
+  onOpenImage(stepId: string): void;
+}
+
+export function EditableStep(props: EditableStepProps) {
+  const { step, index, pictureStamp, edit, onOpenImage } = props;
+  const type = (field: 'instruction' | 'notes') => ({
+    value: step[field],
+    onChange: (text: string) => edit.patchStep(step.id, { [field]: text }, true, index),
+  });
+
+  if (step.is_section_header) {
+    return (
+      <SectionRow stepId={step.id} className="edit-section" tools={<StepRail {...props} what="Section" />}>
+        <InlineTextField
+          label={`Section ${index + 1} title`}
+          placeholder="Section title"
+          multiline={false}
+          {...type('instruction')}
+        />
+      </SectionRow>
+    );
+  }
+
+  const number = step.step_number ?? 0;
+  const heading = step.heading?.trim();
+  const src = stepPictureSource(step, pictureStamp);
+  const zone = <ImageDropZone edit={edit} stepId={step.id} compact={!step.has_screenshot} />;
+  return (
+    <StepRow
+      number={number}
+      stepId={step.id}
+      className="edit-step"
+      heading={heading && <BlurredText text={heading} />}
+      tip={<InlineTextField label={`Step ${number} tip`} placeholder="Add a tip (optional)" {...type('notes')} />}
+      picture={
+        src ? <StepImage {...{ src, step, number }} onOpen={() => onOpenImage(step.id)} fallback={zone} /> : zone
+      }
+      tools={<StepRail {...props} what="Step" />}
+    >
+      <InlineTextField label={`Step ${number} instruction`} placeholder="Describe this step" {...type('instruction')} />
+    </StepRow>
+  );
+}
+
+function StepRail({ step, index, isLast, edit, what }: EditableStepProps & { what: 'Step' | 'Section' }) {
+  /** The sheet scrolls so that the button stays under the pointer: a second click moves the same step on. */
+  function moveTo(target: number, { currentTarget: button }: MouseEvent) {
+    const before = button.getBoundingClientRect().top;
+    flushSync(() => edit.moveStep(step.id, target, index));
+    button.closest('.sop-desk')?.scrollBy(0, button.getBoundingClientRect().top - before);
+  }
+
+  return (
+    <div className="edit-rail" role="toolbar" aria-label={`${what} ${index + 1} structure`}>
+      <IconButton
+        size="small"
+        icon={ChevronUp}
+        label="Move up"
+        disabled={index === 0}
+        onClick={(event) => moveTo(index - 1, event)}
+      />
+      <IconButton
+        size="small"
+        icon={ChevronDown}
+        label="Move down"
+        disabled={isLast}
+        onClick={(event) => moveTo(index + 1, event)}
+      />
+      <IconButton
+        size="small"
+        icon={X}
+        label={`Delete ${what.toLowerCase()}`}
+        // The next step slides under the pointer, and a double click must not take that one too.
+        onClick={({ detail }) => detail < 2 && edit.deleteStep(step.id, index)}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,50 @@
+// The warnings of an SOP while it is edited.
+
+import { X } from 'lucide-react';
+import type { MouseEvent } from 'react';
+import { flushSync } from 'react-dom';
+import { WarningRow, Warnings } from '../reader/Sheet.tsx';
+import { Button, IconButton } from '../ui/Button.tsx';
+import type { EditorApi } from './edit-session.ts';
+import { InlineTextField } from './InlineTextField.tsx';
+
+export function EditableWarnings({ warnings, edit }: { warnings: string[]; edit: EditorApi }) {
+  const change = (to: (warnings: string[]) => string[], coalesce = false) =>
+    edit.patchDoc((doc) => ({ warnings: to(doc.warnings) }), coalesce);
+
+  function add({ currentTarget }: MouseEvent) {
+    flushSync(() => change((now) => [...now, '']));
+    currentTarget.parentElement?.querySelector<HTMLElement>('li:last-child textarea')?.focus();
+  }
+
+  const adder = (
+    <Button size="small" className="edit-warning-adder" onClick={add}>
+      + Add warning
+    </Button>
+  );
+  const remover = (index: number) => (
+    <div className="edit-rail">
+      <IconButton
+        size="small"
+        icon={X}
+        label={`Remove warning ${index + 1}`}
+        title="Remove warning"
+        onClick={() => change((now) => now.toSpliced(index, 1))}
+      />
+    </div>
+  );
+  return (
+    <Warnings after={adder}>
+      {warnings.map((warning, index) => (
+        <WarningRow key={index} tools={remover(index)}>
+          <InlineTextField
+            label={`Warning ${index + 1}`}
+            placeholder="Warning text"
+            value={warning}
+            onChange={(text) => change((now) => now.with(index, text), true)}
+          />
+        </WarningRow>
+      ))}
+    </Warnings>
+  );
+}

@@ -1,0 +1,98 @@
+// The open SOP on the reader's own sheet, with fields in place of its texts.
+
+import { Undo2 } from 'lucide-react';
+import { useEffect, useMemo, useState } from 'react';
+import { useApp } from '../app/context.ts';
+import { SopPage } from '../reader/SopPage.tsx';
+import { useStore } from '../state/store.ts';
+import { Button } from '../ui/Button.tsx';
+import { EditableFacts, EditableOverview, EditableTitle } from './EditableHead.tsx';
+import { EditableSteps } from './EditableSteps.tsx';
+import { EditableWarnings } from './EditableWarnings.tsx';
+import { FirstEditHint, ProposalBar, ViewOnlyBanner } from './EditorBanners.tsx';
+import type { EditorApi } from './edit-session.ts';
+import { StepPhotoDialog } from './StepPhotoDialog.tsx';
+import { useCaretReturn } from './use-caret-return.ts';
+import './editor.css';
+
+const UNDO_KEYS = /Mac/.test(navigator.platform) ? '⌘Z' : 'Ctrl+Z';
+
+/** One editor serves one opening of one SOP. */
+export function SopEditor({ openNo }: { openNo: number }) {
+  const { stores, editor } = useApp();
+  const edit = useMemo(() => editor.operations(openNo), [editor, openNo]);
+  const doc = useStore(stores.openSop, (state) => state.activeDoc);
+  const pictureStamp = useStore(stores.openSop, (state) => state.pictureStamp);
+  const settling = useStore(stores.openSop, (state) => state.settling > 0);
+  const [openStepId, setOpenStepId] = useState<string | null>(null);
+  const onFocus = useCaretReturn(settling);
+  if (!doc) return null;
+
+  const openStep = doc.steps.find(({ id }) => id === openStepId);
+  const slots = {
+    beforeHeader: (
+      <>
+        <ProposalBar doc={doc} />
+        <FirstEditHint />
+      </>
+    ),
+    title: <EditableTitle doc={doc} edit={edit} />,
+    meta: <EditableFacts doc={doc} edit={edit} />,
+    overview: <EditableOverview doc={doc} edit={edit} />,
+    steps: <EditableSteps steps={doc.steps} pictureStamp={pictureStamp} edit={edit} onOpenImage={setOpenStepId} />,
+    warnings: <EditableWarnings warnings={doc.warnings} edit={edit} />,
+    overlay: (
+      <StepPhotoDialog step={openStep} pictureStamp={pictureStamp} edit={edit} onClose={() => setOpenStepId(null)} />
+    ),
+  };
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only notes which field has the focus
+    <div className="edit-surface" inert={settling} onFocus={onFocus}>
+      <SopPage doc={doc} slots={slots} />
+      <Undo edit={edit} />
+    </div>
+  );
+}
+
+/** The open SOP when it may not be edited: a file from outside the library, or a right that was lost. */
+export function ViewOnlySop() {
+  const { activeDoc: doc, isViewOnly, pictureStamp } = useStore(useApp().stores.openSop);
+  const [openStepId, setOpenStepId] = useState<string | null>(null);
+  if (!doc) return null;
+
+  const openStep = doc.steps.find(({ id }) => id === openStepId);
+  const slots = {
+    beforeHeader: isViewOnly ? <ViewOnlyBanner /> : <ProposalBar doc={doc} />,
+    overlay: <StepPhotoDialog step={openStep} pictureStamp={pictureStamp} onClose={() => setOpenStepId(null)} />,
+  };
+  return <SopPage doc={doc} slots={slots} onOpenImage={setOpenStepId} />;
+}
+
+function Undo({ edit }: { edit: EditorApi }) {
+  const canUndo = useStore(useApp().editor, (history) => history.snapshots.length > 0);
+
+  // Dialogs keep their keys to themselves, and a text field has an undo of its own.
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      const isUndo =
+        (event.metaKey || event.ctrlKey) && !event.shiftKey && !event.altKey && event.key.toLowerCase() === 'z';
+      if (!isUndo || isTypingInField(event.target)) return;
+      event.preventDefault();
+      edit.undo();
+    };
+    window.addEventListener('keydown', onKeyDown);
+    return () => window.removeEventListener('keydown', onKeyDown);
+  }, [edit]);
+
+  return (
+    <div className="edit-undo" data-bottom-bar>
+      <Button icon={Undo2} title={`Undo (${UNDO_KEYS})`} disabled={!canUndo} onClick={edit.undo}>
+        Undo
+      </Button>
+    </div>
+  );
+}
+
+function isTypingInField(target: EventTarget | null): boolean {
+  return target instanceof HTMLElement && (target.matches('input, textarea') || target.isContentEditable);
+}

@@ -1,0 +1,151 @@
+// Edit, Done, Cancel and Delete, and what has to follow the open SOP for as long as the window lives.
+
+import type { EditCancelReply } from '../../shared/requests/documents.ts';
+import type { App } from '../app/app.ts';
+import { holdsUnsavedWork } from '../authoring/open-sop.ts';
+import { navBack, navTop } from '../rules/nav-stack.ts';
+import { versionEditRight } from '../rules/rights.ts';
+import { editCancelReasonText } from '../rules/save.ts';
+import { watchStore } from '../state/store.ts';
+import { beginMove, closeEditor, dispatchNav, leaveOpenSop, renameReaderTop, whileSettling } from './leave.ts';
+import { deleteSop, refreshLibrary } from './library.ts';
+import { enterEditor, loadSop } from './open.ts';
+
+const REFUSAL_MS = 9000;
+
+const CANCEL_CHANGES = {
+  title: 'Cancel your changes?',
+  description: 'This SOP goes back to how it was when you pressed Edit.',
+  confirmLabel: 'Discard changes',
+  cancelLabel: 'Keep editing',
+  danger: true,
+};
+
+export async function beginEdit(app: App): Promise<boolean> {
+  const { reader } = app.stores;
+  const top = navTop(reader.get().nav);
+  if (!top || top.mode === 'edit' || reader.get().beginningEdit === top.id) return false;
+  const isLatest = beginMove(app);
+  const isWanted = () => isLatest() && app.stillOpen(top.id);
+  reader.setBeginningEdit(top.id);
+  const doc = await loadSop(app, top.id, isWanted);
+  if (reader.get().beginningEdit === top.id) reader.setBeginningEdit(null);
+  if (!doc || !isWanted()) return false;
+  const entered = enterEditor(app, top.id, doc);
+  // The fresh read is a version that this user may not edit: the reader shows it, and no longer offers Edit.
+  if (!entered) reader.reload();
+  return entered;
+}
+
+export async function doneEditing(app: App): Promise<boolean> {
+  const { openSop, reader } = app.stores;
+  if (!openSop.get().marker) return false;
+  return whileSettling(app, async () => {
+    const answer = await leaveOpenSop(app);
+    if (answer === 'stay') return false;
+    const { activeId: id, activeDoc: doc } = openSop.get();
+    reader.setHandback(answer === 'leave' && id && doc ? { id, doc } : null);
+    closeEditor(app, { written: answer === 'leave' });
+    reader.reload();
+    return true;
+  });
+}
+
+/** The record stays open until the file is back as it was, so a refusal loses nothing. */
+export async function cancelEditing(app: App): Promise<boolean> {
+  const { openSop, reader } = app.stores;
+  const { marker } = openSop.get();
+  if (!marker) return false;
+  const refuse = (reply: EditCancelReply | null, more = '') => {
+    app.toast(editCancelReasonText(reply?.ok === false ? reply.reason : undefined) + more, REFUSAL_MS);
+    return false;
+  };
+  const cancel = (check: boolean) => app.bridge.documentEditCancel(marker.id, check).catch(() => null);
+
+  return whileSettling(app, async () => {
+    await app.saver.drain();
+    // Before the check: an attempt to close the window may save it meanwhile, and it would then go without a question.
+    const hadUnsavedWork = holdsUnsavedWork(openSop.get());
+    const checked = await cancel(true);
+    if (!checked?.ok) return refuse(checked);
+    // When the very first save went into a copy, the file itself was never written and reports no change.
+    if (openSop.get().activeId !== marker.id) return refuse({ ok: false, reason: 'kept-copy' });
+    if (openSop.get().marker?.overtaken) return refuse({ ok: false, reason: 'changed-elsewhere' });
+
+    if ((checked.changed || hadUnsavedWork) && (await app.ask(CANCEL_CHANGES)) !== 'confirm') return false;
+    // Closing the window meanwhile must not save over the file that is just being put back.
+    const putBack = async () => {
+      const reply = await cancel(false);
+      if (!reply?.ok) return refuse(reply, ' Your changes are kept.');
+      closeEditor(app);
+      reader.reload();
+      void refreshLibrary(app);
+      return true;
+    };
+    return openSop.expect(putBack());
+  });
+}
+
+export async function deleteWhileEditing(app: App): Promise<boolean> {
+  const { openSop } = app.stores;
+  if (!openSop.get().marker) return false;
+  return whileSettling(app, async () => {
+    // First, because the save on its way may still move the SOP to another id.
+    await app.saver.drain();
+    const { activeId: id, activeDoc } = openSop.get();
+    if (!id || !(await deleteSop(app, id, activeDoc?.title.trim() || 'Untitled SOP'))) return false;
+    closeEditor(app);
+    beginMove(app);
+    dispatchNav(app, (nav) => ({ ...navBack(nav), effects: [] }));
+    return true;
+  });
+}
+
+export function mayEditOpenSop({ stores }: App): boolean {
+  const { activeDoc, isViewOnly } = stores.openSop.get();
+  return !isViewOnly && versionEditRight(stores.library.get().rights, activeDoc);
+}
+
+/** Runs until the returned function is called. */
+export function watchOpenSop(app: App): () => void {
+  const { openSop, library } = app.stores;
+  // The page may have been loaded anew while the main process still remembers unsaved work.
+  app.bridge.setUnsavedState(holdsUnsavedWork(openSop.get()));
+  const stops = [
+    watchStore(openSop, holdsUnsavedWork, (unsaved) => app.bridge.setUnsavedState(unsaved)),
+    watchStore(
+      library,
+      (state) => state.rights,
+      () => {
+        if (!mayEditOpenSop(app)) void doneEditing(app);
+      },
+    ),
+    followCopies(app),
+    saveWhenHidden(app),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
+
+/** A save that went into a copy takes the reader's entry along. */
+function followCopies(app: App): () => void {
+  const { openSop } = app.stores;
+  let before = openSop.get();
+  return openSop.subscribe(() => {
+    const [was, now] = [before, openSop.get()];
+    before = now;
+    if (now.openNo !== was.openNo || now.activeId === was.activeId) return;
+    if (was.activeId && now.activeId) renameReaderTop(app, was.activeId, now.activeId);
+  });
+}
+
+/** The browser slows the timers of a hidden page, and a lid that closes stops them. */
+function saveWhenHidden(app: App): () => void {
+  const page = globalThis.document;
+  const onChange = () => {
+    if (page.hidden) app.saver.saveIfDue();
+  };
+  page?.addEventListener('visibilitychange', onChange);
+  return () => page?.removeEventListener('visibilitychange', onChange);
+}

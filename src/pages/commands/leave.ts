@@ -1,0 +1,189 @@
+// Moving the reader and leaving the editor. Every road out of an SOP that is being edited runs through here:
+// it saves first, asks when that fails, and only then lets the record go.
+
+import type { App } from '../app/app.ts';
+import {
+  dropSaveEffects,
+  type HasContent,
+  type NavEffect,
+  type NavEntry,
+  type NavResult,
+  navBack,
+  navCloseAll,
+  navJump,
+  navRenameId,
+  navReplaceTop,
+  navTop,
+  type ReaderNavStack,
+} from '../rules/nav-stack.ts';
+import { hasUnsavedChanges, isBlankSop, type LeaveAnswer, saveBeforeLeave } from '../rules/save.ts';
+import type { ConfirmRequest } from '../state/dialogs.ts';
+import { refreshLibrary } from './library.ts';
+
+type Move = (nav: ReaderNavStack, closing: { hasContent: HasContent }) => NavResult;
+
+const NOT_SAVED_YET: ConfirmRequest = {
+  title: 'Your changes aren’t saved yet',
+  description:
+    'Ostrel could not write your latest changes to disk — this usually means a cloud sync app (Proton Drive, OneDrive, Dropbox, iCloud) has the file open for a moment. Try saving again, or leave and lose these changes.',
+  confirmLabel: 'Leave and lose changes',
+  cancelLabel: 'Keep editing',
+  extraLabel: 'Try saving again',
+  danger: true,
+};
+
+/** Begins a move. An SOP that is still loading for an earlier move will not open after all. */
+export function beginMove(app: App): () => boolean {
+  app.stores.reader.setOpenAfterDownload(null);
+  return app.latest('move');
+}
+
+/** The one road out: closes the reader and the panel for a new SOP. False when the user stays. */
+export function leavePlace(app: App): Promise<boolean> {
+  return navigateWithLeave(app, navCloseAll);
+}
+
+export function readerBack(app: App): Promise<boolean> {
+  return navigateWithLeave(app, navBack);
+}
+
+export function jumpInReader(app: App, id: string): Promise<boolean> {
+  return app.stillOpen(id) ? Promise.resolve(true) : navigateWithLeave(app, (nav) => navJump(nav, id));
+}
+
+export function renameReaderTop(app: App, fromId: string, toId: string): void {
+  dispatchNav(app, (nav) => navRenameId(nav, fromId, toId));
+}
+
+/** Makes the open SOP whole and stays in it, unless the user gives the changes up. False when they stay instead. */
+export function settleOpenSop(app: App): Promise<boolean> {
+  return whileSettling(app, async () => {
+    const answer = await leaveOpenSop(app);
+    if (answer === 'discard') {
+      closeEditor(app);
+      app.stores.reader.reload();
+    }
+    return answer !== 'stay';
+  });
+}
+
+export async function navigateWithLeave(app: App, move: Move): Promise<boolean> {
+  const go = (to: Move) => {
+    beginMove(app);
+    app.stores.places.closeDraft();
+    app.stores.places.showScreen('library');
+    dispatchNav(app, to);
+    return true;
+  };
+  if (app.stores.openSop.get().activeId === null) return go(move);
+
+  return whileSettling(app, async () => {
+    const { effects } = move(app.stores.reader.get().nav, closingOf(app));
+    const finalize = effects.some((effect) => effect.type === 'finalize' && app.stillOpen(effect.id));
+    const answer = await leaveOpenSop(app, finalize);
+    if (answer === 'stay') return false;
+    const finalizedId = app.saver.hasFinalized() ? app.stores.openSop.get().activeId : null;
+    closeEditor(app, { written: answer === 'leave' });
+    return go((...args) => (finalizedId ? dropSaveEffects(move(...args), finalizedId) : move(...args)));
+  });
+}
+
+/** As `leavePlace`, but changes that are not written yet may be discarded instead. No autosave runs meanwhile. */
+export async function leavePlaceAfterAsking(app: App, description: string): Promise<boolean> {
+  const { openSop } = app.stores;
+  if (!hasUnsavedChanges(openSop.get())) return leavePlace(app);
+  const agreed = await whileSettling(app, async () => {
+    await app.saver.drain();
+    if (!hasUnsavedChanges(openSop.get())) return true;
+    const labels = { confirmLabel: 'Discard', cancelLabel: 'Keep Editing', extraLabel: 'Save' };
+    const answer = await app.ask({ title: 'Unsaved Changes', description, ...labels, danger: true });
+    if (answer === 'confirm') closeEditor(app);
+    return answer !== 'cancel';
+  });
+  return agreed && leavePlace(app);
+}
+
+/** The window is about to close. The main process waits for exactly one decision; "discard" only means "close now". */
+export async function quitWithUnsaved(app: App): Promise<void> {
+  const endSettling = app.stores.openSop.beginSettling();
+  let mayClose = false;
+  try {
+    mayClose = (await app.saver.settle()) || (await askBeforeQuit(app));
+  } finally {
+    app.bridge.sendQuitDecision(mayClose ? 'discard' : 'cancel');
+    endSettling();
+  }
+}
+
+async function askBeforeQuit(app: App): Promise<boolean> {
+  const labels = { confirmLabel: 'Close and lose changes', cancelLabel: 'Keep Ostrel open' };
+  const answer = await app.ask({ ...NOT_SAVED_YET, ...labels, first: true });
+  if (answer !== 'extra') return answer === 'confirm';
+  app.saver.resetRetries();
+  return app.saver.settle();
+}
+
+/** Runs `work` while nothing can be edited. A second click during a slow save does nothing and gives false. */
+export async function whileSettling(app: App, work: () => Promise<boolean>): Promise<boolean> {
+  const { openSop } = app.stores;
+  if (openSop.get().settling > 0) return false;
+  const endSettling = openSop.beginSettling();
+  try {
+    return await work();
+  } finally {
+    endSettling();
+  }
+}
+
+/** To be called while settling. The record stays open whatever the answer. */
+export function leaveOpenSop(app: App, finalize = false): Promise<LeaveAnswer> {
+  return saveBeforeLeave({
+    save: () => app.saver.settle({ finalize }),
+    async ask() {
+      const answer = await app.ask(NOT_SAVED_YET);
+      if (answer !== 'extra') return answer === 'confirm' ? 'discard' : 'stay';
+      app.saver.resetRetries();
+      return 'retry';
+    },
+  });
+}
+
+/** Lets the record go, with whatever is unsaved in it. `written`: the file holds exactly this record. */
+export function closeEditor(app: App, { written = false } = {}): void {
+  const { openSop, reader, places } = app.stores;
+  const { activeId, activeDoc, marker } = openSop.get();
+  if (written && activeDoc && navTop(reader.get().nav)?.isNew)
+    reader.setBlankDraft(isBlankSop(activeDoc) ? activeId : null);
+  openSop.closeRecord();
+  places.showScreen('library');
+  changeTop(app, { mode: 'read' });
+  if (!marker || !activeId) return;
+  // After a fork the edit has two ids: the snapshot is kept under the first, the working copy under the second.
+  for (const id of new Set([marker.id, activeId])) app.bridge.documentEditEnd(id).catch(() => {});
+}
+
+export function changeTop(app: App, change: Partial<NavEntry>): void {
+  const top = navTop(app.stores.reader.get().nav);
+  if (top) dispatchNav(app, (nav) => navReplaceTop(nav, { ...top, ...change }));
+}
+
+/** Applies a move without leaving anything first. */
+export function dispatchNav(app: App, move: Move): void {
+  const { nav, effects } = move(app.stores.reader.get().nav, closingOf(app));
+  app.stores.reader.setNav(nav);
+  for (const effect of effects)
+    runNavEffect(app, effect).catch((error) => console.warn('Closing an SOP failed:', error));
+}
+
+function closingOf(app: App): { hasContent: HasContent } {
+  const { activeId, activeDoc } = app.stores.openSop.get();
+  const { blankDraftId } = app.stores.reader.get();
+  return { hasContent: (id) => (id === activeId && activeDoc ? !isBlankSop(activeDoc) : id !== blankDraftId) };
+}
+
+async function runNavEffect(app: App, effect: NavEffect): Promise<void> {
+  if (effect.type === 'finalize') await app.bridge.documentFinalizeVersion(effect.id, true);
+  if (effect.type !== 'delete-blank-draft') return;
+  const reply = await app.bridge.documentDiscardBlank(effect.id);
+  if (reply.discarded) await refreshLibrary(app);
+}

@@ -19,7 +19,7 @@ async function answerOf<Answer extends { ok?: boolean; error?: string }>(
     const reply = await request;
     return reply.ok === false && !reply.error ? failure(fallback) : reply;
   } catch (error) {
-    console.error(`${fallback}:`, errorMessage(error));
+    console.error(fallback, `(${errorMessage(error)})`);
     return failure(fallback);
   }
 }

@@ -45,7 +45,7 @@ export function FolderTree(props: FolderTreeProps) {
   // A name field or a row that goes away takes the focus with it; the row of the cursor gets it back.
   const before = useRef({ naming, cursor });
   useLayoutEffect(() => {
-    const hasGone = (before.current.naming && !naming) || !rows.includes(before.current.cursor);
+    const hasGone = !naming && (before.current.naming || !rows.includes(before.current.cursor));
     before.current = { naming, cursor };
     if (hasGone && document.activeElement === document.body) focusRow();
   });
@@ -65,7 +65,7 @@ export function FolderTree(props: FolderTreeProps) {
   }
 
   return (
-    <nav aria-label="Folders" {...menuOn(LIBRARY_ROOT_REL)}>
+    <div className="library-folders" {...menuOn(LIBRARY_ROOT_REL)}>
       <div className="library-side-head">
         <span className="grow">Folders</span>
         {mayCreate && (
@@ -96,7 +96,7 @@ export function FolderTree(props: FolderTreeProps) {
           No folders yet.{mayCreate && ' Use ＋ above or right-click in the list to add one.'}
         </p>
       )}
-    </nav>
+    </div>
   );
 }
 

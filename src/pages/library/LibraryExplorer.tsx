@@ -87,8 +87,12 @@ export function LibraryExplorer(props: LibraryExplorerProps) {
         />
       </SideColumn>
 
-      <main className={classes('library-main', selected && 'library-selecting')}>
-        <LibraryTools shown={shown} onSelect={rights.remove && !selected ? selection.begin : undefined}>
+      <div className={classes('library-main', selected && 'library-selecting')}>
+        <LibraryTools
+          shown={shown}
+          selecting={selected !== null}
+          onSelect={rights.remove ? selection.begin : undefined}
+        >
           {folders.naming?.kind === 'new-above-items' && (
             <InlineNameField className="library-new-folder" {...folders.fieldFor(folders.naming)} />
           )}
@@ -123,7 +127,7 @@ export function LibraryExplorer(props: LibraryExplorerProps) {
             <EmptyFolder isRoot={rel === LIBRARY_ROOT_REL} mayCreate={rights.create} />
           )}
         </div>
-      </main>
+      </div>
 
       {menu}
       {moving && (

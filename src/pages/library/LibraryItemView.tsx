@@ -81,11 +81,11 @@ function Card({ id, item, selected, downloading, proposed }: LayoutProps) {
         {isProcessItem(item) && <ProcessWord />}
         {selecting ? <Tick checked={selected} /> : <Extent item={item} />}
         {isSopItem(item) && item.versionCount > 1 && (
-          <span className="cut" title={`${item.versionCount} versions in this SOP history`}>
+          <span title={`${item.versionCount} versions in this SOP history`}>
             {counted(item.versionCount, 'version')}
           </span>
         )}
-        {!selecting && <CopyChip item={item} />}
+        <CopyChip item={item} />
         {proposed && <ProposedChip />}
         <CloudStatusMark item={item} downloading={downloading} />
       </div>
@@ -104,13 +104,15 @@ function Row({ id, item, rootName, selected, downloading, proposed }: LayoutProp
     <>
       {selected !== undefined && <span>{isSopItem(item) && <Tick checked={selected} />}</span>}
       <CloudStatusMark item={item} downloading={downloading} />
-      <span className="library-row-title">
-        {isProcessItem(item) && <ProcessWord />}
-        <Title id={id} item={item} />
-        <span className="library-row-marks" id={`${id}-facts`}>
-          <ConflictMark item={item} />
-          <CopyChip item={item} />
-          {proposed && <ProposedChip />}
+      <span className="library-row-main">
+        <span className="library-row-title">
+          {isProcessItem(item) && <ProcessWord />}
+          <Title id={id} item={item} />
+          <span className="library-row-marks" id={`${id}-facts`}>
+            <ConflictMark item={item} />
+            <CopyChip item={item} />
+            {proposed && <ProposedChip />}
+          </span>
         </span>
         <span className="library-row-folder" title={folderPathLabel(rootName, item.folder)}>
           <Icon of={Folder} size={13} />

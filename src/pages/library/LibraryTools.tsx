@@ -1,7 +1,7 @@
 // The lines above the items: search and sort, the filters and the view, and what the filters have left.
 
 import { LayoutGrid, Rows3, Search } from 'lucide-react';
-import { type ReactNode, useRef } from 'react';
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { NO_FILTERS } from '../rules/library-items.ts';
 import { Button } from '../ui/Button.tsx';
 import { Checkbox } from '../ui/Checkbox.tsx';
@@ -29,15 +29,24 @@ const VIEWS = [
 
 interface LibraryToolsProps {
   shown: ShownItems;
+  selecting: boolean;
   onSelect: (() => void) | undefined;
   /** Further lines. */
   children: ReactNode;
 }
 
-export function LibraryTools({ shown, onSelect, children }: LibraryToolsProps) {
+export function LibraryTools({ shown, selecting, onSelect, children }: LibraryToolsProps) {
   const { filters, setFilters } = shown;
   const searchField = useRef<HTMLInputElement>(null);
   const searchLabel = filters.includeKeywords ? 'Search titles and keywords' : 'Search titles';
+
+  // The toolbar of select mode takes the focus with it when it goes.
+  const selectButton = useRef<HTMLButtonElement>(null);
+  const wasSelecting = useRef(false);
+  useLayoutEffect(() => {
+    if (wasSelecting.current && document.activeElement === document.body) selectButton.current?.focus();
+    wasSelecting.current = selecting;
+  }, [selecting]);
 
   function clearAll() {
     setFilters(NO_FILTERS);
@@ -72,8 +81,8 @@ export function LibraryTools({ shown, onSelect, children }: LibraryToolsProps) {
       <div>
         {!shown.scopeIsEmpty && <Filters shown={shown} />}
         <span className="grow" />
-        {onSelect && shown.items.length > 0 && (
-          <Button kind="quiet" title="Select documents" onClick={onSelect}>
+        {onSelect && !selecting && shown.items.length > 0 && (
+          <Button ref={selectButton} kind="quiet" title="Select documents" onClick={onSelect}>
             Select
           </Button>
         )}

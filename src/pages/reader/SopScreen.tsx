@@ -1,9 +1,9 @@
 // The SOP on top of the reader's stack: a bar with what can be done, and below it the sheet, read or edited.
 
 import { ArrowLeft, Cloud, Trash2 } from 'lucide-react';
-import { type MouseEvent, useEffect } from 'react';
+import { useEffect } from 'react';
 import { useApp, useLibraryRights } from '../app/context.ts';
-import { useEditing } from '../authoring/editing.tsx';
+import { type Editing, useEditing } from '../authoring/editing.tsx';
 import { beginEdit } from '../commands/edit.ts';
 import { readerBack } from '../commands/leave.ts';
 import { type NavEntry, navTop } from '../rules/nav-stack.ts';
@@ -17,11 +17,10 @@ import { Desk } from './Desk.tsx';
 import { UPDATING_NOTE } from './open-answers.ts';
 import { ReadPage } from './ReadPage.tsx';
 import type { Reading } from './reading.ts';
+import { onSingleClick } from './single-click.ts';
 import { useHasLasted } from './use-has-lasted.ts';
 import { useReading } from './use-reading.ts';
 import './sop-screen.css';
-
-type Editing = NonNullable<ReturnType<typeof useEditing>>;
 
 const NOTICEABLE_WAIT_MS = 300;
 
@@ -66,9 +65,6 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
   );
 }
 
-/** Edit and Done take turns in one place: the second half of a double click on one must not press the other. */
-const onSingleClick = (act: () => unknown) => (event: MouseEvent) => event.detail < 2 && act();
-
 function ReadActions({ reading }: { reading: Reading }) {
   const app = useApp();
   const rights = useLibraryRights();
@@ -77,7 +73,7 @@ function ReadActions({ reading }: { reading: Reading }) {
   if (reading.status !== 'shown') return null;
   return (
     <>
-      {reading.doc.version_pending && <Chip className="sop-state">Draft version, not yet finalized</Chip>}
+      {reading.doc.version_pending && <span className="sop-state faint">Draft version, not yet finalized</span>}
       {!reading.updating && versionEditRight(rights, reading.doc) && (
         <Button kind="ink" busy={isSlow && 'Opening…'} onClick={onSingleClick(() => beginEdit(app))}>
           Edit

@@ -1,0 +1,276 @@
+import type { Locator, Page } from 'playwright-core';
+import { describe, expect, test } from 'vitest';
+import { failure } from '../../src/shared/reply.ts';
+import { processRow } from '../support/library-rows.ts';
+import { capabilitiesOf } from './fake-device.ts';
+import type { FakeMain } from './fake-main.ts';
+import { fakeSop, listingOf } from './sample-library.ts';
+import { openWindow } from './window.ts';
+
+const SHIFT = 'Hand over the night shift';
+
+const items = (page: Page) => page.getByRole('listbox').getByRole('option');
+const item = (page: Page, name: string) => page.getByRole('option', { name, exact: true });
+const folder = (page: Page, name: string) => page.getByRole('treeitem', { name, exact: true });
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const titles = (page: Page) => page.locator('.library-title').allTextContents();
+
+/** Waits for it. */
+const hasFocus = (control: Locator) => control.and(control.page().locator(':focus')).waitFor();
+
+async function press(page: Page, ...keys: string[]) {
+  for (const key of keys) await page.keyboard.press(key);
+}
+
+async function choose(on: Locator, entry: string) {
+  await on.click({ button: 'right' });
+  await on.page().getByRole('menuitem', { name: entry, exact: true }).click();
+}
+
+describe('ten thousand SOPs', () => {
+  const numberedTitle = (n: number) => `Procedure ${n}`;
+  const prepare = (main: FakeMain) => {
+    main.library.sops = Array.from({ length: 10_000 }, (_, n) => fakeSop(`sop-${n}`, numberedTitle(n)));
+  };
+
+  test('few are drawn, and the place outlasts reading, a refresh, another width and another view', async () => {
+    const { page, main } = await openWindow({ prepare });
+    const list = page.getByRole('listbox');
+    const scrollTop = () => list.evaluate((element) => element.scrollTop);
+    await list.evaluate((element) => element.scrollTo({ top: 138 * 1500 }));
+    const card = item(page, numberedTitle(6001));
+    await card.waitFor();
+    expect(await items(page).count()).toBeLessThan(80);
+
+    await card.click();
+    await page.getByRole('region', { name: 'Procedure 6001, read' }).waitFor();
+    main.emit('library-changed');
+    await expect.poll(() => main.calls('library-list').length).toBe(2);
+    await press(page, 'Escape');
+    await hasFocus(card);
+    expect(await scrollTop()).toBe(138 * 1500);
+
+    await page.setViewportSize({ width: 900, height: 600 });
+    await expect.poll(scrollTop).toBe(138 * 3000);
+    await page.getByRole('radio', { name: 'List view' }).check();
+    await expect.poll(scrollTop).toBe(38 * 6000);
+    await item(page, numberedTitle(6010)).waitFor();
+  });
+
+  test('the keys reach the last one, and the cursor outlasts being scrolled away from', async () => {
+    const { page } = await openWindow({ prepare });
+    await item(page, numberedTitle(0)).focus();
+    await press(page, 'End', 'ArrowUp', 'ArrowLeft');
+    await hasFocus(item(page, numberedTitle(9994)));
+    await page.getByRole('listbox').evaluate((element) => element.scrollTo({ top: 0 }));
+    await item(page, numberedTitle(1)).waitFor();
+    await press(page, 'Enter');
+    await page.getByRole('region', { name: 'Procedure 9994, read' }).waitFor();
+  });
+});
+
+test('the keyboard alone walks the folders, moves an SOP and deletes another', async () => {
+  const { page, main } = await openWindow();
+  await button(page, 'New SOP').focus();
+  await press(page, 'Tab', 'Tab', 'ArrowDown', 'ArrowRight', 'ArrowRight');
+  await hasFocus(folder(page, 'Calibration'));
+  await press(page, 'ArrowLeft', 'Enter');
+  await expect.poll(() => main.library.activeFolder).toBe('Laboratory');
+
+  const first = item(page, 'Log an incoming raw-milk sample');
+  // Favorites and its entry, search, keywords, sort, type, creator, date, Select, view, and the items.
+  await press(page, ...Array<string>(11).fill('Tab'));
+  await hasFocus(first);
+  await press(page, 'Shift+F10', 'ArrowDown', 'Enter');
+  const dialog = page.getByRole('dialog', { name: 'Move document to…' });
+  expect(await dialog.getByRole('button', { name: 'Move here' }).getAttribute('title')).toBe('Already in this folder.');
+  await hasFocus(button(page, 'Up one level'));
+  await press(page, 'Enter');
+  await hasFocus(dialog.getByRole('button', { name: /^Laboratory/ }));
+  await press(page, 'Tab', 'Enter', 'Tab', 'Tab', 'Enter');
+  await page.getByText('Moved to Tarn Valley SOPs / Office').waitFor();
+
+  await hasFocus(item(page, 'Calibrate the bench pH meter'));
+  await press(page, 'Shift+F10', 'End', 'Enter');
+  await hasFocus(button(page, 'Cancel'));
+  await press(page, 'Tab', 'Enter');
+  await page.getByText('This folder and its subfolders are empty').waitFor();
+  expect(main.calls('document-delete')).toEqual([['meter']]);
+});
+
+test('search and filters narrow the folder on screen, and are cleared in one go', async () => {
+  const { page } = await openWindow();
+  await page.getByRole('searchbox').fill('portal quality');
+  await page.getByText('1 result', { exact: true }).waitFor();
+  await folder(page, 'Office').click();
+  await page.getByText('No matching documents').waitFor();
+  await button(page, 'Clear all').click();
+
+  await page.getByRole('combobox', { name: 'Filter by creator' }).selectOption('Joan Pereira');
+  await folder(page, 'Production').click();
+  await page.getByText('0 results').waitFor();
+  expect(await page.getByRole('combobox', { name: 'Filter by creator' }).inputValue()).toBe('Joan Pereira');
+  await button(page, 'Clear all').click();
+
+  await button(page, 'Date').click();
+  await page.getByLabel('From', { exact: true }).fill('2025-09-05');
+  await page.getByText('0 results').waitFor();
+  await press(page, 'Escape');
+  await hasFocus(button(page, 'From 9/5/25'));
+});
+
+describe('names typed in place', () => {
+  test('Enter and then a click elsewhere send the name once', async () => {
+    const { page, main } = await openWindow();
+    const creations = main.hold('folder-create');
+    await choose(folder(page, 'Office'), 'New Folder');
+    await hasFocus(page.getByRole('textbox', { name: 'New folder in Office' }));
+    await page.keyboard.type(' Payroll ');
+    await press(page, 'Enter', 'Enter');
+    await page.getByRole('searchbox').click();
+    creations.end();
+    await folder(page, 'Payroll').waitFor();
+    expect(main.calls('folder-create')).toEqual([[{ parentRel: 'Office', name: 'Payroll' }]]);
+    await hasFocus(page.getByRole('searchbox'));
+  });
+
+  test('a refusal stands under the field, and the focus ends on the renamed folder', async () => {
+    const { page, main } = await openWindow();
+    await choose(folder(page, 'Office'), 'Rename');
+    await page.keyboard.type('Warehouse');
+    await press(page, 'Enter');
+    await page.getByRole('tree').getByRole('alert').getByText('already there').waitFor();
+    await page.keyboard.type(' "B"');
+    await press(page, 'Enter');
+    await hasFocus(folder(page, 'Warehouse "B"'));
+
+    await press(page, 'Shift+F10', 'ArrowDown', 'Enter', 'x', 'Escape');
+    await hasFocus(folder(page, 'Warehouse "B"'));
+    expect(main.calls('folder-rename')).toHaveLength(2);
+  });
+
+  test('a refusal that comes after the user has moved on is still told', async () => {
+    const { page, main } = await openWindow();
+    const renames = main.hold('folder-rename');
+    await choose(folder(page, 'Office'), 'Rename');
+    await page.keyboard.type('Warehouse');
+    await folder(page, 'Production').click();
+    renames.end();
+    await page.locator('[aria-live]').getByText('already there').waitFor();
+  });
+});
+
+test('SOPs and folders are dragged onto folders, but no folder into itself', async () => {
+  const { page, main } = await openWindow();
+  await item(page, SHIFT).dragTo(folder(page, 'Warehouse'));
+  await page.getByText('Moved to Warehouse').waitFor();
+  expect(main.calls('doc-move')).toEqual([[{ slug: 'shift', destRel: 'Warehouse' }]]);
+
+  await folder(page, 'Laboratory').getByRole('button', { name: 'Expand' }).click();
+  await folder(page, 'Laboratory').dragTo(folder(page, 'Calibration'));
+  await folder(page, 'Calibration').dragTo(folder(page, 'Tarn Valley SOPs'));
+  await page.getByText('Moved to Tarn Valley SOPs').waitFor();
+  expect(main.calls('folder-move')).toEqual([[{ rel: 'Laboratory/Calibration', destParentRel: '' }]]);
+});
+
+test('a folder made in the move dialog is where the SOP goes', async () => {
+  const { page, main } = await openWindow();
+  await choose(item(page, SHIFT), 'Move to…');
+  await button(page, 'New folder here').click();
+  await press(page, 'Escape');
+  await button(page, 'New folder here').click();
+  await page.keyboard.type('Shifts');
+  await press(page, 'Enter');
+  await button(page, 'Move here').click();
+  await expect.poll(() => main.calls('doc-move')).toEqual([[{ slug: 'shift', destRel: 'Shifts' }]]);
+});
+
+test('"Select all" takes the SOPs that were found, and no process', async () => {
+  const { page, main } = await openWindow({
+    prepare: (main) =>
+      main.answer('library-list', () => {
+        const listing = listingOf(main.library);
+        return { ...listing, tree: { ...listing.tree, rootProcesses: [processRow('Production start')] } };
+      }),
+  });
+  await button(page, 'Select').click();
+  await page.getByRole('searchbox').fill('production');
+  await button(page, 'Select all').click();
+  await item(page, SHIFT).click();
+  expect(await page.getByRole('listbox').getByRole('option', { selected: true }).count()).toBe(1);
+  await button(page, 'Delete (1)').click();
+  await button(page, 'Delete 1').click();
+  await hasFocus(button(page, 'Select'));
+  expect(main.calls('document-delete')).toEqual([['filling']]);
+  expect(await titles(page)).toEqual([SHIFT, 'Production start']);
+});
+
+test('when the folder on screen vanishes its parent shows; a failed listing changes nothing', async () => {
+  const { page, main } = await openWindow();
+  await page.getByRole('navigation', { name: 'Favorites' }).getByRole('button', { name: 'Calibration' }).click();
+  await expect.poll(() => titles(page)).toEqual(['Calibrate the bench pH meter']);
+
+  const listings = main.hold('library-list');
+  main.emit('library-changed');
+  const emptyTree = { rootDocs: [], rootProcesses: [], folders: [] };
+  (await listings.next()).release({ ...failure('The drive does not answer.'), departments: {}, tree: emptyTree });
+  main.library.folders = ['Laboratory'];
+  main.emit('library-changed');
+  listings.end();
+  await expect
+    .poll(() => main.calls('folder-set-active').map(([{ rel }]) => rel))
+    .toEqual(['', 'Laboratory/Calibration', 'Laboratory']);
+});
+
+test('a first listing that fails says why, and can be tried again', async () => {
+  let mend = () => {};
+  const { page } = await openWindow({
+    prepare(main) {
+      mend = main.answer('library-list', () => ({
+        ...listingOf(main.library),
+        ...failure('The drive does not answer.'),
+      }));
+    },
+  });
+  await page.getByRole('alert').getByText('The drive does not answer.').waitFor();
+  mend();
+  await button(page, 'Try again').click();
+  await item(page, SHIFT).waitFor();
+});
+
+test('a reader is told so once, and offered nothing that would be refused', async () => {
+  const { page } = await openWindow({ prepare: (main) => Object.assign(main.device, { position: 'reader' }) });
+  await page.getByRole('region', { name: 'This library is read-only' }).getByText('You’re a Reader').waitFor();
+  expect(await page.getByRole('button', { name: /^(New|Select)/ }).count()).toBe(0);
+  expect(await page.locator('[draggable=true]').count()).toBe(0);
+  for (const [target, entries] of [
+    [item(page, SHIFT), ['Open']],
+    [folder(page, 'Office'), ['Favorite']],
+    [folder(page, 'Tarn Valley SOPs'), []],
+  ] as const) {
+    await target.click({ button: 'right' });
+    expect(await page.getByRole('menuitem').allTextContents()).toEqual(entries);
+    await press(page, 'Escape');
+  }
+});
+
+test('a missing drive and a twin are told at once; access that may settle only when it lasts', async () => {
+  const { page, main } = await openWindow({
+    async prepare(main) {
+      const location = await main.bridge.storageGetLocation();
+      main.answer('storage-get-location', () => ({ ...location, available: false, configuredRoot: '/mnt/plant' }));
+    },
+  });
+  await page.getByText('Your chosen folder isn’t available right now (/mnt/plant).').waitFor();
+
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
+  const notice = { title: 'Duplicate library', detail: 'A folder next to this library holds a copy of it.' };
+  main.emit('library-capabilities-changed', { ...capabilitiesOf('reader'), reason: 'registration-unsettled' });
+  main.emit('library-identity-changed', { ...(await main.bridge.libraryIdentityGet()), notice });
+  await page.getByText(notice.detail).waitFor();
+  const unsettled = page.getByText('Ostrel can’t confirm your access');
+  expect(await unsettled.count()).toBe(0);
+  await page.clock.runFor(4000);
+  await unsettled.waitFor();
+});

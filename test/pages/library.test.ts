@@ -55,6 +55,9 @@ describe('ten thousand SOPs', () => {
     await page.getByRole('radio', { name: 'List view' }).check();
     await expect.poll(scrollTop).toBe(38 * 6000);
     await item(page, numberedTitle(6010)).waitFor();
+
+    await page.getByRole('searchbox').fill('procedure');
+    await expect.poll(scrollTop).toBe(0);
   });
 
   test('the keys reach the last one, and the cursor outlasts being scrolled away from', async () => {

@@ -113,8 +113,7 @@ export function LibraryExplorer(props: LibraryExplorerProps) {
           {shown.view === 'list' && shown.items.length > 0 && <ListHead selecting={selected !== null} />}
           {shown.items.length > 0 ? (
             <VirtualLibraryView
-              // Another folder, order or search is another list, and starts at its top.
-              key={JSON.stringify([rel, shown.sort, shown.filtering && shown.filters])}
+              listKey={JSON.stringify([rel, shown.sort, shown.filtering && shown.filters])}
               label={`Documents in ${folderName(rootName, rel)}`}
               view={shown.view}
               items={shown.items}

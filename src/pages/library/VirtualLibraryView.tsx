@@ -27,6 +27,8 @@ export type Slot = Pick<
 >;
 
 interface VirtualLibraryViewProps {
+  /** Another key is another list, which starts at its top. */
+  listKey: string;
   label: string;
   view: LibraryView;
   /** At least one. */
@@ -35,14 +37,14 @@ interface VirtualLibraryViewProps {
   drawItem(item: LibraryItem, slot: Slot): ReactNode;
 }
 
-export function VirtualLibraryView({ label, view, items, selecting, drawItem }: VirtualLibraryViewProps) {
+export function VirtualLibraryView({ listKey, label, view, items, selecting, drawItem }: VirtualLibraryViewProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const fitting = useCardColumns(scroller);
   const columns = view === 'cards' ? fitting : 1;
   const rowHeight = LAYOUT.rowHeight[view];
-  const cursor = useCursor(items);
+  const cursor = useCursor(items, listKey);
   const cursorRow = Math.floor(cursor.index / columns);
-  const notePlace = useKeptPlace(scroller, columns, rowHeight);
+  const notePlace = useKeptPlace(scroller, listKey, columns, rowHeight);
 
   const virtualizer = useVirtualizer({
     count: Math.ceil(items.length / columns),
@@ -117,22 +119,26 @@ function useCardColumns(scroller: RefObject<HTMLElement | null>): number {
 }
 
 /** Keeps the first item in view there when the layout changes. The returned function hears every scroll. */
-function useKeptPlace(scroller: RefObject<HTMLElement | null>, columns: number, rowHeight: number) {
-  const firstInView = useRef(0);
+function useKeptPlace(scroller: RefObject<HTMLElement | null>, listKey: string, columns: number, rowHeight: number) {
+  const firstInView = useMemo(() => ({ listKey, index: 0 }), [listKey]);
   useLayoutEffect(() => {
-    scroller.current?.scrollTo({ top: Math.floor(firstInView.current / columns) * rowHeight });
-  }, [scroller, columns, rowHeight]);
+    scroller.current?.scrollTo({ top: Math.floor(firstInView.index / columns) * rowHeight });
+  }, [scroller, firstInView, columns, rowHeight]);
   return () => {
     const row = Math.round((scroller.current?.scrollTop ?? 0) / rowHeight);
-    if (row !== Math.floor(firstInView.current / columns)) firstInView.current = row * columns;
+    if (row !== Math.floor(firstInView.index / columns)) firstInView.index = row * columns;
   };
 }
 
 /** The cursor follows its item through a new order. When the item goes, its successor takes over, focus and all. */
-function useCursor(items: LibraryItem[]) {
+function useCursor(items: LibraryItem[], listKey: string) {
   const element = useRef<HTMLDivElement>(null);
-  const [cursor, setCursor] = useState<{ key: string; index: number; moved: boolean } | null>(null);
-  const found = useMemo(() => items.findIndex((item) => libraryItemKey(item) === cursor?.key), [items, cursor]);
+  const [cursor, setCursor] = useState<{ listKey: string; key: string; index: number; moved: boolean } | null>(null);
+  if (cursor && cursor.listKey !== listKey) setCursor(null);
+  const found = useMemo(
+    () => (cursor ? items.findIndex((item) => libraryItemKey(item) === cursor.key) : -1),
+    [items, cursor],
+  );
   const index = found >= 0 ? found : Math.min(cursor?.index ?? 0, items.length - 1);
   const isOrphaned = cursor !== null && found < 0;
 
@@ -147,7 +153,7 @@ function useCursor(items: LibraryItem[]) {
 
   function put(at: number, moved: boolean) {
     const item = items[at];
-    if (item) setCursor({ key: libraryItemKey(item), index: at, moved });
+    if (item) setCursor({ listKey, key: libraryItemKey(item), index: at, moved });
   }
   return { element, index, place: (at: number) => put(at, false), focus: (at: number) => put(at, true) };
 }

@@ -8,10 +8,6 @@ export function isStillSyncingFailure(answer: LoadReply): boolean {
   return !answer.ok && !answer.cancelled && answer.syncing === true;
 }
 
-export function isPlainFailure(answer: LoadReply): boolean {
-  return !answer.ok && !answer.cancelled && !answer.syncing;
-}
-
 export function syncingOpenMessage({ error }: Partial<Pick<LoadFailure, 'error'>>): string {
   return error?.trim() || 'This guide is still downloading. It’ll open as soon as it lands.';
 }

@@ -5,7 +5,7 @@ import { compareTexts, type LibraryItem } from './library-items.ts';
 
 export const LIBRARY_ROOT_REL = '';
 
-export const isHiddenFolderPath = (path: string) => path.split('/').some((name) => name.startsWith('.'));
+const isHiddenFolderPath = (path: string) => path.split('/').some((name) => name.startsWith('.'));
 export const parentFolderRel = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')));
 export const folderName = (rootLabel: string, path: string) => path.slice(path.lastIndexOf('/') + 1) || rootLabel;
 
@@ -16,10 +16,6 @@ export function isSameOrInsideFolder(path: string, folder: string): boolean {
 /** Every path from the root down to this one, both included. */
 export function folderTrail(path: string): string[] {
   return path === LIBRARY_ROOT_REL ? [path] : [...folderTrail(parentFolderRel(path)), path];
-}
-
-export function folderBreadcrumbs(rootLabel: string, path: string): { label: string; rel: string }[] {
-  return folderTrail(path).map((rel) => ({ label: folderName(rootLabel, rel), rel }));
 }
 
 export function folderPathLabel(rootLabel: string, path: string): string {

@@ -1,0 +1,88 @@
+// Saving one letter of, and opening, an SOP with 30 pictures (20 MB), through the requests that a page sends.
+
+import { randomBytes } from 'node:crypto';
+import { createWriteStream } from 'node:fs';
+import fs from 'node:fs/promises';
+import os from 'node:os';
+import path from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { pipeline } from 'node:stream/promises';
+import yauzl from 'yauzl';
+import { startRoom } from '../test/support/documents-room.ts';
+import { writeSop } from '../test/support/sop-package.ts';
+import { type Line, median } from './line.ts';
+
+const SOP = Object.freeze({ pictures: 30, bytes: 20 * 2 ** 20 });
+const ROUNDS = 15;
+const LONGEST_BLOCK_MS = 20;
+
+async function writeAndFlush(file: string, bytes: Buffer): Promise<void> {
+  await using handle = await fs.open(file, 'w');
+  await handle.writeFile(bytes);
+  await handle.sync();
+}
+
+async function plainUnzip(file: string, folder: string): Promise<void> {
+  await fs.rm(folder, { recursive: true, force: true });
+  await fs.mkdir(path.join(folder, 'frames'), { recursive: true });
+  const zip = await yauzl.openPromise(file);
+  for await (const entry of zip.eachEntry()) {
+    await pipeline(await zip.openReadStreamPromise(entry), createWriteStream(path.join(folder, entry.fileName)));
+  }
+}
+
+async function timed(work: () => Promise<unknown>): Promise<{ ms: number; blockMs: number }> {
+  const delay = monitorEventLoopDelay({ resolution: 1 });
+  delay.enable();
+  const start = performance.now();
+  await work();
+  const ms = performance.now() - start;
+  delay.disable();
+  return { ms, blockMs: delay.max / 1e6 };
+}
+
+async function measureIn(home: string): Promise<Line[]> {
+  const file = path.join(home, 'library', 'big.ostrel');
+  // Screenshots are compressed already; to a ZIP writer they look like noise.
+  const picture = () => randomBytes(Math.round(SOP.bytes / SOP.pictures));
+  const steps = Array.from({ length: SOP.pictures }, (_, n) => ({ instruction: `Step ${n}`, picture: picture() }));
+  const { id } = await writeSop(file, { steps });
+  const bytes = await fs.readFile(file);
+  const room = await startRoom({ home });
+  let view = await room.open(id);
+
+  async function saveOneLetter(): Promise<void> {
+    const reply = await room.save(view, { overview: `${view.overview}x` });
+    if (!reply.ok || reply.forked || reply.warning) throw new Error(`The save went wrong: ${JSON.stringify(reply)}`);
+  }
+
+  // As in the editor, each save is followed by an open. Taking turns lets a busy machine slow both sides alike.
+  const round = async () => ({
+    save: await timed(saveOneLetter),
+    write: await timed(() => writeAndFlush(path.join(home, 'plain.bin'), bytes)),
+    open: await timed(async () => {
+      view = await room.open(id);
+    }),
+    unzip: await timed(() => plainUnzip(file, path.join(home, 'plain'))),
+  });
+  await round();
+  const rounds: Awaited<ReturnType<typeof round>>[] = [];
+  while (rounds.length < ROUNDS) rounds.push(await round());
+
+  const ms = (key: keyof (typeof rounds)[number]) => median(rounds.map((one) => one[key].ms));
+  const block = Math.max(...rounds.flatMap(({ save, open }) => [save.blockMs, open.blockMs]));
+  return [
+    { name: 'save one letter, 30 pictures', ours: ms('save'), limit: ms('write'), against: 'write and flush', aim: 2 },
+    { name: 'open 30 pictures', ours: ms('open'), limit: ms('unzip'), against: 'plain unzipping', aim: 1.3 },
+    { name: 'longest block meanwhile', ours: block, limit: LONGEST_BLOCK_MS, against: 'what is allowed', aim: 1 },
+  ];
+}
+
+export async function measure(): Promise<Line[]> {
+  const home = await fs.realpath(await fs.mkdtemp(path.join(os.tmpdir(), 'ostrel-bench-')));
+  try {
+    return await measureIn(home);
+  } finally {
+    await fs.rm(home, { recursive: true, force: true });
+  }
+}

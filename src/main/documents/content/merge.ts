@@ -1,0 +1,53 @@
+// Merges an edit into a manifest. A field that the edit does not carry keeps its stored value.
+
+import { normalizeTagsDetailed, type StoredManifest, TAG_SANITY_CEILING } from '../../../shared/manifest.ts';
+import { fieldsOf, listOf, textOr, type Untested } from '../../../shared/plain.ts';
+import type { EditPayload, StepEdit } from '../../../shared/sop-view.ts';
+import { docIdOrNull, mintDocId } from '../../packages/ids.ts';
+import { mergeSteps, type PictureStore } from './merge-steps.ts';
+
+export interface Merged {
+  doc: StoredManifest & { id: string; updated_at: string };
+  droppedTags: string[];
+}
+
+const DAY_LENGTH = 'YYYY-MM-DD'.length;
+
+function detailsFrom(meta: unknown, createdAt: string): StoredManifest {
+  const { author, department, category, date } = fieldsOf<Required<EditPayload>['meta']>(meta);
+  const isDay = /^\d{4}-\d{2}-\d{2}$/.test(textOr(date));
+  return {
+    ...(typeof author === 'string' && { author }),
+    ...(typeof department === 'string' && { department }),
+    ...(typeof category === 'string' && { category }),
+    ...(isDay && { created_at: `${date}${createdAt.slice(DAY_LENGTH) || 'T00:00:00'}` }),
+  };
+}
+
+/** Verdicts tell states apart by this time alone, so two saves within one millisecond must not share it. */
+function timeAfter(previous: unknown, nowMs: number): string {
+  const ahead = Date.parse(textOr(previous)) - nowMs;
+  return new Date(ahead >= 0 && ahead < 1000 ? nowMs + ahead + 1 : nowMs).toISOString();
+}
+
+/** The edit has passed `validateEditPayload` and carries a list of steps. */
+export async function mergeEdit(
+  stored: StoredManifest,
+  edit: Untested<EditPayload>,
+  { nowMs, ...store }: PictureStore & { nowMs: number },
+): Promise<Merged> {
+  const title = textOr(edit.title).trim();
+  const { tags, dropped } = normalizeTagsDetailed(edit.tags, { max: TAG_SANITY_CEILING });
+  const doc = {
+    ...stored,
+    ...(await mergeSteps(stored, listOf(edit.steps).map(fieldsOf<StepEdit>), store)),
+    ...(title !== '' && { title }),
+    ...detailsFrom(edit.meta, textOr(stored.created_at)),
+    ...(typeof edit.overview === 'string' && { overview: edit.overview }),
+    ...(Array.isArray(edit.warnings) && { warnings: edit.warnings.filter((entry) => typeof entry === 'string') }),
+    ...(Array.isArray(edit.tags) && { tags }),
+    updated_at: timeAfter(stored.updated_at, nowMs),
+    id: docIdOrNull(stored.id) ?? mintDocId(),
+  };
+  return { doc, droppedTags: dropped };
+}

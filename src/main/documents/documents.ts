@@ -1,0 +1,105 @@
+// The room of the single SOP: loading it into a working copy, the one road on which a change reaches its package,
+// cancelling, deleting, and the rescue of work that did not get there.
+
+import { systemClock } from '../../shared/clock.ts';
+import type { GuardedHandle } from '../gate/handle.ts';
+import { diskFiles } from '../kit/files.ts';
+import { registerDocumentChannels } from './channels.ts';
+import { createDraftStates } from './draft-state.ts';
+import { createDownloads } from './loading/downloads.ts';
+import { createLoader } from './loading/load.ts';
+import { createLocks } from './locks.ts';
+import { createBlankDrafts } from './removing/blank-drafts.ts';
+import { createSopDeleter } from './removing/delete-sop.ts';
+import { createRescue } from './rescue/rescue.ts';
+import { createEditReturner } from './rescue/return-edits.ts';
+import { createResolution } from './resolution.ts';
+import { createCheckedSeal } from './saving/checked-seal.ts';
+import { createBlankMaker } from './saving/create-blank.ts';
+import { createEditSnapshots } from './saving/edit-snapshots.ts';
+import { createFinalizer } from './saving/finalize.ts';
+import { createFork } from './saving/fork.ts';
+import { createNewSopWriter } from './saving/new-sop.ts';
+import { createOpenEdits } from './saving/open-edits.ts';
+import { createEditSaver } from './saving/save-edit.ts';
+import { createSopWriter } from './saving/sop-writer.ts';
+import { createDocumentService } from './service.ts';
+import { createSopLocks } from './sop-locks.ts';
+import type { Disk, Surroundings } from './surroundings.ts';
+import { createOwnStamps } from './working/own-stamp.ts';
+import { createWorkingCopies } from './working/working-copies.ts';
+import { createWorkingFolders } from './working/working-folders.ts';
+
+export type Documents = ReturnType<typeof createDocuments>;
+export type DocumentsOptions = Omit<Surroundings, keyof Disk> & Partial<Disk> & { guardedHandle: GuardedHandle };
+
+export function createDocuments({ guardedHandle, files = diskFiles, clock = systemClock, ...rest }: DocumentsOptions) {
+  const around: Surroundings = { ...rest, files, clock };
+
+  // Finding and locking.
+  const downloads = createDownloads(around);
+  const resolution = createResolution(around, downloads);
+  const folders = createWorkingFolders(around);
+  const drafts = createDraftStates(around, resolution, folders);
+  const lineageLocks = createLocks();
+  const sopLocks = createSopLocks(around, { lineageLocks, folders, resolution });
+
+  // Working copies, and the safeguards before one is replaced.
+  const writer = createSopWriter(around);
+  const fork = createFork(around, writer);
+  const rescue = createRescue(around, folders, fork);
+  const rescueKeptEdits = createEditReturner(around, fork);
+  const copies = createWorkingCopies(around, { resolution, folders, rescue });
+
+  // Writing.
+  const snapshots = createEditSnapshots(around);
+  const blankDrafts = createBlankDrafts(around, { resolution, folders, sopLocks });
+  const checkedSeal = createCheckedSeal(around, { folders, copies, drafts, snapshots, writer, fork });
+  const ownStamps = createOwnStamps(around, folders);
+  const edits = createOpenEdits(around, { resolution, folders, snapshots, sopLocks });
+  const service = createDocumentService(around, {
+    lineageLocks,
+    sopLocks,
+    folders,
+    resolution,
+    saveEditedDocument: createEditSaver(around, { resolution, copies, drafts, blankDrafts, checkedSeal }),
+    persistNewDocument: createNewSopWriter(around, folders, writer),
+  });
+
+  registerDocumentChannels(guardedHandle, {
+    service,
+    edits,
+    blankDrafts,
+    loader: createLoader(around, { resolution, downloads, folders, copies }),
+    createBlank: createBlankMaker(around, service, blankDrafts),
+    finalize: createFinalizer(around, { resolution, service, ownStamps }),
+    deleteSop: createSopDeleter(around, { resolution, folders, sopLocks }),
+  });
+
+  return {
+    wipeAtStart: rescue.wipeAtStart,
+    rescueKeptEdits,
+    /** Call it once the id index knows the new library. */
+    async rootChanged(): Promise<void> {
+      await rescue.wipeOpenCopies();
+      await snapshots.dropAll();
+      await rescueKeptEdits('root-change');
+    },
+    /** The user quits and has given up whatever could not be saved. */
+    discardOpenEdits: edits.endAll,
+    watchUnreadableChanged: downloads.watchUnreadableChanged,
+    stopMaterializationWatches: downloads.stopWatches,
+
+    draftState: drafts.draftState,
+    resolveExistingPackage: resolution.resolveExistingPackage,
+    lineageLocks,
+
+    // For the rooms that build SOPs and change their versions.
+    writeNew: service.writeNew,
+    stampMetadata: service.stampMetadata,
+    makeNewWorkingDir: folders.makeNewWorkingDir,
+    resolveActionTargetFor: drafts.resolveActionTargetFor,
+    hydratePathIfPlaceholder: downloads.hydratePathIfPlaceholder,
+    ...ownStamps,
+  };
+}

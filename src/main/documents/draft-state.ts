@@ -1,0 +1,96 @@
+// What kind of document a token stands for: which file is its lineage's current version, and whether it is a draft.
+
+import type { StoredManifest } from '../../shared/manifest.ts';
+import { textOr, textOrNull } from '../../shared/plain.ts';
+import { failure, type Reply } from '../../shared/reply.ts';
+import { draftStateFrom } from '../gate/draft-state.ts';
+import type { DraftBinding } from '../gate/write-marks.ts';
+import { isValidSlug } from '../kit/safe-names.ts';
+import { resolveCurrent } from '../library/current-version.ts';
+import { docIdOrNull } from '../packages/ids.ts';
+import { isMarked } from '../packages/kept-copy.ts';
+import type { Resolution } from './resolution.ts';
+import type { Surroundings } from './surroundings.ts';
+import type { WorkingFolders } from './working/working-folders.ts';
+import { workingManifestIn } from './working/working-manifest.ts';
+
+export type DraftStates = ReturnType<typeof createDraftStates>;
+
+export interface ActionTarget {
+  tipManifest: StoredManifest;
+  tipPath: string;
+  /** The current version is another file than the one that was named. */
+  redirected: boolean;
+}
+
+type ActionTargetReply = Reply<{ openedPath: string; openedManifest: StoredManifest; target: ActionTarget }>;
+
+const UNKNOWN: DraftBinding = Object.freeze({ state: 'unknown', path: null });
+
+const versionNode = (file: string, manifest: StoredManifest) => ({
+  file,
+  manifest,
+  id: textOr(manifest.id),
+  parent_version_id: textOrNull(manifest.parent_version_id),
+  created_at: textOr(manifest.created_at),
+  kept_copy: isMarked(manifest),
+});
+
+export function createDraftStates(around: Surroundings, resolution: Resolution, folders: WorkingFolders) {
+  const { library, packages, log, files } = around;
+  const manifestOf = (file: string) => packages.readManifest(file).catch(() => null);
+
+  async function currentAmongVisible(openedPath: string, opened: StoredManifest): Promise<ActionTarget> {
+    const nodes = [versionNode(openedPath, opened)];
+    for (const sibling of library.index.siblingsOf(docIdOrNull(opened.lineage_id) ?? '')) {
+      const manifest = sibling.id === opened.id ? null : await manifestOf(sibling.path);
+      if (manifest) nodes.push(versionNode(sibling.path, manifest));
+    }
+    const { tip } = resolveCurrent(nodes);
+    return tip && tip.id !== opened.id
+      ? { tipManifest: tip.manifest, tipPath: tip.file, redirected: true }
+      : { tipManifest: opened, tipPath: openedPath, redirected: false };
+  }
+
+  /** The package to which an action on the SOP's versions really applies. */
+  async function resolveActionTargetFor(
+    token: string,
+    { hydrate = false, tag = 'action' } = {},
+  ): Promise<ActionTargetReply> {
+    const openedPath = await resolution.resolveExistingPackage(token, { hydrate });
+    if (openedPath === null) return resolution.missingDocumentReply(token);
+    const openedManifest = await manifestOf(openedPath);
+    if (!openedManifest) return failure('Document has no manifest.');
+    const target = await currentAmongVisible(openedPath, openedManifest);
+    if (target.redirected) {
+      const current = `the lineage's current version is ${target.tipManifest.id}`;
+      log(`[${tag}] ${token} named ${openedManifest.id} but ${current}; acting on that`);
+    }
+    return { ok: true, openedPath, openedManifest, target };
+  }
+
+  /** Takes no lock, for it is also asked from inside a save or a cancel. */
+  async function draftState(token: unknown): Promise<DraftBinding> {
+    if (!isValidSlug(token)) return UNKNOWN;
+    try {
+      const found = await resolveActionTargetFor(token, { tag: 'write-guard' });
+      if (!found.ok) return UNKNOWN;
+      const { openedPath, openedManifest: opened, target } = found;
+      const working = opened.version_pending === true ? await workingManifestIn(folders.of(token), files) : null;
+      const forked = folders.forkedSessions.has(token);
+      const state = draftStateFrom({ opened, tip: target.tipManifest, staged: working?.doc, forked });
+      return { state, path: target.redirected ? null : openedPath };
+    } catch {
+      return UNKNOWN;
+    }
+  }
+
+  /** Whether the listing shows this package as a copy of another; false when it cannot be told. */
+  async function isListedCopy(pkg: string, manifest: StoredManifest): Promise<boolean> {
+    if (!library.index.mayIndexAt(textOr(manifest.id), pkg)) return true;
+    const siblings = library.index.siblingsOf(textOr(manifest.lineage_id)).map((sibling) => sibling.path);
+    return (await library.listedRoleOf(pkg, siblings).catch(() => null)) === 'copy';
+  }
+
+  return { resolveActionTargetFor, draftState, isListedCopy };
+}

@@ -1,0 +1,104 @@
+import { mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { sopInRoom } from '../../../../test/support/sop-in-room.ts';
+import { writeSop, writeZip } from '../../../../test/support/sop-package.ts';
+import { systemError } from '../../../../test/support/watched-files.ts';
+import { DISK_FULL, NOT_FROM_HERE } from '../sentences.ts';
+
+test('an SOP opens by its id, by its file name, and at once after its folder was renamed', async () => {
+  const { room, id, file } = await sopInRoom({}, 'Old/guide.ostrel');
+  renameSync(path.dirname(file), path.join(room.root, 'New'));
+  expect([await room.open(id), await room.open('guide')]).toMatchObject([{ id }, { id }]);
+  expect(await room.ask('document-load', 'nobody')).toEqual({ ok: false, error: 'Document not found.' });
+  expect(await room.ask('document-load', '../guide')).toEqual({ ok: false, error: 'Invalid document id' });
+});
+
+test('an id that became an archived version leads to the current one, when the page allows that', async () => {
+  const { room, id, file, theirsArrives } = await sopInRoom();
+  const archive = path.join(room.root, '.ostrel_library', 'versions', id);
+  mkdirSync(archive, { recursive: true });
+  renameSync(file, path.join(archive, `${id}.ostrel`));
+  await theirsArrives({ id: 'next', lineage_id: id, parent_version_id: id });
+  await room.library.index.refresh();
+  expect(await room.ask('document-load', id, { allowStale: true })).toMatchObject({ id: 'next', redirectedFrom: id });
+  expect(await room.ask('document-load', id)).toEqual({ ok: false, error: 'Document not found.' });
+});
+
+test('a package that changes under the read is still syncing; the last copy is shown if allowed', async () => {
+  const { room, id, file } = await sopInRoom();
+  const whole = readFileSync(file);
+  room.set.onFileCall = (call) => call.name === 'open' && call.file === file && writeFileSync(file, 'half');
+  const reason = 'changed-during-read';
+  expect(await room.ask('document-load', id)).toMatchObject({ ok: false, syncing: true, retryable: true, reason });
+  writeFileSync(file, whole);
+  const stale = await room.ask('document-load', id, { allowStale: true });
+  expect(stale).toMatchObject({ ok: true, title: 'Guide', stale: true, syncReason: reason });
+});
+
+test('a failed open says why in a sentence', async () => {
+  const { room, id, file } = await sopInRoom();
+  room.set.onFileCall = ({ name }) => name === 'writeFile' && Promise.reject(systemError('ENOSPC'));
+  expect(await room.ask('document-load', id)).toEqual({ ok: false, error: DISK_FULL });
+  await writeZip(file, { 'manifest.json': '{"cut' });
+  expect(await room.ask('document-load', id)).toEqual({ ok: false, error: expect.stringContaining('is damaged') });
+});
+
+/** The SOP is half there. When the page is told of the download, `onDownload` runs. */
+async function placeholder(onDownload: (scene: Awaited<ReturnType<typeof sopInRoom>>, land: () => void) => unknown) {
+  const scene = await sopInRoom();
+  const whole = readFileSync(scene.file);
+  const land = () => writeFileSync(scene.file, whole);
+  writeFileSync(scene.file, whole.subarray(0, 60));
+  scene.room.set.onEvent = (name) => name === 'document-hydrating' && onDownload(scene, land);
+  return { ...scene, land, load: () => scene.room.ask('document-load', scene.id) };
+}
+
+test('a placeholder is downloaded, and the page is told before and after', async () => {
+  const { room, id, load } = await placeholder((_scene, land) => land());
+  expect(await load()).toMatchObject({ ok: true, id });
+  expect(room.events).toEqual([
+    ['document-hydrating', { slug: id }],
+    ['document-hydrated', { slug: id }],
+  ]);
+});
+
+test('a download that does not finish says so; once the index has dropped the file, it is "not downloaded"', async () => {
+  const { room, load } = await placeholder(() => {});
+  expect(await load()).toMatchObject({ ok: false, hydrateFailed: true });
+  await room.library.index.refresh();
+  expect(await load()).toMatchObject({ ok: false, syncing: true, reason: 'not-downloaded' });
+});
+
+test('cancelling stops every load of the token, and no later one', async () => {
+  const { load, land } = await placeholder(({ room, id }) => room.ask('document-load-cancel', id));
+  const cancelled = { ok: false, cancelled: true };
+  expect(await Promise.all([load(), load()])).toEqual([cancelled, cancelled]);
+  land();
+  expect(await load()).toMatchObject({ ok: true });
+});
+
+test('a changed placeholder is watched until its bytes land', async () => {
+  const { room, file, clock, land } = await placeholder(() => {});
+  await room.documents.watchUnreadableChanged([file, path.join(room.root, 'gone.ostrel')]);
+  expect(clock.pending()).toBe(1);
+  land();
+  await clock.advance(5000);
+  await expect.poll(() => room.events).toEqual([['document-hydrated', { slug: 'guide', silent: true }]]);
+});
+
+test('a package from outside the library is only looked at, and never through a link', async () => {
+  const { room, home, id } = await sopInRoom();
+  const outside = path.join(home, 'mail', 'sent.ostrel');
+  await writeSop(outside);
+  symlinkSync(outside, path.join(home, 'link.ostrel'));
+  room.set.loose.set('loose_1', outside).set('loose_2', path.join(home, 'link.ostrel'));
+
+  expect(await room.ask('document-open-path', 'loose_1')).toMatchObject({ ok: true, title: 'sent', viewOnly: true });
+  const refused = { ok: false, error: NOT_FROM_HERE };
+  expect(await room.ask('document-load', 'loose_1')).toEqual(refused);
+  expect(await room.ask('document-open-path', 'loose_2')).toEqual(refused);
+  expect(await room.ask('document-open-path', id)).toEqual(refused);
+  expect(await room.ask('document-delete', 'loose_1')).toMatchObject({ error: expect.stringContaining('view-only') });
+  expect(await room.ask('document-edit-begin', { slug: 'loose_1' })).toEqual({ ok: false, reason: 'no-file' });
+});

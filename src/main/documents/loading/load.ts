@@ -1,0 +1,99 @@
+// Opens an SOP for a page: find its package, download it if need be, unpack it, answer the view.
+
+import { errorCode, errorMessage } from '../../../shared/errors.ts';
+import { fieldsOf, textOr } from '../../../shared/plain.ts';
+import { failure } from '../../../shared/reply.ts';
+import type { LoadFailure, LoadReply } from '../../../shared/requests/documents.ts';
+import type { DocumentView } from '../../../shared/sop-view.ts';
+import { getDocument } from '../content/view.ts';
+import { createLocks } from '../locks.ts';
+import type { Resolution } from '../resolution.ts';
+import { NOT_FROM_HERE, sentenceFor } from '../sentences.ts';
+import type { Surroundings } from '../surroundings.ts';
+import { STILL_SYNCING, type WorkingCopies } from '../working/working-copies.ts';
+import type { WorkingFolders } from '../working/working-folders.ts';
+import { workingManifestIn } from '../working/working-manifest.ts';
+import type { Downloads } from './downloads.ts';
+
+export type Loader = ReturnType<typeof createLoader>;
+
+interface Parts {
+  resolution: Resolution;
+  downloads: Downloads;
+  folders: WorkingFolders;
+  copies: WorkingCopies;
+}
+
+export function createLoader(around: Surroundings, { resolution, downloads, folders, copies }: Parts) {
+  const { library, preferences, log, files } = around;
+  // Loads wait for each other here while they download; the folder's lock, which saves need, is not held for that.
+  const queue = createLocks();
+  const running = new Set<{ tokens: string[]; stop: AbortController }>();
+
+  const openAndView = (token: string, pkg: string): Promise<DocumentView> =>
+    folders.locks.run(token, async () => getDocument(await copies.openWorkingCopy(token, pkg), preferences(), files));
+
+  function lastGoodView(token: string): Promise<DocumentView | null> {
+    const wd = folders.of(token);
+    return folders.locks.run(token, async () => {
+      const working = await workingManifestIn(wd, files).catch(() => null);
+      return working && getDocument({ wd, ...working }, preferences(), files);
+    });
+  }
+
+  function failedToOpen(token: string, error: unknown): LoadFailure {
+    if (errorCode(error) === STILL_SYNCING) {
+      const reason = textOr(fieldsOf(error).syncReason);
+      return { ok: false, syncing: true, retryable: true, reason, error: errorMessage(error) };
+    }
+    log(`[open] ${token}: failed: ${errorMessage(error)}`);
+    return failure(sentenceFor(error, 'open'));
+  }
+
+  async function loadQueued(token: string, allowStale: boolean, signal: AbortSignal): Promise<LoadReply> {
+    const pkg = await resolution.resolveExistingPackage(token, { hydrate: true, signal });
+    if (pkg === null) return signal.aborted ? { ok: false, cancelled: true } : resolution.missingDocumentReply(token);
+    const download = await downloads.hydratePathIfPlaceholder(pkg, { shownAs: token, signal });
+    if (!download.ok) return download;
+
+    const reply = await openAndView(token, pkg).catch((error: unknown) => failedToOpen(token, error));
+    if (reply.ok || !reply.syncing) return reply;
+    if (reply.reason === 'read-timeout') downloads.watchForMaterialization(pkg, token);
+    const last = allowStale ? await lastGoodView(token) : null;
+    return last ? { ...last, stale: true, syncReason: reply.reason } : reply;
+  }
+
+  async function load(asked: string, allowStale: boolean): Promise<LoadReply> {
+    const token = (allowStale ? library.index.currentIdForStaleToken(asked) : null) ?? asked;
+    if (resolution.isLooseOpen(token)) return failure(NOT_FROM_HERE);
+    // The page knows only the token it asked for, and cancels under that.
+    const run = { tokens: [asked, token], stop: new AbortController() };
+    running.add(run);
+    try {
+      const reply = await queue.run(token, () => loadQueued(token, allowStale, run.stop.signal));
+      return reply.ok && token !== asked ? { ...reply, redirectedFrom: asked } : reply;
+    } catch (error) {
+      return failedToOpen(token, error);
+    } finally {
+      running.delete(run);
+    }
+  }
+
+  /** Stops downloads only; a load that needs none runs to its end. */
+  function cancel(token: string): void {
+    for (const { tokens, stop } of running) if (tokens.includes(token)) stop.abort();
+  }
+
+  /** A package from outside the library, to be looked at only. */
+  async function openPath(token: string): Promise<DocumentView | LoadFailure> {
+    const pkg = resolution.isLooseOpen(token) ? await resolution.resolveExistingPackage(token) : null;
+    if (pkg === null) return failure(NOT_FROM_HERE);
+    try {
+      return { ...(await openAndView(token, pkg)), viewOnly: true };
+    } catch (error) {
+      return failure(failedToOpen(token, error).error);
+    }
+  }
+
+  return { load, cancel, openPath };
+}

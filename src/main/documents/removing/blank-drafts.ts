@@ -1,0 +1,69 @@
+// SOPs that were created blank in this run. One that is left without content is removed for good:
+// it never held anything, so it would only clutter the Recycle Bin.
+
+import { errorMessage } from '../../../shared/errors.ts';
+import type { StoredManifest } from '../../../shared/manifest.ts';
+import { listOf, textOr } from '../../../shared/plain.ts';
+import type { DiscardBlankReply } from '../../../shared/requests/documents.ts';
+import { retryBusy } from '../../kit/busy-retry.ts';
+import { signatureChanged, statSignature } from '../../storage/package-integrity.ts';
+import type { Resolution } from '../resolution.ts';
+import { sentenceFor } from '../sentences.ts';
+import type { SopLocks } from '../sop-locks.ts';
+import type { Surroundings } from '../surroundings.ts';
+import type { WorkingFolders } from '../working/working-folders.ts';
+
+export type BlankDrafts = ReturnType<typeof createBlankDrafts>;
+
+export const BLANK_TITLE = 'Untitled SOP';
+
+const KEPT: DiscardBlankReply = Object.freeze({ ok: false, kept: true });
+
+function isBlankDraftEmpty({ title, overview, steps, warnings, original_frames }: StoredManifest): boolean {
+  const hasText = !['', BLANK_TITLE].includes(textOr(title).trim()) || textOr(overview).trim() !== '';
+  return !hasText && [steps, warnings, original_frames].every((list) => listOf(list).length === 0);
+}
+
+export function createBlankDrafts(
+  { library, packages, log, files, clock }: Surroundings,
+  { resolution, folders, sopLocks }: { resolution: Resolution; folders: WorkingFolders; sopLocks: SopLocks },
+) {
+  const ids = new Set<string>();
+
+  async function discardLocked(token: string): Promise<DiscardBlankReply> {
+    const pkg = await resolution.resolveExistingPackage(token);
+    if (pkg === null) return KEPT;
+    const judged = await statSignature(pkg);
+    const manifest = await packages.readManifest(pkg);
+    if (!manifest || !ids.delete(textOr(manifest.id)) || !isBlankDraftEmpty(manifest)) return KEPT;
+
+    // No lock holds a colleague back, who may have begun to fill it while the file was busy.
+    async function removeUnchanged(file: string): Promise<DiscardBlankReply> {
+      if (signatureChanged(judged, await statSignature(file))) return KEPT;
+      await files.unlink(file);
+      library.index.forgetPath(file);
+      await folders.remove(folders.of(token));
+      return { ok: true, discarded: true };
+    }
+    return retryBusy(() => removeUnchanged(pkg), { target: pkg, clock }).catch(() => ({ ok: false, discarded: false }));
+  }
+
+  async function discard(token: string): Promise<DiscardBlankReply> {
+    if (resolution.isLooseOpen(token)) return KEPT;
+    try {
+      return await sopLocks.run(token, () => discardLocked(token));
+    } catch (error) {
+      log(`[discard-blank] ${token}: failed: ${errorMessage(error)}`);
+      return { ok: false, kept: true, error: sentenceFor(error, 'delete') };
+    }
+  }
+
+  return {
+    discard,
+    add: (id: string): void => void ids.add(id),
+    /** Once it has had content it is an SOP like any other, also when it is emptied again. */
+    noteEdited(manifest: StoredManifest): void {
+      if (!isBlankDraftEmpty(manifest)) ids.delete(textOr(manifest.id));
+    },
+  };
+}

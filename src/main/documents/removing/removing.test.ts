@@ -1,0 +1,148 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { sopsIn, stepsSaying, textsIn } from '../../../../test/support/documents-room.ts';
+import { LATER, sopInRoom, startsPackage } from '../../../../test/support/sop-in-room.ts';
+import { SOP_TIME, writeSop } from '../../../../test/support/sop-package.ts';
+import { putFiles } from '../../../../test/support/temp-folder.ts';
+import { systemError } from '../../../../test/support/watched-files.ts';
+import { BUSY_MESSAGE } from '../../kit/busy-retry.ts';
+import { DISK_FULL } from '../sentences.ts';
+
+describe('deleting', () => {
+  async function withHistory(name?: string) {
+    const madeFromOlder = { parent_version_id: 'older', parent_manifest_rev: 0, parent_opened_updated_at: SOP_TIME };
+    const scene = await sopInRoom({ lineage_id: 'line', created_at: LATER, ...madeFromOlder }, name);
+    const { room } = scene;
+    const archive = path.join(room.root, '.ostrel_library', 'versions', 'line');
+    await writeSop(path.join(archive, 'v1.ostrel'), { id: 'v1', lineage_id: 'line' });
+    async function addFile(stem: string, fields = {}) {
+      await writeSop(path.join(room.root, `${stem}.ostrel`), { id: stem, lineage_id: 'line', ...fields });
+      await room.library.index.refresh();
+    }
+    const binned = () => room.trashed.map((file) => path.basename(file));
+    return { ...scene, archive, addFile, binned, remove: (token = scene.id) => room.ask('document-delete', token) };
+  }
+
+  test('the last listed file takes its hidden older file and its history along', async () => {
+    const { remove, addFile, binned, inWorkingArea, room, view } = await withHistory('printer_jams..._what_now.ostrel');
+    await addFile('older', { manifest_rev: 0 });
+    expect(await remove()).toEqual({ ok: true });
+    expect(binned()).toEqual(['printer_jams..._what_now.ostrel', 'older.ostrel', 'line']);
+    expect(inWorkingArea('_open')).toEqual([]);
+    expect(await room.save(view)).toEqual({ ok: false, error: 'Document not found.' });
+    expect(await remove()).toEqual({ ok: true });
+  });
+
+  test.each(['the SOP', 'its copy'])('%s goes alone while the other is listed', async (which) => {
+    const { remove, addFile, binned, id } = await withHistory();
+    await addFile('copy');
+    await remove(which === 'its copy' ? 'copy' : id);
+    expect(binned()).toEqual([which === 'its copy' ? 'copy.ostrel' : 'guide.ostrel']);
+  });
+
+  test('an SOP and its copy at once leave no history behind', async () => {
+    const { remove, addFile, archive } = await withHistory();
+    await addFile('copy');
+    expect(await Promise.all([remove(), remove('copy')])).toEqual([{ ok: true }, { ok: true }]);
+    expect(existsSync(archive)).toBe(false);
+  });
+
+  test('the history stays while a file that is still syncing might belong to it', async () => {
+    const { remove, room, binned } = await withHistory();
+    putFiles(room.root, { 'arriving.ostrel': 'the first half' });
+    await remove();
+    expect(binned()).toEqual(['guide.ostrel']);
+  });
+
+  test('finds a file that was just moved, and spares the SOP that took its place', async () => {
+    const { remove, room, file } = await withHistory();
+    mkdirSync(path.join(room.root, 'Team'));
+    renameSync(file, path.join(room.root, 'Team', 'guide.ostrel'));
+    await writeSop(file, { steps: ['another'] });
+    await remove();
+    expect(await textsIn(room.root)).toEqual({ 'guide.ostrel': ['another'] });
+  });
+
+  test('never says "deleted" of a file that is still there', async () => {
+    const { remove, room, file, theirsArrives } = await withHistory();
+    putFiles(room.root, { 'guide.ostrel': readFileSync(file).subarray(0, 50) });
+    expect(await remove()).toMatchObject({ ok: false, reason: 'not-downloaded' });
+    await theirsArrives({ id: 'next-version' });
+    expect(await remove()).toEqual({ ok: false, error: 'Document not found.' });
+    expect(room.trashed).toEqual([]);
+  });
+
+  test.each([
+    ['EBUSY', BUSY_MESSAGE],
+    ['EXDEV', 'The SOP could not be moved to the Recycle Bin. Nothing was deleted.'],
+  ])('a Recycle Bin that answers %s leaves everything as it was', async (code, sentence) => {
+    const { remove, room, binned, inWorkingArea } = await withHistory();
+    room.set.onFileCall = ({ name }) => name === 'trash' && Promise.reject(systemError(code));
+    expect(await remove()).toEqual({ ok: false, error: expect.stringContaining(sentence) });
+    expect([binned(), inWorkingArea('_open').length]).toEqual([[], 1]);
+  });
+});
+
+describe('blank SOPs', () => {
+  async function blank() {
+    const scene = await sopInRoom();
+    const made = await scene.room.ask('document-create-blank', { author: 'Ann', department: 7 });
+    if (!made.ok) throw new Error(made.error);
+    const discard = (room = scene.room) => room.ask('document-discard-blank', made.id);
+    return { ...scene, made, discard, view: await scene.room.open(made.id) };
+  }
+
+  test('are first drafts in the active folder, and many at once get a file each', async () => {
+    const { room, made } = await blank();
+    expect(made).toMatchObject({ slug: 'untitled_sop', title: 'Untitled SOP', folder: '' });
+    expect((await sopsIn(room.root)).at(-1)?.manifest).toMatchObject({
+      ...{ id: made.id, lineage_id: made.id, version_pending: true, steps: [] },
+      ...{ author: 'Ann', department: '', authoring_language: 'de' },
+    });
+
+    mkdirSync(path.join(room.root, 'Team'));
+    await room.ask('folder-set-active', { rel: 'Team' });
+    const replies = await Promise.all([1, 2, 3, 4].map(() => room.ask('document-create-blank', {})));
+    expect(replies).toMatchObject(replies.map(() => ({ ok: true, folder: 'Team' })));
+    expect((await sopsIn(path.join(room.root, 'Team'))).length).toBe(4);
+    expect(readdirSync(room.workingDir).sort()).toEqual(['_export', '_open']);
+
+    rmSync(path.join(room.root, 'Team'), { recursive: true });
+    expect(await room.ask('document-create-blank', {})).toMatchObject({ folder: '', slug: 'untitled_sop_01' });
+    room.set.onFileCall = (call) => startsPackage(call) && Promise.reject(systemError('ENOSPC'));
+    expect(await room.ask('document-create-blank', {})).toEqual({ ok: false, error: DISK_FULL });
+  });
+
+  test('left empty are removed for good', async () => {
+    const { room, view, discard } = await blank();
+    await room.save(view, { overview: '  ' });
+    expect(await discard()).toEqual({ ok: true, discarded: true });
+    expect([Object.keys(await textsIn(room.root)), room.trashed]).toEqual([['guide.ostrel'], []]);
+  });
+
+  test.each<[string, (scene: Awaited<ReturnType<typeof blank>>) => Promise<unknown>]>([
+    ['it has a title', ({ room, view, discard }) => room.save(view, { title: 'Checklist' }).then(() => discard())],
+    [
+      'it once had content',
+      async ({ room, view, made, discard }) => {
+        await room.save(view, { steps: stepsSaying('typed') });
+        await room.save(await room.open(made.id), { steps: [] });
+        return discard();
+      },
+    ],
+    ['it is from an earlier run', async ({ restart, discard }) => discard(await restart())],
+    [
+      'a save is under way',
+      ({ room, view, discard }) =>
+        new Promise((resolve) => {
+          room.set.onFileCall = (call) => startsPackage(call) && resolve(discard());
+          void room.save(view, { steps: stepsSaying('typed') });
+        }),
+    ],
+  ])('one is kept when %s', async (_when, story) => {
+    const scene = await blank();
+    expect(await story(scene)).toEqual({ ok: false, kept: true });
+    expect(await textsIn(scene.room.root)).toHaveProperty(['untitled_sop.ostrel']);
+  });
+});

@@ -1,0 +1,70 @@
+// A working folder may hold work that exists nowhere else. Such a folder is moved aside, never removed.
+
+import { createHash, randomBytes } from 'node:crypto';
+import path from 'node:path';
+import type { StoredManifest } from '../../../shared/manifest.ts';
+import { retryBusy } from '../../kit/busy-retry.ts';
+import type { Files } from '../../kit/files.ts';
+import { writeFileSafely } from '../../kit/write-file.ts';
+import { rewriteFramePaths } from '../../packages/frame-paths.ts';
+import type { Disk } from '../surroundings.ts';
+import { type Baseline, hasUnsealedEdits, readBaseline } from '../working/baseline.ts';
+import { pictureIn, RESCUE_DIR } from '../working/working-area.ts';
+import { workingManifestIn, writeWorkingManifest } from '../working/working-manifest.ts';
+
+export const RECORD = '.ostrel-rescue.json';
+export const SLOT_LENGTH = 40;
+
+/** "own-save": the package has it, but a sync client may yet put another file over it. */
+export type Risk = 'unsealed-edits' | 'own-save' | 'unreadable';
+
+/** Start-up waits for this; a folder that stays held is left where it is. */
+const MOVE_PATIENCE_MS = 1000;
+
+/** Names a folder in the log without giving its SOP away. */
+export const tagOf = (folder: string): string =>
+  createHash('sha256').update(path.basename(folder)).digest('hex').slice(0, 10);
+
+export function riskOf(working: StoredManifest, baseline: Baseline): Risk | null {
+  if (hasUnsealedEdits(working, baseline)) return 'unsealed-edits';
+  return baseline.origin === 'save' ? 'own-save' : null;
+}
+
+/** Null when the folder is known to hold nothing worth keeping. */
+export async function assessWorkingCopy(folder: string, files: Files): Promise<Risk | null> {
+  try {
+    const [working, baseline] = await Promise.all([workingManifestIn(folder, files), readBaseline(folder, files)]);
+    return working && baseline && riskOf(working.doc, baseline);
+  } catch {
+    return 'unreadable';
+  }
+}
+
+/** The manifest with its pictures looked for in `folder`. */
+export function withOwnPaths(manifest: StoredManifest, folder: string): StoredManifest {
+  const own = structuredClone(manifest);
+  rewriteFramePaths(own, (reference) => pictureIn(folder, reference));
+  return own;
+}
+
+/** The one rename decides. What follows it only helps, and a full disk must not undo the rescue. */
+export async function setAside(folder: string, reason: Risk, area: string, disk: Disk): Promise<void> {
+  const { files, clock } = disk;
+  const keptAtMs = clock.now();
+  const slot = path.basename(folder).slice(0, SLOT_LENGTH);
+  const kept = path.join(area, RESCUE_DIR, `${slot}-${keptAtMs}-${randomBytes(4).toString('hex')}`);
+  await files.mkdir(path.dirname(kept), { recursive: true });
+  await retryBusy(() => files.rename(folder, kept), {
+    what: 'keeping unsaved edits',
+    totalMs: MOVE_PATIENCE_MS,
+    clock,
+  });
+
+  try {
+    await writeFileSafely(path.join(kept, RECORD), JSON.stringify({ keptAtMs, reason }), { files, clock });
+    const working = await workingManifestIn(kept, files);
+    if (working) await writeWorkingManifest(kept, { ...working, doc: withOwnPaths(working.doc, kept) }, disk);
+  } catch {
+    // The folder's name tells its age, and its paths are set right again when it is returned.
+  }
+}

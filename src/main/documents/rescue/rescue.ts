@@ -1,0 +1,88 @@
+// The moments at which a working folder is about to be lost (the start, another library, an open that replaces it),
+// and what is done first at each.
+
+import path from 'node:path';
+import { errorMessage } from '../../../shared/errors.ts';
+import type { StoredManifest } from '../../../shared/manifest.ts';
+import { textOr } from '../../../shared/plain.ts';
+import { mayForkVisible } from '../../gate/library-rights.ts';
+import type { LogLine } from '../../kit/log-file.ts';
+import { stemOfPackage } from '../../packages/ids.ts';
+import { findWorkingOrphans } from '../../packages/working-folder.ts';
+import type { Fork } from '../saving/fork.ts';
+import type { Surroundings } from '../surroundings.ts';
+import { overwrittenSave } from '../working/ancestry.ts';
+import type { Baseline } from '../working/baseline.ts';
+import { EXPORT_DIR } from '../working/working-area.ts';
+import type { WorkingFolders } from '../working/working-folders.ts';
+import { type WorkingManifest, workingManifestIn } from '../working/working-manifest.ts';
+import { assessWorkingCopy, setAside } from './at-risk.ts';
+import { wipeWorkingArea, workingCopiesIn } from './wipe.ts';
+
+export type Rescue = ReturnType<typeof createRescue>;
+
+/** A folder that holds this computer's last save, and the other file that now stands at its package's place. */
+interface Replaced {
+  wd: string;
+  pkg: string;
+  baseline: Baseline;
+  disk: StoredManifest;
+}
+
+export function createRescue(around: Surroundings, folders: WorkingFolders, fork: Fork) {
+  const { library, workingDir, capabilities, send, log, startupLog, files, clock } = around;
+  /** The folders known to hold nothing from before the last wipe. */
+  const cleared = new Set<string>();
+
+  function wipe(scope: 'all' | 'open', to: LogLine): Promise<void> {
+    return folders.locks.runAlone(async () => {
+      cleared.clear();
+      folders.forkedSessions.clear();
+      await wipeWorkingArea(workingDir, scope, { files, clock, log: (line) => to(`[working-rescue] ${line}`) });
+    });
+  }
+
+  async function wipeAtStart(): Promise<void> {
+    const orphans = (await findWorkingOrphans(workingDir)).length;
+    if (orphans > 0) startupLog(`[working] clearing ${orphans} interrupted extract/backup dir(s)`);
+    await wipe('all', startupLog);
+    await files.mkdir(path.join(workingDir, EXPORT_DIR), { recursive: true }).catch(() => {});
+  }
+
+  /** What the wipe had to spare must not fall to the first open of its token instead. Fails while it cannot be moved. */
+  async function clearLeftover(wd: string): Promise<void> {
+    if (cleared.has(wd)) return;
+    const leftover = (await workingCopiesIn(path.dirname(wd), files)).get(path.basename(wd));
+    const risk = leftover === undefined ? null : await assessWorkingCopy(leftover, files);
+    if (leftover && risk) await setAside(leftover, risk, workingDir, around);
+    cleared.add(wd);
+  }
+
+  /** Null when it worked, else why not. */
+  async function keepAsCopy({ wd, pkg, baseline, disk }: Replaced, working: WorkingManifest): Promise<string | null> {
+    if (!mayForkVisible(capabilities())) return 'no permission to add a version';
+    if (library.index.pathOf(textOr(disk.id)) !== pkg) return 'not the listed file';
+    try {
+      const kept = await fork({ wd, pkg, ...working }, { baseline, theirs: disk });
+      const what = "the file was replaced by one that did not build on this computer's last save";
+      log(`[kept-edit] ${working.slug}: ${what}; that save was kept as ${stemOfPackage(kept.pkg)}`);
+    } catch (error) {
+      return errorMessage(error);
+    }
+    await library.index.refresh();
+    send('library-changed');
+    return null;
+  }
+
+  /** A lost save goes beside its package at once or, failing that, waits among the rescued folders. */
+  async function keepOverwrittenSave(replaced: Replaced): Promise<void> {
+    const working = await workingManifestIn(replaced.wd, files);
+    if (!working || !overwrittenSave({ ...replaced, working: working.doc }).lost) return;
+    const obstacle = await keepAsCopy(replaced, working);
+    if (obstacle === null) return;
+    await setAside(replaced.wd, 'own-save', workingDir, around);
+    log(`[kept-edit] ${working.slug}: this computer's last save was replaced; set aside for later (${obstacle})`);
+  }
+
+  return { wipeAtStart, wipeOpenCopies: () => wipe('open', log), clearLeftover, keepOverwrittenSave };
+}

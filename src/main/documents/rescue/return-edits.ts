@@ -1,0 +1,110 @@
+// Holds each rescued folder against the library: work that is there is dropped, work that was lost comes back
+// as a kept copy, and whatever cannot be told now waits for the next run.
+
+import path from 'node:path';
+import type { StoredManifest } from '../../../shared/manifest.ts';
+import { textOr, textOrNull } from '../../../shared/plain.ts';
+import { mayForkVisible } from '../../gate/library-rights.ts';
+import { isLexicallyUnder } from '../../kit/path-confine.ts';
+import { detectPackageState } from '../../storage/sync-state.ts';
+import { createLocks } from '../locks.ts';
+import { type Fork, KEPT_DIVERGED_CHANGE, KEPT_UNSAVED_CHANGE } from '../saving/fork.ts';
+import { codeOf } from '../sentences.ts';
+import type { Surroundings } from '../surroundings.ts';
+import { overwrittenSave } from '../working/ancestry.ts';
+import { type Baseline, readBaseline, textsOf } from '../working/baseline.ts';
+import { workingManifestIn } from '../working/working-manifest.ts';
+import { riskOf, tagOf, withOwnPaths } from './at-risk.ts';
+import { boundsToDiscard, isKeptFolder, listPending } from './kept-folders.ts';
+
+type Outcome = 'cleaned' | 'returned' | 'waiting';
+
+/** The package is this very state, or somebody has gone on from it. */
+function reachedLibrary(working: StoredManifest, disk: StoredManifest): boolean {
+  const at = textOrNull(working.updated_at);
+  return disk.id === working.id && at !== null && (disk.updated_at === at || textsOf(disk.edit_sessions).includes(at));
+}
+
+export function createEditReturner(around: Surroundings, fork: Fork) {
+  const { library, packages, workingDir, root, capabilities, trash, send, files, clock } = around;
+  const log = (line: string) => around.log(`[working-rescue] ${line}`);
+  const runs = createLocks();
+
+  /** Null while the package is away, still syncing, in another library, or one of several with its id. */
+  async function packageOf(doc: StoredManifest, baseline: Baseline) {
+    const pkg = library.index.pathOf(textOr(doc.id)) ?? baseline.pkgPath;
+    if (pkg === '' || !isLexicallyUnder(pkg, root()) || !(await detectPackageState(pkg)).materialized) return null;
+    const disk = await packages.readManifest(pkg).catch(() => null);
+    return disk && library.index.pathOf(textOr(disk.id)) === path.resolve(pkg) ? { pkg, disk } : null;
+  }
+
+  async function check(wd: string): Promise<Outcome> {
+    if (!isKeptFolder(wd)) return 'cleaned';
+    const [working, baseline] = await Promise.all([workingManifestIn(wd, files), readBaseline(wd, files)]);
+    if (!working || !baseline) {
+      log(`removed an unreadable kept working copy ${tagOf(wd)}`);
+      return 'cleaned';
+    }
+    const found = await packageOf(working.doc, baseline);
+    if (!found) return 'waiting';
+    const { pkg, disk } = found;
+    const risk = riskOf(working.doc, baseline);
+    const isLost = risk === 'unsealed-edits' || overwrittenSave({ baseline, working: working.doc, disk }).lost;
+    if (!isLost || reachedLibrary(working.doc, disk)) return 'cleaned';
+    if (!mayForkVisible(capabilities())) return 'waiting';
+
+    const change = risk === 'unsealed-edits' ? KEPT_UNSAVED_CHANGE : KEPT_DIVERGED_CHANGE;
+    const copy = { wd, pkg, slug: working.slug, doc: withOwnPaths(working.doc, wd) };
+    try {
+      const { id } = await fork(copy, { baseline, theirs: disk, change });
+      log(`returned edits that were not saved before Ostrel closed ${tagOf(wd)} as copy ${id} (${risk})`);
+      return 'returned';
+    } catch (error) {
+      log(`could not return kept edits ${tagOf(wd)} yet (${codeOf(error)}); kept for the next try`);
+      return 'waiting';
+    }
+  }
+
+  /** Answers how many copies came back. */
+  async function rescuePending(): Promise<number> {
+    let returned = 0;
+    for (const { dir } of await listPending(workingDir, files)) {
+      try {
+        const outcome = await check(dir);
+        if (outcome === 'returned') returned++;
+        if (outcome !== 'waiting') await files.rm(dir, { recursive: true, force: true });
+      } catch (error) {
+        log(`a kept working copy ${tagOf(dir)} could not be checked (${codeOf(error)}); left for the next try`);
+      }
+    }
+    return returned;
+  }
+
+  async function discardBeyondBounds(): Promise<void> {
+    for (const { dir, why, reason } of boundsToDiscard(await listPending(workingDir, files), clock.now())) {
+      const because = why === 'age' ? 'not returned within 30 days' : 'more than the most kept at once';
+      await trash(dir).then(
+        () => log(`kept edits ${tagOf(dir)} (${reason}) moved to the Recycle Bin: ${because}`),
+        (error: unknown) =>
+          log(`kept edits ${tagOf(dir)} could not be moved to the Recycle Bin (${codeOf(error)}); kept`),
+      );
+    }
+  }
+
+  /** Never fails; runs never overlap. */
+  return function rescueKeptEdits(why: 'startup' | 'root-change' | 'capabilities'): Promise<void> {
+    return runs.runAlone(async () => {
+      try {
+        const returned = await rescuePending();
+        if (returned > 0) {
+          log(`${why}: ${returned} kept ${returned === 1 ? 'copy' : 'copies'} returned to the library`);
+          await library.index.refresh();
+          send('library-changed');
+        }
+        await discardBeyondBounds();
+      } catch (error) {
+        log(`${why}: check failed (nothing changed) (${codeOf(error)})`);
+      }
+    });
+  };
+}

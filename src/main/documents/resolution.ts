@@ -1,0 +1,94 @@
+// From the token that a page sends (an id, a file stem, a copy token or a loose-open token) to a package file.
+
+import { isLibraryCopyToken } from '../../shared/listing.ts';
+import { failure } from '../../shared/reply.ts';
+import type { LoadFailure } from '../../shared/requests/documents.ts';
+import { pathExists } from '../kit/files.ts';
+import { realFileNoFollow } from '../kit/path-confine.ts';
+import { docIdOrNull, isValidDocId } from '../packages/ids.ts';
+import { detectPackageState } from '../storage/sync-state.ts';
+import type { Downloads } from './loading/downloads.ts';
+import { NOT_FOUND } from './sentences.ts';
+import type { Surroundings } from './surroundings.ts';
+
+export type Resolution = ReturnType<typeof createResolution>;
+
+interface ResolveOptions {
+  /** Download the file of an id that fell out of the index when its bytes went back to the cloud. */
+  hydrate?: boolean;
+  signal?: AbortSignal;
+}
+
+const NOT_DOWNLOADED: LoadFailure = Object.freeze({
+  ok: false,
+  syncing: true,
+  retryable: true,
+  reason: 'not-downloaded',
+  error: 'Still downloading from your cloud. Try again in a moment.',
+});
+
+const hasPackageEnding = (file: string) => /\.ostrel$/i.test(file);
+
+function vetted(loosePath: string): string | null {
+  const found = realFileNoFollow(loosePath);
+  return found.ok && hasPackageEnding(loosePath) && hasPackageEnding(found.safePath) ? found.safePath : null;
+}
+
+export function createResolution(around: Surroundings, downloads: Downloads) {
+  const { library, packages, looseOpenPath, send, files } = around;
+  const { index } = library;
+
+  const ifThere = async (file: string | null) => (file !== null && (await pathExists(file, files)) ? file : null);
+  const indexedFile = (id: string) => ifThere(index.pathOf(id));
+  const lastKnownFile = (id: string) => ifThere(index.lastKnownPathOf(id));
+
+  async function afterDownload(id: string, signal?: AbortSignal): Promise<string | null> {
+    const file = index.pathOf(id) === null ? await lastKnownFile(id) : null;
+    if (file === null) return null;
+    const download = await downloads.hydratePathIfPlaceholder(file, { signal });
+    if (!download.ok || !download.hydrated) return null;
+    await index.refresh();
+    const found = await indexedFile(id);
+    if (found !== null) send('document-hydrated', { slug: id, silent: true });
+    return found;
+  }
+
+  async function byId(id: string, { hydrate, signal }: ResolveOptions): Promise<string | null> {
+    const found = (await indexedFile(id)) ?? (hydrate ? await afterDownload(id, signal) : null);
+    return found ?? ((await index.refreshAfterMiss()) ? indexedFile(id) : null);
+  }
+
+  async function resolveExistingPackage(token: string, options: ResolveOptions = {}): Promise<string | null> {
+    const loose = looseOpenPath(token);
+    if (loose !== null) return vetted(loose);
+    if (isLibraryCopyToken(token)) return library.findCopyPath(token);
+    return (isValidDocId(token) ? await byId(token, options) : null) ?? library.findPackagePath(token);
+  }
+
+  /** For writers, who act on "it is gone": they do not take that from an index that may be two seconds old. */
+  async function resolveForWriting(token: string): Promise<string | null> {
+    const found = await resolveExistingPackage(token);
+    if (found !== null || !isValidDocId(token)) return found;
+    await index.refresh();
+    return indexedFile(token);
+  }
+
+  async function missingDocumentReply(token: string): Promise<LoadFailure> {
+    const file = await lastKnownFile(token);
+    return file !== null && (await detectPackageState(file)).syncing ? NOT_DOWNLOADED : failure(NOT_FOUND);
+  }
+
+  /** Null for a loose open, and whenever it cannot be told. */
+  async function lineageOf(token: string): Promise<string | null> {
+    try {
+      const pkg = isLooseOpen(token) ? null : await resolveExistingPackage(token);
+      return pkg === null ? null : docIdOrNull((await packages.readManifest(pkg))?.lineage_id);
+    } catch {
+      return null;
+    }
+  }
+
+  const isLooseOpen = (token: string): boolean => looseOpenPath(token) !== null;
+
+  return { resolveExistingPackage, resolveForWriting, missingDocumentReply, lastKnownFile, lineageOf, isLooseOpen };
+}

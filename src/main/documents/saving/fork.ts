@@ -1,0 +1,93 @@
+// Work that must not go over its package is set beside it as a kept copy: a new version of the same lineage.
+
+import path from 'node:path';
+import { errorMessage } from '../../../shared/errors.ts';
+import type { StoredManifest } from '../../../shared/manifest.ts';
+import { listOf, textOr, textOrNull } from '../../../shared/plain.ts';
+import { pathExists } from '../../kit/files.ts';
+import { isLexicallyUnder } from '../../kit/path-confine.ts';
+import { mintDocId } from '../../packages/ids.ts';
+import { keptCopyMarker } from '../../packages/kept-copy.ts';
+import type { Surroundings } from '../surroundings.ts';
+import { type Baseline, baselineFor, type PackageFacts, sessionOf, writeBaseline } from '../working/baseline.ts';
+import { type WorkingManifest, writeWorkingManifest } from '../working/working-manifest.ts';
+import type { SopWriter, Written } from './sop-writer.ts';
+
+export type Fork = ReturnType<typeof createFork>;
+
+export const KEPT_DIVERGED_CHANGE = 'Saved as a copy: this SOP was changed on another computer while it was open here.';
+export const KEPT_UNSAVED_CHANGE =
+  'Saved as a copy: these edits had not reached the shared file when Ostrel last closed.';
+
+export interface KeptCopy extends Written {
+  id: string;
+  updatedAt: string;
+}
+
+interface ForkFacts {
+  forkId: string;
+  baseline: PackageFacts | null;
+  doc: StoredManifest;
+  nowIso: string;
+  keptOf: string | null;
+  keptFrom: string | null;
+  change: string;
+}
+
+function localDay(iso: string): string {
+  const time = new Date(iso);
+  return new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, 10);
+}
+
+function buildForkFields({ forkId, baseline, doc, nowIso, keptOf, keptFrom, change }: ForkFacts): StoredManifest {
+  const parentId = baseline?.docId ?? textOrNull(doc.id);
+  const entry = { version: textOr(doc.version), date: localDay(nowIso), change, version_id: forkId };
+  return {
+    id: forkId,
+    lineage_id: baseline?.lineageId ?? textOrNull(doc.lineage_id) ?? forkId,
+    parent_version_id: parentId,
+    parent_manifest_rev: baseline?.manifestRev ?? null,
+    parent_opened_updated_at: baseline?.updatedAt ?? null,
+    kept_copy: keptCopyMarker({ of: keptOf ?? parentId, from: keptFrom, nowIso }),
+    version_seq: (baseline?.versionSeq ?? 1) + 1,
+    version_kind: 'incremental',
+    updated_at: nowIso,
+    changelog: [...listOf(doc.changelog), entry],
+  };
+}
+
+export function createFork(around: Surroundings, writer: SopWriter) {
+  const { library, root, accountName, log, files, clock } = around;
+
+  /** A folder that was deleted must not come back, so the copy goes to the nearest one above it. */
+  async function nearestFolder(file: string): Promise<string> {
+    const folder = path.dirname(file);
+    const mayClimb = isLexicallyUnder(path.dirname(folder), root()) && folder !== file;
+    return mayClimb && !(await pathExists(folder, files)) ? nearestFolder(folder) : folder;
+  }
+
+  /** Only once the copy is in the library does the working folder take on its identity. */
+  return async function forkDivergedSave(
+    { wd, slug, doc, pkg }: WorkingManifest & { wd: string; pkg: string },
+    facts: { baseline: Baseline | null; theirs?: StoredManifest; change?: string },
+  ): Promise<KeptCopy> {
+    const { baseline, theirs, change = KEPT_DIVERGED_CHANGE } = facts;
+    const [id, nowIso, keptOf] = [mintDocId(), new Date(clock.now()).toISOString(), textOrNull(theirs?.id)];
+    const fields = buildForkFields({ forkId: id, baseline, doc, nowIso, keptOf, keptFrom: accountName(), change });
+    const copy = { wd, slug, doc: { ...doc, ...fields } };
+    const sealed = await writer.sealUnderFreeName(copy, await nearestFolder(pkg), { context: 'fork' });
+    library.index.record(id, sealed.pkg);
+    log(
+      `[fork] ${fields.lineage_id}: diverged (theirs=${keptOf ? 'present' : 'unknown'}) - kept this edit as copy ${id}`,
+    );
+
+    try {
+      await writeWorkingManifest(wd, copy, around);
+      const written = baselineFor(sealed.pkg, sealed.signature, copy.doc);
+      await writeBaseline(wd, { ...written, ...sessionOf(baseline), origin: 'save' }, around);
+    } catch (error) {
+      log(`[fork] the working copy could not follow copy ${id}: ${errorMessage(error)}`);
+    }
+    return { ...sealed, id, updatedAt: nowIso };
+  };
+}

@@ -1,0 +1,98 @@
+// Before anything is written over a package, it is compared with the baseline of the working copy.
+// The verdict says what happened to it meanwhile; the decision says what to do about that.
+
+import type { StoredManifest } from '../../../shared/manifest.ts';
+import { textOrNull } from '../../../shared/plain.ts';
+import type { SaveFailure } from '../../../shared/save.ts';
+import { type StatSignature, statSignature } from '../../storage/package-integrity.ts';
+import { detectPackageState } from '../../storage/sync-state.ts';
+import { integerOrNull, type PackageFacts, signatureMatches } from '../working/baseline.ts';
+
+export interface SaveVerdict {
+  verdict: 'unchanged' | 'benign' | 'diverged' | 'unknown';
+  reason: string;
+  /** The package's manifest, when it had to be read. */
+  manifest?: StoredManifest;
+}
+
+export interface Refused {
+  action: 'refuse';
+  reason: string;
+  retryable: boolean;
+}
+
+export type SealDecision = { action: 'seal'; reason: string } | { action: 'fork'; reason: string } | Refused;
+
+interface SaveFacts {
+  baseline: PackageFacts | null;
+  pkgPath: string;
+  /** `updated_at` of the file on which the editor's text stands, when it is known. */
+  basedOn?: string | null;
+  readManifest(pkg: string): Promise<StoredManifest | null>;
+}
+
+export const SEAL_REFUSED_COPY = Object.freeze({
+  syncing:
+    'This SOP is still syncing from your cloud storage, so it wasn’t saved over. Your edits are still on screen — Ostrel will try again.',
+  changed:
+    'This SOP changed somewhere else while it was open, so it wasn’t saved over. Your edits are still on screen — close it and open it again to keep working.',
+});
+
+export const maySealOver = ({ verdict }: SaveVerdict): boolean => verdict === 'unchanged' || verdict === 'benign';
+
+/** The folder has unpacked a newer file than the one that the editor shows. */
+export function editorIsBehind(baseline: PackageFacts | null, basedOn: string | null | undefined): basedOn is string {
+  return Boolean(basedOn && baseline?.updatedAt && basedOn !== baseline.updatedAt);
+}
+
+export async function classifySave(facts: SaveFacts & { signature: StatSignature | null }): Promise<SaveVerdict> {
+  const { baseline, signature, pkgPath, basedOn, readManifest } = facts;
+  if (!baseline) return { verdict: 'unknown', reason: 'no-baseline' };
+  if (editorIsBehind(baseline, basedOn)) return { verdict: 'diverged', reason: 'editor-behind' };
+  if (signatureMatches(baseline, signature)) {
+    const moved = baseline.pkgPath !== '' && baseline.pkgPath !== pkgPath;
+    return { verdict: 'unchanged', reason: moved ? 'moved-unchanged' : 'signature-match' };
+  }
+  if (!signature) return { verdict: 'unknown', reason: 'source-missing' };
+  const manifest = await readManifest(pkgPath).catch(() => null);
+  if (!manifest) return { verdict: 'unknown', reason: 'manifest-unreadable' };
+  const reason = differenceOf(baseline, manifest);
+  return reason
+    ? { verdict: 'diverged', reason, manifest }
+    : { verdict: 'benign', reason: 'same-updated-at', manifest };
+}
+
+function differenceOf(baseline: PackageFacts, manifest: StoredManifest): string | null {
+  const id = textOrNull(manifest.id);
+  if (baseline.docId !== null && id !== null && id !== baseline.docId) return 'different-document';
+  if (baseline.updatedAt === null || baseline.updatedAt !== manifest.updated_at) return 'updated-at-moved';
+  return baseline.manifestRev === integerOrNull(manifest.manifest_rev) ? null : 'stamped';
+}
+
+/** `materialized` is whether the package's bytes are on this disk; null when nobody asked. */
+export function sealDecision(
+  found: SaveVerdict,
+  { materialized, canFork }: { materialized: boolean | null; canFork: boolean },
+): SealDecision {
+  const { verdict, reason } = found;
+  if (maySealOver(found)) return { action: 'seal', reason };
+  if (verdict === 'unknown' && materialized === false) return { action: 'refuse', reason: 'syncing', retryable: true };
+  return canFork ? { action: 'fork', reason } : { action: 'refuse', reason, retryable: verdict === 'unknown' };
+}
+
+/** The signature is that of the file that was judged: a seal must find the same one before its rename. */
+export async function precheckSeal({ canFork, ...facts }: SaveFacts & { canFork: boolean }) {
+  const signature = await statSignature(facts.pkgPath);
+  const verdict = await classifySave({ ...facts, signature });
+  const state = verdict.verdict === 'unknown' && signature ? await detectPackageState(facts.pkgPath) : null;
+  return {
+    signature,
+    verdict,
+    decision: sealDecision(verdict, { materialized: state?.materialized ?? null, canFork }),
+  };
+}
+
+export function sealRefusal({ reason, retryable }: Refused): SaveFailure {
+  const error = reason === 'syncing' ? SEAL_REFUSED_COPY.syncing : SEAL_REFUSED_COPY.changed;
+  return { ok: false, retryable, notSealed: reason, error };
+}

@@ -1,0 +1,36 @@
+// What a person is told when something cannot be done. System codes and paths go to the log, never to the page.
+
+import { errorCode, errorMessage } from '../../shared/errors.ts';
+import { isOneOf } from '../../shared/plain.ts';
+import { BUSY_MESSAGE, isBusy, READONLY_MESSAGE } from '../kit/busy-retry.ts';
+
+export const INVALID_ID = 'Invalid document id';
+export const NOT_FOUND = 'Document not found.';
+export const NOT_FROM_HERE = 'This SOP can’t be opened from its current location.';
+export const DISK_FULL = 'There isn’t enough free space on the disk. Free some space and try again.';
+export const FOLDER_GONE = 'The library folder can’t be reached. Check that its drive is connected and try again.';
+const DAMAGED = 'This SOP’s file is damaged and can’t be opened.';
+
+/** These errors were worded for people where they arose. */
+const WORDED_CODES = ['EBUSY_TIMEOUT', 'EREADONLY', 'EPKGDAMAGED', 'EPKGCHANGED'];
+
+const UNEXPECTED = Object.freeze({
+  open: 'This SOP couldn’t be opened. Try again in a moment.',
+  save: 'The SOP’s file couldn’t be written. Your edits are still on screen.',
+  create: 'The new SOP couldn’t be written to the library.',
+  finalize: 'The version could not be finished.',
+  delete: 'The SOP couldn’t be deleted.',
+});
+
+export function sentenceFor(error: unknown, doing: keyof typeof UNEXPECTED): string {
+  const code = errorCode(error);
+  if (isOneOf(WORDED_CODES, code)) return errorMessage(error);
+  if (code === 'EPKGTOOLARGE') return doing === 'open' ? 'This SOP’s file is too large to open.' : errorMessage(error);
+  if (code === 'ENOSPC' || code === 'EDQUOT') return DISK_FULL;
+  if (code === 'EROFS') return READONLY_MESSAGE;
+  if (isBusy(error)) return BUSY_MESSAGE;
+  return error instanceof SyntaxError ? DAMAGED : UNEXPECTED[doing];
+}
+
+/** A failure in a log line that must not name files. */
+export const codeOf = (error: unknown): string => errorCode(error) ?? 'error';

@@ -1,0 +1,94 @@
+// The one door through which SOPs are written. It tests what comes in, takes the locks and hands the work on;
+// it writes nothing itself. Rooms that change versions bring their own handler.
+
+import type { StoredManifest } from '../../shared/manifest.ts';
+import { fieldsOf, textOrNull } from '../../shared/plain.ts';
+import { failure } from '../../shared/reply.ts';
+import type { SaveReply, SaveRequest } from '../../shared/save.ts';
+import type { EditPayload } from '../../shared/sop-view.ts';
+import { refusal } from '../../shared/write-refusal.ts';
+import { draftBindingOf, reviewMarkOf } from '../gate/write-marks.ts';
+import { isValidSlug } from '../kit/safe-names.ts';
+import * as timing from '../kit/step-timing.ts';
+import { storedStepsById } from './content/merge-steps.ts';
+import { validateEditPayload, validateNewDocument } from './content/validation.ts';
+import type { Locks } from './locks.ts';
+import type { Resolution } from './resolution.ts';
+import type { Placed } from './saving/new-sop.ts';
+import type { Edit } from './saving/save-edit.ts';
+import { INVALID_ID } from './sentences.ts';
+import type { SopLocks } from './sop-locks.ts';
+import type { Surroundings } from './surroundings.ts';
+import type { WorkingFolders } from './working/working-folders.ts';
+import { workingManifestIn } from './working/working-manifest.ts';
+
+export type DocumentService = ReturnType<typeof createDocumentService>;
+
+interface Parts {
+  lineageLocks: Locks;
+  sopLocks: SopLocks;
+  folders: WorkingFolders;
+  resolution: Resolution;
+  saveEditedDocument(edit: Edit): Promise<SaveReply>;
+  persistNewDocument(draft: StoredManifest, picturesFolder?: string): Promise<Placed>;
+}
+
+const MAX_BASED_ON = 64;
+
+function readBasedOn(value: unknown): string | null {
+  const text = textOrNull(value);
+  return text !== null && text.length <= MAX_BASED_ON ? text : null;
+}
+
+export function createDocumentService({ files }: Surroundings, parts: Parts) {
+  const { lineageLocks, sopLocks, folders, resolution, saveEditedDocument, persistNewDocument } = parts;
+
+  /** Only an edit that fails by itself is held against the stored marks: a newer release may have made them. */
+  async function problemOf(token: string, data: unknown): Promise<string | null> {
+    const problem = validateEditPayload(data);
+    if (problem === null) return null;
+    const working = await folders.locks.run(token, () => workingManifestIn(folders.of(token), files).catch(() => null));
+    if (!working) return problem;
+    const marks = new Map([...storedStepsById(working.doc)].map(([id, step]) => [id, step.annotations]));
+    return validateEditPayload(data, marks);
+  }
+
+  /** Takes the request as the write guard passes it on. */
+  async function writeEdit(request: unknown): Promise<SaveReply> {
+    const { slug, data, finalize, basedOn } = fieldsOf<SaveRequest>(request);
+    if (!isValidSlug(slug)) return failure(INVALID_ID);
+    const problem = await problemOf(slug, data);
+    if (problem !== null) return { ok: false, error: problem, invalidPayload: true };
+    if (resolution.isLooseOpen(slug)) return failure('This SOP is open in view-only mode and can’t be saved.');
+    // There is no Review to hold the change yet, and it must not reach the library without one.
+    if (reviewMarkOf(request)) return refusal('review-only', { channel: 'document-save' });
+
+    const edit: Edit = {
+      slug,
+      data: fieldsOf<EditPayload>(data),
+      finalize: finalize === true,
+      basedOn: readBasedOn(basedOn),
+      binding: draftBindingOf(request),
+    };
+    const operation = timing.start('save');
+    const reply = await timing.run(operation, () => sopLocks.run(slug, () => saveEditedDocument(edit)));
+    operation.done(reply.ok ? 'ok' : 'failed');
+    return reply;
+  }
+
+  /** Takes no lock: a new SOP is a new lineage. Fails by throwing. */
+  async function writeNew(document: StoredManifest, picturesFolder?: string): Promise<Placed> {
+    const problem = validateNewDocument(document);
+    if (problem !== null) throw new Error(problem);
+    return persistNewDocument(document, picturesFolder);
+  }
+
+  /** Runs a commit, merge, unmerge, split or reprocessing under the locks of every lineage that it touches. */
+  async function stampMetadata<T>(touches: { tokens: string[]; lineageIds?: string[] }, handler: () => Promise<T>) {
+    const keyOf = async (token: string) => (await resolution.lineageOf(token)) ?? token;
+    const keys = await Promise.all(touches.tokens.map(keyOf));
+    return lineageLocks.runUnderAll([...keys, ...(touches.lineageIds ?? [])], handler);
+  }
+
+  return { writeEdit, writeNew, stampMetadata };
+}

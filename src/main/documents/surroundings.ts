@@ -1,0 +1,39 @@
+// What this room is handed by the rest of the program. Each of its factories picks what it needs from here.
+
+import type { CapabilitiesView } from '../../shared/capabilities.ts';
+import type { Clock } from '../../shared/clock.ts';
+import type { Preferences } from '../../shared/preferences.ts';
+import type { SendEvent } from '../gate/handle.ts';
+import type { Files } from '../kit/files.ts';
+import type { LogLine } from '../kit/log-file.ts';
+import type { Library } from '../library/library.ts';
+import type { Packages } from '../packages/packages.ts';
+
+export interface Surroundings {
+  packages: Packages;
+  library: Library;
+  userDataDir: string;
+  /** The working area, in which SOPs are unpacked. */
+  workingDir: string;
+  root(): string;
+  isDefaultRoot(): boolean;
+  /** The folders from which a package may take pictures. */
+  frameRoots(): readonly string[];
+  capabilities(): CapabilitiesView;
+  preferences(): Preferences;
+  /** The name that a kept copy made on this computer carries. */
+  accountName(): string | null;
+  /** The file behind a token that stands for a package opened from outside the library. */
+  looseOpenPath(token: string): string | null;
+  /** What the write guard would answer now: a refusal, or null. */
+  decide(channel: 'document-save', payload: { slug: string }): Promise<unknown>;
+  trash(path: string): Promise<void>;
+  send: SendEvent;
+  log: LogLine;
+  startupLog: LogLine;
+  files: Files;
+  clock: Clock;
+}
+
+/** Enough to read and write the room's own files. */
+export type Disk = Pick<Surroundings, 'files' | 'clock'>;

@@ -1,0 +1,66 @@
+// Each save carries the chain of the files on which its edit sessions began. By it a computer can tell
+// whether the file that replaced its last save was built on that save or ignored it.
+
+import type { StoredManifest } from '../../../shared/manifest.ts';
+import { textOrNull } from '../../../shared/plain.ts';
+import { type Baseline, type Session, textsOf } from './baseline.ts';
+
+/** Stands for history that is missing. */
+export const GAP = '?';
+export const EDIT_SESSIONS_MAX = 64;
+
+export interface Overwritten {
+  lost: boolean;
+  reason: string;
+}
+
+/** False once a writer that knows nothing of the chain has changed the SOP. */
+export function ancestryCurrent({ edit_sessions, edit_sessions_at, updated_at }: StoredManifest): boolean {
+  return Array.isArray(edit_sessions) && typeof updated_at === 'string' && edit_sessions_at === updated_at;
+}
+
+export function chainFromOpened(manifest: StoredManifest): string[] {
+  const chain = textsOf(manifest.edit_sessions);
+  return ancestryCurrent(manifest) || chain.at(-1) === GAP ? chain : [...chain, GAP];
+}
+
+export function nextEditSessions(openedChain: string[], sessionOpened: string | null): string[] {
+  const chain = sessionOpened && sessionOpened !== openedChain.at(-1) ? [...openedChain, sessionOpened] : openedChain;
+  const kept = chain.slice(-EDIT_SESSIONS_MAX);
+  return chain.slice(0, -EDIT_SESSIONS_MAX).includes(GAP) ? kept.with(0, GAP) : kept;
+}
+
+export function withEditSessions(manifest: StoredManifest, { openedChain, sessionOpened }: Session): StoredManifest {
+  const edit_sessions = nextEditSessions(openedChain, sessionOpened);
+  return { ...manifest, edit_sessions, edit_sessions_at: textOrNull(manifest.updated_at) };
+}
+
+/** Unpacking this folder's own last save goes on with its session; any other file begins a new one. */
+export function sessionOnOpening(opened: StoredManifest, before: Baseline | null): Session {
+  if (before?.origin === 'save' && before.docId === opened.id && before.updatedAt === opened.updated_at) {
+    return { origin: 'save', sessionOpened: before.sessionOpened, openedChain: before.openedChain };
+  }
+  return { origin: 'open', sessionOpened: textOrNull(opened.updated_at), openedChain: chainFromOpened(opened) };
+}
+
+/** Whether this computer's last save was replaced by a file that did not build on it. */
+export function overwrittenSave(facts: { baseline: Baseline; working: StoredManifest; disk: StoredManifest }) {
+  const { baseline, working, disk } = facts;
+  const kept = (reason: string): Overwritten => ({ lost: false, reason });
+  const lost = (reason: string): Overwritten => ({ lost: true, reason });
+  const { origin, docId, updatedAt, sessionOpened, openedChain } = baseline;
+
+  if (origin !== 'save' || updatedAt === null) return kept('not-our-save');
+  if (working.id !== docId || working.updated_at !== updatedAt) return kept('working-copy-not-the-save');
+  if (disk.id !== docId) return kept('different-document');
+  if (disk.updated_at === updatedAt) return kept('unchanged');
+  if (sessionOpened !== null && disk.updated_at === sessionOpened) return lost('replaced-by-the-file-we-started-from');
+  if (!ancestryCurrent(disk)) return kept('no-ancestry');
+
+  const chain = textsOf(disk.edit_sessions);
+  if (chain.includes(updatedAt)) return kept('built-on-our-save');
+  // Our save cannot hide in a gap when the unbroken end of the chain reaches back to before it.
+  const unbroken = chain.slice(chain.lastIndexOf(GAP) + 1);
+  const reachesBack = unbroken.some((entry) => entry === sessionOpened || openedChain.includes(entry));
+  return chain.includes(GAP) && !reachesBack ? kept('no-ancestry') : lost('replaced-without-building-on-it');
+}

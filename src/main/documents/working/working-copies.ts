@@ -1,0 +1,99 @@
+// An SOP is never read or edited inside its package: it is unpacked into the working folder of its token.
+// Everything here expects the caller to hold that folder's lock.
+
+import path from 'node:path';
+import { codedError } from '../../../shared/errors.ts';
+import type { StoredManifest } from '../../../shared/manifest.ts';
+import { isLexicallyUnder } from '../../kit/path-confine.ts';
+import { stemOfPackage } from '../../packages/ids.ts';
+import { classifyPackageFailure, type StatSignature, statSignature } from '../../storage/package-integrity.ts';
+import { detectPackageState } from '../../storage/sync-state.ts';
+import type { Rescue } from '../rescue/rescue.ts';
+import type { Resolution } from '../resolution.ts';
+import type { Surroundings } from '../surroundings.ts';
+import { sessionOnOpening } from './ancestry.ts';
+import { baselineFor, baselinePath, baselineText, readBaseline } from './baseline.ts';
+import type { WorkingFolders } from './working-folders.ts';
+import { manifestNamesIn, type WorkingManifest, workingManifestIn } from './working-manifest.ts';
+
+export type WorkingCopies = ReturnType<typeof createWorkingCopies>;
+
+export interface WorkingCopy extends WorkingManifest {
+  wd: string;
+  /** The package that the copy belongs to. It may have been renamed since `slug` was taken from it. */
+  pkg: string;
+}
+
+/** The code of a failed open whose package is still on its way; `syncReason` says how that showed. */
+export const STILL_SYNCING = 'ESYNCING';
+
+export function createWorkingCopies(
+  around: Surroundings,
+  { resolution, folders, rescue }: { resolution: Resolution; folders: WorkingFolders; rescue: Rescue },
+) {
+  const { packages, root, log, files, clock } = around;
+
+  /** A package may carry any entry; a second ".json" beside the manifest would hide it from saves and the rescue. */
+  async function removeStrayManifests(staging: string, slug: string): Promise<void> {
+    for (const name of await manifestNamesIn(staging, files)) {
+      if (name !== `${slug}.json`) await files.rm(path.join(staging, name), { recursive: true });
+    }
+  }
+
+  async function unpack(wd: string, pkg: string): Promise<WorkingCopy> {
+    // Judged by the very manifest that was unpacked, and the baseline arrives in the same rename as the rest.
+    async function beforePromote(staging: string, opened: StoredManifest, signature: StatSignature) {
+      const before = await readBaseline(wd, files);
+      const baseline = { ...baselineFor(pkg, signature, opened), ...sessionOnOpening(opened, before) };
+      await files.writeFile(baselinePath(staging), baselineText(baseline, clock.now()));
+      await removeStrayManifests(staging, stemOfPackage(pkg));
+      if (before?.origin === 'save' && baseline.origin === 'open') {
+        await rescue.keepOverwrittenSave({ wd, pkg, baseline: before, disk: opened });
+      }
+    }
+
+    const before = await statSignature(pkg);
+    try {
+      const { slug, doc } = await packages.openPackage(pkg, wd, { beforePromote });
+      return { wd, slug, doc, pkg };
+    } catch (err) {
+      const [after, state] = await Promise.all([statSignature(pkg), detectPackageState(pkg)]);
+      const { syncing, reason, message, underlying } = classifyPackageFailure({ err, before, after, state });
+      log(`[open] ${stemOfPackage(pkg)}: ${reason} — ${underlying}`);
+      throw syncing ? Object.assign(codedError(STILL_SYNCING, message, err), { syncReason: reason }) : err;
+    }
+  }
+
+  /** Unpacks afresh. A failed open leaves the folder as it was. */
+  async function openWorkingCopy(token: string, pkg: string): Promise<WorkingCopy> {
+    const wd = folders.of(token);
+    await rescue.clearLeftover(wd);
+    const copy = await unpack(wd, pkg);
+    folders.forkedSessions.delete(token);
+    return copy;
+  }
+
+  /** The package into which a save under this token goes now. */
+  async function packageToSaveInto(token: string): Promise<string | null> {
+    const keptCopyId = folders.forkedSessions.get(token);
+    const keptCopy = keptCopyId === undefined ? null : await resolution.resolveForWriting(keptCopyId);
+    if (keptCopy !== null) return keptCopy;
+    folders.forkedSessions.delete(token);
+    return resolution.resolveForWriting(token);
+  }
+
+  /** The copy that is there, without a look at the package; unpacks only when there is none. */
+  async function ensureWorkingCopy(token: string): Promise<WorkingCopy | null> {
+    const wd = folders.of(token);
+    await rescue.clearLeftover(wd);
+    const [pkg, working] = await Promise.all([packageToSaveInto(token), workingManifestIn(wd, files)]);
+    if (!working) return pkg === null ? null : unpack(wd, pkg);
+    if (pkg !== null) return { wd, ...working, pkg };
+
+    // A colleague deleted the SOP or gave its file a new version. The verdict will set the edit beside it.
+    const lastPath = (await readBaseline(wd, files))?.pkgPath;
+    return lastPath && isLexicallyUnder(lastPath, root()) ? { wd, ...working, pkg: lastPath } : null;
+  }
+
+  return { openWorkingCopy, ensureWorkingCopy, packageToSaveInto };
+}

@@ -1,0 +1,133 @@
+// One computer's packages, library and documents on real folders, behind the real write guard and without a window.
+
+import { mkdirSync, readdirSync, renameSync } from 'node:fs';
+import path from 'node:path';
+import { createDocuments } from '../../src/main/documents/documents.ts';
+import type { Listener } from '../../src/main/gate/ipc-guard.ts';
+import { decide, type WriteGuardDeps, withWriteGuard } from '../../src/main/gate/write-guard.ts';
+import type { WritePolicy } from '../../src/main/gate/write-route.ts';
+import { createLibrary } from '../../src/main/library/library.ts';
+import { createPackages } from '../../src/main/packages/packages.ts';
+import { BY_POSITION, type CapabilitiesView, type GovernedPosition } from '../../src/shared/capabilities.ts';
+import { type Clock, systemClock } from '../../src/shared/clock.ts';
+import type { DocumentView, EditPayload, StepEdit } from '../../src/shared/sop-view.ts';
+import { fakeGate } from './fake-gate.ts';
+import { readSop } from './sop-package.ts';
+import { type FileWatcher, watchedFiles } from './watched-files.ts';
+
+export type Room = Awaited<ReturnType<typeof startRoom>>;
+
+/** What a test may change while the room runs. */
+interface Switches {
+  role: GovernedPosition;
+  policy: WritePolicy;
+  onFileCall?: FileWatcher;
+  onEvent?: (name: string) => unknown;
+  loose: Map<string, string>;
+}
+
+interface RoomOptions extends Partial<Switches> {
+  /** Holds the library, which computers share, and each computer's own folders. */
+  home: string;
+  user?: string;
+  clock?: Clock;
+}
+
+/** Starts as the program does: wipe, index, rescue. Starting one again on the same folders is a restart. */
+export async function startRoom({ home, user = 'Ann', clock = systemClock, ...given }: RoomOptions) {
+  const root = path.join(home, 'library');
+  const userDataDir = path.join(home, user);
+  const workingDir = path.join(userDataDir, 'working');
+  const bin = path.join(userDataDir, 'bin');
+  for (const folder of [root, bin]) mkdirSync(folder, { recursive: true });
+
+  const set: Switches = { role: 'editor', policy: 'current', loose: new Map(), ...given };
+  const files = watchedFiles((call) => set.onFileCall?.(call));
+  const { ask, events, send: record, guardedHandle: register } = fakeGate();
+  const send: typeof record = (name, ...payload) => {
+    record(name, ...payload);
+    set.onEvent?.(name);
+  };
+  const lines: string[] = [];
+  const log = (line: string) => void lines.push(line);
+  const trashed: string[] = [];
+
+  const capabilities = (): CapabilitiesView => ({
+    ...{ governed: true, position: set.role, reason: 'library-role', can: BY_POSITION[set.role] },
+    ...{ libraryId: null, rolesKnown: true, fetchedAt: null },
+  });
+  const guard: WriteGuardDeps = {
+    getCapabilities: capabilities,
+    draftState: (slug) => documents.draftState(slug),
+    route: () => ({ policy: set.policy, library: { entry: null, registration: 'member-of-owner', userId: null } }),
+    log,
+  };
+  const guardedHandle = withWriteGuard(register as (channel: string, listener: Listener) => void, guard);
+  const packages = createPackages({ libraryRoot: () => root, files, clock });
+  const shared = {
+    guardedHandle,
+    packages,
+    userDataDir,
+    log,
+    startupLog: log,
+    root: () => root,
+    isDefaultRoot: () => true,
+  };
+  const library = createLibrary({
+    ...shared,
+    resolvePackage: (token) => documents.resolveExistingPackage(token),
+    underLineageLock: (lineageId, work) => documents.lineageLocks.run(lineageId, work),
+  });
+  const documents: ReturnType<typeof createDocuments> = createDocuments({
+    ...shared,
+    ...{ send, library, workingDir, capabilities, files, clock },
+    frameRoots: () => [root, userDataDir],
+    preferences: () => ({ default_author: user, working_language: 'de' }),
+    accountName: () => user,
+    looseOpenPath: (token) => set.loose.get(token) ?? null,
+    decide: (channel, payload) => decide(channel, payload, guard),
+    async trash(file) {
+      await set.onFileCall?.({ name: 'trash', file, to: '', writes: true });
+      renameSync(file, path.join(bin, `${trashed.length}-${path.basename(file)}`));
+      trashed.push(path.relative(home, file));
+    },
+  });
+
+  await documents.wipeAtStart();
+  await library.index.refresh();
+  await documents.rescueKeptEdits('startup');
+
+  async function open(token: string): Promise<DocumentView> {
+    const view = await ask('document-load', token);
+    if (!view.ok) throw new Error(`${token} does not open: ${view.error}`);
+    return view;
+  }
+
+  /** Saves the view as an editor that stands on it would, with the given changes. */
+  function save(
+    view: DocumentView,
+    change: Partial<EditPayload> = {},
+    { finalize = false, slug = view.id ?? view.slug } = {},
+  ) {
+    const data: EditPayload = { title: view.title, steps: view.steps, ...change };
+    return ask('document-save', { slug, data, finalize, basedOn: view.updated_at });
+  }
+
+  return { root, workingDir, set, ask, open, save, documents, library, packages, events, lines, trashed };
+}
+
+export const stepsSaying = (...texts: string[]): StepEdit[] =>
+  texts.map((instruction, index) => ({ id: `step-${index + 1}`, instruction }));
+
+/** Every package of the library by its relative path, read by another ZIP reader than the program's. */
+export async function sopsIn(root: string) {
+  const names = readdirSync(root, { recursive: true, encoding: 'utf8' });
+  const visible = names.filter((name) => name.endsWith('.ostrel') && !name.startsWith('.ostrel_library')).sort();
+  return Promise.all(visible.map(async (name) => ({ name, ...(await readSop(path.join(root, name))) })));
+}
+
+/** File name → the instructions of its steps. */
+export async function textsIn(root: string): Promise<Record<string, (string | undefined)[]>> {
+  const sops = await sopsIn(root);
+  return Object.fromEntries(sops.map(({ name, manifest }) => [name, manifest.steps.map((step) => step.instruction)]));
+}

@@ -1,5 +1,5 @@
-// desktop.ts — the one door from the program to the desktop runtime.
-// Row ids (A1, B7 …) point into the table above.
+// The one door from the program to the desktop runtime; create-desktop.ts builds what stands behind it.
+// What a system lacks answers harmlessly (false, nothing, no event), so callers need no tests for the system.
 
 export type Off = () => void; // ends a subscription; calling it again does nothing
 export type Plain = unknown; // copied plain data: records, lists, texts, numbers, booleans, null, byte arrays
@@ -23,33 +23,37 @@ export interface Desktop {
   menu: Menu;
   prompts: Prompts;
   screens: Screens;
-  hotkeys: Hotkeys;
   system: SystemActions;
   vault: Vault;
-  helpers: Helpers;
   network: Network;
-  updates: Updates;
+  // Not built yet: they come with capture, text reading and the updater.
+  hotkeys?: Hotkeys;
+  helpers?: Helpers;
+  updates?: Updates;
 }
 
-// ---- A. life cycle -------------------------------------------------------
+// ---- Life cycle
 
 export interface LifeEvents {
   activated: []; // macOS
   linkOpened: [url: string]; // macOS, maybe before readiness
   fileOpened: [path: string]; // macOS, maybe before readiness
-  secondStart: [args: string[]]; // once per start, never once per try
-  allWindowsClosed: []; // never fired inside close()
-  quitting: []; // windows are gone; clean up now
+  secondStart: [args: string[], workingFolder: string]; // once per start; the arguments after the script's path
+  allWindowsClosed: []; // never fired inside close(); the program then quits
+  browserGone: [reason: string]; // the browser died; `quitting` follows, then exit code 1
+  quitting: []; // windows are gone; clean up now (a returned promise is waited for, a few seconds at most)
 }
+
+export type FolderName = 'userData' | 'documents' | 'temp' | 'home' | 'app' | 'resources' | 'unpacked' | 'pageProfile';
 
 export interface Lifecycle {
   readonly packaged: boolean;
   readonly version: string;
   readonly name: string;
   readonly isReady: boolean;
-  ready(): Promise<void>;
-  folder(which: 'userData' | 'documents' | 'temp' | 'home' | 'app' | 'resources' | 'unpacked'): string;
-  on<K extends keyof LifeEvents>(event: K, run: (...args: LifeEvents[K]) => void): Off;
+  ready(): Promise<void>; // starts the browser, so take the lock first; fails with a sentence when there is none
+  folder(which: FolderName): string;
+  on<K extends keyof LifeEvents>(event: K, run: (...args: LifeEvents[K]) => unknown): Off;
   takeLock(): boolean; // synchronous; a refused try hands this start's arguments over
   releaseLock(): void;
   quit(): void; // asks every window first
@@ -60,7 +64,7 @@ export interface Lifecycle {
   videoDecoding(): string; // for the log; "unknown" when it cannot tell
 }
 
-// ---- B, F. windows and pages ---------------------------------------------
+// ---- Windows and pages
 
 export type TitleBar =
   | { kind: 'system' }
@@ -155,6 +159,8 @@ export interface NavigationAsked extends Stoppable {
 export interface PageEvents {
   loaded: []; // every load and reload
   navigationAsked: [ask: NavigationAsked];
+  unresponsive: []; // the page has not answered for some seconds
+  responsive: [];
   console: [text: string];
   gone: [reason: string]; // renderer ended; "clean-exit" or another word
   destroyed: [];
@@ -175,7 +181,7 @@ export interface Page {
   on<K extends keyof PageEvents>(event: K, run: (...args: PageEvents[K]) => void): Off;
 }
 
-// ---- C. messages ----------------------------------------------------------
+// ---- Messages
 
 export interface Frame {
   readonly url: string | null;
@@ -191,16 +197,7 @@ export interface Messages {
   hear(channel: string, run: (message: Message, ...args: Plain[]) => void): void;
 }
 
-/** What a bridge script is given. It runs before the page's own scripts. */
-export interface BridgeKit {
-  publish(name: string, members: object): void; // frozen, out of the page's reach
-  ask(channel: string, ...args: Plain[]): Promise<Plain>;
-  tell(channel: string, ...args: Plain[]): void;
-  listen(channel: string, run: (payload: Plain) => void): Off;
-  pathOfFile(file: object): Promise<string>; // "" when there is none
-}
-
-// ---- D. schemes and profiles ------------------------------------------------
+// ---- Schemes and profiles
 
 export interface SchemeGrant {
   name: string;
@@ -233,7 +230,7 @@ export interface Profiles {
   temporary(name: string): Profile; // the same name gives the same profile
 }
 
-// ---- H, I. menu and prompts -------------------------------------------------
+// ---- Menu and prompts
 
 export type MenuRole =
   | 'about'
@@ -281,10 +278,11 @@ export interface Prompts {
   ): Promise<string | null>;
   openFile(owner: DeskWindow, o: { title: string; kinds: FileKind[] }): Promise<string | null>;
   saveFile(owner: DeskWindow, o: { suggested: string; kinds: FileKind[] }): Promise<string | null>;
-  ask(owner: DeskWindow, question: Question): Promise<number>;
+  ask(owner: DeskWindow, question: Question): Promise<number>; // dismissed: the cancel button
+  showError(title: string, message: string): Promise<void>; // needs no window, never fails
 }
 
-// ---- J, K, L, M. screens, keys, system, vault ---------------------------------
+// ---- Screens, keys, system, vault
 
 export interface Display {
   id: number;
@@ -297,7 +295,7 @@ export interface Screens {
   all(): Display[]; // the system's order
   primary(): Display;
   nearest(point: Point): Display;
-  pointer(): Point;
+  pointer(): Promise<Point>;
   darkColours(): boolean;
 }
 export interface Hotkeys {
@@ -316,10 +314,10 @@ export interface SystemActions {
 export interface Vault {
   available(): boolean;
   seal(text: string): Uint8Array;
-  open(bytes: Uint8Array): string;
+  open(bytes: Uint8Array): string; // throws when the key is out of reach; "" for bytes that this key did not seal
 }
 
-// ---- N, O, P. processes, network, updates --------------------------------------
+// ---- Processes, network, updates
 
 export interface Helper {
   readonly pid: number | undefined;

@@ -1,0 +1,29 @@
+// One line of the bench: our work beside its limit, both measured in the same run.
+
+export interface Line {
+  name: string;
+  ours: number;
+  limit: number;
+  /** What the limit is, such as "a bare browser window". */
+  against: string;
+  /** Milliseconds when missing. */
+  unit?: 'ms' | 'MB';
+  /** The highest ratio we accept. */
+  aim?: number;
+}
+
+export function median(values: number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
+}
+
+/** The median time of `work`, after one run that warms it up. */
+export async function medianMs(runs: number, work: () => unknown): Promise<number> {
+  await work();
+  const times: number[] = [];
+  for (let run = 0; run < runs; run++) {
+    const start = performance.now();
+    await work();
+    times.push(performance.now() - start);
+  }
+  return median(times);
+}

@@ -1,0 +1,80 @@
+// One browser process: starting it, knowing when it has ended, and ending it.
+
+import { spawn } from 'node:child_process';
+import { Readable, Writable } from 'node:stream';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { codedError } from '../../shared/errors.ts';
+import { within } from '../within.ts';
+import { connectDevTools, type Session } from './devtools.ts';
+import { type BrowserSetup, startSwitches, writePreferences } from './switches.ts';
+import { createTargets, type Targets } from './targets.ts';
+
+export interface Browser extends Targets {
+  session: Session;
+  /** Settles when the process has ended, with words on how. */
+  ended: Promise<string>;
+  /** Never settles unless the port was asked for. */
+  devToolsPort: Promise<number>;
+  /** Lets the browser write out page storage first. */
+  close(): Promise<void>;
+}
+
+const LIMITS = Object.freeze({ startMs: 60_000, closeMs: 8000, tries: 12, pauseMs: 250 });
+/** A browser that finds its profile in use hands over to the other one and ends in one of these ways. */
+const PROFILE_IN_USE = ['exit code 0', 'exit code 21', 'exit code 24'];
+
+export async function startBrowser(setup: BrowserSetup): Promise<Browser> {
+  for (let attempt = 1; ; attempt++) {
+    writePreferences(setup.folder);
+    const { browser, lastWords } = launch(setup);
+    const listening = browser.session.send('Target.setDiscoverTargets', { discover: true });
+    if ((await within(LIMITS.startMs, listening)) && (await listening.then(() => true).catch(() => false))) {
+      return browser;
+    }
+    await browser.close();
+    const how = await browser.ended;
+    // The browser of a program that was killed a moment ago may still be leaving.
+    if (attempt === LIMITS.tries || !PROFILE_IN_USE.includes(how)) {
+      throw codedError('NO_BROWSER', `The browser ${setup.program} did not start (${how}). ${lastWords()}`.trim());
+    }
+    await sleep(LIMITS.pauseMs);
+  }
+}
+
+function launch(setup: BrowserSetup): { browser: Browser; lastWords(): string } {
+  // In a process group of its own, so that Ctrl+C in the terminal reaches only us and we end it in order.
+  const child = spawn(setup.program, startSwitches(setup), {
+    env: setup.env,
+    detached: true,
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+  });
+  const ended = new Promise<string>((resolve) => {
+    child.on('error', (error) => resolve(error.message));
+    child.on('exit', (code, signal) => resolve(signal ? `signal ${signal}` : `exit code ${code}`));
+  });
+  const [, , stderr, toBrowser, fromBrowser] = child.stdio;
+  if (!(toBrowser instanceof Writable && fromBrowser instanceof Readable)) throw new Error('The browser has no pipe.');
+  void ended.then(() => fromBrowser.destroy());
+
+  const port = Promise.withResolvers<number>();
+  let said = '';
+  stderr?.setEncoding('utf8').on('data', (text: string) => {
+    said += text;
+    const found = /DevTools listening on ws:\/\/[^/]+:(\d+)\//.exec(said);
+    if (found) port.resolve(Number(found[1]));
+    said = said.slice(-2000);
+  });
+
+  const devTools = connectDevTools(toBrowser, fromBrowser);
+  const browser: Browser = {
+    ...createTargets(setup, devTools, ended),
+    session: devTools.browser,
+    ended,
+    devToolsPort: port.promise,
+    async close() {
+      devTools.browser.post('Browser.close');
+      if (!(await within(LIMITS.closeMs, ended))) child.kill('SIGKILL');
+    },
+  };
+  return { browser, lastWords: () => said.trim().split('\n').slice(-2).join(' ') };
+}

@@ -1,0 +1,131 @@
+// Opens the browser's pages ("targets"), one at a time, and closes every page that we did not open.
+
+import { spawn } from 'node:child_process';
+import type { Protocol } from 'devtools-protocol';
+import { codedError } from '../../shared/errors.ts';
+import type { Size } from '../desktop.ts';
+import { createEmitter, type Emitter } from '../emitter.ts';
+import { within } from '../within.ts';
+import type { DevTools, Session } from './devtools.ts';
+import { type BrowserSetup, commonSwitches } from './switches.ts';
+
+export interface TargetEvents {
+  crashed: [reason: string];
+  closed: [];
+}
+
+export interface Target {
+  /** Also the id of its top frame. */
+  id: string;
+  /** The empty page with which it opens. */
+  firstUrl: string;
+  session: Session;
+  browser: Session;
+  on: Emitter<TargetEvents>['on'];
+  close(): void;
+}
+
+export interface TargetWish {
+  /** Without it the page gets no window. */
+  window?: Size & { title: string; background: string };
+  browserContextId?: string;
+}
+
+export interface Targets {
+  open(wish: TargetWish): Promise<Target>;
+}
+
+const WINDOW_WAIT_MS = 60_000;
+const EMPTY_PAGE = 'data:text/html;charset=utf-8,';
+
+export function createTargets(setup: BrowserSetup, devTools: DevTools, ended: Promise<string>): Targets {
+  const { browser } = devTools;
+  const ours = new Map<string, Emitter<TargetEvents>>();
+  const strangers = new Set<string>();
+  let opening: PromiseWithResolvers<string> | null = null;
+  let queue: Promise<unknown> = Promise.resolve();
+
+  function notice({ targetInfo: { targetId, type, url } }: { targetInfo: Protocol.Target.TargetInfo }): void {
+    if (type !== 'page' || ours.has(targetId) || url.startsWith('devtools:')) return;
+    strangers.add(targetId);
+    if (!opening) closeStrangers();
+    else if (url.startsWith(EMPTY_PAGE)) opening.resolve(targetId);
+  }
+
+  function closeStrangers(): void {
+    for (const targetId of strangers) if (!ours.has(targetId)) browser.post('Target.closeTarget', { targetId });
+    strangers.clear();
+  }
+
+  function forget(targetId: string): void {
+    const events = ours.get(targetId);
+    ours.delete(targetId);
+    events?.emit('closed');
+  }
+
+  /** DevTools opens windows only with tabs and an address bar; a second start of the browser opens a bare one. */
+  async function openBareWindow(url: string, appeared: Promise<string>): Promise<string> {
+    const switches = [...commonSwitches(setup), `--app=${url}`];
+    const messenger = spawn(setup.program, switches, { env: setup.env, stdio: 'ignore' }).on('error', () => {});
+    const outcome = Promise.race([appeared, ended.then(() => null)]);
+    const targetId = (await within(WINDOW_WAIT_MS, outcome)) && (await outcome);
+    if (targetId) return targetId;
+    messenger.kill();
+    throw codedError('NO_WINDOW', 'The browser opened no window.');
+  }
+
+  async function create({ window, browserContextId }: TargetWish, url: string, appeared: Promise<string>) {
+    if (window && setup.kind === 'screen') return openBareWindow(url, appeared);
+    const shape = window
+      ? { newWindow: true, width: window.width, height: window.height }
+      : { hidden: true, background: true };
+    return (await browser.send('Target.createTarget', { url, ...shape, browserContextId })).targetId;
+  }
+
+  async function open(wish: TargetWish): Promise<Target> {
+    const events = createEmitter<TargetEvents>();
+    const firstUrl = wish.window ? emptyPage(wish.window) : 'about:blank';
+    opening = Promise.withResolvers();
+    try {
+      const targetId = await create(wish, firstUrl, opening.promise);
+      ours.set(targetId, events);
+      const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+      const close = () => browser.post('Target.closeTarget', { targetId });
+      return { id: targetId, firstUrl, session: devTools.session(sessionId), browser, on: events.on, close };
+    } finally {
+      opening = null;
+      closeStrangers();
+    }
+  }
+
+  browser.on('Target.targetCreated', notice);
+  browser.on('Target.targetInfoChanged', notice);
+  browser.on('Target.targetDestroyed', ({ targetId }) => forget(targetId));
+  browser.on('Target.targetCrashed', ({ targetId, status }) => {
+    ours.get(targetId)?.emit('crashed', status === 'normal' ? 'clean-exit' : status);
+  });
+  void ended.then(() => {
+    for (const [targetId, events] of ours) {
+      events.emit('crashed', 'browser-gone');
+      forget(targetId);
+    }
+  });
+
+  return {
+    open(wish) {
+      const opened = queue.then(() => open(wish));
+      queue = opened.catch(() => {});
+      return opened;
+    },
+  };
+}
+
+/**
+ * What a window shows until its page is loaded. The browser remembers a window's place under this address, so
+ * with the size in it, each kind of window appears in its own shape from its second time on.
+ */
+function emptyPage({ title, background, width, height }: NonNullable<TargetWish['window']>): string {
+  const text = (value: string) => value.replace(/[<&"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
+  const html = `<title>${text(title)}</title><html style="color-scheme:light dark;background:${text(background)}" id="${width}x${height}">`;
+  return EMPTY_PAGE + encodeURIComponent(html);
+}

@@ -1,0 +1,116 @@
+// Questions and choosers, as small windows of the runtime's own: the browser has no dialog that tells a path.
+
+import { readFile } from 'node:fs/promises';
+import { fileURLToPath } from 'node:url';
+import { errorMessage } from '../../shared/errors.ts';
+import { finiteOrNull, textOr, textOrNull } from '../../shared/plain.ts';
+import type { DeskWindow, Prompts, Question, Rect, SchemeGrant } from '../desktop.ts';
+import type { UserFolders } from '../folders.ts';
+import { createChannels } from '../pages/bridge.ts';
+import { callInPage, pageStyles } from '../pages/page-scripts.ts';
+import type { ProfileHost } from '../pages/profile.ts';
+import { centred, type WindowsHost } from '../windows/windows.ts';
+import { createChooser } from './chooser.ts';
+import type { ChooserWish, DialogWish } from './shapes.ts';
+
+export interface PromptsHost extends Prompts {
+  /** A question that is withdrawn, as if dismissed, when `signal` aborts. */
+  askUntil(signal: AbortSignal, owner: DeskWindow, question: Question): Promise<number>;
+}
+
+export const DIALOG_SCHEME: SchemeGrant = { name: 'desktop' };
+
+const SIZES = Object.freeze({ question: { width: 420, height: 180 }, chooser: { width: 720, height: 520 } });
+const FONTS: Record<string, string> = {
+  '/inter.woff2': 'inter-ui/variable/InterVariable.woff2',
+  '/dm-sans.woff2': '@fontsource-variable/dm-sans/files/dm-sans-latin-wght-normal.woff2',
+};
+
+export function createPrompts(deps: {
+  windows: WindowsHost;
+  standard: ProfileHost;
+  folders: UserFolders;
+  workArea(): Rect;
+  ready(): Promise<void>;
+  log(line: string): void;
+}): PromptsHost {
+  deps.standard.serve(DIALOG_SCHEME.name, serveDialog);
+
+  /** Answers what the page answered, or null when the dialog was closed in any other way. */
+  async function show(owner: DeskWindow | null, wish: DialogWish, signal?: AbortSignal): Promise<unknown> {
+    if (owner?.destroyed) return null;
+    const channels = createChannels();
+    const size = 'buttons' in wish ? SIZES.question : SIZES.chooser;
+    const over = owner && !owner.minimised ? owner.bounds : deps.workArea();
+    const { x, y, width, height } = centred(size, over);
+    const { window, page } = deps.windows.openDialog(
+      { at: { x, y }, width, height, title: wish.title, page: {} },
+      { channels, bridgeScript: callInPage('dialog.ts', 'runDialog', 'bridgeKit') },
+    );
+    const ownerHost = deps.windows.all().find((host) => host.window === owner);
+    ownerHost?.yieldTo(window);
+
+    let answer: unknown = null;
+    channels.answer('wish', () => wish);
+    channels.hear('answer', (_message, value) => {
+      answer = value;
+      window.destroy();
+    });
+    channels.hear('grow', (_message, pixels) => {
+      const { bounds } = window;
+      const grown = Math.min(bounds.height + (finiteOrNull(pixels) ?? 0), deps.workArea().height);
+      window.bounds = { ...bounds, y: Math.max(over.y, bounds.y - (grown - bounds.height) / 2), height: grown };
+    });
+    if (!('buttons' in wish)) {
+      const chooser = createChooser(wish, deps.folders);
+      channels.answer('list', (_message, at, kind, typed) => chooser.list(textOrNull(at), Number(kind), textOr(typed)));
+      channels.answer('judge', (_message, at, typed, kind) => chooser.judge(textOr(at), textOr(typed), Number(kind)));
+      channels.answer('makeFolder', (_message, at, name) => chooser.makeFolder(textOr(at), textOr(name)));
+    }
+
+    const closed = new Promise<void>((resolve) => window.on('closed', resolve));
+    signal?.addEventListener('abort', window.destroy);
+    page.on('gone', window.destroy);
+    page.on('navigationAsked', (ask) => ask.stop());
+    page.load(`${DIALOG_SCHEME.name}://dialog/`).then(window.focus, (error) => {
+      if (!window.destroyed) deps.log(`a dialog could not be shown: ${errorMessage(error)}`);
+      window.destroy();
+    });
+    await closed;
+    return answer;
+  }
+
+  const choose = async (owner: DeskWindow, wish: ChooserWish) => textOrNull(await show(owner, wish));
+  const ask = async (owner: DeskWindow, question: Question, signal?: AbortSignal) =>
+    finiteOrNull(await show(owner, question, signal)) ?? question.cancelButton;
+
+  return {
+    ask,
+    askUntil: (signal, owner, question) => ask(owner, question, signal),
+    folder: (owner, { startAt = '', button = 'Choose', ...rest }) =>
+      choose(owner, { ...rest, kind: 'folder', start: startAt, button, kinds: [] }),
+    openFile: (owner, { title, kinds }) =>
+      choose(owner, { kind: 'open', title, kinds, start: '', button: 'Open', mayCreate: false }),
+    saveFile: (owner, { suggested, kinds }) =>
+      choose(owner, { kind: 'save', title: 'Save as', kinds, start: suggested, button: 'Save', mayCreate: true }),
+    async showError(title, message) {
+      // Also on the terminal, which is all there is when the trouble is that no window opens.
+      console.error(`${title}\n${message}`);
+      const buttons = { buttons: ['Close'], defaultButton: 0, cancelButton: 0 };
+      await deps
+        .ready()
+        .then(() => show(null, { kind: 'warning', title, message: title, detail: message, ...buttons }))
+        .catch(() => {});
+    },
+  };
+}
+
+/** The page is an empty sheet; its bridge script draws it. */
+async function serveDialog(request: Request): Promise<Response> {
+  const font = FONTS[new URL(request.url).pathname];
+  if (font) return new Response(await readFile(fileURLToPath(import.meta.resolve(font))));
+  const styles = pageStyles('look.css', 'dialog.css');
+  return new Response(`<!doctype html><html lang="en" class="look"><style>${styles}</style><body>`, {
+    headers: { 'content-type': 'text/html; charset=utf-8' },
+  });
+}

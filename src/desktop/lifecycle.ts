@@ -1,0 +1,105 @@
+// The program's life: becoming ready, and the ways to end. However it ends (last window, quit, a signal, a dead
+// browser), the order is the same: windows, the program's clean-up, the browsers, the lock, the process.
+
+import { spawn } from 'node:child_process';
+import type { Browser } from './browser/browser.ts';
+import type { Lifecycle, LifeEvents } from './desktop.ts';
+import type { Emitter } from './emitter.ts';
+import type { SingleInstance } from './single-instance.ts';
+import type { WindowsHost } from './windows/windows.ts';
+import { within } from './within.ts';
+
+export type Life = Pick<Lifecycle, 'isReady' | 'ready' | 'quit' | 'endNow' | 'startAgainAfterEnd'>;
+
+const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
+const WAIT_MS = Object.freeze({ windows: 3000, cleanUp: 5000 });
+
+export function createLife(deps: {
+  events: Emitter<LifeEvents>;
+  windows: WindowsHost;
+  lock: SingleInstance;
+  start(): Promise<Browser>;
+  stop(): Promise<void>;
+  exit(code: number): void;
+  log(line: string): void;
+}): Life {
+  const { events, windows } = deps;
+  let started: Promise<void> | undefined;
+  let isReady = false;
+  let ending = false;
+  let exitCode = 0;
+  let signalled = false;
+
+  async function start(): Promise<void> {
+    for (const signal of SIGNALS) process.on(signal, onSignal);
+    try {
+      const browser = await deps.start();
+      void browser.ended.then(onBrowserEnded);
+      isReady = true;
+    } catch (error) {
+      exitCode = 1;
+      throw error;
+    }
+  }
+
+  function onBrowserEnded(how: string): void {
+    if (ending) return;
+    exitCode = 1;
+    deps.log(`the browser ended unasked (${how})`);
+    events.emit('browserGone', how);
+    void end();
+  }
+
+  /** The first signal asks like a quit; whoever sends a second one means it. */
+  function onSignal(): void {
+    if (signalled) void end();
+    else quit();
+    signalled = true;
+  }
+
+  function quit(): void {
+    for (const { window } of windows.all()) {
+      window.close();
+      if (!window.destroyed) return;
+    }
+    void end();
+  }
+
+  async function end(): Promise<void> {
+    if (ending) return;
+    ending = true;
+    const closed = windows.all().map(({ window }) => {
+      window.destroy();
+      return new Promise<void>((resolve) => window.on('closed', resolve));
+    });
+    await within(WAIT_MS.windows, Promise.all(closed));
+    await within(WAIT_MS.cleanUp, Promise.allSettled(events.emit('quitting')));
+    await deps.stop();
+    deps.lock.release();
+    for (const signal of SIGNALS) process.off(signal, onSignal);
+    deps.exit(exitCode);
+  }
+
+  windows.on('lastClosed', () => {
+    if (ending) return;
+    events.emit('allWindowsClosed');
+    if (windows.all().length === 0) void end();
+  });
+
+  return {
+    get isReady() {
+      return isReady;
+    },
+    ready() {
+      started ??= start();
+      return started;
+    },
+    quit,
+    // The browsers end by themselves when their pipes close.
+    endNow: (code) => process.exit(code),
+    startAgainAfterEnd() {
+      const args = [...process.execArgv, ...process.argv.slice(1)];
+      process.once('exit', () => spawn(process.execPath, args, { detached: true, stdio: 'ignore' }).unref());
+    },
+  };
+}

@@ -1,0 +1,40 @@
+// Turns a module of in-page/ and what it imports into one plain script, so that the runtime needs no build.
+// Those modules share one scope: they import by name only, and their top-level names differ.
+
+import { readFileSync } from 'node:fs';
+import { stripTypeScriptTypes } from 'node:module';
+import path from 'node:path';
+
+const IN_PAGE = path.join(import.meta.dirname, '..', 'in-page');
+const IMPORT = /^import [^;]*? from '(\.[^']+)';$/gm;
+const linked = new Map<string, string>();
+
+/** An expression that calls the function `name` of `module` with the arguments, which are script text too. */
+export function callInPage(module: string, name: string, ...args: string[]): string {
+  const code = linked.get(module) ?? link(path.join(IN_PAGE, module), new Set());
+  linked.set(module, code);
+  return `(() => {'use strict';\n${code}\nreturn ${name};})()(${args.join(', ')})`;
+}
+
+export function pageStyles(...files: string[]): string {
+  return files.map((file) => readFileSync(path.join(IN_PAGE, file), 'utf8')).join('\n');
+}
+
+function link(file: string, seen: Set<string>): string {
+  if (seen.has(file)) return '';
+  seen.add(file);
+  return withoutTypes(readFileSync(file, 'utf8'))
+    .replace(/^export /gm, '')
+    .replace(IMPORT, (_line, from: string) => link(path.resolve(path.dirname(file), from), seen));
+}
+
+/** Node warns once that this call is experimental, which is nothing for our users' terminals. */
+function withoutTypes(source: string): string {
+  const { emitWarning } = process;
+  process.emitWarning = () => {};
+  try {
+    return stripTypeScriptTypes(source);
+  } finally {
+    process.emitWarning = emitWarning;
+  }
+}

@@ -1,0 +1,2 @@
+// A bridge script that passes its whole kit on to the page.
+bridgeKit.publish('probe', bridgeKit);

@@ -64,7 +64,10 @@ export async function launchPages() {
     buildInMemory({ configFile: join(REPOSITORY, 'vite.config.ts'), define: BUILD_SETTINGS }),
     buildInMemory({ configFile: false, build: { lib: { entry, formats: ['iife'], name: 'fakeBridge' } } }),
   ]);
-  const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined });
+  const browser = await chromium.launch({
+    executablePath: findBrowser() ?? undefined,
+    ignoreDefaultArgs: ['--hide-scrollbars'],
+  });
 
   async function open({ prepare, ...look }: WindowOptions = {}): Promise<PagesWindow> {
     const main = createFakeMain();

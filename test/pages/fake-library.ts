@@ -1,7 +1,7 @@
 // How the fake main process answers about its library: in memory, and only as thoroughly as the pages can tell.
 
 import { failure } from '../../src/shared/reply.ts';
-import type { DocumentView, EditPayload } from '../../src/shared/sop-view.ts';
+import type { DocumentView, EditPayload, StepEdit } from '../../src/shared/sop-view.ts';
 import type { Handlers } from './fake-main.ts';
 import { type FakeLibrary, fakeSop, fakeStep, listingOf, numbered } from './sample-library.ts';
 
@@ -68,12 +68,15 @@ export function folderHandlers(library: FakeLibrary): Handlers {
 
 function edited(doc: DocumentView, { steps, meta: { date, ...meta } = {}, ...texts }: EditPayload): DocumentView {
   const given = (record: object) => Object.fromEntries(Object.entries(record).filter(([, value]) => value != null));
+  // A picture that has not changed is not sent again.
+  const keptPicture = ({ id, image_data }: StepEdit) =>
+    image_data === undefined && { image_data: doc.steps.find((step) => step.id === id)?.image_data ?? null };
   return {
     ...doc,
     ...given(texts),
     ...given(meta),
     created_at: date && !doc.created_at.startsWith(date) ? `${date}T12:00:00.000Z` : doc.created_at,
-    steps: numbered(steps.map((step, index) => fakeStep(given(step), index))),
+    steps: numbered(steps.map((step, index) => fakeStep({ ...keptPicture(step), ...given(step) }, index))),
     updated_at: new Date(Math.max(Date.now(), Date.parse(doc.updated_at) + 1)).toISOString(),
   };
 }

@@ -53,7 +53,9 @@ function AgreementSheet({ title, lead, summary, paneLabel, error, children }: Ag
     <FullWindow label={title}>
       <div className="agreement">
         <header>
-          <h1>{title}</h1>
+          <h1 tabIndex={-1} data-autofocus>
+            {title}
+          </h1>
           <p className="muted">{lead}</p>
           {summary && <AgreementText text={summary} />}
         </header>

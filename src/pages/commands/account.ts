@@ -13,16 +13,16 @@ const SESSION_ENDED = 'Your sign-in has ended. Sign in again to go on where you 
 const OTHERS_STAY = 'Other devices may still be signed in. Sign in and try again.';
 
 /** Shows the sign-in form. Checks and loads still under way belong to the old sign-in and are dropped. */
-function showSignIn(app: App, notice: string | null) {
+function showSignIn(app: App, notice: string | null, email = '') {
   app.latest('account');
   app.latest('start');
-  app.stores.session.signedOut(notice);
+  app.stores.session.signedOut(notice, email);
 }
 
 /** The sign-in ended without the user's doing. What is open stays as it is behind the form. */
 export function sessionEnded(app: App) {
-  const { authState } = app.stores.session.get();
-  if (authState !== 'unauthenticated') showSignIn(app, authState === 'loading' ? null : SESSION_ENDED);
+  const { authState, user } = app.stores.session.get();
+  if (authState !== 'unauthenticated') showSignIn(app, authState === 'loading' ? null : SESSION_ENDED, user?.email);
 }
 
 /** Answers whether the user may go on into the app. */

@@ -64,8 +64,7 @@ function followMainProcess(app: App) {
   bridge.onAuthError(({ code }) => {
     if (code === 429) app.toast('Slow down — rate limit reached. Try again in a minute.');
   });
-  // The main process ignores every further close until it has an answer.
-  bridge.onConfirmQuitUnsaved(() => void quitWithUnsaved(app).catch(() => bridge.sendQuitDecision('cancel')));
+  bridge.onConfirmQuitUnsaved(() => void quitWithUnsaved(app));
 }
 
 function followWindow(app: App, window: EventTarget) {

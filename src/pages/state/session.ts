@@ -51,8 +51,8 @@ export function createSessionStore() {
       set({ authState: 'authenticated-verified', user: account ?? store.get().user, signInNotice: null }),
     awaitVerification: (unverifiedEmail: string) =>
       set({ ...NOBODY, authState: 'authenticated-unverified', unverifiedEmail, loading: false }),
-    signedOut: (signInNotice: string | null = null) =>
-      set({ ...NOBODY, authState: 'unauthenticated', signInNotice, loading: false }),
+    signedOut: (signInNotice: string | null, signInEmail: string) =>
+      set({ ...NOBODY, authState: 'unauthenticated', signInNotice, signInEmail, loading: false }),
     rememberEmail: (signInEmail: string) => set({ signInEmail }),
     openReset: (resetToken = '') => set({ resetShowing: true, resetToken }),
     closeReset: (signInNotice: string | null = null) => set({ resetShowing: false, resetToken: '', signInNotice }),

@@ -24,7 +24,7 @@ export function Segmented<Value extends string>({ label, value, options, onChang
           <input
             type="radio"
             name={name}
-            aria-label={option.label}
+            aria-label={option.icon && option.label}
             checked={option.value === value}
             onChange={() => onChange(option.value)}
           />

@@ -8,12 +8,24 @@ import './Toast.css';
 export function Toast({ toast }: Pick<DialogsState, 'toast'>) {
   const region = useRef<HTMLDivElement>(null);
 
-  // The region stays open, or screen readers would miss what appears in it. It opens anew only to get above a dialog.
   useLayoutEffect(() => {
-    if (toast.shown && document.querySelector(':modal')) region.current?.togglePopover(false);
+    // The region stays open, or screen readers would miss what appears in it.
     region.current?.togglePopover(true);
-    return toast.shown ? watchBottomClearance() : undefined;
-  }, [toast]);
+    if (!toast.shown) return;
+    // What opened last lies on top, so it opens anew to get above a dialog.
+    function rise(event?: Event) {
+      if (event?.target === region.current || !document.querySelector(':modal')) return;
+      region.current?.togglePopover(false);
+      region.current?.togglePopover(true);
+    }
+    rise();
+    document.addEventListener('toggle', rise, true);
+    const stopWatching = watchBottomClearance();
+    return () => {
+      document.removeEventListener('toggle', rise, true);
+      stopWatching();
+    };
+  }, [toast.shown]);
 
   return (
     <div ref={region} className="toast-region" popover="manual" aria-live="polite">

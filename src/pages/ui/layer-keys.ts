@@ -2,7 +2,8 @@
 
 import { type KeyboardEvent as ReactKeyboardEvent, type RefObject, useEffectEvent, useLayoutEffect } from 'react';
 
-const TAB_STOPS = 'a[href], :is(button, input, select, textarea):enabled, [tabindex], [contenteditable]';
+const CONTROLS = 'a[href], button, input, select, textarea, [tabindex]';
+const TAB_STOPS = `:is(${CONTROLS}):not(:disabled, [type="radio"]:not(:checked, :indeterminate))`;
 
 /** Bottom to top. */
 const layers: HTMLElement[] = [];
@@ -15,8 +16,9 @@ export function tabStopsOf(layer: HTMLElement): HTMLElement[] {
 /** Left alone, Tab would go from the last control out to the window's own frame. */
 function keepTabInside(layer: HTMLElement, event: KeyboardEvent | ReactKeyboardEvent) {
   const stops = event.shiftKey ? tabStopsOf(layer).reverse() : tabStopsOf(layer);
-  const focused = document.activeElement;
-  if (focused !== stops.at(-1) && focused !== layer && layer.contains(focused)) return;
+  const ahead = event.shiftKey ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
+  const focused = layer.querySelector(':focus');
+  if (focused && stops.some((stop) => focused.compareDocumentPosition(stop) & ahead)) return;
   event.preventDefault();
   stops[0]?.focus();
 }

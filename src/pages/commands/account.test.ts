@@ -1,0 +1,113 @@
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { createFakeMain } from '../../../test/pages/fake-main.ts';
+import { startedApp } from '../../../test/pages/started-app.ts';
+import { failure } from '../../shared/reply.ts';
+import { acceptTerms, signOut, signOutEverywhere } from './account.ts';
+import { selectSop } from './open.ts';
+
+const OFFLINE = { authenticated: true, state: 'offline_cached', offline: true, offline_reason: 'network' } as const;
+
+describe('coming back to the window', () => {
+  test('asks for a sign-in that ended elsewhere, and keeps what is open', async () => {
+    const { app, main, gate, windowEvent } = await startedApp();
+    await selectSop(app, 'printer');
+    main.device.signedIn = false;
+    await windowEvent('focus');
+    expect(gate()).toBe('sign-in');
+    expect(app.stores.session.get()).toMatchObject({ user: null, signInEmail: main.device.account.email });
+    expect(app.stillOpen('printer')).toBe(true);
+  });
+
+  test.each([
+    ['the service is out of reach', () => OFFLINE],
+    ['the check fails', () => Promise.reject(new Error('No reply'))],
+  ])('keeps the profile when %s', async (_name, answer) => {
+    const { app, main, gate, windowEvent } = await startedApp();
+    main.answer('auth-check', answer);
+    await windowEvent('focus');
+    expect(gate()).toBeNull();
+    expect(app.profile()).toEqual({ author: 'Ines Duarte', department: 'Laboratory' });
+  });
+
+  test('checks at most once a second', async () => {
+    const { main, clock, windowEvent } = await startedApp();
+    for (const pause of [999, 1, 0]) {
+      await windowEvent('focus');
+      await clock.advance(pause);
+    }
+    expect(main.calls('auth-check')).toHaveLength(1 + 2);
+  });
+});
+
+describe('signing out', () => {
+  test('forgets the user and the library, and a late check does not bring them back', async () => {
+    const { app, main, gate, settle, windowEvent } = await startedApp();
+    const checks = main.hold('auth-check');
+    await windowEvent('focus');
+    await signOut(app);
+    (await checks.next()).release();
+    await settle();
+    expect(gate()).toBe('sign-in');
+    expect(app.profile().author).toBe('Author');
+    expect(app.stores.library.get().listing).toBeNull();
+  });
+
+  test('is not shown as done when the request fails', async () => {
+    const { app, main, gate } = await startedApp();
+    main.answer('auth-logout', () => Promise.reject(new Error('No reply')));
+    await signOut(app);
+    expect(gate()).toBeNull();
+    expect(app.stores.dialogs.get().toast.message).toMatch(/Couldn’t sign you out/);
+  });
+
+  test('everywhere tells its failure on the sign-in form', async () => {
+    const { app, main, gate } = await startedApp();
+    main.answer('auth-sign-out-everywhere', () => failure('Other devices may still be signed in.'));
+    await signOutEverywhere(app);
+    expect(gate()).toBe('sign-in');
+    expect(app.stores.session.get().signInNotice).toBe('Other devices may still be signed in.');
+  });
+});
+
+describe('terms that the account lacks', () => {
+  function lackingTerms() {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    onTestFinished(() => warn.mockRestore());
+    const main = createFakeMain();
+    main.device.account.terms_accepted = false;
+    return main;
+  }
+
+  test('are recorded unasked when this computer has agreed to them', async () => {
+    const main = lackingTerms();
+    const recording = main.hold('terms-accept');
+    const { gate, settle } = await startedApp(main);
+    expect(gate()).toBeNull();
+    (await recording.next()).release();
+    await settle();
+    expect(gate()).toBeNull();
+  });
+
+  test.each([
+    ['fails', failure('Network error')],
+    ['does not take', { ok: true, accepted_terms_version: null, accepted_terms_at: null } as const],
+  ])('are asked for when recording them %s, which is tried only once', async (_name, reply) => {
+    const main = lackingTerms();
+    main.answer('terms-accept', () => reply);
+    const { gate, windowEvent } = await startedApp(main);
+    await windowEvent('focus');
+    expect(gate()).toBe('terms');
+    expect(main.calls('terms-accept')).toHaveLength(1);
+  });
+
+  test('are asked for when they are newer, and count even if the network drops right after', async () => {
+    const main = lackingTerms();
+    main.device.account.current_terms_version = '2027-01-01';
+    const { app, gate } = await startedApp(main);
+    expect(gate()).toBe('terms');
+    expect(main.calls('terms-accept')).toEqual([]);
+    main.answer('auth-check', () => OFFLINE);
+    await acceptTerms(app);
+    expect(gate()).toBeNull();
+  });
+});

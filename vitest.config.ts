@@ -1,5 +1,14 @@
 import { defineConfig } from 'vitest/config';
 
+// Each file starts a browser, so fewer of them run side by side, and only after the rules.
+const withBrowser = {
+  testTimeout: 90_000,
+  hookTimeout: 90_000,
+  expect: { poll: { timeout: 10_000 } },
+  maxWorkers: 4,
+  sequence: { groupOrder: 1 },
+};
+
 export default defineConfig({
   test: {
     projects: [
@@ -10,16 +19,13 @@ export default defineConfig({
           testTimeout: 30_000,
         },
       },
+      { test: { ...withBrowser, name: 'browser', include: ['test/{desktop,pages}/**/*.test.ts'] } },
       {
-        // Each file starts a browser, so fewer of them run side by side, and only after the rules.
         test: {
-          name: 'browser',
-          include: ['test/{desktop,pages,roads}/**/*.test.ts'],
-          testTimeout: 90_000,
-          hookTimeout: 90_000,
-          expect: { poll: { timeout: 10_000 } },
-          maxWorkers: 4,
-          sequence: { groupOrder: 1 },
+          ...withBrowser,
+          name: 'roads',
+          include: ['test/roads/**/*.test.ts'],
+          globalSetup: 'test/roads/build-pages.ts',
         },
       },
     ],

@@ -45,7 +45,7 @@ function subscriptionMembers(kit: BridgeKit) {
     onLibraryDownloadProgress: carriesRecord('library-download-progress'),
     onImagePrepProgress: carriesRecord('image-prep-progress'),
     onUpdateEvent(run: (event: UpdateEvent) => void) {
-      const detachers = UPDATE_EVENTS.map((type) => kit.listen(type, (payload) => run({ type, ...fieldsOf(payload) })));
+      const detachers = UPDATE_EVENTS.map((type) => kit.listen(type, (payload) => run({ ...fieldsOf(payload), type })));
       return () => {
         for (const detach of detachers) detach();
       };

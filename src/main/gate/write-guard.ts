@@ -1,0 +1,106 @@
+// Decides, before a handler runs, whether the user's role allows a write to the library, and where it goes.
+// It fails closed: whatever goes wrong while deciding refuses the write as "undecided".
+
+import type { Action, CapabilitiesView } from '../../shared/capabilities.ts';
+import type { ChannelName } from '../../shared/channels.ts';
+import { fieldsOf, isRecord, type PlainRecord } from '../../shared/plain.ts';
+import { refusal, type WriteRefusal } from '../../shared/write-refusal.ts';
+import type { LogLine } from '../kit/log-file.ts';
+import type { Register } from './ipc-guard.ts';
+import { DRAFT_KEY, type DraftBinding, REVIEW_MARK, ROUTE_KEY } from './write-marks.ts';
+import { type LaneFacts, libraryLane, type WritePolicy, writeRoute } from './write-route.ts';
+import { type ReadDraftState, WRITES, type WriteRule } from './write-rules.ts';
+
+/** All are asked anew for every request. */
+export interface WriteGuardDeps {
+  getCapabilities(): CapabilitiesView;
+  draftState(slug: unknown): Promise<DraftBinding>;
+  route(): { policy: WritePolicy; library: LaneFacts };
+  log: LogLine;
+}
+
+interface Write {
+  channel: string;
+  rule: WriteRule;
+  payload: unknown;
+}
+
+interface Allowed {
+  action: Action;
+  binding: DraftBinding | null;
+}
+
+const RULES: ReadonlyMap<string, WriteRule> = new Map(Object.entries(WRITES));
+
+async function orUndecided<T>(channel: string, stage: () => Promise<T>): Promise<T | WriteRefusal> {
+  try {
+    return await stage();
+  } catch {
+    return refusal('undecided', { channel });
+  }
+}
+
+async function allow({ channel, rule, payload }: Write, deps: WriteGuardDeps): Promise<Allowed | WriteRefusal> {
+  const { can, position } = deps.getCapabilities();
+  let binding: DraftBinding | null = null;
+  const stateOf: ReadDraftState = async (slug) => {
+    binding = Object.freeze({ ...(await deps.draftState(slug)) });
+    return binding.state;
+  };
+  const action = typeof rule.action === 'string' ? rule.action : await rule.action(fieldsOf(payload), stateOf);
+  return can[action] === true ? { action, binding } : refusal(action, { channel, action, position });
+}
+
+/** The role is read again: it may have changed while the draft state was read from disk. */
+function rewritten(payload: PlainRecord, rule: WriteRule, { binding }: Allowed, deps: WriteGuardDeps): PlainRecord {
+  const own = Object.entries(payload).filter(([key]) => key !== DRAFT_KEY && key !== ROUTE_KEY);
+  return {
+    ...Object.fromEntries(own),
+    ...rule.adjust?.(payload, deps.getCapabilities().can),
+    ...(binding && { [DRAFT_KEY]: binding }),
+  };
+}
+
+/** The payload that the handler gets, or the reply that the page gets instead. */
+async function admit(write: Write, deps: WriteGuardDeps): Promise<{ payload: unknown } | WriteRefusal> {
+  const { channel, rule } = write;
+  const allowed = await allow(write, deps);
+  if ('refused' in allowed) return allowed;
+
+  const record = isRecord(write.payload) ? rewritten(write.payload, rule, allowed, deps) : null;
+  const { policy, library } = deps.route();
+  const proposal = channel === 'document-commit-version' && record?.asProposal === true;
+  const route = writeRoute({ ...allowed, policy, lane: libraryLane(library), edit: rule.edit === true, proposal });
+
+  if (route === 'lane-unknown') return refusal('lane-unknown', { channel });
+  if (route !== 'review') return { payload: record ?? write.payload };
+  if (!rule.heldInReview) return refusal('review-only', { channel });
+  return record ? { payload: { ...record, [ROUTE_KEY]: REVIEW_MARK } } : refusal('undecided', { channel });
+}
+
+/** Whether the role would allow this request; nothing is adjusted, routed or run. */
+export async function decide(
+  channel: ChannelName,
+  payload: unknown,
+  deps: WriteGuardDeps,
+): Promise<WriteRefusal | null> {
+  const rule = RULES.get(channel);
+  if (!rule) return null;
+  const verdict = await orUndecided(channel, () => allow({ channel, rule, payload }, deps));
+  return 'refused' in verdict ? verdict : null;
+}
+
+/** Puts the guard in front of every listener whose channel has a write rule. */
+export function withWriteGuard(register: Register, deps: WriteGuardDeps): Register {
+  return (channel, listener) => {
+    const rule = RULES.get(channel);
+    if (!rule) return register(channel, listener);
+
+    register(channel, async (message, payload, ...rest) => {
+      const verdict = await orUndecided(channel, () => admit({ channel, rule, payload }, deps));
+      if (!('refused' in verdict)) return listener(message, verdict.payload, ...rest);
+      deps.log(`[write-guard] ${channel}: refused (${verdict.code})`);
+      return verdict;
+    });
+  };
+}

@@ -1,0 +1,178 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { fakeDesktop, fakeWindow } from '../../test/support/fake-desktop.ts';
+import { fakeRun } from '../../test/support/fake-run.ts';
+import type { DeskWindow } from '../desktop/desktop.ts';
+import { main } from './main.ts';
+import type { Services } from './services.ts';
+
+/** The story with a stand-in for every service, the later ones included, each of which notes when it is called. */
+function story({ failing = [] as string[], available = true, editsGivenUp = false } = {}) {
+  const fake = fakeDesktop();
+  const root = path.join(fake.home, 'library');
+  const steps: string[] = [];
+  const hooks = { window: (_: DeskWindow) => {}, change: (_: string[]): unknown => null, uncaught: (_: unknown) => {} };
+
+  const step = (name: string) => () => {
+    steps.push(name);
+    if (failing.includes(name)) throw new Error('broken');
+  };
+  /** Notes itself only after a while, so a step that is not waited for shows up late. */
+  const slow = (name: string) => () => nextTurn().then(step(name));
+
+  const services: Required<Services> = {
+    gate: { refuseUnbuilt: () => [], report: () => '[ipc] report' },
+    accounts: { start: step('accounts'), handTokenToAi: step('token') },
+    shell: {
+      servePages: step('serve'),
+      launch: () => hooks.window(window),
+      openArguments: step('arguments'),
+      send: (event) => void steps.push(event),
+      editsWereGivenUp: () => editsGivenUp,
+      onMainWindow: (listener) => Object.assign(hooks, { window: listener }),
+    },
+    storage: {
+      root: () => root,
+      rootLine: () => '[storage-root] line',
+      resolution: () => ({ root, available, isDefault: true, configuredRoot: null }),
+      sweepCrashTemps: slow('crash sweep'),
+      consolidate: slow('consolidate'),
+      establishIdentity: slow('identity'),
+      stopWatcher: step('stop watcher'),
+      async startWatcher(change) {
+        hooks.change = change;
+        await slow('watcher')();
+      },
+    },
+    library: { sweepRewriteTmp: slow('rewrite sweep'), refreshIdIndex: slow('index') },
+    documents: {
+      wipeAtStart: slow('wipe'),
+      rescueKeptEdits: slow('rescue'),
+      watchUnreadableChanged: slow('watch placeholders'),
+      stopMaterializationWatches: step('stop placeholders'),
+      discardOpenEdits: slow('discard edits'),
+    },
+    migrations: { toPackages: slow('to packages'), assignIds: slow('ids'), assignLineage: slow('lineages') },
+    libraryDownload: { start: slow('download'), scheduleAfterChange: step('download later') },
+    reconcileSweep: { schedule: step('reconcile') },
+    fingerprintSweep: { schedule: step('fingerprints') },
+    capture: { start: step('capture'), setMainWindow() {}, releaseShortcuts: step('shortcuts') },
+    updater: { start: step('updater') },
+    popouts: { closeAll: step('pop-outs') },
+    embedding: { dispose: step('embedding') },
+    video: { dispose: step('video') },
+    stepBlur: { shutDown: step('blur') },
+    importJobs: { shutDown: step('imports') },
+  };
+
+  const window = fakeWindow();
+  const run = fakeRun({ block: step('pause'), onUncaught: (uncaught) => Object.assign(hooks, { uncaught }) });
+  fake.desktop.life.ready = slow('ready');
+  const start = () =>
+    main(fake.desktop, run, () => {
+      steps.push('wire');
+      return services;
+    });
+  /** The steps since the last look. */
+  const taken = () => steps.splice(0).join(', ');
+  return { ...fake, root, run, hooks, window, start, taken };
+}
+
+const START =
+  'wire, ready, accounts, wipe, to packages, rewrite sweep, crash sweep, ids, lineages, consolidate, identity, index, ' +
+  'serve, token, capture, updater, arguments, reconcile, rescue, download, watcher, fingerprints';
+
+test('the window opens once the library is prepared, without waiting for the rescue or the download', async () => {
+  const { start, taken } = story();
+  await start();
+  expect(taken()).toBe(START);
+});
+
+test('a sweep, a migration or a watcher that fails is logged and stops nothing', async () => {
+  const { start, taken, run } = story({ failing: ['wipe', 'to packages', 'crash sweep', 'download', 'watcher'] });
+  await start();
+  expect(taken()).toBe(START);
+  expect(run.lines).toEqual(
+    expect.arrayContaining(['[pkg-migration] FAILED: broken', '[watcher] init failed: broken']),
+  );
+});
+
+test('no migration runs while the chosen library is out of reach', async () => {
+  const { start, taken } = story({ available: false });
+  await start();
+  expect(taken()).toContain('wipe, rewrite sweep, crash sweep, consolidate');
+});
+
+test('a start waits for a lock that is being released', async () => {
+  const { start, desktop, run } = story();
+  const answers = [false, false, true];
+  desktop.life.takeLock = () => answers.shift() ?? false;
+  await start();
+  expect(run.lines).toContain('[singleton] lock acquired on attempt 3/10');
+});
+
+test('a start that never gets the lock ends without touching anything', async () => {
+  const { start, desktop, taken } = story();
+  desktop.life.takeLock = () => false;
+  await expect(start()).rejects.toThrow('ended with code 0');
+  expect(taken()).toBe(Array(9).fill('pause').join(', '));
+});
+
+test('without a browser the program says why and ends', async () => {
+  const { start, run } = story({ failing: ['ready'] });
+  await expect(start()).rejects.toThrow('ended with code 1');
+  expect(run.lines.at(-1)).toBe('[fatal] broken');
+});
+
+test('a library folder that cannot be made is shown to the user, and the program quits', async () => {
+  const { start, root, seen, taken } = story();
+  writeFileSync(root, '');
+  await start();
+  expect(seen).toMatchObject({ errors: [expect.stringContaining(root)], quits: 1 });
+  expect(taken()).toBe('wire, ready, accounts');
+});
+
+test.each([[[]], [['index']]])(
+  'the page hears of a change after the index was rebuilt (failing: %j)',
+  async (failing: string[]) => {
+    const broken: string[] = [];
+    const { start, hooks, taken } = story({ failing: broken });
+    await start();
+    taken();
+    broken.push(...failing);
+    await hooks.change(['a.ostrel']);
+    expect(taken()).toBe('fingerprints, reconcile, index, library-changed, download later, watch placeholders');
+  },
+);
+
+test('a second main window does not start the once-only services again', async () => {
+  const { start, hooks, taken } = story();
+  await start();
+  taken();
+  hooks.window(fakeWindow());
+  expect(taken()).toBe('token');
+});
+
+test.each([
+  [false, ''],
+  [true, ', discard edits'],
+])('at the end every service is stopped, though one fails (edits given up: %s)', async (editsGivenUp, last) => {
+  const { start, window, emit, taken } = story({ editsGivenUp, failing: ['embedding', 'blur'] });
+  await start();
+  taken();
+  window.close();
+  expect(taken()).toBe('pop-outs, stop placeholders, embedding, video');
+  emit('allWindowsClosed');
+  expect(taken()).toBe('shortcuts, stop watcher');
+  await Promise.all(emit('quitting'));
+  expect(taken()).toBe(`blur, shortcuts, stop watcher, embedding, video, imports${last}`);
+});
+
+test('an uncaught exception is logged and quits the program', async () => {
+  const { start, hooks, run, seen } = story();
+  await start();
+  hooks.uncaught(new Error('surprise'));
+  expect([run.lines.at(-1), seen.quits]).toEqual([expect.stringContaining('uncaughtException: Error: surprise'), 1]);
+});

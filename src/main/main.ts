@@ -1,0 +1,189 @@
+// The life of the main process, from its start to its end. The order of the steps is the point of this file;
+// what the services are and how they are tied together stands in wiring.ts.
+
+import { mkdirSync } from 'node:fs';
+import type { Desktop } from '../desktop/desktop.ts';
+import { errorMessage } from '../shared/errors.ts';
+import { setBusyLog } from './kit/busy-retry.ts';
+import { describeArgv } from './kit/log-words.ts';
+import { makeFatalHandler } from './kit/stdio-guard.ts';
+import * as timing from './kit/step-timing.ts';
+import type { Services } from './services.ts';
+import { APP_SCHEME } from './shell/app-scheme.ts';
+import { LINK_SCHEME } from './shell/deep-links.ts';
+import { FRAME_SCHEME } from './shell/frame-protocol.ts';
+import type { Run } from './shell/run.ts';
+import { acquireSingleInstanceLock } from './shell/single-instance.ts';
+import { wireServices } from './wiring.ts';
+
+const FINGERPRINT_DELAY_MS = Object.freeze({ afterStart: 9000, afterChange: 2000 });
+
+type Wire = (desktop: Desktop, run: Run) => Services;
+type Program = Services & { desktop: Desktop; run: Run };
+
+/** Resolves when the window is on its way and the library is being watched. */
+export async function main(desktop: Desktop, run: Run, wire: Wire = wireServices): Promise<void> {
+  const program = load(desktop, run, wire);
+  try {
+    await desktop.life.ready();
+  } catch (error) {
+    run.log(`[fatal] ${errorMessage(error)}`);
+    desktop.life.endNow(1);
+  }
+
+  run.log('[ready] the application is ready');
+  run.log(program.gate.report());
+  program.accounts.start();
+  run.log(program.storage.rootLine());
+  if (!(await prepareDataFolders(program))) return desktop.life.quit();
+  await prepareLibrary(program);
+  openWindow(program);
+  await startBackgroundWork(program);
+}
+
+/** Before the runtime is ready: there is no window and no network yet. */
+function load(desktop: Desktop, run: Run, wire: Wire): Program {
+  const { life } = desktop;
+  desktop.menu.installTextMenu();
+  desktop.schemes.declare([FRAME_SCHEME, APP_SCHEME]);
+  life.setWindowsAppId('com.ostrel.app');
+  setBusyLog(run.log);
+  timing.setTimingLog(run.log);
+
+  run.log('──────── app process start ────────');
+  run.log(`${describeArgv(run.args)} platform=${run.platform}`);
+  if (!acquireSingleInstanceLock(life, run)) life.endNow(0);
+  const oldLogs = run.clearOldLogs();
+  if (oldLogs !== 'done') run.log(`[log] old logs: ${oldLogs}`);
+
+  const program = { ...wire(desktop, run), desktop, run };
+  run.log(`[ipc] ${program.gate.refuseUnbuilt().length} channel(s) are not built yet and refuse`);
+  followMainWindow(program);
+  life.on('allWindowsClosed', () => afterLastWindow(program));
+  life.on('browserGone', (reason) => run.log(`[fatal] the browser is gone: ${reason}`));
+  life.on('quitting', () => beforeTheEnd(program));
+  const dispose = () => program.embedding?.dispose();
+  run.onUncaught(makeFatalHandler({ log: run.log, guard: run.stdio, dispose, quit: () => life.quit() }));
+  return program;
+}
+
+/** Without these two nothing could be saved, so the user is told instead of being left with an invisible program. */
+async function prepareDataFolders({ desktop, run, storage }: Program): Promise<boolean> {
+  for (const folder of [desktop.life.folder('userData'), storage.root()]) {
+    try {
+      mkdirSync(folder, { recursive: true });
+    } catch (error) {
+      const reason = errorMessage(error);
+      run.log(`[fatal] cannot create ${folder}: ${reason}`);
+      await desktop.prompts.showError(
+        'Ostrel can’t start',
+        `Ostrel couldn’t create the folder ${folder}.\n\n${reason}`,
+      );
+      return false;
+    }
+  }
+  return true;
+}
+
+/** No page may ask for a document before this is over. No step's failure stops the next. */
+async function prepareLibrary({ run, storage, library, documents, ...later }: Program): Promise<void> {
+  // With the chosen library out of reach they would run over the empty default folder, and count as done.
+  const migrations = storage.resolution().available ? later.migrations : undefined;
+  const migrate = (tag: string, migration?: () => Promise<unknown>) =>
+    migration && attempt(run, tag, async () => run.log(`[${tag}] result: ${JSON.stringify(await migration())}`));
+
+  await attempt(run, 'working', documents.wipeAtStart);
+  await migrate('pkg-migration', migrations?.toPackages);
+  await attempt(run, 'rewrite-tmp-sweep', library.sweepRewriteTmp);
+  await attempt(run, 'crash-temp-sweep', storage.sweepCrashTemps);
+  await migrate('id-migration', migrations?.assignIds);
+  await migrate('lineage-migration', migrations?.assignLineage);
+  await storage.consolidate('startup');
+  await storage.establishIdentity('startup');
+  await library.refreshIdIndex();
+  void attempt(run, 'working-rescue', () => documents.rescueKeptEdits('startup'));
+  void attempt(run, 'download', () => later.libraryDownload?.start());
+}
+
+function openWindow({ desktop, run, shell }: Program): void {
+  if (!desktop.life.claimLinks(LINK_SCHEME)) run.print(`[main] ${LINK_SCHEME}:// links will not open this program`);
+  shell.servePages();
+  shell.launch();
+  shell.openArguments(run.args, run.workingFolder);
+}
+
+async function startBackgroundWork(program: Program): Promise<void> {
+  program.reconcileSweep?.schedule('startup');
+  await program.storage
+    .startWatcher((files) => afterLibraryChange(program, files))
+    .catch((error) => program.run.log(`[watcher] init failed: ${errorMessage(error)}`));
+  program.fingerprintSweep?.schedule('startup-backfill', FINGERPRINT_DELAY_MS.afterStart);
+}
+
+async function afterLibraryChange({ run, shell, library, documents, ...later }: Program, files: string[]) {
+  later.fingerprintSweep?.schedule('watcher', FINGERPRINT_DELAY_MS.afterChange);
+  later.reconcileSweep?.schedule('watcher');
+
+  // The page hears of the change only when the index knows it, or it would ask for SOPs that cannot be found yet.
+  const refresh = timing.start('library refresh');
+  await attempt(run, 'watcher', () => timing.run(refresh, library.refreshIdIndex));
+  refresh.done();
+  shell.send('library-changed');
+  later.libraryDownload?.scheduleAfterChange();
+  await attempt(run, 'hydrate-watch', () => documents.watchUnreadableChanged(files));
+}
+
+/** What lives with the main window. */
+function followMainWindow({ run, shell, accounts, documents, ...later }: Program): void {
+  let isFirst = true;
+  shell.onMainWindow((window) => {
+    accounts.handTokenToAi();
+    later.capture?.setMainWindow(window);
+    if (isFirst) {
+      isFirst = false;
+      later.capture?.start();
+      later.updater?.start();
+    }
+    window.on('closed', () =>
+      cleanUp(run, [
+        () => later.capture?.setMainWindow(null),
+        () => later.popouts?.closeAll(),
+        documents.stopMaterializationWatches,
+        () => later.embedding?.dispose(),
+        () => later.video?.dispose(),
+      ]),
+    );
+  });
+}
+
+/** The runtime quits by itself after this, on every system. */
+function afterLastWindow({ run, storage, capture }: Program): Promise<unknown> {
+  return cleanUp(run, [() => capture?.releaseShortcuts(), storage.stopWatcher]);
+}
+
+function beforeTheEnd({ run, shell, storage, documents, ...later }: Program): Promise<unknown> {
+  run.log('[quit] cleaning up');
+  return cleanUp(run, [
+    () => later.stepBlur?.shutDown(),
+    () => later.capture?.releaseShortcuts(),
+    storage.stopWatcher,
+    () => later.embedding?.dispose(),
+    () => later.video?.dispose(),
+    () => later.importJobs?.shutDown(),
+    () => shell.editsWereGivenUp() && documents.discardOpenEdits(),
+  ]);
+}
+
+/** Starts the steps in this order; none waits for the one before it. */
+function cleanUp(run: Run, steps: (() => unknown)[]): Promise<unknown> {
+  return Promise.all(steps.map((step) => attempt(run, 'quit', step)));
+}
+
+/** Runs a step whose failure is worth a line in the log, and no more. */
+async function attempt({ log }: Run, tag: string, step: () => unknown): Promise<void> {
+  try {
+    await step();
+  } catch (error) {
+    log(`[${tag}] FAILED: ${errorMessage(error)}`);
+  }
+}

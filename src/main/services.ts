@@ -1,0 +1,45 @@
+// What the story of main.ts asks of the long-lived services. wiring.ts builds them.
+
+import type { DeskWindow } from '../desktop/desktop.ts';
+import type { Documents } from './documents/documents.ts';
+import type { Gate } from './gate/gate.ts';
+import type { Shell } from './shell/shell.ts';
+import type { Storage } from './storage/storage.ts';
+
+export interface Services extends LaterServices {
+  gate: Pick<Gate, 'refuseUnbuilt' | 'report'>;
+  shell: Pick<Shell, 'editsWereGivenUp' | 'launch' | 'onMainWindow' | 'openArguments' | 'send' | 'servePages'>;
+  storage: Pick<
+    Storage,
+    'consolidate' | 'resolution' | 'root' | 'rootLine' | 'startWatcher' | 'stopWatcher' | 'sweepCrashTemps'
+  > & { establishIdentity(reason: string): Promise<unknown> };
+  accounts: {
+    /** Not before the program is ready: the key store does not answer earlier, which would read as "signed out". */
+    start(): void;
+    handTokenToAi(): void;
+  };
+  library: {
+    sweepRewriteTmp(): Promise<void>;
+    refreshIdIndex(): Promise<unknown>;
+  };
+  documents: Pick<
+    Documents,
+    'discardOpenEdits' | 'rescueKeptEdits' | 'stopMaterializationWatches' | 'watchUnreadableChanged' | 'wipeAtStart'
+  >;
+}
+
+/** Parts of the program that are not built yet. The story already calls each in its place: fill one in wiring.ts. */
+interface LaterServices {
+  /** One-time conversions of libraries from older releases. Each answers a record for the log. */
+  migrations?: Record<'toPackages' | 'assignIds' | 'assignLineage', () => Promise<unknown>>;
+  libraryDownload?: { start(): Promise<void>; scheduleAfterChange(): void };
+  reconcileSweep?: { schedule(reason: string): void };
+  fingerprintSweep?: { schedule(reason: string, afterMs: number): void };
+  capture?: { start(): void; setMainWindow(window: DeskWindow | null): void; releaseShortcuts(): void };
+  updater?: { start(): void };
+  popouts?: { closeAll(): void };
+  embedding?: { dispose(): void };
+  video?: { dispose(): void };
+  stepBlur?: { shutDown(): void };
+  importJobs?: { shutDown(): void };
+}

@@ -1,0 +1,62 @@
+// What one run of the program is given besides its desktop: how it was started, where it writes its log lines,
+// and where its files lie.
+
+import path from 'node:path';
+import type { Lifecycle } from '../../desktop/desktop.ts';
+import { type Clock, systemClock } from '../../shared/clock.ts';
+import { clearOldLogs, createLog, type LogLine } from '../kit/log-file.ts';
+import { guardStdio, mirrorToConsole, type StdioGuard } from '../kit/stdio-guard.ts';
+
+export interface Run {
+  /** The command line after the program's own path. */
+  args: string[];
+  workingFolder: string;
+  platform: NodeJS.Platform;
+  clock: Clock;
+  /** The start-up log: the life of the program. */
+  log: LogLine;
+  /** The capture log: work on documents. */
+  submitLog: LogLine;
+  /** The console alone, for what must not be kept in a file. */
+  print: LogLine;
+  stdio: StdioGuard;
+  clearOldLogs(): 'done' | 'cleared' | 'kept';
+  /** Stops the whole thread. Only the wait for the single-instance lock may use it. */
+  block(ms: number): void;
+  onUncaught(handle: (error: unknown) => void): void;
+}
+
+/** The run of this very process. */
+export function thisRun(): Run {
+  const stdio = guardStdio();
+  const startup = createLog('startup', { prefix: `[pid ${process.pid}] ` });
+  const capture = createLog('capture', { prefix: '[submit] ' });
+  return {
+    args: process.argv.slice(2),
+    workingFolder: process.cwd(),
+    platform: process.platform,
+    clock: systemClock,
+    log: (line) => mirrorToConsole(stdio, '[startup]', startup.write(line)),
+    submitLog: (line) => mirrorToConsole(stdio, '[submit]', capture.write(line)),
+    print: (line) => mirrorToConsole(stdio, line),
+    stdio,
+    clearOldLogs,
+    block: (ms) => void Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms),
+    onUncaught: (handle) => void process.on('uncaughtException', handle),
+  };
+}
+
+export type RunFolders = ReturnType<typeof runFolders>;
+
+export function runFolders(life: Pick<Lifecycle, 'folder'>) {
+  const userData = life.folder('userData');
+  return {
+    app: life.folder('app'),
+    resources: path.join(life.folder('resources'), 'resources'),
+    documents: life.folder('documents'),
+    temp: life.folder('temp'),
+    userData,
+    working: path.join(userData, 'working'),
+    branding: path.join(userData, 'branding'),
+  };
+}

@@ -1,0 +1,134 @@
+// The program's frame: its window and menu, what the system hands to it from outside, and the requests
+// that concern this computer rather than the library.
+
+import path from 'node:path';
+import type { Desktop, DeskWindow } from '../../desktop/desktop.ts';
+import { errorMessage } from '../../shared/errors.ts';
+import type { ManagedSettingsView } from '../../shared/requests/accounts.ts';
+import type { Gate } from '../gate/gate.ts';
+import { answerAgreement } from './agreement.ts';
+import { appMenu } from './app-menu.ts';
+import { serveAppScheme } from './app-scheme.ts';
+import { answerLogo, type SanitizeImage } from './branding-logo.ts';
+import { createDeepLinks, findLinkArg, parseDeepLink } from './deep-links.ts';
+import { answerFavorites, type FavoritesDeps } from './favorites.ts';
+import { findOpenFileArg } from './file-association.ts';
+import { restrictFileRequests } from './file-requests.ts';
+import { serveFrames } from './frame-protocol.ts';
+import { openFirstWindow, type SetupWindow } from './launch.ts';
+import { createMainWindow } from './main-window.ts';
+import { createFileOpener, type OpenFileDeps } from './open-file.ts';
+import { answerOsActions } from './os-actions.ts';
+import { answerPreferences } from './preference-requests.ts';
+import { type Run, runFolders } from './run.ts';
+import { answerShortcuts, type ReplaceShortcuts } from './shortcut-requests.ts';
+
+export interface ShellDeps extends FavoritesDeps, Pick<OpenFileDeps, 'idOfPackage'> {
+  desktop: Desktop;
+  run: Run;
+  gate: Gate;
+  frameRoots(): readonly string[];
+  managedView(): ManagedSettingsView;
+  serviceAddress(): string | null;
+  setupWindow?: SetupWindow;
+  replaceShortcuts?: ReplaceShortcuts;
+  sanitizeImage?: SanitizeImage;
+}
+
+function answerRequests(deps: ShellDeps): void {
+  const { guardedHandle } = deps.gate;
+  const folders = runFolders(deps.desktop.life);
+  answerPreferences(guardedHandle, deps.preferences, deps.managedView);
+  answerFavorites(guardedHandle, deps);
+  answerAgreement(guardedHandle, path.join(folders.userData, 'eula_acceptance.json'), deps.run);
+  answerShortcuts(guardedHandle, { ...deps, print: deps.run.print });
+  answerLogo(guardedHandle, folders.branding, deps.sanitizeImage);
+  answerOsActions(guardedHandle, deps);
+}
+
+function servePages({ desktop, run, frameRoots }: ShellDeps): void {
+  const folders = runFolders(desktop.life);
+  const profile = desktop.profiles.standard;
+  serveAppScheme(profile, folders.app, run.log);
+  restrictFileRequests(profile, {}, run.log);
+  serveFrames(profile, () => ({ roots: frameRoots(), baseDir: folders.resources }), run.print);
+}
+
+export type Shell = ReturnType<typeof createShell>;
+
+export function createShell(deps: ShellDeps) {
+  const { desktop, run } = deps;
+  const mainWindow = createMainWindow({
+    ...deps,
+    getPreferences: deps.preferences.getPreferences,
+    onLoaded: () => links.flushPending(),
+  });
+  const links = createDeepLinks(mainWindow);
+  const files = createFileOpener(deps);
+  const windowListeners: ((window: DeskWindow) => void)[] = [];
+  // Until the first launch the library is still being prepared: no window may open and no file be looked up in it.
+  const firstLaunch = Promise.withResolvers<void>();
+  let hasLaunched = false;
+  answerRequests(deps);
+
+  function startApp(): void {
+    if (mainWindow.raise()) return;
+    run.log('[startApp] creating main window + loading renderer');
+    const window = mainWindow.open();
+    for (const listener of windowListeners) listener(window);
+  }
+
+  function launch(): void {
+    hasLaunched = true;
+    firstLaunch.resolve();
+    desktop.menu.install(appMenu(desktop.life.name, run.platform, { open: activate, showWalkthrough }));
+    openFirstWindow({ ...deps, startApp });
+  }
+
+  function activate(): void {
+    if (hasLaunched && !mainWindow.raise() && !deps.setupWindow?.isOpen()) launch();
+  }
+
+  function showWalkthrough(): void {
+    mainWindow.send('show-walkthrough');
+    mainWindow.raise();
+  }
+
+  const openLink = (url: string) => links.dispatch(parseDeepLink(url));
+
+  function openFile(file: string): void {
+    firstLaunch.promise
+      .then(() => files.linkFor(file))
+      .then(links.dispatch, (error) => run.log(`[open-file] failed: ${errorMessage(error)}`));
+  }
+
+  /** A link wins over a file. */
+  function openArguments(args: readonly string[], workingFolder: string): void {
+    const link = findLinkArg(args);
+    const file = link === null ? findOpenFileArg(args, workingFolder) : null;
+    if (link !== null) openLink(link);
+    if (file !== null) openFile(file);
+  }
+
+  desktop.life.on('activated', activate);
+  desktop.life.on('linkOpened', openLink);
+  desktop.life.on('fileOpened', openFile);
+  desktop.life.on('secondStart', (args, workingFolder) => {
+    activate();
+    openArguments(args, workingFolder);
+  });
+
+  return {
+    send: mainWindow.send,
+    mainWindow: mainWindow.current,
+    hasUnsavedWork: mainWindow.hasUnsavedWork,
+    editsWereGivenUp: mainWindow.editsWereGivenUp,
+    looseOpenPath: files.looseOpenPath,
+    servePages: () => servePages(deps),
+    launch,
+    startApp,
+    openArguments,
+    /** Tells of every main window, right after it was made. */
+    onMainWindow: (listener: (window: DeskWindow) => void): void => void windowListeners.push(listener),
+  };
+}

@@ -1,0 +1,58 @@
+// The rules for a global shortcut, written as modifier names and one key joined by "+" ("Control+Shift+E").
+
+const MODIFIER_NAMES = {
+  Control: ['control', 'ctrl'],
+  Alt: ['alt', 'option', 'altgr'],
+  Shift: ['shift'],
+  Meta: ['meta', 'command', 'cmd', 'super'],
+  CommandOrControl: ['commandorcontrol', 'cmdorctrl'],
+};
+const MODIFIERS = new Map(
+  Object.entries(MODIFIER_NAMES).flatMap(([modifier, names]) => names.map((name) => [name, modifier])),
+);
+
+const MAX_LENGTH = 64;
+const CHARACTER_KEY = /^[a-z0-9\-=[\]\\;',./`]$/i;
+const NAMED_KEY =
+  /^(space|tab|return|enter|backspace|delete|insert|esc(ape)?|home|end|page(up|down)|up|down|left|right|plus)$/i;
+const KEYPAD_KEY = /^num(\d|add|sub|mult|div|dec)$/i;
+/** These type nothing, so they need no modifier. */
+const STANDALONE_KEY = /^(f([1-9]|1\d|2[0-4])|printscreen)$/i;
+
+const modifierOf = (piece: string) => MODIFIERS.get(piece.toLowerCase());
+
+function piecesOf(accel: string): { held: string[]; key: string } {
+  const pieces = accel.replace(/(^|\+)\+$/, '$1Plus').split('+');
+  return { held: pieces.slice(0, -1), key: pieces.at(-1) ?? '' };
+}
+
+function faultOf(accel: string): string | null {
+  const { held, key } = piecesOf(accel);
+  if (key === '' || held.includes('')) return 'That shortcut isn’t complete.';
+  if (!held.every(modifierOf)) return 'That key combination can’t be used as a shortcut.';
+  if (modifierOf(key)) return 'A shortcut needs a key as well as the modifier keys.';
+  if (STANDALONE_KEY.test(key)) return null;
+  if (![CHARACTER_KEY, NAMED_KEY, KEYPAD_KEY].some((kind) => kind.test(key))) {
+    return 'That key can’t be used in a shortcut. Try a letter, number or function key.';
+  }
+  if (held.every((piece) => modifierOf(piece) === 'Shift')) {
+    return 'Hold Ctrl, Alt, Command or Option with the key, so the shortcut doesn’t get in the way of typing.';
+  }
+  return null;
+}
+
+export function checkAccelerator(accel: unknown): { ok: true; accel: string } | { ok: false; reason: string } {
+  if (typeof accel !== 'string' || accel.trim() === '' || accel.length > MAX_LENGTH) {
+    return { ok: false, reason: 'No shortcut was recorded.' };
+  }
+  const reason = faultOf(accel);
+  return reason === null ? { ok: true, accel } : { ok: false, reason };
+}
+
+function canonical(accel: string): string {
+  const { held, key } = piecesOf(accel);
+  const modifiers = new Set(held.map((piece) => modifierOf(piece) ?? piece));
+  return [...[...modifiers].sort(), key.toLowerCase()].join('+');
+}
+
+export const sameAccelerator = (a: string, b: string): boolean => canonical(a) === canonical(b);

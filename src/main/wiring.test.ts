@@ -1,0 +1,76 @@
+import path from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { fakeDesktop } from '../../test/support/fake-desktop.ts';
+import { fakeRun } from '../../test/support/fake-run.ts';
+import { writeSop } from '../../test/support/sop-package.ts';
+import { putFiles, tempFolder } from '../../test/support/temp-folder.ts';
+import { fieldsOf } from '../shared/plain.ts';
+import { main } from './main.ts';
+import { wireServices } from './wiring.ts';
+
+/** The whole main process with its real rooms, up to a page that has loaded. */
+async function started(prepare: (library: string) => Promise<string[]> = async () => []) {
+  const fake = fakeDesktop();
+  const library = path.join(fake.desktop.life.folder('documents'), 'Ostrel');
+  putFiles(library, { 'Plant/.keep': '' });
+  const run = fakeRun({ args: await prepare(library) });
+  onTestFinished(async () => void (await Promise.all(fake.emit('quitting'))));
+  await main(fake.desktop, run);
+
+  const page = fake.seen.windows[0]?.page;
+  if (!page) throw new Error('no window was opened');
+  page.finishLoading();
+  const nextLink = () => vi.waitUntil(() => page.sent.find(([event]) => event === 'deep-link')?.[1], 10_000);
+  return { ...fake, library, run, page, nextLink, ...fake.from(page) };
+}
+
+// The list of what is still to be built. Building a channel takes its line out of that file.
+test('these channels are not built yet', async () => {
+  const unbuilt = wireServices(fakeDesktop().desktop, fakeRun()).gate.refuseUnbuilt();
+  await expect(`${unbuilt.join('\n')}\n`).toMatchFileSnapshot('./unbuilt-channels.txt');
+});
+
+test('the key store is left alone until the program is ready', () => {
+  const { desktop } = fakeDesktop();
+  putFiles(desktop.life.folder('userData'), { 'auth.bin': 'a sign-in of an older release' });
+  const available = vi.spyOn(desktop.vault, 'available');
+  wireServices(desktop, fakeRun());
+  expect(available).not.toHaveBeenCalled();
+});
+
+test('an SOP of the library that is named on the command line reaches the page under an id that loads', async () => {
+  const { nextLink, ask } = await started(async (library) => {
+    const file = path.join(library, 'Plant', 'pump.ostrel');
+    await writeSop(file, { title: 'Start the pump' });
+    return [file];
+  });
+  const { action, params } = fieldsOf(await nextLink());
+  expect(action).toBe('open-doc');
+  expect(await ask('document-load', fieldsOf(params).id)).toMatchObject({
+    ok: true,
+    title: 'Start the pump',
+  });
+});
+
+test('an SOP from elsewhere can be read, but not saved', async () => {
+  const { nextLink, ask } = await started(async () => {
+    const file = path.join(tempFolder(), 'mailed.ostrel');
+    await writeSop(file, { title: 'From a colleague' });
+    return [file];
+  });
+  const { token } = fieldsOf(fieldsOf(await nextLink()).params);
+  expect(await ask('document-open-path', token)).toMatchObject({ ok: true, title: 'From a colleague' });
+  expect(await ask('document-save', { slug: token, data: { title: 'Mine', steps: [] } })).toMatchObject({ ok: false });
+});
+
+test('a link that starts the program waits for the page', async () => {
+  const { nextLink } = await started(async () => ['ostrel://reset?token=secret']);
+  expect(await nextLink()).toEqual({ action: 'reset', params: { token: 'secret' } });
+});
+
+test('an SOP that somebody puts into the library can be loaded as soon as the page hears of it', async () => {
+  const { library, page, ask } = await started();
+  const { id } = await writeSop(path.join(library, 'Plant', 'valve.ostrel'), { title: 'Close the valve' });
+  await vi.waitUntil(() => page.sent.some(([event]) => event === 'library-changed'), 10_000);
+  expect(await ask('document-load', id)).toMatchObject({ ok: true });
+});

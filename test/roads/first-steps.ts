@@ -1,0 +1,51 @@
+// The screens that stand between a new computer and its library.
+
+import type { Credentials } from '../../src/shared/requests/accounts.ts';
+import { ADA, type TestService } from '../support/test-service.ts';
+import type { Computer, Program, StartOptions } from './program.ts';
+
+export async function acceptAgreement({ page }: Program): Promise<void> {
+  await page.getByLabel('I have read and agree').check();
+  await page.getByRole('button', { name: 'Continue' }).click();
+}
+
+export const libraryIsShown = ({ page }: Program): Promise<void> =>
+  page.getByRole('button', { name: 'New SOP' }).first().click({ trial: true });
+
+async function typeCredentials({ page }: Program, { email, password }: Credentials): Promise<void> {
+  await page.getByLabel('Email').fill(email);
+  await page.getByLabel('Password', { exact: true }).fill(password);
+}
+
+/** From the sign-in screen to the library. */
+export async function signIn(program: Program, credentials = ADA): Promise<void> {
+  await typeCredentials(program, credentials);
+  await program.page.keyboard.press('Enter');
+  await libraryIsShown(program);
+}
+
+/** From the first screen of a new computer to the library: agreement, a new account, and the code from its letter. */
+export async function signUp(program: Program, service: TestService, credentials = ADA): Promise<void> {
+  const { page } = program;
+  await acceptAgreement(program);
+  await page.getByRole('tab', { name: 'Create account' }).click();
+  await typeCredentials(program, credentials);
+  await page.getByLabel('Confirm password').fill(credentials.password);
+  await page.keyboard.press('Enter');
+
+  const code = page.getByLabel('Verification code');
+  await code.waitFor();
+  await code.fill(service.secretFor(credentials.email, 'verify'));
+  await libraryIsShown(program);
+}
+
+/** The first start of a computer, up to its library. The account is made at the service unless it has it already. */
+export async function startSignedIn(computer: Computer, credentials = ADA, options?: StartOptions): Promise<Program> {
+  const { service } = computer;
+  const { status } = await service.call('POST /auth/login', { body: credentials });
+  if (status !== 200) await service.addAccount(credentials);
+  const program = await computer.start(options);
+  await acceptAgreement(program);
+  await signIn(program, credentials);
+  return program;
+}

@@ -66,6 +66,6 @@ function useFocusOnNewStep(steps: EditorStep[]) {
     const [added, another] = steps.filter(({ id }) => !known.has(id));
     const row = added && !another ? document.querySelector(`[data-step-id="${CSS.escape(added.id)}"]`) : null;
     row?.querySelector('textarea')?.focus({ preventScroll: true });
-    row?.scrollIntoView({ block: 'nearest' });
+    row?.closest('.edit-row')?.scrollIntoView({ block: 'nearest' });
   }, [steps]);
 }

@@ -1,0 +1,181 @@
+import { expect, test } from 'vitest';
+import { failure } from '../../src/shared/reply.ts';
+import { openEditor, textWithCaret } from './editor-window.ts';
+
+test('a save that comes back moves neither text nor caret, even when the file tidied the text', async () => {
+  const { page, main, file, field, saved } = await openEditor();
+  const saves = main.hold('document-save');
+  await field('Title').click();
+  await page.keyboard.type(' day');
+  await page.keyboard.press('Home');
+  await page.keyboard.type('New ');
+  let save = await saves.next();
+  while (save.args[0].data.title !== 'New  day') {
+    save.release();
+    save = await saves.next();
+  }
+  file.doc = { ...file.doc, title: 'New day' };
+  saves.end();
+  await saved();
+  await page.keyboard.type('hire');
+  expect(await textWithCaret(field('Title'))).toBe('New hire| day');
+});
+
+test('a title left empty stays empty under the caret, and takes the stored one back afterwards', async () => {
+  const { page, field, saved, saves } = await openEditor();
+  await field('Title').fill('');
+  await expect.poll(saves).toHaveLength(1);
+  await saved();
+  expect(await field('Title').inputValue()).toBe('');
+  await page.keyboard.press('Tab');
+  expect(await field('Title').inputValue()).toBe('Clean the vat');
+});
+
+test('a save that comes back in the middle of Japanese input doubles nothing', async () => {
+  const { page, main, file, field, saved } = await openEditor({ steps: [''] });
+  const input = await page.context().newCDPSession(page);
+  const compose = (text: string) =>
+    input.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  const saves = main.hold('document-save');
+  await field('Step 1 instruction').focus();
+  await compose('に');
+  await saves.next();
+  saves.end();
+  await saved();
+  await compose('にほん');
+  await input.send('Input.insertText', { text: '日本' });
+  expect(await textWithCaret(field('Step 1 instruction'))).toBe('日本|');
+  await expect.poll(() => file.doc.steps[0]?.instruction).toBe('日本');
+});
+
+test.for(['Title', 'Step 2 instruction'])(
+  'nothing is typed while leaving waits, and the caret returns to %s',
+  async (name) => {
+    const { page, main, field, button, expectFocusIn } = await openEditor();
+    main.answer('document-save', () => failure('The file is busy.'));
+    const saves = main.hold('document-save');
+    await field(name).fill('ad');
+    await page.keyboard.press('ArrowLeft');
+    await page.keyboard.type('b');
+    await button('Back').click();
+    await page.getByText('Saving…').waitFor();
+    const box = await page.locator(`[aria-label="${name}"]`).boundingBox();
+    await page.mouse.click((box?.x ?? 0) + 20, (box?.y ?? 0) + 10);
+    await page.keyboard.type('lost');
+    saves.end();
+    await button('Keep editing').click();
+    await expectFocusIn(name);
+    await page.keyboard.type('c');
+    expect(await textWithCaret(field(name))).toBe('abc|d');
+  },
+);
+
+test('a window that is hidden saves at once, without any timer', async () => {
+  const { page, file, field } = await openEditor();
+  await page.evaluate(() => Object.assign(window, { setTimeout: () => 0 }) && undefined);
+  await field('Step 1 tip').fill('Slowly.');
+  // The test's own connection keeps a page visible whatever lies in front of it.
+  await page.evaluate(() => {
+    Object.defineProperty(document, 'hidden', { value: true });
+    document.dispatchEvent(new Event('visibilitychange'));
+  });
+  await expect.poll(() => file.doc.steps[0]?.notes).toBe('Slowly.');
+});
+
+test('each key has one effect, and only where the focus is', async () => {
+  const { page, field, button, step, expectFocusIn } = await openEditor({
+    tags: ['vat'],
+    steps: [{ instruction: 'Drain.', frame_path: '/frames/portal-list.png' }, 'Rinse.', 'Dry.'],
+  });
+  const sheet = async () => ({
+    texts: await page
+      .locator('.edit-step .read-step-text > textarea')
+      .evaluateAll((all: HTMLTextAreaElement[]) => all.map(({ value }) => value).join(' ')),
+    tags: await page
+      .locator('.edit-tag')
+      .allInnerTexts()
+      .then((tags) => tags.map((tag) => tag.trim())),
+    dialogs: await page.getByRole('dialog').count(),
+  });
+  await step(3).getByRole('button', { name: 'Delete step' }).click();
+  const start = { texts: 'Drain. Rinse.', tags: ['vat'], dialogs: 0 };
+  const openPicture = () => button('View step 1 full size').click();
+
+  const table: [string, () => Promise<unknown>, string[], Partial<typeof start>][] = [
+    [
+      'a field',
+      () => field('Step 2 instruction').click(),
+      ['End', '!', 'Control+z', 'Escape', 'Delete', 'ArrowUp'],
+      {},
+    ],
+    ['a one-line field', () => field('Author').click(), ['Enter', 'Escape'], {}],
+    ['a new tag', () => button('+ Add tag').click(), ['x', 'Escape'], {}],
+    ['a tag', () => button('Change tag vat').click(), ['x', 'Escape'], {}],
+    ['the picture', openPicture, ['Control+z', 'Delete', 'ArrowDown'], { dialogs: 1 }],
+    ['the picture', async () => {}, ['Escape'], {}],
+    [
+      'a question',
+      () =>
+        button('Cancel')
+          .click()
+          .then(() => button('Discard changes').waitFor()),
+      ['Control+z', 'Escape'],
+      {},
+    ],
+    [
+      'the page',
+      () => page.getByText('Procedure', { exact: true }).click(),
+      ['Escape', 'Delete', 'Control+Shift+z'],
+      {},
+    ],
+  ];
+  for (const [where, go, keys, change] of table) {
+    await go();
+    for (const key of keys) await page.keyboard.press(key);
+    await expect.poll(sheet, { message: `${keys} in ${where}` }).toEqual({ ...start, ...change });
+  }
+  expect(await field('Author').inputValue()).toBe('Ines Duarte');
+
+  await button('+ Add tag').click();
+  await page.keyboard.type('acid\n');
+  expect((await sheet()).tags).toEqual(['vat', 'acid']);
+  await page.keyboard.press('Control+z');
+  expect((await sheet()).tags).toEqual(['vat']);
+  while ((await sheet()).texts !== 'Drain. Rinse. Dry.') await button('Undo').click();
+  await expectFocusIn('Step 3 instruction');
+});
+
+test('a tag that is half typed outlasts an autosave, and is saved when the window closes', async () => {
+  const { page, main, file, field, button, saves } = await openEditor();
+  await field('Overview').fill('Weekly.');
+  await button('+ Add tag').click();
+  await page.keyboard.type('ac');
+  await expect.poll(saves).toHaveLength(1);
+  await page.keyboard.type('id');
+  expect(main.calls('unsaved-state').at(-1)).toEqual([true]);
+  main.emit('confirm-quit-unsaved');
+  await expect.poll(() => main.calls('quit-unsaved-decision')).toEqual([['discard']]);
+  expect(file.doc.tags).toEqual(['acid']);
+});
+
+test('what is added takes the focus, and a moved step stays under the pointer', async () => {
+  const { page, file, button, step, expectFocusIn } = await openEditor({ steps: [...'abcdefghijklmnop'] });
+  await button('+ Section').first().click();
+  await expectFocusIn('Section 1 title');
+  await button('+ Add warning').click();
+  await expectFocusIn('Warning 1');
+  await step(2).getByRole('button', { name: 'Move down' }).hover();
+  for (let click = 0; click < 3; click++) {
+    await page.mouse.down();
+    await page.mouse.up();
+  }
+  await expect.poll(() => file.doc.steps.map(({ instruction }) => instruction).join('')).toBe('acdebfghijklmnop');
+});
+
+test('an SOP from outside the library shows no way to change it', async () => {
+  const { page, main, button } = await openEditor();
+  main.emit('deep-link', { action: 'open-path', params: { token: 'loose_1' } });
+  await page.getByText('opened from outside your library').waitFor();
+  const controls = page.getByRole('textbox').or(button('Undo')).or(button('Done')).or(button('Delete this SOP'));
+  expect(await page.locator('.sop-screen').locator(controls).count()).toBe(0);
+});

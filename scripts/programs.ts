@@ -1,0 +1,42 @@
+// Running other programs from the scripts: the project's own files, its packages' tools, the system's commands.
+
+import { type SpawnOptions, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { fieldsOf, parseJson, textOr } from '../src/shared/plain.ts';
+
+export const ROOT = path.dirname(import.meta.dirname);
+
+/** Where the person stood when they typed the command; npm itself moves to the project's root. */
+export const callersFolder = (): string => process.env.INIT_CWD ?? process.cwd();
+
+export function isOnPath(command: string): boolean {
+  return (process.env.PATH ?? '').split(path.delimiter).some((folder) => existsSync(path.join(folder, command)));
+}
+
+/** Answers the exit code. Whoever is asked to end meanwhile waits for the program, which may have work to save. */
+export async function runProgram(file: string, args: string[], options: SpawnOptions = {}): Promise<number> {
+  const child = spawn(file, args, { cwd: ROOT, stdio: 'inherit', ...options });
+  // Ctrl+C reaches the child from the terminal. Passed on as well it would come twice, which means "don't ask".
+  const wait = () => {};
+  const passOn = () => child.kill('SIGTERM');
+  process.on('SIGINT', wait).on('SIGTERM', passOn);
+  try {
+    const [code] = await once(child, 'exit');
+    return code ?? 1;
+  } finally {
+    process.off('SIGINT', wait).off('SIGTERM', passOn);
+  }
+}
+
+export function runScript(script: string, args: string[], options?: SpawnOptions): Promise<number> {
+  return runProgram(process.execPath, [path.join(ROOT, script), ...args], options);
+}
+
+/** By its file and not by its name, so that it runs on this Node.js and needs no shell on Windows. */
+export function runTool(packageName: string, command: string, args: string[]): Promise<number> {
+  const folder = path.join('node_modules', packageName);
+  const { bin } = fieldsOf(parseJson(readFileSync(path.join(ROOT, folder, 'package.json'), 'utf8')));
+  return runScript(path.join(folder, textOr(fieldsOf(bin)[command])), args);
+}

@@ -1,0 +1,71 @@
+// Where `npm start`, `npm test` and the other commands begin, and the one file that an old Node.js must understand.
+// It installs the locked packages, the project's own Node.js among them, and hands over to run.ts on that one.
+
+import { spawn, spawnSync } from 'node:child_process';
+import { existsSync, readFileSync, realpathSync } from 'node:fs';
+import path from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const onWindows = process.platform === 'win32';
+const root = fileURLToPath(new URL('..', import.meta.url));
+const nodePackage = `node_modules/node-${onWindows ? 'win' : process.platform}-${process.arch}`;
+const ownNode = path.join(root, nodePackage, 'bin', onWindows ? 'node.exe' : 'node');
+
+function giveUp(sentence) {
+  console.error(sentence);
+  process.exit(1);
+}
+
+function packagesIn(lockFile) {
+  try {
+    return JSON.parse(readFileSync(path.join(root, lockFile), 'utf8')).packages;
+  } catch {
+    return undefined;
+  }
+}
+
+/** npm writes down what it has installed as the last step of an install, so a broken-off one does not count. */
+function isInstalled(locked) {
+  const installed = packagesIn('node_modules/.package-lock.json') ?? {};
+  const isThere = ([place, { version, optional }]) =>
+    place === '' || (installed[place] ? installed[place].version === version : optional);
+  return existsSync(ownNode) && Object.entries(locked).every(isThere);
+}
+
+function install() {
+  console.log('Installing the packages that Ostrel needs…');
+  // `npm ci` begins by deleting node_modules, and with it the Node.js that may be running this.
+  const how = existsSync(ownNode) ? ['install', '--no-save'] : ['ci'];
+  // Every package comes ready-built, so none needs to run a script. npm's warnings are about the old Node.js.
+  const args = [...how, '--include=dev', '--include=optional', '--ignore-scripts', '--loglevel=error'];
+  const options = { cwd: root, stdio: 'inherit' };
+  const { npm_execpath: npm, npm_node_execpath: npmsNode = process.execPath } = process.env;
+  const { status } = npm?.endsWith('npm-cli.js')
+    ? spawnSync(npmsNode, [npm, ...args], options)
+    : spawnSync(`npm ${args.join(' ')}`, { ...options, shell: true });
+  if (status !== 0 || !existsSync(ownNode)) {
+    giveUp('The packages couldn’t be installed: check that this computer reaches the npm registry, then try again.');
+  }
+}
+
+function handOver() {
+  const child = spawn(ownNode, [path.join(root, 'scripts', 'run.ts'), ...process.argv.slice(2)], { stdio: 'inherit' });
+  // Ctrl+C reaches the child from the terminal.
+  process.on('SIGINT', () => {});
+  process.on('SIGTERM', () => child.kill('SIGTERM'));
+  child.on('error', () => giveUp(`${ownNode} doesn’t run on this computer; on Linux it needs glibc 2.28 or newer.`));
+  child.on('exit', (code) => process.exit(code ?? 1));
+}
+
+if (Number.parseInt(process.versions.node, 10) < 20) {
+  giveUp(`Ostrel needs Node.js 20 or newer to set itself up, and this is ${process.versions.node}.`);
+}
+const locked = packagesIn('package-lock.json');
+if (!locked) giveUp('package-lock.json can’t be read: restore it with `git restore package-lock.json`.');
+if (!locked[nodePackage]) giveUp(`Ostrel brings no Node.js for this system (${process.platform} on ${process.arch}).`);
+
+const wasInstalled = isInstalled(locked);
+if (!wasInstalled) install();
+// Once the packages are there, npm starts this file with the right Node.js by itself.
+if (wasInstalled && realpathSync(process.execPath) === realpathSync(ownNode)) import('./run.ts');
+else handOver();

@@ -1,0 +1,50 @@
+import { spawnSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { putFiles, tempFolder } from '../test/support/temp-folder.ts';
+
+const NODE_PACKAGE = `node_modules/node-${process.platform}-${process.arch}`;
+
+/** Installs what the lock names, except what is for another system; or fails, as npm does without a network. */
+const NPM = `
+  const fs = require('node:fs');
+  console.log('npm', process.argv[2]);
+  if (process.env.OFFLINE) process.exit(1);
+  const { packages } = JSON.parse(fs.readFileSync('package-lock.json'));
+  delete packages['node_modules/for-another-system'];
+  if (fs.mkdirSync('${NODE_PACKAGE}/bin', { recursive: true })) fs.symlinkSync(process.execPath, '${NODE_PACKAGE}/bin/node');
+  fs.writeFileSync('node_modules/.package-lock.json', JSON.stringify({ packages }));`;
+
+const lockWith = (version: string) => ({
+  'package-lock.json': JSON.stringify({
+    packages: {
+      '': {},
+      [NODE_PACKAGE]: { version: '24.0.0', optional: true },
+      'node_modules/for-another-system': { version: '1.0.0', optional: true },
+      'node_modules/library': { version },
+    },
+  }),
+});
+
+test.skipIf(process.platform === 'win32')('packages are installed when missing or changed, and only then', () => {
+  const clone = tempFolder({
+    ...lockWith('1.0.0'),
+    'npm-cli.js': NPM,
+    'scripts/setup.mjs': readFileSync(path.join(import.meta.dirname, 'setup.mjs')),
+    'scripts/run.ts': `console.log('run', process.argv.slice(2).join('|')); process.exitCode = 7;`,
+  });
+  function start(more = {}) {
+    const env = { npm_execpath: path.join(clone, 'npm-cli.js'), ...more };
+    const args = [path.join(clone, 'scripts/setup.mjs'), 'start', 'a file.ostrel'];
+    const { status, stdout, stderr } = spawnSync(process.execPath, args, { env, encoding: 'utf8' });
+    return [status, ...((stdout + stderr).match(/^(npm .*|run .*|The packages couldn’t be installed)/gm) ?? [])];
+  }
+
+  const RAN = 'run start|a file.ostrel';
+  expect(start({ OFFLINE: '1' })).toEqual([1, 'npm ci', 'The packages couldn’t be installed']);
+  expect(start()).toEqual([7, 'npm ci', RAN]);
+  expect(start()).toEqual([7, RAN]);
+  putFiles(clone, lockWith('1.0.1'));
+  expect(start()).toEqual([7, 'npm install', RAN]);
+});

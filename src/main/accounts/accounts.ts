@@ -4,6 +4,7 @@
 import type { Vault } from '../../desktop/desktop.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { errorMessage } from '../../shared/errors.ts';
+import type { Profile } from '../../shared/requests/accounts.ts';
 import type { GuardedHandle, SendEvent } from '../gate/handle.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import { createAuthStorage } from './auth-storage.ts';
@@ -64,22 +65,30 @@ export function createAccounts(deps: AccountsDeps) {
   const orgPicker = pickerWithoutOrganisations;
   const managedSettings = settingsWithoutOrganisations;
 
+  let lastHeard: { token: string; profile: Profile } | null = null;
+  function noteProfile(token: string, profile: Profile): void {
+    if (token === loadToken()) lastHeard = { token, profile };
+  }
+
   registerSignInRequests({
     guardedHandle,
     call,
     authStorage,
     fanOut,
     endSession,
+    noteProfile,
     activeOrgHeaders: () => managedSettings.activeOrgHeaders(orgPicker.activeOrgId()),
     owesMemoryOnlyNotice: (kept) => owesMemoryOnlyNotice(userDataDir, kept),
   });
   registerLetterRequests(guardedHandle, call);
-  registerUpkeepRequests(guardedHandle, call, loadToken);
+  registerUpkeepRequests({ guardedHandle, call, loadToken, noteProfile });
   registerOrganisationRequests(guardedHandle, orgPicker.current, deps.activeRoot);
 
   return {
     loadToken,
     workerBase,
+    /** The signed-in person's name as the service last gave it in this run. */
+    displayName: () => (lastHeard?.token === loadToken() ? lastHeard.profile.display_name : null),
     roles: rolesWithoutOrganisations(loadToken, (view) => send('library-capabilities-changed', view)),
     orgPicker,
     managedSettings,

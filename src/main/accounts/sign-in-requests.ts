@@ -3,7 +3,7 @@
 
 import { fieldsOf, finiteOrNull, type PlainRecord, textOr, textOrNull } from '../../shared/plain.ts';
 import { failure, type Reply } from '../../shared/reply.ts';
-import type { Account, AuthCheckResult, Credentials, SignedIn } from '../../shared/requests/accounts.ts';
+import type { Account, AuthCheckResult, Credentials, Profile, SignedIn } from '../../shared/requests/accounts.ts';
 import type { GuardedHandle } from '../gate/handle.ts';
 import type { AuthStorage } from './auth-storage.ts';
 import { CHECK_CONNECTION, NOT_AUTHENTICATED, refusalOf } from './refusals.ts';
@@ -20,6 +20,7 @@ export interface SignInDeps {
   authStorage: AuthStorage;
   fanOut(token: string | null): void;
   endSession(token: string): Promise<boolean>;
+  noteProfile(token: string, profile: Profile): void;
   activeOrgHeaders(): Record<string, string>;
   owesMemoryOnlyNotice(signInWasKept: boolean): boolean;
 }
@@ -46,7 +47,9 @@ export function registerSignInRequests(deps: SignInDeps): void {
     }
     fanOut(token);
     if (answer?.ok && answer.isJson) {
-      return { ...accountOf(answer.fields), authenticated: true, state: 'verified', offline: false };
+      const account = accountOf(answer.fields);
+      deps.noteProfile(token, account);
+      return { ...account, authenticated: true, state: 'verified', offline: false };
     }
     const offline_reason = answer && !answer.ok ? 'server_error' : 'network';
     return { authenticated: true, state: 'offline_cached', offline: true, offline_reason };

@@ -73,3 +73,15 @@ test('without the service, or without a sign-in, a change is refused and not rep
   await ask('auth-logout');
   expect(await ask('terms-accept')).toEqual({ ok: false, error: 'Not authenticated' });
 });
+
+test('the name for kept copies follows the profile, and goes with the sign-in', async () => {
+  const computer = accountsComputer((await startTestService()).url);
+  const first = computer.start();
+  await first.ask('auth-signup', ADA);
+  await first.ask('auth-update-profile', { displayName: 'Ada' });
+  const next = computer.start();
+  await next.ask('auth-check');
+  expect([first.accounts.displayName(), next.accounts.displayName()]).toEqual(['Ada', 'Ada']);
+  await next.ask('auth-signup', { ...ADA, email: 'bo@example.org' });
+  expect(next.accounts.displayName()).toBeNull();
+});

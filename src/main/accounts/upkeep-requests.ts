@@ -2,6 +2,7 @@
 
 import { fieldsOf, finiteOrNull, type PlainRecord, textOrNull } from '../../shared/plain.ts';
 import { failure, type Reply } from '../../shared/reply.ts';
+import type { Profile } from '../../shared/requests/accounts.ts';
 import type { GuardedHandle } from '../gate/handle.ts';
 import { CHECK_CONNECTION, NETWORK_ERROR, NOT_AUTHENTICATED, refusalOf } from './refusals.ts';
 import type { CallService } from './service-client.ts';
@@ -42,20 +43,23 @@ export function registerLetterRequests(guardedHandle: GuardedHandle, call: CallS
   });
 }
 
-export function registerUpkeepRequests(
-  guardedHandle: GuardedHandle,
-  call: CallService,
-  loadToken: () => string | null,
-) {
+export interface UpkeepDeps {
+  guardedHandle: GuardedHandle;
+  call: CallService;
+  loadToken(): string | null;
+  noteProfile(token: string, profile: Profile): void;
+}
+
+export function registerUpkeepRequests({ guardedHandle, call, loadToken, noteProfile }: UpkeepDeps): void {
   async function askAsUser<Good>(
     ask: { method?: 'PATCH'; path: string; body?: PlainRecord; whenRefused: string },
-    read: (fields: PlainRecord) => Good,
+    read: (fields: PlainRecord, token: string) => Good,
   ): Promise<Reply<Good>> {
     const token = loadToken();
     if (!token) return NOT_AUTHENTICATED;
     const answer = await call(ask.method ?? 'POST', ask.path, { token, body: ask.body });
     if (!answer) return NETWORK_ERROR;
-    return answer.ok ? { ok: true, ...read(answer.fields) } : refusalOf(answer, ask.whenRefused);
+    return answer.ok ? { ok: true, ...read(answer.fields, token) } : refusalOf(answer, ask.whenRefused);
   }
 
   guardedHandle('auth-change-password', (_, payload) => {
@@ -69,7 +73,11 @@ export function registerUpkeepRequests(
     const body = { display_name: displayName, department };
     return askAsUser(
       { method: 'PATCH', path: '/auth/update-profile', body, whenRefused: 'Profile update failed' },
-      (fields) => ({ display_name: textOrNull(fields.display_name), department: textOrNull(fields.department) }),
+      (fields, token) => {
+        const profile = { display_name: textOrNull(fields.display_name), department: textOrNull(fields.department) };
+        noteProfile(token, profile);
+        return profile;
+      },
     );
   });
 

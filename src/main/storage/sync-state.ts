@@ -29,6 +29,8 @@ export interface PackageState {
 export interface CloudOptions {
   /** The folder listing flagged this entry (see `readdirEntries`). */
   cloud?: boolean;
+  /** Whether the folder listing showed an iCloud stub for this file; without it the disk is asked. */
+  hasStub?: boolean;
   platform?: NodeJS.Platform;
   recallState?: (file: string) => Promise<RecallState>;
 }
@@ -91,7 +93,7 @@ export async function placeholderReason(
   options: CloudOptions = {},
 ): Promise<SyncingReason | null> {
   if (await isWindowsCloudPlaceholder(file, options)) return 'cloud-placeholder';
-  if (await hasIcloudPlaceholderAsync(file)) return 'icloud-placeholder';
+  if (options.hasStub ?? (await hasIcloudPlaceholderAsync(file))) return 'icloud-placeholder';
   return blocksZeroMeansDataless(options.platform ?? process.platform, size, blocks) ? 'dataless' : null;
 }
 

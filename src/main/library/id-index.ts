@@ -1,0 +1,160 @@
+// Requests name SOPs by id, but files move and get copied. This knows where each id lies. It is rebuilt after
+// every change of the library, and told of the program's own changes at once, so the next request finds them.
+
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import { errorMessage } from '../../shared/errors.ts';
+import { createRefreshGate } from '../kit/index-refresh-gate.ts';
+import type { LogLine } from '../kit/log-file.ts';
+import { confinedRealFile } from '../kit/path-confine.ts';
+import { OSTREL_EXT } from '../storage/library-names.ts';
+import { versionsLineageSourceDirs } from '../storage/library-store.ts';
+import { buildIndexTables, type Duplicate, type IndexTables, type Sibling } from './index-tables.ts';
+import type { ReadPackage } from './library-walk.ts';
+
+export type IdIndex = ReturnType<typeof createIdIndex>;
+
+interface Collaborators {
+  root: () => string;
+  readPackages: (root: string) => Promise<ReadPackage[]>;
+  log: LogLine;
+  /** Hears of ids that lie in several files, after each rebuild that found any. */
+  onDuplicates?: (duplicates: Duplicate[]) => void;
+}
+
+type Patch = (tables: IndexTables) => void;
+
+interface Walk {
+  root: string;
+  /** What we changed while it ran, and it may have missed. */
+  patches: Patch[];
+  /** Something was moved under its feet: it may have seen that in neither place. */
+  spoiled: boolean;
+}
+
+export function createIdIndex({ root, readPackages, log, onDuplicates }: Collaborators) {
+  let tables = buildIndexTables([]);
+  // These only grow: a file that is online only, or a version that was archived, is still known by them.
+  const lastKnown = {
+    pathOfId: new Map<string, string>(),
+    lineageOfId: new Map<string, string>(),
+    lineageAtPath: new Map<string, string>(),
+  };
+  let running: { walk: Walk; ended: Promise<void>; next?: Promise<void> } | null = null;
+  let loggedDuplicates = '';
+
+  function adopt(fresh: IndexTables): void {
+    tables = fresh;
+    for (const [id, file] of fresh.paths) lastKnown.pathOfId.set(id, file);
+    for (const [lineageId, { siblings }] of fresh.lineages) {
+      for (const sibling of siblings) {
+        lastKnown.lineageOfId.set(sibling.id, lineageId);
+        lastKnown.lineageAtPath.set(sibling.path, lineageId);
+      }
+    }
+    const ids = fresh.duplicates.map(({ id }) => id).join(', ');
+    if (ids && ids !== loggedDuplicates) {
+      log(`[id-index] ${fresh.duplicates.length} duplicate id(s) — deterministic winner chosen: ${ids}`);
+    }
+    loggedDuplicates = ids;
+    if (ids) onDuplicates?.(fresh.duplicates);
+  }
+
+  async function rebuild(walk: Walk): Promise<void> {
+    let found: ReadPackage[];
+    do {
+      walk.spoiled = false;
+      walk.patches = [];
+      found = await readPackages(walk.root);
+    } while (walk.spoiled);
+    if (running?.walk !== walk || walk.root !== root()) return;
+    const fresh = buildIndexTables(found);
+    for (const patch of walk.patches) patch(fresh);
+    adopt(fresh);
+  }
+
+  /**
+   * Ends when a walk that began after this call has been taken over; never throws. However fast changes come,
+   * one walk runs and one waits, and each is taken over. Only a new root does not wait its turn.
+   */
+  function refresh(): Promise<void> {
+    if (running?.walk.root === root()) {
+      running.next ??= running.ended.then(refresh);
+      return running.next;
+    }
+    const walk: Walk = { root: root(), patches: [], spoiled: false };
+    const ended = rebuild(walk)
+      .catch((error: unknown) => log(`[id-index] refresh failed: ${errorMessage(error)}`))
+      .finally(() => {
+        if (running?.walk === walk) running = null;
+      });
+    running = { walk, ended };
+    return ended;
+  }
+
+  function change(patch: Patch): void {
+    patch(tables);
+    running?.walk.patches.push(patch);
+  }
+
+  /** A package, or a folder with all below it, now lies elsewhere. */
+  function moved(from: string, to: string): void {
+    const follow = (file: string) =>
+      file === from || file.startsWith(from + path.sep) ? to + file.slice(from.length) : file;
+    for (const byId of [tables.paths, lastKnown.pathOfId]) {
+      for (const [id, file] of byId) byId.set(id, follow(file));
+    }
+    for (const duplicate of tables.duplicates) duplicate.paths = duplicate.paths.map(follow);
+    for (const { siblings } of tables.lineages.values()) {
+      for (const sibling of siblings) sibling.path = follow(sibling.path);
+    }
+    for (const [file, lineageId] of [...lastKnown.lineageAtPath]) {
+      if (follow(file) === file) continue;
+      lastKnown.lineageAtPath.delete(file);
+      lastKnown.lineageAtPath.set(follow(file), lineageId);
+    }
+    if (running) running.walk.spoiled = true;
+  }
+
+  /** The id of the lineage's visible version, for an id that has since gone to the archive. */
+  function currentIdForStaleToken(token: string): string | null {
+    const lineageId = lastKnown.lineageOfId.get(token);
+    if (lineageId === undefined || tables.paths.has(token)) return null;
+    const current = tables.lineages.get(lineageId)?.preferred;
+    if (!current || current.id === token || !existsSync(current.path)) return null;
+    const holdsToken = (folder: string) => confinedRealFile(path.join(folder, token + OSTREL_EXT), root()).ok;
+    return versionsLineageSourceDirs(root(), lineageId).some(holdsToken) ? current.id : null;
+  }
+
+  return {
+    refresh,
+    /** For lookups that missed: joins their running refresh or starts one; false when one began too recently. */
+    refreshAfterMiss: createRefreshGate({ refresh }).run,
+
+    pathOf: (id: string): string | null => tables.paths.get(id) ?? null,
+    lastKnownPathOf: (id: string): string | null => lastKnown.pathOfId.get(id) ?? null,
+    lastKnownLineageAt: (file: string): string | null => lastKnown.lineageAtPath.get(file) ?? null,
+    siblingsOf: (lineageId: string): Sibling[] => structuredClone(tables.lineages.get(lineageId)?.siblings ?? []),
+    duplicates: (): readonly Duplicate[] => tables.duplicates,
+    titles: (): readonly string[] => tables.titles,
+    currentIdForStaleToken,
+
+    /** Saving a copy must not draw the id away from the file that stands for it. */
+    mayIndexAt(id: string, file: string, previous: string | null = null): boolean {
+      const listed = tables.paths.get(id);
+      return listed === undefined || [file, previous].some((given) => given && path.resolve(given) === listed);
+    },
+    record(id: string, file: string): void {
+      change(({ paths }) => paths.set(id, path.resolve(file)));
+      lastKnown.pathOfId.set(id, path.resolve(file));
+    },
+    forgetPath(file: string): void {
+      const gone = path.resolve(file);
+      change(({ paths }) => {
+        for (const [id, listed] of paths) if (listed === gone) paths.delete(id);
+      });
+    },
+    forgetLineage: (lineageId: string): void => change(({ lineages }) => lineages.delete(lineageId)),
+    moved,
+  };
+}

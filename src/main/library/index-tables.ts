@@ -1,0 +1,47 @@
+// The tables of the id index, made from the packages that one walk could read.
+
+import { byIndexPreference } from './current-version.ts';
+import type { ReadPackage } from './library-walk.ts';
+import { byOwnName } from './lineage-roles.ts';
+
+export interface Sibling {
+  path: string;
+  id: string;
+  created_at: string;
+}
+
+export interface Duplicate {
+  id: string;
+  paths: string[];
+}
+
+export interface IndexTables {
+  /** Document id → the package that stands for it. */
+  paths: Map<string, string>;
+  duplicates: Duplicate[];
+  /** `preferred`, one of the siblings, is the newest that is not a kept copy: a quick guess at the tip. */
+  lineages: Map<string, { preferred: Sibling; siblings: Sibling[] }>;
+  titles: string[];
+}
+
+export function buildIndexTables(found: ReadPackage[]): IndexTables {
+  const packages = found.filter(({ facts }) => facts.id !== null);
+  const titles = packages.map(({ facts }) => facts.title).filter(Boolean);
+  const tables: IndexTables = { paths: new Map(), duplicates: [], lineages: new Map(), titles };
+
+  for (const [id, holders] of Map.groupBy(packages, ({ facts }) => facts.id)) {
+    const [owner] = holders.sort(byOwnName);
+    if (id === null || !owner) continue;
+    tables.paths.set(id, owner.abs);
+    if (holders.length === 1) continue;
+    tables.duplicates.push({ id, paths: holders.map(({ abs }) => abs).sort((a, b) => a.localeCompare(b)) });
+  }
+
+  for (const [lineageId, members] of Map.groupBy(packages, ({ facts }) => facts.lineage_id)) {
+    const siblings = members.map(({ abs, facts }) => ({ path: abs, id: facts.id ?? '', created_at: facts.created_at }));
+    const [best] = members.sort((a, b) => byIndexPreference(a.facts, b.facts) || byOwnName(a, b));
+    const preferred = siblings.find(({ path }) => path === best?.abs);
+    if (lineageId !== null && preferred) tables.lineages.set(lineageId, { preferred, siblings });
+  }
+  return tables;
+}

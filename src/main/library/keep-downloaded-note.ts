@@ -1,0 +1,36 @@
+// macOS takes synced files off the disk when it wants room. The user is told once for each library
+// to keep its folder downloaded.
+
+import { createHash } from 'node:crypto';
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import { listOf } from '../../shared/plain.ts';
+import type { ReplyOf } from '../../shared/requests/declared.ts';
+import { writeFileSafely } from '../kit/write-file.ts';
+import { readJsonFile } from '../storage/sync-state.ts';
+import { syncedFolder } from '../storage/synced-folder.ts';
+
+const RECORD_NAME = 'keep-downloaded-noted.json';
+const ROOTS_REMEMBERED = 200;
+
+export async function keepDownloadedNote(library: {
+  root: string;
+  isDefault: boolean;
+  userDataDir: string;
+  platform: NodeJS.Platform;
+}): Promise<ReplyOf<'library-keep-downloaded-note'>> {
+  const { root, isDefault, userDataDir, platform } = library;
+  if (platform !== 'darwin' || isDefault || !syncedFolder(root, { platform }).synced) return { show: false };
+
+  const record = path.join(userDataDir, RECORD_NAME);
+  const noted = listOf(await readJsonFile(record)).filter((key) => typeof key === 'string');
+  const key = createHash('sha256').update(path.resolve(root)).digest('hex').slice(0, 32);
+  if (noted.includes(key)) return { show: false };
+
+  // A failure only means that the note shows once more.
+  await fs
+    .mkdir(userDataDir, { recursive: true })
+    .then(() => writeFileSafely(record, JSON.stringify([...noted, key].slice(-ROOTS_REMEMBERED))))
+    .catch(() => {});
+  return { show: true, folder: path.basename(root) };
+}

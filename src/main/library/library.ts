@@ -1,0 +1,152 @@
+// The library folder as folders, SOPs and processes: its listing, the index from ids to files, and the
+// requests that arrange it.
+
+import path from 'node:path';
+import type { Clock } from '../../shared/clock.ts';
+import { errorMessage } from '../../shared/errors.ts';
+import { allDocs, type Drift, type LibraryListing, type ProposalSummary } from '../../shared/listing.ts';
+import { failure } from '../../shared/reply.ts';
+import type { GuardedHandle } from '../gate/handle.ts';
+import type { Files } from '../kit/files.ts';
+import type { LogLine } from '../kit/log-file.ts';
+import { stemOfPackage } from '../packages/ids.ts';
+import type { Packages } from '../packages/packages.ts';
+import { createActiveFolder } from './active-folder.ts';
+import { type Approvals, dropDuplicateApprovals } from './duplicate-approvals.ts';
+import { findCopyPath, findPackagePath } from './find-package.ts';
+import { type DocumentAccess, registerFolderRequests } from './folder-requests.ts';
+import { createFolders } from './folders.ts';
+import { createIdIndex } from './id-index.ts';
+import type { Duplicate } from './index-tables.ts';
+import { keepDownloadedNote } from './keep-downloaded-note.ts';
+import { createLister } from './library-listing.ts';
+import { isRead, probePackages, walkFolders } from './library-walk.ts';
+import { classifyLineage, type Member, type Role } from './lineage-roles.ts';
+import { createPackageProbe } from './package-probe.ts';
+
+export interface LibraryOptions extends DocumentAccess {
+  guardedHandle: GuardedHandle;
+  packages: Pick<Packages, 'readManifest'>;
+  root: () => string;
+  isDefaultRoot: () => boolean;
+  userDataDir: string;
+  log: LogLine;
+  startupLog: LogLine;
+
+  driftOf?: (lineageId: string) => Drift | null;
+  /** By lineage, oldest first; empty for a user who may not propose. */
+  waitingProposals?: () => Promise<Map<string, ProposalSummary[]>>;
+  approvals?: Approvals;
+
+  platform?: NodeJS.Platform;
+  files?: Files;
+  clock?: Clock;
+}
+
+export type Library = ReturnType<typeof createLibrary>;
+
+const DEFAULT_ROOT_NAME = 'All SOPs';
+
+export function createLibrary(options: LibraryOptions) {
+  const { guardedHandle, root, isDefaultRoot, userDataDir, log, startupLog, platform = process.platform } = options;
+
+  const probe = createPackageProbe(options.packages.readManifest, platform);
+  const index = createIdIndex({
+    root,
+    readPackages: async (folder) => (await probePackages(await walkFolders(folder), probe)).filter(isRead),
+    log: startupLog,
+    onDuplicates: (duplicates) => void tidy(duplicates).catch(() => {}),
+  });
+  const lister = createLister({ probe, pathOfId: index.pathOf, log, platform });
+  const folders = createFolders({
+    root,
+    files: options.files,
+    onMoved(from, to) {
+      index.moved(from, to);
+      activeFolder.moved(from, to);
+    },
+  });
+  const activeFolder = createActiveFolder(root, folders.existing);
+
+  let lastTurn: Promise<unknown> = Promise.resolve();
+  function inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const turn = lastTurn.then(work, work);
+    lastTurn = turn;
+    return turn;
+  }
+
+  async function tidy(duplicates: Duplicate[]): Promise<void> {
+    if (!options.approvals) return;
+    if ((await dropDuplicateApprovals(duplicates, options.approvals, startupLog)) > 0) await index.refresh();
+  }
+
+  async function list(): Promise<LibraryListing> {
+    const { departments, tree } = await lister.getLibrary(root());
+    const proposals = await options.waitingProposals?.().catch(() => undefined);
+    const idConflicts = new Set(index.duplicates().map(({ id }) => id));
+    for (const row of allDocs(tree)) {
+      if (idConflicts.has(row.docId ?? row.id) && !row.copy && !row.copies) row.idConflict = true;
+      if (!row.lineage_id) continue;
+      row.drift = options.driftOf?.(row.lineage_id) ?? null;
+      const waiting = proposals?.get(row.lineage_id) ?? [];
+      row.proposals = waiting.map((proposal) => ({ ...proposal, stale: proposal.parent_version_id !== row.id }));
+    }
+    return {
+      departments,
+      tree,
+      activeFolder: (await inTurn(activeFolder.current)).rel,
+      rootName: isDefaultRoot() ? DEFAULT_ROOT_NAME : path.basename(root()),
+      idConflicts: [...idConflicts],
+    };
+  }
+
+  /** What the listing would call this package among its lineage's files; null when it cannot be read. */
+  async function listedRoleOf(file: string, siblingPaths: readonly string[]): Promise<Role | null> {
+    const paths = new Set([file, ...siblingPaths].map((given) => path.resolve(given)));
+    if (paths.size === 1) return 'main';
+    const members: Member[] = [];
+    for (const abs of paths) {
+      const { facts } = await probe(abs);
+      if (typeof facts === 'object' && facts.id) members.push({ abs, stem: stemOfPackage(abs), facts });
+    }
+    const own = members.find(({ abs }) => abs === path.resolve(file));
+    return own ? classifyLineage(members, index.pathOf).roleOf(own) : null;
+  }
+
+  /** The lineage's listed files right now, and whether a file that is not on this disk could be one more. */
+  async function lineageFiles(lineageId: string) {
+    const sops = await lister.listedSops(root());
+    const own = sops.filter(({ row }) => row.lineage_id === lineageId);
+    const mayBelong = (file: string) => (index.lastKnownLineageAt(file) ?? lineageId) === lineageId;
+    return {
+      rows: own.map(({ row, found }) => ({ abs: found.abs, copy: row.copy ?? false })),
+      maybeSyncing: sops.some(({ row, found }) => row.syncing && mayBelong(found.abs)),
+    };
+  }
+
+  registerFolderRequests({ ...options, folders, activeFolder, probe, inTurn });
+  guardedHandle('library-list', () =>
+    list().catch((error: unknown) => ({
+      ...failure(errorMessage(error)),
+      departments: {},
+      tree: { rootDocs: [], rootProcesses: [], folders: [] },
+    })),
+  );
+  guardedHandle('library-keep-downloaded-note', () =>
+    keepDownloadedNote({ root: root(), isDefault: isDefaultRoot(), userDataDir, platform }),
+  );
+
+  return {
+    index,
+    getLibrary: () => lister.getLibrary(root()),
+    findCopyPath: (token: string) => findCopyPath(root(), token),
+    findPackagePath: (stem: string) => findPackagePath(root(), stem),
+    listedRoleOf,
+    lineageFiles,
+    activeFolder: () => inTurn(activeFolder.current),
+    rootChanged(): Promise<void> {
+      activeFolder.reset();
+      return index.refresh();
+    },
+  };
+}

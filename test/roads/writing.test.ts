@@ -1,0 +1,180 @@
+// Writing a procedure in the real program, with an eye on the files in the library.
+
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { pngPicture, readSop, type SopDraft, writeSop } from '../support/sop-package.ts';
+import { tempFolder } from '../support/temp-folder.ts';
+import { startSignedIn } from './first-steps.ts';
+import { newComputer } from './program.ts';
+
+const RED: [number, number, number] = [200, 30, 40];
+
+function screenOf(page: Page) {
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const field = (name: string) => page.getByRole('textbox', { name, exact: true });
+  const step = (number: number) => page.getByRole('article', { name: `Step ${number}`, exact: true });
+  return {
+    ...{ button, field, step },
+    saved: () => page.getByText('Saved', { exact: true }).waitFor(),
+    async edit(title: string) {
+      await page.getByRole('option', { name: title }).click();
+      await button('Edit').click();
+      await field('Title').waitFor();
+    },
+    /** The colour of the step's picture, read as the page's own code reads it. */
+    colourOf: (number: number) =>
+      step(number)
+        .getByRole('img', { name: `Step ${number}` })
+        .evaluate(async ({ src }: HTMLImageElement) => {
+          const image = Object.assign(new Image(), { crossOrigin: 'anonymous', src });
+          await image.decode();
+          const canvas = new OffscreenCanvas(1, 1).getContext('2d');
+          canvas?.drawImage(image, 0, 0);
+          return [...(canvas?.getImageData(0, 0, 1, 1).data ?? [])].slice(0, 3);
+        }),
+  };
+}
+
+const sopsIn = (folder: string) => readdirSync(folder).filter((name) => name.endsWith('.ostrel'));
+const instructionsIn = async (file: string) => (await readSop(file)).manifest.steps?.map((step) => step.instruction);
+
+async function editExisting(draft: SopDraft, folder = '') {
+  const library = tempFolder();
+  const file = path.join(library, folder, 'vat.ostrel');
+  mkdirSync(path.dirname(file), { recursive: true });
+  const manifest = await writeSop(file, { title: 'Clean the vat', ...draft });
+  const program = await startSignedIn(await newComputer({ library }));
+  const screen = screenOf(program.page);
+  if (folder) await program.page.getByRole('treeitem', { name: folder }).click();
+  await screen.edit('Clean the vat');
+  return { ...screen, program, library, file, manifest };
+}
+
+test('twenty steps with pictures, sections and warnings are written, undone, left, edited again and cancelled', async () => {
+  const computer = await newComputer();
+  const program = await startSignedIn(computer);
+  const { page } = program;
+  const { button, field, step, saved, edit, colourOf } = screenOf(page);
+  await button('New SOP').first().click();
+  await button('Start a blank SOP').click();
+  await field('Title').waitFor();
+  await page.keyboard.type('Clean the vat');
+
+  const lines: string[] = [];
+  async function add(kind: string, text: string) {
+    await button(kind).last().click();
+    await page.keyboard.insertText(text);
+    lines.push(text);
+  }
+  for (let number = 1; number <= 20; number++) {
+    if (number % 10 === 1) await add('+ Section', `Part from ${number}`);
+    await add(number % 4 === 0 ? '+ Image' : '+ Text', `Do thing ${number}.`);
+    if (number % 4 !== 0) continue;
+    const zone = step(number).getByRole('button', { name: 'Add a photo to this step' });
+    const [chooser] = await Promise.all([page.waitForEvent('filechooser'), zone.click()]);
+    await chooser.setFiles({ name: 'shot.png', mimeType: 'image/png', buffer: pngPicture(64, 36, [number, 0, 0]) });
+    await step(number)
+      .getByRole('img', { name: `Step ${number}` })
+      .waitFor();
+  }
+  await button('+ Add warning').click();
+  await page.keyboard.type('Wear gloves 🧤');
+  await step(4).getByRole('button', { name: 'Delete step' }).click();
+  await saved();
+  await button('Undo').click();
+  await button('Back').click();
+  await button('Back').waitFor({ state: 'detached' });
+
+  const [name = '', ...others] = sopsIn(computer.library);
+  const file = path.join(computer.library, name);
+  await expect.poll(async () => (await readSop(file)).manifest.version_pending).toBe(false);
+  const { manifest, pictures } = await readSop(file);
+  expect([others, manifest.title, manifest.warnings, pictures.size]).toEqual([
+    [],
+    'Clean the vat',
+    ['Wear gloves 🧤'],
+    5,
+  ]);
+  expect(await instructionsIn(file)).toEqual(lines);
+
+  const before = readFileSync(file);
+  await edit('Clean the vat');
+  expect([await colourOf(4), await colourOf(20)]).toEqual([
+    [4, 0, 0],
+    [20, 0, 0],
+  ]);
+  await step(8).getByRole('button', { name: 'Delete step' }).click();
+  await field('Step 1 instruction').fill('A mistake.');
+  await saved();
+  expect(await instructionsIn(file)).toContain('A mistake.');
+  await button('Cancel').click();
+  await button('Discard changes').click();
+  await button('Edit').waitFor();
+  await step(1).getByText('Do thing 1.').waitFor();
+  expect([readFileSync(file).equals(before), await colourOf(8), program.faults]).toEqual([true, [8, 0, 0], []]);
+});
+
+test('a captured picture leaves the package with its step, and Undo brings it back pixel for pixel', async () => {
+  const { step, button, field, saved, colourOf, file } = await editExisting({
+    steps: [{ instruction: 'Drain.', picture: pngPicture(64, 36, RED) }, 'Rinse.'],
+  });
+  expect(await colourOf(1)).toEqual(RED);
+  await field('Step 2 instruction').fill('Rinse twice.');
+  await step(1).getByRole('button', { name: 'Delete step' }).click();
+  await saved();
+  expect((await readSop(file)).pictures.size).toBe(0);
+
+  await button('Undo').click();
+  await button('Undo').click();
+  await button('Done').click();
+  await button('Edit').click();
+  await field('Title').waitFor();
+  expect([await colourOf(1), await instructionsIn(file)]).toEqual([RED, ['Drain.', 'Rinse.']]);
+  expect((await readSop(file)).pictures.size).toBe(1);
+});
+
+test('a colleague’s version stays, and the edit goes on in a copy beside it', async () => {
+  const { program, field, saved, colourOf, library, file, manifest } = await editExisting({
+    steps: [{ instruction: 'Drain.', picture: pngPicture(64, 36, RED) }],
+  });
+  await writeSop(file, {
+    ...manifest,
+    original_frames: [],
+    steps: ['Theirs.'],
+    updated_at: '2026-02-01T00:00:00.000Z',
+  });
+  await field('Step 1 instruction').fill('Mine.');
+  await program.page.getByText('kept beside it as a copy').waitFor();
+  await field('Step 1 instruction').fill('Mine, and more.');
+  await saved();
+
+  const copies = sopsIn(library).filter((name) => name !== 'vat.ostrel');
+  const texts = await Promise.all([file, ...copies.map((name) => path.join(library, name))].map(instructionsIn));
+  expect([texts, await colourOf(1)]).toEqual([[['Theirs.'], ['Mine, and more.']], RED]);
+});
+
+test('a window that is closed right after a key saves it and asks nothing', async () => {
+  const { program, field, file } = await editExisting({ steps: ['Drain'] });
+  await field('Step 1 instruction').press('End');
+  await program.page.keyboard.press('!');
+  expect([await program.quit(), await instructionsIn(file)]).toEqual([0, ['Drain!']]);
+});
+
+test('a window whose last words cannot be saved asks once, and closes when they can', async () => {
+  const { program, field, button, file, library } = await editExisting({ steps: ['Drain'] }, 'Plant');
+  // Rights would not stop root: a file in the folder's place stops everybody.
+  const [folder, aside] = [path.join(library, 'Plant'), path.join(tempFolder(), 'Plant')];
+  renameSync(folder, aside);
+  writeFileSync(folder, '');
+  await field('Step 1 instruction').fill('Drain!');
+  await program.askToClose();
+  await button('Keep Ostrel open').click();
+  await program.page.getByText('Couldn’t save', { exact: true }).waitFor();
+  expect([await program.page.getByRole('dialog').count(), program.isRunning()]).toEqual([0, true]);
+
+  rmSync(folder);
+  renameSync(aside, folder);
+  expect([await program.quit(), await instructionsIn(file)]).toEqual([0, ['Drain!']]);
+});

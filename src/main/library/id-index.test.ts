@@ -1,0 +1,116 @@
+import { copyFileSync, mkdirSync, readdirSync, renameSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { describe, expect, test } from 'vitest';
+import { openLibrary } from '../../../test/support/open-library.ts';
+import { createIdIndex } from './id-index.ts';
+import type { ReadPackage } from './library-walk.ts';
+import { factsOf } from './package-facts.ts';
+
+test('an id in two files goes to the one named after its title, and saving the other does not draw it away', async () => {
+  const { library, put, at, lines } = openLibrary();
+  const paths = [at('Alpha/x.ostrel'), at('Beta/report.ostrel')] as const;
+  for (const name of ['Alpha/x', 'Beta/report']) await put(name, { id: 'same', title: 'Report' });
+  await library.index.refresh();
+  await library.index.refresh();
+
+  expect(library.index.pathOf('same')).toBe(paths[1]);
+  expect(library.index.duplicates()).toEqual([{ id: 'same', paths }]);
+  expect(paths.map((file) => library.index.mayIndexAt('same', file))).toEqual([false, true]);
+  expect(lines).toEqual(['[id-index] 1 duplicate id(s) — deterministic winner chosen: same']);
+});
+
+test('an id that went to the archive leads on to the visible version; one that was deleted does not', async () => {
+  const { library, put, at } = openLibrary();
+  await put('report', { id: 'v1', lineage_id: 'L' });
+  await put('stray', { id: 'v0', lineage_id: 'L' });
+  await library.index.refresh();
+  mkdirSync(at('.ostrel_library/versions/L'), { recursive: true });
+  renameSync(at('report.ostrel'), at('.ostrel_library/versions/L/v1.ostrel'));
+  await rm(at('stray.ostrel'));
+  await put('report', { id: 'v2', lineage_id: 'L' });
+  await put('copy', { id: 'k', lineage_id: 'L', created_at: '2030', kept_copy: { of: 'v2', from: null, at: null } });
+  await library.index.refresh();
+
+  expect(['v1', 'v0', 'v2', 'unseen'].map(library.index.currentIdForStaleToken)).toEqual(['v2', null, null, null]);
+  expect([library.index.pathOf('v1'), library.index.lastKnownPathOf('v1')]).toEqual([null, at('report.ostrel')]);
+});
+
+test('of a draft approved twice the identical copy goes; copies that differ or were not approved stay', async () => {
+  const { root, library, put, at } = openLibrary({ approvals: { wasApproved: async (id) => id === 'ok', trash: rm } });
+  await put('report', { id: 'ok' });
+  await put('report (2)', { id: 'ok' });
+  await put('plain');
+  for (const stem of ['report', 'plain']) copyFileSync(at(`${stem}.ostrel`), at(`${stem} (1).ostrel`));
+
+  await library.index.refresh();
+
+  await expect.poll(() => library.index.duplicates().flatMap(({ paths }) => paths)).toHaveLength(4);
+  expect(readdirSync(root).sort()).toEqual(['plain (1).ostrel', 'plain.ostrel', 'report (2).ostrel', 'report.ostrel']);
+});
+
+describe('while a walk is under way', () => {
+  /** An index whose walks end when the test says what they found. */
+  function slowIndex() {
+    const state = { root: '/lib', lines: [] as string[] };
+    const walks: PromiseWithResolvers<ReadPackage[]>[] = [];
+    const index = createIdIndex({
+      root: () => state.root,
+      log: (line) => state.lines.push(line),
+      readPackages() {
+        const walk = Promise.withResolvers<ReadPackage[]>();
+        walks.push(walk);
+        return walk.promise;
+      },
+    });
+    async function find(nth: number, paths: Record<string, string>) {
+      const found = Object.entries(paths).map(([id, abs]) => ({ abs, facts: factsOf({ id }) }));
+      walks[nth]?.resolve(found.map((file) => ({ ...file, folder: '', stem: '', fileTimeMs: 0 })));
+      await new Promise(setImmediate);
+    }
+    return { state, index, walks, find };
+  }
+
+  test('a stream of changes neither starves the index nor piles up walks', async () => {
+    const { index, walks, find } = slowIndex();
+    const ended: number[] = [];
+    for (let change = 0; change < 4; change++) void index.refresh().then(() => ended.push(change));
+
+    await find(0, { a: '/lib/a' });
+    expect([index.pathOf('a'), ended]).toEqual(['/lib/a', [0]]);
+    await find(1, { b: '/lib/b' });
+    expect([index.pathOf('a'), index.pathOf('b'), ended, walks.length]).toEqual([null, '/lib/b', [0, 1, 2, 3], 2]);
+  });
+
+  test('what the program did meanwhile is not undone by it', async () => {
+    const { index, find } = slowIndex();
+    void index.refresh();
+    index.record('new', '/lib/new');
+    index.forgetPath('/lib/deleted');
+    await find(0, { deleted: '/lib/deleted', a: '/lib/Team/a' });
+    expect(['new', 'deleted'].map(index.pathOf)).toEqual(['/lib/new', null]);
+
+    void index.refresh();
+    index.moved('/lib/Team', '/lib/Staff');
+    await find(1, {});
+    expect(index.pathOf('a')).toBe('/lib/Staff/a');
+  });
+
+  test('a new root does not wait for it, and its late result is dropped', async () => {
+    const { state, index, find } = slowIndex();
+    void index.refresh();
+    state.root = '/other';
+    void index.refresh();
+    await find(1, { a: '/other/a' });
+    await find(0, { a: '/lib/a' });
+    expect(index.pathOf('a')).toBe('/other/a');
+  });
+
+  test('a walk that fails leaves the index as it was', async () => {
+    const { state, index, walks } = slowIndex();
+    index.record('a', '/lib/a');
+    const refreshing = index.refresh();
+    walks[0]?.reject(new Error('no luck'));
+    await refreshing;
+    expect([index.pathOf('a'), state.lines]).toEqual(['/lib/a', ['[id-index] refresh failed: no luck']]);
+  });
+});

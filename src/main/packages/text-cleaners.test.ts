@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { profileText, resolveBanner, resolveBannerWinAnsi, stripMarkupComments } from './text-cleaners.ts';
+
+test.each([
+  [' Line\n\u0000two ', 'Line two', 'Line two'],
+  ['x'.repeat(100), 'x'.repeat(80), 'x'.repeat(80)],
+  [`${'x'.repeat(79)}𠮷`, 'x'.repeat(79), 'x'.repeat(79)],
+  ['Süd – Ost', 'Süd – Ost', 'Süd  Ost'],
+  ['手順書', '手順書', 'SOP'],
+  [' \t\n', 'SOP', 'SOP'],
+])('the banner %j', (raw, anywhere, inPdf) => {
+  const expected = [anywhere, inPdf].map((text) => ({ text, custom: text !== 'SOP' }));
+  expect([resolveBanner(raw, 'SOP'), resolveBannerWinAnsi(raw, 'SOP')]).toEqual(expected);
+});
+
+test('a profile text is one short line', () => {
+  expect([7, 'Ann\u2028Lab', 'x'.repeat(300)].map(profileText)).toEqual(['', 'Ann Lab', 'x'.repeat(200)]);
+});
+
+test.each([
+  ['a<!-- b\n -->c<!-- open', 'ac<!-- open'],
+  ['<STYLE id="s">a{/* x */b:"/* \\" */"}/* open</STYLE>', '<STYLE id="s">a{b:"/* \\" */"}</style>'],
+  ["<style>/* it's */a{}/* $& */</style>/* text */", '<style>a{}</style>/* text */'],
+  ['<style>/* never closed */', '<style>/* never closed */'],
+])('comments leave %j', (html, expected) => expect(stripMarkupComments(html)).toBe(expected));

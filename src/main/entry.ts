@@ -1,7 +1,24 @@
-// What `npm start` runs.
+// The program on the real desktop: what `npm start` runs.
 
+import path from 'node:path';
+import manifest from '../../package.json' with { type: 'json' };
+import { createDesktop } from '../desktop/create-desktop.ts';
 import { main } from './main.ts';
-import { thisComputer } from './this-computer.ts';
+import { thisRun } from './shell/run.ts';
 
-const { desktop, run } = thisComputer();
+const appFolder = path.resolve(import.meta.dirname, '..', '..');
+const run = thisRun();
+const desktop = createDesktop({
+  name: 'Ostrel',
+  version: manifest.version,
+  appFolder,
+  log: run.log,
+  // A double-click or a link has to bring the local service along, as `npm start` does.
+  command: [process.execPath, path.join(appFolder, 'scripts', 'run.ts'), 'start'],
+  fileTypes: [
+    { extension: 'ostrel', mediaType: 'application/x-ostrel', label: 'Ostrel SOP' },
+    { extension: 'osproc', mediaType: 'application/x-ostrel-process', label: 'Ostrel Process' },
+  ],
+});
+
 await main(desktop, run);

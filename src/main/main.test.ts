@@ -29,7 +29,7 @@ function story({ failing = [] as string[], available = true, editsGivenUp = fals
       servePages: step('serve'),
       launch: () => hooks.window(window),
       openArguments: step('arguments'),
-      send: (event) => void steps.push(event),
+      send: (event, ..._) => void steps.push(event),
       editsWereGivenUp: () => editsGivenUp,
       onMainWindow: (listener) => Object.assign(hooks, { window: listener }),
     },

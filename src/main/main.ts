@@ -50,10 +50,11 @@ function load(desktop: Desktop, run: Run, wire: Wire): Program {
   setBusyLog(run.log);
   timing.setTimingLog(run.log);
 
+  // Before the first line, which would be cleared away with them.
+  const oldLogs = run.clearOldLogs();
   run.log('──────── app process start ────────');
   run.log(`${describeArgv(run.args)} platform=${run.platform}`);
   if (!acquireSingleInstanceLock(life, run)) life.endNow(0);
-  const oldLogs = run.clearOldLogs();
   if (oldLogs !== 'done') run.log(`[log] old logs: ${oldLogs}`);
 
   const program = { ...wire(desktop, run), desktop, run };

@@ -2,6 +2,7 @@
 // service on a free port, and the real browser without a screen, with Playwright looking on.
 
 import { spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
@@ -15,15 +16,14 @@ import { startTestService, type TestService } from '../support/test-service.ts';
 
 const PATIENCE = { timeout: 45_000, interval: 20 };
 const MAIN_PAGE = loadableUrl(RENDERER_INDEX_URL);
-const ENTRY_WITH_KEY_RING = path.join(import.meta.dirname, 'entry.ts');
-const REAL_ENTRY = path.join(import.meta.dirname, '../../src/main/entry.ts');
+const ENTRY = path.join(import.meta.dirname, '../../src/main/entry.ts');
 
 export interface ComputerOptions {
   /** Give two computers the same one, and they know the same accounts. */
   service?: TestService;
   /** A folder to use as the library in place of the default one; two computers may share it. */
   library?: string;
-  /** False: no key store at all, and the very entry that `npm start` runs. */
+  /** False: no key store at all. Otherwise a key of its own stands in for the computer's key ring. */
   keyRing?: boolean;
   env?: NodeJS.ProcessEnv;
 }
@@ -56,17 +56,17 @@ export async function newComputer(options: ComputerOptions = {}) {
     OSTREL_HEADLESS: '1',
     OSTREL_DEVTOOLS: '1',
     OSTREL_SERVICE_URL: service.url,
+    OSTREL_VAULT_KEY: options.keyRing === false ? undefined : randomBytes(32).toString('hex'),
     ...options.env,
   };
-  const entry = options.keyRing === false ? REAL_ENTRY : ENTRY_WITH_KEY_RING;
   /** Only the process: for a start that is not meant to show the main window. */
-  const launch = (start: StartOptions = {}) => spawnProgram(entry, env, { cwd: home, ...start });
+  const launch = (start: StartOptions = {}) => spawnProgram(env, { cwd: home, ...start });
 
   return { service, home, userData, library, launch, start: (start?: StartOptions) => withWindow(launch(start)) };
 }
 
-function spawnProgram(entry: string, env: NodeJS.ProcessEnv, { args = [], cwd }: StartOptions) {
-  const child = spawn(process.execPath, [entry, ...args], { env, cwd, stdio: ['ignore', 'pipe', 'pipe'] });
+function spawnProgram(env: NodeJS.ProcessEnv, { args = [], cwd }: StartOptions) {
+  const child = spawn(process.execPath, [ENTRY, ...args], { env, cwd, stdio: ['ignore', 'pipe', 'pipe'] });
   let output = '';
   for (const stream of [child.stdout, child.stderr]) {
     stream.setEncoding('utf8').on('data', (text: string) => {

@@ -12,7 +12,7 @@ const count = (program: Program, words: string) => program.output().split(words)
 test('the program starts in order, shows its page, and quits cleanly', async () => {
   const computer = await newComputer({ keyRing: false });
   const program = await computer.start();
-  await program.page.getByRole('heading', { name: 'End User License Agreement' }).waitFor();
+  await program.page.getByLabel('I have read and agree').waitFor();
   expect(await program.bridge('apiHealth')).toEqual({ ok: true, service: 'ostrel-api', version: '2.0.0' });
   expect(await program.bridge('dupActivity')).toEqual({ ok: false, error: 'This part of Ostrel isn’t built yet.' });
   expect(await program.quit()).toBe(0);
@@ -95,7 +95,7 @@ test('a new user stays signed in after a kill, and a double-clicked SOP opens at
 
 test('a page that crashes over unsaved work comes back, and the window can be closed', async () => {
   const program = await (await newComputer()).start();
-  await program.page.getByRole('heading', { name: 'End User License Agreement' }).waitFor();
+  await program.page.getByLabel('I have read and agree').waitFor();
   await program.bridge('setUnsavedState', true);
   await program.bridge('apiHealth');
 
@@ -105,7 +105,7 @@ test('a page that crashes over unsaved work comes back, and the window can be cl
 
   // Playwright gives a crashed page up for good, so it has to look anew.
   const page = await program.reconnect();
-  await page.getByRole('heading', { name: 'End User License Agreement' }).waitFor();
+  await page.getByLabel('I have read and agree').waitFor();
   await page.close({ runBeforeUnload: true });
   expect(await program.ended).toBe(0);
 });

@@ -86,12 +86,13 @@ test('two computers add steps to one SOP as fast as they can: every step that wa
 
 test('killed before any one change to the disk, the program loses nothing it had taken', async () => {
   const script = path.join(import.meta.dirname, '../../../test/support/dying-editor.ts');
+  const env = { ...process.env, NODE_COMPILE_CACHE: tempFolder() };
 
   async function liveUntil(change: number) {
     const home = tempFolder();
     const { id } = await writeSop(path.join(home, 'library', 'guide.ostrel'), { steps: ILLUSTRATED.slice(0, 1) });
     const { signal, said } = await new Promise<{ signal: unknown; said: string[] }>((resolve) =>
-      execFile(process.execPath, [script, home, id, `${change}`], (error, out, err) =>
+      execFile(process.execPath, [script, home, id, `${change}`], { env }, (error, out, err) =>
         resolve({ signal: error && (error.signal ?? err), said: out.split('\n').filter(Boolean) }),
       ),
     );

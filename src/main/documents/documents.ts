@@ -56,7 +56,7 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
   const blankDrafts = createBlankDrafts(around, { resolution, folders, sopLocks });
   const checkedSeal = createCheckedSeal(around, { folders, copies, drafts, snapshots, writer, fork });
   const ownStamps = createOwnStamps(around, folders);
-  const edits = createOpenEdits(around, { resolution, folders, snapshots, sopLocks });
+  const edits = createOpenEdits(around, { resolution, folders, snapshots, sopLocks, rescue });
   const service = createDocumentService(around, {
     lineageLocks,
     sopLocks,

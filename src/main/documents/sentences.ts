@@ -12,7 +12,7 @@ export const FOLDER_GONE = 'The library folder can’t be reached. Check that it
 const DAMAGED = 'This SOP’s file is damaged and can’t be opened.';
 
 /** These errors were worded for people where they arose. */
-const WORDED_CODES = ['EBUSY_TIMEOUT', 'EREADONLY', 'EPKGDAMAGED', 'EPKGCHANGED'];
+const WORDED_CODES = ['EBUSY_TIMEOUT', 'EPKGDAMAGED', 'EPKGCHANGED'];
 
 const UNEXPECTED = Object.freeze({
   open: 'This SOP couldn’t be opened. Try again in a moment.',
@@ -27,7 +27,7 @@ export function sentenceFor(error: unknown, doing: keyof typeof UNEXPECTED): str
   if (isOneOf(WORDED_CODES, code)) return errorMessage(error);
   if (code === 'EPKGTOOLARGE') return doing === 'open' ? 'This SOP’s file is too large to open.' : errorMessage(error);
   if (code === 'ENOSPC' || code === 'EDQUOT') return DISK_FULL;
-  if (code === 'EROFS') return READONLY_MESSAGE;
+  if (code === 'EREADONLY' || code === 'EROFS') return READONLY_MESSAGE;
   if (isBusy(error)) return BUSY_MESSAGE;
   return error instanceof SyntaxError ? DAMAGED : UNEXPECTED[doing];
 }

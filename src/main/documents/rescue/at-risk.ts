@@ -47,8 +47,8 @@ export function withOwnPaths(manifest: StoredManifest, folder: string): StoredMa
   return own;
 }
 
-/** The one rename decides. What follows it only helps, and a full disk must not undo the rescue. */
-export async function setAside(folder: string, reason: Risk, area: string, disk: Disk): Promise<void> {
+/** Answers the folder's new place. The one rename decides; what follows it only helps, and a full disk must not undo the rescue. */
+export async function setAside(folder: string, reason: Risk, area: string, disk: Disk): Promise<string> {
   const { files, clock } = disk;
   const keptAtMs = clock.now();
   const slot = path.basename(folder).slice(0, SLOT_LENGTH);
@@ -67,4 +67,5 @@ export async function setAside(folder: string, reason: Risk, area: string, disk:
   } catch {
     // The folder's name tells its age, and its paths are set right again when it is returned.
   }
+  return kept;
 }

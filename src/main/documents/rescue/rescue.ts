@@ -12,7 +12,7 @@ import { findWorkingOrphans } from '../../packages/working-folder.ts';
 import type { Fork } from '../saving/fork.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { overwrittenSave } from '../working/ancestry.ts';
-import type { Baseline } from '../working/baseline.ts';
+import { type Baseline, hasUnsealedEdits } from '../working/baseline.ts';
 import { EXPORT_DIR } from '../working/working-area.ts';
 import type { WorkingFolders } from '../working/working-folders.ts';
 import { type WorkingManifest, workingManifestIn } from '../working/working-manifest.ts';
@@ -21,7 +21,7 @@ import { wipeWorkingArea, workingCopiesIn } from './wipe.ts';
 
 export type Rescue = ReturnType<typeof createRescue>;
 
-/** A folder that holds this computer's last save, and the other file that now stands at its package's place. */
+/** A working folder, and the package that is about to be unpacked over it. */
 interface Replaced {
   wd: string;
   pkg: string;
@@ -33,6 +33,8 @@ export function createRescue(around: Surroundings, folders: WorkingFolders, fork
   const { library, workingDir, capabilities, send, log, startupLog, files, clock } = around;
   /** The folders known to hold nothing from before the last wipe. */
   const cleared = new Set<string>();
+  /** Working folder → where an open has put its unsealed edits. */
+  const displaced = new Map<string, string>();
 
   function wipe(scope: 'all' | 'open', to: LogLine): Promise<void> {
     return folders.locks.runAlone(async () => {
@@ -75,14 +77,32 @@ export function createRescue(around: Surroundings, folders: WorkingFolders, fork
   }
 
   /** A lost save goes beside its package at once or, failing that, waits among the rescued folders. */
-  async function keepOverwrittenSave(replaced: Replaced): Promise<void> {
-    const working = await workingManifestIn(replaced.wd, files);
-    if (!working || !overwrittenSave({ ...replaced, working: working.doc }).lost) return;
+  async function keepOverwrittenSave(replaced: Replaced, working: WorkingManifest): Promise<void> {
     const obstacle = await keepAsCopy(replaced, working);
     if (obstacle === null) return;
     await setAside(replaced.wd, 'own-save', workingDir, around);
     log(`[kept-edit] ${working.slug}: this computer's last save was replaced; set aside for later (${obstacle})`);
   }
 
-  return { wipeAtStart, wipeOpenCopies: () => wipe('open', log), clearLeftover, keepOverwrittenSave };
+  /** Fails, and so stops the open, only when work would be lost and cannot even be moved aside. */
+  async function beforeReplacing(replaced: Replaced): Promise<void> {
+    const { wd, baseline } = replaced;
+    const working = await workingManifestIn(wd, files);
+    if (!working) return;
+    if (hasUnsealedEdits(working.doc, baseline)) {
+      // The page that showed these edits may have died; then this is their only copy.
+      displaced.set(wd, await setAside(wd, 'unsealed-edits', workingDir, around));
+    } else if (overwrittenSave({ ...replaced, working: working.doc }).lost) {
+      await keepOverwrittenSave(replaced, working);
+    }
+  }
+
+  /** Hands over, once, the folder with the unsealed edits that the last open displaced. */
+  function takeDisplaced(wd: string): string | undefined {
+    const folder = displaced.get(wd);
+    displaced.delete(wd);
+    return folder;
+  }
+
+  return { wipeAtStart, wipeOpenCopies: () => wipe('open', log), clearLeftover, beforeReplacing, takeDisplaced };
 }

@@ -27,12 +27,14 @@ async function preserveAtRisk(area: string, options: WipeOptions): Promise<strin
   for (const folder of (await workingCopiesIn(path.join(area, OPEN_DIR), options.files)).values()) {
     const risk = await assessWorkingCopy(folder, options.files);
     if (risk === null) continue;
-    const obstacle = risk === 'unreadable' ? 'not read' : await setAside(folder, risk, area, options).catch(codeOf);
-    if (!obstacle) continue;
-    stuck.push(path.basename(folder));
-    options.log(
-      `could not keep a working copy with unsaved edits (${risk}) ${tagOf(folder)}; left in place (${obstacle})`,
-    );
+    const leave = (why: string) => {
+      stuck.push(path.basename(folder));
+      options.log(
+        `could not keep a working copy with unsaved edits (${risk}) ${tagOf(folder)}; left in place (${why})`,
+      );
+    };
+    if (risk === 'unreadable') leave('not read');
+    else await setAside(folder, risk, area, options).catch((error: unknown) => leave(codeOf(error)));
   }
   return stuck;
 }

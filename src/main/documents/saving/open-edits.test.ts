@@ -18,7 +18,8 @@ async function editing() {
       if (reply.ok && reply.id) view = await room.open(reply.id);
     },
     async reload() {
-      view = await room.open(id);
+      view = await room.open(view.id ?? id);
+      return view.id;
     },
     failSaves() {
       room.set.onFileCall = (call) => {
@@ -100,6 +101,20 @@ test('a later edit of a kept copy can be cancelled', async () => {
 test.each<[string, (scene: Editing) => Promise<unknown>, boolean]>([
   ['the edit was ended', ({ room, id }) => room.ask('document-edit-end', { slug: id }), false],
   ['the user quit and gave them up', ({ room }) => room.documents.discardOpenEdits(), false],
+  [
+    'the reader opened the SOP just before the edit was ended',
+    ({ room, id, reload }) => reload().then(() => room.ask('document-edit-end', { slug: id })),
+    false,
+  ],
+  [
+    'the page died, and the SOP was edited again',
+    async ({ room, reload }) => {
+      const slug = await reload();
+      await room.ask('document-edit-begin', { slug });
+      await room.ask('document-edit-end', { slug });
+    },
+    true,
+  ],
   ['the program died', async () => {}, true],
 ])('edits that could not be saved, after %s', async (_how, leave, comeBack) => {
   for (const inKeptCopy of [false, true]) {

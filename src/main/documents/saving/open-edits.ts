@@ -4,6 +4,7 @@ import path from 'node:path';
 import type { CancelRefusal, DocumentRequests, EditCancelReply } from '../../../shared/requests/documents.ts';
 import { pathExists } from '../../kit/files.ts';
 import { type StatSignature, signatureChanged, statSignature } from '../../storage/package-integrity.ts';
+import type { Rescue } from '../rescue/rescue.ts';
 import type { Resolution } from '../resolution.ts';
 import { codeOf } from '../sentences.ts';
 import type { SopLocks } from '../sop-locks.ts';
@@ -20,12 +21,13 @@ interface Parts {
   folders: WorkingFolders;
   snapshots: EditSnapshots;
   sopLocks: SopLocks;
+  rescue: Rescue;
 }
 
 const UNCHANGED: EditCancelReply = Object.freeze({ ok: true, changed: false });
 const refused = (reason: CancelRefusal): EditCancelReply => ({ ok: false, reason });
 
-export function createOpenEdits(around: Surroundings, { resolution, folders, snapshots, sopLocks }: Parts) {
+export function createOpenEdits(around: Surroundings, { resolution, folders, snapshots, sopLocks, rescue }: Parts) {
   const { packages, decide, log, files } = around;
   const { forkedSessions, locks } = folders;
   const editing = new Set<string>();
@@ -39,6 +41,8 @@ export function createOpenEdits(around: Surroundings, { resolution, folders, sna
   function begin(token: string): Promise<DocumentRequests['document-edit-begin']['reply']> {
     editing.add(token);
     return locks.run(token, async () => {
+      // Edits that were displaced before this edit began are not its to give up.
+      rescue.takeDisplaced(folders.of(token));
       const pkg = await packageToSnapshot(token);
       if (pkg === null) return { ok: false, reason: 'no-file' } as const;
       await snapshots.arm(token, pkg);
@@ -49,6 +53,8 @@ export function createOpenEdits(around: Surroundings, { resolution, folders, sna
   /** The user has given these edits up; left here, the next start would bring them back as a copy. */
   async function dropUnsealedEdits(token: string): Promise<void> {
     const wd = folders.of(token);
+    const displaced = rescue.takeDisplaced(wd);
+    if (displaced) await folders.remove(displaced);
     const [working, baseline] = await Promise.all([workingManifestIn(wd, files), readBaseline(wd, files)]);
     if (working && baseline && hasUnsealedEdits(working.doc, baseline)) await folders.remove(wd);
   }

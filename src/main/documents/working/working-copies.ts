@@ -47,9 +47,7 @@ export function createWorkingCopies(
       const baseline = { ...baselineFor(pkg, signature, opened), ...sessionOnOpening(opened, before) };
       await files.writeFile(baselinePath(staging), baselineText(baseline, clock.now()));
       await removeStrayManifests(staging, stemOfPackage(pkg));
-      if (before?.origin === 'save' && baseline.origin === 'open') {
-        await rescue.keepOverwrittenSave({ wd, pkg, baseline: before, disk: opened });
-      }
+      if (before) await rescue.beforeReplacing({ wd, pkg, baseline: before, disk: opened });
     }
 
     const before = await statSignature(pkg);

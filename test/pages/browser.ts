@@ -59,6 +59,8 @@ async function connect(page: Page, main: FakeMain, bridgeScript: string) {
 }
 
 export async function launchPages() {
+  // The test runner says "test", which would build the slow development React instead of the one that ships.
+  process.env.NODE_ENV = 'production';
   const entry = join(import.meta.dirname, 'fake-bridge-script.ts');
   const [files, script] = await Promise.all([
     buildInMemory({ configFile: join(REPOSITORY, 'vite.config.ts'), define: BUILD_SETTINGS }),

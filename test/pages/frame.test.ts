@@ -35,6 +35,16 @@ test('the bar says whether the open SOP is saved, or only to be viewed', async (
   await bar.toContain('View only');
 });
 
+test('an SOP that cannot be drawn does not take the window with it', async () => {
+  const { page } = await openWindow({
+    prepare: ({ library }) => Object.assign(library.sops[0]?.doc ?? {}, { warnings: null }),
+  });
+  await page.getByRole('option', { name: 'Release a finished batch' }).click();
+  await page.getByRole('button', { name: 'Back to your library' }).click();
+  await page.getByRole('option', { name: 'Receive a short delivery' }).click();
+  await page.getByText('Sign the log.').waitFor();
+});
+
 test('the theme follows the system until the settings choose one, before signing in too', async () => {
   const { page, main } = await openWindow({
     colorScheme: 'dark',

@@ -89,6 +89,16 @@ describe('exactly one layer has the keys', () => {
     }
   });
 
+  test('a dialog stays in reach when a link opens an SOP over its screen', async () => {
+    const { page, main } = await openWindow();
+    await card(page).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Move to…' }).click();
+    main.emit('deep-link', { action: 'open-doc', params: { id: 'printer' } });
+    await title(page).waitFor();
+    await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
+    await title(page).click();
+  });
+
   test('coming back from an SOP finds its card in focus', async () => {
     const { page } = await openWindow();
     await card(page).press('Enter');

@@ -14,7 +14,7 @@ const STEPS: (Pick<StepView, 'heading' | 'instruction' | 'annotations'> & { src:
     heading: 'Find the batch',
     instruction: 'Open Batches and set the status filter to “Awaiting release”.',
     src: portalList,
-    annotations: [{ type: 'arrow', x1: 57, y1: 41.5, x2: 48.6, y2: 35.4, color: 'red', size: 13 }],
+    annotations: [{ type: 'arrow', x1: 57, y1: 41.5, x2: 48.6, y2: 35.4, color: 'red', size: 11 }],
   },
   {
     heading: 'Compare the results',

@@ -2,6 +2,7 @@
 // afterwards the focus goes back to where it was.
 
 import { type ComponentProps, type MouseEvent, useLayoutEffect, useRef } from 'react';
+import { createPortal } from 'react-dom';
 import { classes } from './classes.ts';
 import { useLayerKeys } from './layer-keys.ts';
 import './Modal.css';
@@ -36,7 +37,8 @@ export function Modal({ onCancel, className, ...rest }: ModalProps) {
     if (event.button === 0 && event.detail === 1) onCancel?.();
   }
 
-  return (
+  // Outside its screen: were that covered meanwhile, an unseen dialog would block the whole window.
+  return createPortal(
     <dialog
       ref={dialog}
       className={classes('modal', className)}
@@ -44,6 +46,7 @@ export function Modal({ onCancel, className, ...rest }: ModalProps) {
       onKeyDown={onKeyDown}
       onMouseDown={onMouseDown}
       {...rest}
-    />
+    />,
+    document.body,
   );
 }

@@ -39,13 +39,12 @@ function useDismissal(popover: RefObject<HTMLElement | null>, anchor: Anchor, on
   });
   useEffect(() => {
     const listening = new AbortController();
-    const listen = () => {
-      for (const type of ['mousedown', 'scroll', 'resize']) {
-        window.addEventListener(type, dismiss, { capture: true, signal: listening.signal });
-      }
-    };
+    const listen = (type: string) =>
+      window.addEventListener(type, dismiss, { capture: true, signal: listening.signal });
+    listen('mousedown');
+    listen('resize');
     // A scroll is reported with the next frame; one from before the opening must not close it.
-    const frame = requestAnimationFrame(listen);
+    const frame = requestAnimationFrame(() => listen('scroll'));
     return () => {
       cancelAnimationFrame(frame);
       listening.abort();

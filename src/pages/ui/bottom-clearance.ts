@@ -4,9 +4,7 @@ const BOTTOM_BARS = '.undo-fab, [data-bottom-bar]';
 /** A bar that ends further above the window's edge is not a bottom bar. */
 const EDGE = 8;
 
-type Box = Pick<DOMRect, 'top' | 'bottom' | 'width' | 'height'>;
-
-export function bottomClearanceHeight(bars: readonly Box[], windowHeight: number): number {
+function bottomClearanceHeight(bars: readonly DOMRect[], windowHeight: number): number {
   const atTheEdge = bars.filter((bar) => bar.width > 0 && bar.height > 0 && bar.bottom >= windowHeight - EDGE);
   return Math.ceil(Math.max(0, ...atTheEdge.map((bar) => windowHeight - bar.top)));
 }

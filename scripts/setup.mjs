@@ -8,7 +8,8 @@ import { fileURLToPath } from 'node:url';
 
 const onWindows = process.platform === 'win32';
 const root = fileURLToPath(new URL('..', import.meta.url));
-const nodePackage = `node_modules/node-${onWindows ? 'win' : process.platform}-${process.arch}`;
+const system = `${onWindows ? 'win' : process.platform}-${process.arch}`;
+const nodePackage = `node_modules/${system === 'darwin-arm64' ? 'node-bin' : 'node'}-${system}`;
 const ownNode = path.join(root, nodePackage, 'bin', onWindows ? 'node.exe' : 'node');
 
 function giveUp(sentence) {
@@ -44,7 +45,7 @@ function install() {
     ? spawnSync(npmsNode, [npm, ...args], options)
     : spawnSync(`npm ${args.join(' ')}`, { ...options, shell: true });
   if (status !== 0 || !existsSync(ownNode)) {
-    giveUp('The packages couldn’t be installed: check that this computer reaches the npm registry, then try again.');
+    giveUp('The packages couldn’t be installed (npm says why above; most often it can’t reach its registry).');
   }
 }
 
@@ -62,7 +63,7 @@ if (Number.parseInt(process.versions.node, 10) < 20) {
 }
 const locked = packagesIn('package-lock.json');
 if (!locked) giveUp('package-lock.json can’t be read: restore it with `git restore package-lock.json`.');
-if (!locked[nodePackage]) giveUp(`Ostrel brings no Node.js for this system (${process.platform} on ${process.arch}).`);
+if (!locked[nodePackage]) giveUp(`Ostrel brings no Node.js for this system (${system}).`);
 
 const wasInstalled = isInstalled(locked);
 if (!wasInstalled) install();

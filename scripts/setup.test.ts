@@ -2,9 +2,11 @@ import { spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
+import manifest from '../package.json' with { type: 'json' };
+import lock from '../package-lock.json' with { type: 'json' };
 import { putFiles, tempFolder } from '../test/support/temp-folder.ts';
 
-const NODE_PACKAGE = `node_modules/node-${process.platform}-${process.arch}`;
+const NODE_PACKAGE = `node_modules/node-linux-${process.arch}`;
 
 /** Installs what the lock names, except what is for another system; or fails, as npm does without a network. */
 const NPM = `
@@ -27,7 +29,7 @@ const lockWith = (version: string) => ({
   }),
 });
 
-test.skipIf(process.platform === 'win32')('packages are installed when missing or changed, and only then', () => {
+test.runIf(process.platform === 'linux')('packages are installed when missing or changed, and only then', () => {
   const clone = tempFolder({
     ...lockWith('1.0.0'),
     'npm-cli.js': NPM,
@@ -47,4 +49,10 @@ test.skipIf(process.platform === 'win32')('packages are installed when missing o
   expect(start()).toEqual([7, RAN]);
   putFiles(clone, lockWith('1.0.1'));
   expect(start()).toEqual([7, 'npm install', RAN]);
+});
+
+test('the lock holds every package that package.json names, or a fresh clone cannot be installed', () => {
+  // npm drops an optional package that it cannot find without a word, and then refuses its own lock.
+  const named = { ...manifest.dependencies, ...manifest.devDependencies, ...manifest.optionalDependencies };
+  expect(Object.keys(named).filter((name) => !(`node_modules/${name}` in lock.packages))).toEqual([]);
 });

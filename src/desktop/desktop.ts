@@ -78,10 +78,12 @@ export interface CaptionColours {
 }
 
 export interface PageRules {
-  profile?: Profile; // the default profile when missing
+  profile?: Profile; // the standard one when missing; the windows of a temporary one are never seen
   bridge?: string; // path of the bridge script; none: the page reaches nothing
   scripts?: boolean; // default true; false for printing
   devTools?: boolean; // default false
+  // These five are fixed per browser, not per page. Spell check and direct UDP are off everywhere; the pages of a
+  // temporary profile have no WebGL, run at full speed and play without a gesture.
   spellCheck?: boolean;
   webgl?: boolean;
   fullSpeedWhenHidden?: boolean; // timers, decoding and frame callbacks
@@ -92,11 +94,13 @@ export interface PageRules {
 export interface WindowSpec extends Size {
   at?: Point;
   minSize?: Size;
-  title?: string;
-  icon?: string;
+  title?: string; // until the page has one
   background?: string;
-  visible?: boolean; // default true
+  visible?: boolean; // default true. False: the window stands empty until `readyToShow`, then is minimised unless shown
   resizable?: boolean;
+  // Wishes that a browser's window cannot grant: it has the program's icon, the system's title bar and frame, and a
+  // menu bar that shows on Alt.
+  icon?: string;
   titleBar?: TitleBar;
   menuBarHidden?: boolean;
   transparent?: boolean;
@@ -133,7 +137,7 @@ export interface DeskWindow {
   readonly minimised: boolean;
   bounds: Rect; // logical units
   show(options?: { activate?: boolean }): void; // activate defaults to true
-  hide(): void;
+  hide(): void; // minimises
   focus(): void;
   raise(): void;
   restore(): void;

@@ -114,6 +114,18 @@ test('a chosen file tells its path; anything else has none', async () => {
   expect(await page.run(`Promise.all(${files}.map(probe.pathOfFile))`)).toEqual([file, '', '', '']);
 });
 
+test('what a page said before the user closed it is heard before the close is decided', async () => {
+  const closing = await openWindow(rig.desktop, {}, 'site://app/index.html?closing');
+  let unsaved = false;
+  rig.desktop.messages.hear('unsaved', () => (unsaved = true));
+  const knewIt = new Promise((resolve) => closing.on('closeAsked', () => resolve(unsaved)));
+  await closing.page.run(
+    `onbeforeunload = () => { probe.tell('large', new Uint8Array(2e6)); probe.tell('unsaved') }; 0`,
+  );
+  await (await rig.hands('?closing')).close({ runBeforeUnload: true });
+  expect(await knewIt).toBe(true);
+});
+
 test('a closed page says so once, and sending to it throws', async () => {
   const { page, destroy, on } = await openWindow(rig.desktop);
   const order: string[] = [];

@@ -29,7 +29,7 @@ const FEATURES_OFF = [
   'Translate',
 ];
 
-const QUIET = [
+export const QUIET = [
   '--no-first-run',
   '--no-default-browser-check',
   '--no-pings',
@@ -77,7 +77,10 @@ const PREFERENCES = {
 };
 
 /** The switches of every start, also of the short one that opens one more window. */
-export function commonSwitches({ folder, env }: BrowserSetup, isRoot = process.getuid?.() === 0): string[] {
+export function commonSwitches(
+  { folder, env }: Pick<BrowserSetup, 'folder' | 'env'>,
+  isRoot = process.getuid?.() === 0,
+): string[] {
   return [
     `--user-data-dir=${folder}`,
     // The browser refuses to run its sandbox as root; the second switch hides the bar that says so.

@@ -1,6 +1,6 @@
 // Opens the browser's pages ("targets"), one at a time, and closes every page that we did not open.
 
-import { spawn } from 'node:child_process';
+import { type StdioOptions, spawn } from 'node:child_process';
 import type { Protocol } from 'devtools-protocol';
 import { codedError } from '../../shared/errors.ts';
 import type { Size } from '../desktop.ts';
@@ -65,8 +65,10 @@ export function createTargets(setup: BrowserSetup, devTools: DevTools, ended: Pr
 
   /** DevTools opens windows only with tabs and an address bar; a second start of the browser opens a bare one. */
   async function openBareWindow(url: string, appeared: Promise<string>): Promise<string> {
-    const switches = [...commonSwitches(setup), `--app=${url}`];
-    const messenger = spawn(setup.program, switches, { env: setup.env, stdio: 'ignore' }).on('error', () => {});
+    // Should our browser die at this moment, the messenger becomes a browser itself: the pipe ties it to our life.
+    const switches = [...commonSwitches(setup), '--remote-debugging-pipe', `--app=${url}`];
+    const stdio: StdioOptions = ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'];
+    const messenger = spawn(setup.program, switches, { env: setup.env, stdio }).on('error', () => {});
     const outcome = Promise.race([appeared, ended.then(() => null)]);
     const targetId = (await within(WINDOW_WAIT_MS, outcome)) && (await outcome);
     if (targetId) return targetId;

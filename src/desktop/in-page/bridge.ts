@@ -9,6 +9,7 @@ export function openBridge({ binding, parcels }: { binding: string; parcels: str
   const post: (letter: string) => void = Reflect.get(globalThis, binding);
   Reflect.deleteProperty(globalThis, binding);
   const fetchParcel = fetch.bind(globalThis);
+  // Missing on the empty pages that a window starts with, which send nothing.
   const newName = crypto.randomUUID?.bind(crypto);
   const waiting = new Map<number, PromiseWithResolvers<unknown>>();
   const files = new Map<number, unknown>();
@@ -26,7 +27,7 @@ export function openBridge({ binding, parcels }: { binding: string; parcels: str
   function sendParcel(head: string, packed: Packed): void {
     const name = newName();
     // The browser uploads a blob more than twice as fast as an array.
-    const body = new Blob(parcelPieces(packed) as Uint8Array<ArrayBuffer>[]);
+    const body = new Blob(parcelPieces(packed));
     post(`${head}\t${name}`);
     const lost = () => post(`lost\t\t\t${name}`);
     fetchParcel(location.origin + parcels + name, { method: 'POST', body }).then(({ ok }) => ok || lost(), lost);

@@ -38,6 +38,8 @@ export interface Bridge {
   /** Settles when the next document will find the bridge. */
   installed: Promise<unknown>;
   send(channel: string, payload: Plain): void;
+  /** Settles when the program has been handed all that the top frame has sent so far. */
+  caughtUp(): Promise<void>;
 }
 
 export function connectBridge(deps: {
@@ -119,6 +121,10 @@ export function connectBridge(deps: {
       session.send('Runtime.addBinding', { name: binding }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
     ]),
+    async caughtUp() {
+      const context = frames.topContext(true);
+      if (context) await backlogs.get(context);
+    },
     send(channel, payload) {
       const context = frames.topContext(true);
       if (context) deliver(context, 'event', channel, payload);

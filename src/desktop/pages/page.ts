@@ -78,7 +78,8 @@ export function createPage(deps: PageDeps): PageHost {
       const isClose = type === 'beforeunload' && !navigation.leaving;
       if (type !== 'beforeunload' && deps.onStage) return;
       session.post('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' && !isClose });
-      if (isClose) events.emit('closeWished');
+      // The page's last word may be that it has unsaved work.
+      if (isClose) void Promise.resolve(link?.bridge?.caughtUp()).then(() => events.emit('closeWished'));
     });
     target.on('crashed', (reason) => {
       Object.assign(state, { crashed: true, loading: false });

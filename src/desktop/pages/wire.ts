@@ -3,7 +3,7 @@
 
 export interface Packed {
   json: string;
-  bytes: Uint8Array[];
+  bytes: Uint8Array<ArrayBuffer>[];
 }
 
 /** Past this length a text is quicker as a parcel (an HTTP body) than inside a DevTools message. */
@@ -11,7 +11,7 @@ const LONGEST_INLINE = 100_000;
 const MARK = '\u0000';
 
 export function pack(value: unknown): Packed {
-  const bytes: Uint8Array[] = [];
+  const bytes: Packed['bytes'] = [];
   function marked(item: unknown): unknown {
     if (typeof item === 'string') return item.startsWith(MARK) ? `${MARK}t${item}` : item;
     if (typeof item === 'number') return Number.isFinite(item) ? item : `${MARK}n${item}`;
@@ -19,9 +19,7 @@ export function pack(value: unknown): Packed {
     if (item === null || typeof item === 'boolean') return item;
     if (Array.isArray(item)) return Array.from(item, marked);
     if (item instanceof ArrayBuffer) return marked(new Uint8Array(item));
-    if (ArrayBuffer.isView(item)) {
-      return `${MARK}b${bytes.push(new Uint8Array(item.buffer, item.byteOffset, item.byteLength)) - 1}`;
-    }
+    if (ArrayBuffer.isView(item)) return `${MARK}b${bytes.push(bytesOf(item)) - 1}`;
     if (item instanceof Date) return item.toJSON();
     const kind = Object.prototype.toString.call(item);
     if (kind !== '[object Object]') throw new TypeError(`Only plain data can cross the bridge, not ${kind}.`);
@@ -30,6 +28,12 @@ export function pack(value: unknown): Packed {
     return record;
   }
   return { json: JSON.stringify(marked(value)), bytes };
+}
+
+/** Shared memory cannot be sent as it is, so it alone is copied. */
+function bytesOf({ buffer, byteOffset, byteLength }: ArrayBufferView): Uint8Array<ArrayBuffer> {
+  if (buffer instanceof ArrayBuffer) return new Uint8Array(buffer, byteOffset, byteLength);
+  return new Uint8Array(buffer, byteOffset, byteLength).slice();
 }
 
 export function unpack({ json, bytes }: Packed): unknown {
@@ -52,7 +56,7 @@ export function needsParcel({ json, bytes }: Packed): boolean {
 }
 
 /** A parcel is a line that lists the sizes of its pieces, then the JSON, then each byte array. */
-export function parcelPieces({ json, bytes }: Packed): Uint8Array[] {
+export function parcelPieces({ json, bytes }: Packed): Packed['bytes'] {
   const encoder = new TextEncoder();
   const pieces = [encoder.encode(json), ...bytes];
   return [encoder.encode(`${pieces.map((piece) => piece.length).join()}\n`), ...pieces];

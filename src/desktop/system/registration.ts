@@ -59,7 +59,10 @@ function onLinux({ name, command, icon, fileTypes, folders, tool }: Registration
       );
       mkdirSync(folders.config, { recursive: true });
       tool('update-mime-database', mime);
-      return tool('xdg-mime', 'default', `${id}.desktop`, ...types) !== null;
+      const claimed = tool('xdg-mime', 'default', `${id}.desktop`, ...types) !== null;
+      // So that the next start tries again.
+      if (!claimed) put(file, `${text}# Not yet the default.\n`);
+      return claimed;
     },
   };
 }

@@ -8,8 +8,7 @@ import type { DeskWindow, Rect, WindowEvents, WindowSpec } from '../desktop.ts';
 import { createEmitter, isStopped } from '../emitter.ts';
 import type { PageHost } from '../pages/page.ts';
 import { pageStyles } from '../pages/page-scripts.ts';
-
-type Shape = Protocol.Browser.WindowState;
+import { placeOf, placeWindow, type Shape } from './placing.ts';
 
 /** The runtime's side of a window. */
 export interface WindowHost extends PageHost {
@@ -43,18 +42,7 @@ export function createWindow(deps: { id: number; spec: WindowSpec; at: Rect; hos
 
   function request(change: Protocol.Browser.Bounds): void {
     wishes++;
-    inTurn(async ({ browser, id: targetId }) => {
-      const { windowId, bounds: now } = await browser.send('Browser.getWindowForTarget', { targetId });
-      // The browser goes from one shape to another only by way of the normal one.
-      if (
-        now.windowState !== 'normal' &&
-        now.windowState !== change.windowState &&
-        change.windowState !== 'minimized'
-      ) {
-        await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
-      }
-      await browser.send('Browser.setWindowBounds', { windowId, bounds: change });
-    });
+    inTurn((target) => placeWindow(target, change));
   }
 
   function noteShape(next: Shape): void {
@@ -79,8 +67,8 @@ export function createWindow(deps: { id: number; spec: WindowSpec; at: Rect; hos
 
   function look(): void {
     const wishesBefore = wishes;
-    inTurn(async ({ browser, id: targetId }) => {
-      const { bounds: seen } = await browser.send('Browser.getWindowForTarget', { targetId });
+    inTurn(async (target) => {
+      const { bounds: seen } = await placeOf(target);
       if (wishes !== wishesBefore) return;
       bounds = { x: seen.left ?? 0, y: seen.top ?? 0, width: seen.width ?? 0, height: seen.height ?? 0 };
       noteShape(seen.windowState ?? 'normal');

@@ -106,7 +106,7 @@ export function wireServices(desktop: Desktop, run: Run): Services {
     workingDir: folders.working,
     frameRoots: storage.frameRoots,
     preferences: preferences.getPreferences,
-    accountName: () => null,
+    accountName: accounts.displayName,
     looseOpenPath: (token) => shell.looseOpenPath(token),
     decide: gate.decide,
   });

@@ -107,7 +107,14 @@ function spawnProgram(env: NodeJS.ProcessEnv, { args = [], cwd }: StartOptions) 
     return vi.waitUntil(() => context.pages().find((page) => page.url().startsWith(address)), PATIENCE);
   }
 
-  onTestFinished(kill);
+  // A second signal ends the program without asking, but in order: its browser is gone before its folder is removed.
+  onTestFinished(async () => {
+    const lastResort = setTimeout(kill, 20_000);
+    child.kill('SIGTERM');
+    child.kill('SIGINT');
+    await ended;
+    clearTimeout(lastResort);
+  });
   onTestFailed(() => console.error(`The program printed:\n${output}`));
   return {
     ended,

@@ -53,7 +53,7 @@ export function fakePage() {
     loads: 0,
     /** Every event that reached the page. */
     sent: [] as [event: string, payload?: unknown][],
-    newWindow: (_url: string): void => {},
+    newWindow: (_: string): void => {},
     on,
     emit,
     async load(url: string): Promise<void> {

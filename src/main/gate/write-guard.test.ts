@@ -10,7 +10,11 @@ import type { LaneFacts } from './write-route.ts';
 import { WRITES } from './write-rules.ts';
 
 const PATH = '/library/a.ostrel';
-const as = (position: GovernedPosition, state: DraftState = 'established', held?: boolean): Partial<GateDeps> => ({
+const actingAs = (
+  position: GovernedPosition,
+  state: DraftState = 'established',
+  held?: boolean,
+): Partial<GateDeps> => ({
   getCapabilities: () => capabilitiesOf(position),
   draftState: async () => ({ state, path: PATH, held }),
 });
@@ -31,12 +35,12 @@ async function allowedTo(given: Partial<GateDeps>): Promise<string[]> {
 
 describe('roles', () => {
   test('a reader changes nothing', async () => {
-    expect(await allowedTo(as('reader'))).toEqual(['document-finalize-version', 'dup-explain']);
-    expect(await allowedTo(as('reader', 'draft'))).toEqual(['dup-explain']);
+    expect(await allowedTo(actingAs('reader'))).toEqual(['document-finalize-version', 'dup-explain']);
+    expect(await allowedTo(actingAs('reader', 'draft'))).toEqual(['dup-explain']);
   });
 
   test('a contributor adds and proposes, but touches nothing that is published', async () => {
-    const allowed = await allowedTo(as('contributor'));
+    const allowed = await allowedTo(actingAs('contributor'));
     expect(allowed.filter((channel) => !/^(arrivals|capture|video-import)-/.test(channel))).toEqual([
       'document-commit-version',
       'document-create-blank',
@@ -49,13 +53,13 @@ describe('roles', () => {
   });
 
   test.each(['editor', 'admin', 'owner'] as const)('an %s may do every write', async (position) => {
-    expect(await allowedTo(as(position))).toEqual(Object.keys(WRITES).sort());
+    expect(await allowedTo(actingAs(position))).toEqual(Object.keys(WRITES).sort());
   });
 
   test.each(['established', 'live-draft', 'unknown'] as const)(
     'a contributor cannot save an SOP that is %s',
     async (state) => {
-      expect(await send(as('contributor', state), 'document-save', { slug: 'a' })).toEqual({
+      expect(await send(actingAs('contributor', state), 'document-save', { slug: 'a' })).toEqual({
         ok: false,
         refused: true,
         code: 'replaceTip',
@@ -82,7 +86,7 @@ describe('roles', () => {
   });
 
   test('replacing a draft’s content is no right of a contributor', async () => {
-    expect((await send(as('contributor', 'draft'), 'document-merge-content', { mode: 'replace' })).code).toBe(
+    expect((await send(actingAs('contributor', 'draft'), 'document-merge-content', { mode: 'replace' })).code).toBe(
       'replaceTip',
     );
   });
@@ -97,18 +101,18 @@ describe('what the handler gets', () => {
     ['contributor', 'established', 'arrivals-admit', { finalize: true }, { finalize: false }],
     ['reader', 'established', 'document-finalize-version', { aiChangelog: true }, { aiChangelog: false }],
   ])('%s, %s: %s %j becomes %j', async (position, state, channel, payload, expected) => {
-    expect((await send(as(position, state), channel, payload)).got).toMatchObject(expected);
+    expect((await send(actingAs(position, state), channel, payload)).got).toMatchObject(expected);
   });
 
   test('marks that the page forged are replaced by the guard’s own, or by none', async () => {
     const forged = { __draft: { state: 'draft', path: '/elsewhere' }, __route: { route: 'review' }, name: 'x' };
-    const { got } = await send(as('editor'), 'document-save', forged);
+    const { got } = await send(actingAs('editor'), 'document-save', forged);
     expect([draftBindingOf(got), reviewMarkOf(got)]).toEqual([{ state: 'established', path: PATH, held: false }, null]);
-    expect((await send(as('editor'), 'folder-create', forged)).got).toEqual({ name: 'x' });
+    expect((await send(actingAs('editor'), 'folder-create', forged)).got).toEqual({ name: 'x' });
   });
 
   test('a payload that is no record passes as it is', async () => {
-    expect((await send(as('contributor'), 'document-discard-blank', 'id')).got).toBe('id');
+    expect((await send(actingAs('contributor'), 'document-discard-blank', 'id')).got).toBe('id');
   });
 
   test('the right to a draft holds only for the package it was granted for', () => {
@@ -130,8 +134,8 @@ test.each(['getCapabilities', 'draftState', 'route'])('when %s fails, nothing is
 });
 
 test('`decide` answers as the guard would, for a handler that checks for itself', async () => {
-  expect(await gateRig(as('contributor', 'draft')).gate.decide('document-save', { slug: 'a' })).toBeNull();
-  expect(await gateRig(as('contributor')).gate.decide('document-save', { slug: 'a' })).toMatchObject({
+  expect(await gateRig(actingAs('contributor', 'draft')).gate.decide('document-save', { slug: 'a' })).toBeNull();
+  expect(await gateRig(actingAs('contributor')).gate.decide('document-save', { slug: 'a' })).toMatchObject({
     code: 'replaceTip',
   });
 });
@@ -167,7 +171,7 @@ describe('with review switched on', () => {
     ['unsettled', 'dup-explain', 'established', 'direct'],
   ])('%s library: %s of %s goes %s', async (name, channel, state, outcome) => {
     const library = { entry: null, registration: null, userId: 'me', ...LIBRARIES[name] };
-    const editor = state === 'held' ? as('editor', 'unknown', true) : as('editor', state);
+    const editor = state === 'held' ? actingAs('editor', 'unknown', true) : actingAs('editor', state);
     const { code, got } = await send({ ...editor, route: () => ({ policy: 'two-lane', library }) }, channel);
     expect(code ?? reviewMarkOf(got)?.route ?? 'direct').toBe(outcome);
   });

@@ -56,7 +56,7 @@ describe('the main window', () => {
   });
 
   test('"Show Walkthrough" brings it forward', () => {
-    const { launched, seen } = shellRig();
+    const { launched, seen } = shellRig({ hasWalkthrough: true });
     const { window } = launched();
     window.minimised = true;
     const [entry] = seen.menus.find(({ label }) => label === 'Help')?.entries ?? [];

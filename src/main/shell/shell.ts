@@ -30,6 +30,8 @@ export interface ShellDeps extends FavoritesDeps, Pick<OpenFileDeps, 'idOfPackag
   frameRoots(): readonly string[];
   managedView(): ManagedSettingsView;
   serviceAddress(): string | null;
+  /** Until the pages have one, the menu does not offer it. */
+  hasWalkthrough?: boolean;
   setupWindow?: SetupWindow;
   replaceShortcuts?: ReplaceShortcuts;
   sanitizeImage?: SanitizeImage;
@@ -81,7 +83,8 @@ export function createShell(deps: ShellDeps) {
   function launch(): void {
     hasLaunched = true;
     firstLaunch.resolve();
-    desktop.menu.install(appMenu(desktop.life.name, run.platform, { open: activate, showWalkthrough }));
+    const actions = { open: activate, ...(deps.hasWalkthrough && { showWalkthrough }) };
+    desktop.menu.install(appMenu(desktop.life.name, run.platform, actions));
     openFirstWindow({ ...deps, startApp });
   }
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { holdingUntilHeard } from './held-event.ts';
 
 test('the newest event that came too early reaches the first listener, once', async () => {
-  let arrive = (_payload: unknown) => {};
+  let arrive = (_: unknown) => {};
   const kit = holdingUntilHeard(
     {
       publish() {},

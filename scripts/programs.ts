@@ -4,9 +4,11 @@ import { type SpawnOptions, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
+import { systemClock } from '../src/shared/clock.ts';
 import { fieldsOf, parseJson, textOr } from '../src/shared/plain.ts';
 
 export const ROOT = path.dirname(import.meta.dirname);
+const PASS_ON_AFTER_MS = 2000;
 
 /** Where the person stood when they typed the command; npm itself moves to the project's root. */
 export const callersFolder = (): string => process.env.INIT_CWD ?? process.cwd();
@@ -18,9 +20,14 @@ export function isOnPath(command: string): boolean {
 /** Answers the exit code. Whoever is asked to end meanwhile waits for the program, which may have work to save. */
 export async function runProgram(file: string, args: string[], options: SpawnOptions = {}): Promise<number> {
   const child = spawn(file, args, { cwd: ROOT, stdio: 'inherit', ...options });
-  // Ctrl+C reaches the child from the terminal. Passed on as well it would come twice, which means "don't ask".
+  // A second signal tells Ostrel to end without saving. So Ctrl+C, which the child hears from the terminal, is not
+  // passed on; and SIGTERM, which it may have been sent too, only after it has had time to end by itself.
   const wait = () => {};
-  const passOn = () => child.kill('SIGTERM');
+  let cancelPassingOn = () => {};
+  function passOn(): void {
+    cancelPassingOn();
+    cancelPassingOn = systemClock.after(PASS_ON_AFTER_MS, () => child.kill('SIGTERM'));
+  }
   process.on('SIGINT', wait).on('SIGTERM', passOn);
   try {
     const [code] = await once(child, 'exit');

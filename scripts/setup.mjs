@@ -58,6 +58,18 @@ function handOver() {
   child.on('exit', (code) => process.exit(code ?? 1));
 }
 
+/** npm passes SIGTERM on to the shell between us, and some shells just die of it. */
+function endWithShell() {
+  const shell = process.ppid;
+  const watch = setInterval(() => {
+    if (process.ppid === shell) return;
+    clearInterval(watch);
+    process.kill(process.pid, 'SIGTERM');
+  }, 500).unref();
+  // Ctrl+C may end the shell as well, but then everybody has heard it already.
+  process.once('SIGINT', () => clearInterval(watch));
+}
+
 if (Number.parseInt(process.versions.node, 10) < 20) {
   giveUp(`Ostrel needs Node.js 20 or newer to set itself up, and this is ${process.versions.node}.`);
 }
@@ -67,6 +79,7 @@ if (!locked[nodePackage]) giveUp(`Ostrel brings no Node.js for this system (${sy
 
 const wasInstalled = isInstalled(locked);
 if (!wasInstalled) install();
+if (process.env.npm_lifecycle_event) endWithShell();
 // Once the packages are there, npm starts this file with the right Node.js by itself.
 if (wasInstalled && realpathSync(process.execPath) === realpathSync(ownNode)) import('./run.ts');
 else handOver();

@@ -133,8 +133,6 @@ export const allDocs = (tree: LibraryTree): ListingRow[] =>
 export const allProcesses = (tree: LibraryTree): ProcessRow[] =>
   tree.rootProcesses.concat(tree.folders.flatMap((folder) => folder.processes));
 
-export const stemOfRow = (row: Pick<ListingRow, 'filename'>): string => row.filename.slice(0, -'.json'.length);
-
 /** Whether the value names a package by its place in the library instead of by its document id. */
 export const isLibraryCopyToken = (value: unknown): boolean =>
   typeof value === 'string' && /^lcopy\.[0-9a-f]{16}$/.test(value);

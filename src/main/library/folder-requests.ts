@@ -12,7 +12,6 @@ import { retryBusyResult } from '../kit/busy-retry.ts';
 import { isValidSlug } from '../kit/safe-names.ts';
 import type { ActiveFolder } from './active-folder.ts';
 import type { Folders } from './folders.ts';
-import type { ProbePackage } from './package-probe.ts';
 
 export interface DocumentAccess {
   /** The package that a page's token names: a document id, the token of a place, or a stem. */
@@ -26,7 +25,7 @@ interface Collaborators extends DocumentAccess {
   root: () => string;
   folders: Folders;
   activeFolder: ActiveFolder;
-  probe: ProbePackage;
+  lineageAt: (file: string) => string | null;
   inTurn: <T>(work: () => Promise<T>) => Promise<T>;
   clock?: Clock;
 }
@@ -39,7 +38,7 @@ const asReply = <Good>(work: Promise<FolderReply<Good>>) =>
   work.catch((error: unknown) => failure(errorMessage(error)));
 
 export function registerFolderRequests(collaborators: Collaborators): void {
-  const { guardedHandle, root, folders, activeFolder, probe, inTurn, clock } = collaborators;
+  const { guardedHandle, root, folders, activeFolder, inTurn, clock } = collaborators;
 
   const patiently = <Good>(what: string, work: () => Promise<FolderReply<Good>>) =>
     asReply<Good>(retryBusyResult(() => inTurn(work), { what, target: root(), clock }));
@@ -49,9 +48,9 @@ export function registerFolderRequests(collaborators: Collaborators): void {
     if (OPENED_FROM_OUTSIDE.test(slug)) return failure('This SOP is open in view-only mode and can’t be moved.');
     const file = await collaborators.resolvePackage(slug);
     if (!file) return failure('That document could not be found.');
+    // A new SOP that the index has not seen yet is its own lineage.
+    const lockKey = collaborators.lineageAt(file) ?? slug;
     // A save that has just looked at the file would otherwise put it back in its old place.
-    const { facts } = await probe(file, { cloud: true });
-    const lockKey = (typeof facts === 'object' && facts.lineage_id) || slug;
     return collaborators.underLineageLock(lockKey, () =>
       patiently('moving the SOP', () => folders.moveDocument(file, destRel)),
     );

@@ -41,6 +41,7 @@ export async function walkFolders(root: string): Promise<WalkedFolder[]> {
     if (rel !== '' && folders.some(({ name }) => name === INTERNAL_PARENT)) return [];
     const below = await sideBySide(
       folders.filter(({ name }) => !isSkippedFolder(name)).sort(byName),
+      // Only the top level fans out, so that the limit holds at any depth.
       rel === '' ? FILES_AT_ONCE : 1,
       ({ name }) => visit(path.join(abs, name), joinRel(rel, name)),
     );

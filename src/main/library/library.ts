@@ -124,7 +124,7 @@ export function createLibrary(options: LibraryOptions) {
     };
   }
 
-  registerFolderRequests({ ...options, folders, activeFolder, probe, inTurn });
+  registerFolderRequests({ ...options, folders, activeFolder, lineageAt: index.lastKnownLineageAt, inTurn });
   guardedHandle('library-list', () =>
     list().catch((error: unknown) => ({
       ...failure(errorMessage(error)),

@@ -3,8 +3,8 @@
 import type { BlurStroke } from '../../shared/manifest.ts';
 import { fieldsOf, finiteOrNull, listOf } from '../../shared/plain.ts';
 
-export const MAX_BLUR_STROKES = 5000;
-export const MAX_BLUR_POINTS_TOTAL = 200_000;
+const MAX_BLUR_STROKES = 5000;
+const MAX_BLUR_POINTS_TOTAL = 200_000;
 
 /** Only the well-formed strokes and points, and only their known fields; null for anything but a list. */
 export function sanitizeBlurStrokes(raw: unknown): BlurStroke[] | null {

@@ -38,7 +38,7 @@ function* frameRefs(manifest: StoredManifest) {
   }
 }
 
-export function checkLayout(entryNames: string[], manifest: StoredManifest): Validation {
+function checkLayout(entryNames: string[], manifest: StoredManifest): Validation {
   const found = validate(entryNames, schema.$defs.layout, '#layout');
   const names = new Set(entryNames);
   if (!names.has(MANIFEST_NAME)) found.violations.push({ path: '#layout', keyword: 'manifest-missing' });

@@ -14,7 +14,7 @@ import { stepsOf } from '../../shared/manifest.ts';
 import { diskFiles, type Files } from '../kit/files.ts';
 import { isZipStructureError } from '../storage/package-integrity.ts';
 import { createPackages } from './packages.ts';
-import { restoreInterruptedOpens } from './working-folder.ts';
+import { findWorkingOrphans, recoverWorkingDir } from './working-folder.ts';
 import type { EntryFacts } from './zip-format.ts';
 import { packEntry, planZip, writeZip as writePlan } from './zip-writer.ts';
 
@@ -256,7 +256,8 @@ describe('the working folder stays whole', () => {
     const killed = spawnSync(process.execPath, ['--input-type=module', '-e', script, file, workingDir]);
     expect(killed.signal, String(killed.stderr)).toBe('SIGKILL');
 
-    expect(await restoreInterruptedOpens(area)).not.toEqual([]);
+    expect(await findWorkingOrphans(area)).not.toEqual([]);
+    await recoverWorkingDir(workingDir);
     expect(filesIn(path.dirname(workingDir))).toEqual(whole[survivor]);
   });
 
@@ -267,7 +268,7 @@ describe('the working folder stays whole', () => {
     ['the old folder is held for good', () => true, 'old'],
     ['everything is held once the old folder is aside', (nth) => nth > 1, 'old'],
   ])('when %s', async (_what, fails, survivor) => {
-    const { area, file, workingDir } = places();
+    const { file, workingDir } = places();
     await writeSop(file, { steps: [{ picture: randomBytes(10) }] });
     putFiles(workingDir, OLD);
     let renames = 0;
@@ -284,7 +285,7 @@ describe('the working folder stays whole', () => {
         () => 'old',
       ),
     ).toBe(survivor);
-    await restoreInterruptedOpens(area);
+    await recoverWorkingDir(workingDir);
     expect(filesIn(path.dirname(workingDir))).toEqual(whole[survivor]);
   });
 });

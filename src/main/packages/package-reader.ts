@@ -12,7 +12,7 @@ import { assertPackageBounds, damagedFile, MANIFEST_NAME, PACKAGE_LIMITS, tooLar
 import type { ZipEntry } from './zip-format.ts';
 import { readZip, type ZipArchive } from './zip-reader.ts';
 
-export const PACKAGE_READ_TIMEOUT_MS = 60_000;
+const PACKAGE_READ_TIMEOUT_MS = 60_000;
 
 export interface PackageFile extends ZipArchive {
   /** Of the very file that is being read, whatever takes its name meanwhile. */

@@ -19,7 +19,7 @@ export interface PackedPicture {
 
 export type PackedPictures = ReturnType<typeof createPackedPictures>;
 
-// Not by path: a picture is unpacked in one folder and sealed from another, perhaps through a link.
+// Not by path: a picture is unpacked in one folder and sealed after that folder was renamed.
 const keyOf = (file: string, { ino, size, mtimeMs }: Stats) => `${ino} ${size} ${mtimeMs} ${path.basename(file)}`;
 
 export function createPackedPictures() {

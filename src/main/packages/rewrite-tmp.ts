@@ -18,7 +18,7 @@ const LONGEST_NAME_BYTES = 255;
 let tag: string | undefined;
 
 /** Eight hex digits for this user on this computer. */
-export function machineTag(): string {
+function machineTag(): string {
   tag ??= createHash('sha256').update(`${os.hostname()}\0${loginName()}`).digest('hex').slice(0, 8);
   return tag;
 }

@@ -73,6 +73,15 @@ describe('what goes into the package', () => {
     expect(sealed).toEqual({ signature: await statSignature(file), dropped: [] });
   });
 
+  test('a large package, which is flushed in two halves, is whole', async () => {
+    const { file, workingDir, pictures, doc, seal } = await openedSop();
+    const large = randomBytes(5 * 2 ** 20);
+    putFiles(workingDir, { 'frames/large.png': large });
+    await seal({ steps: [...stepsOf(doc), { frame_path: 'frames/large.png' }] });
+    const stored = Buffer.concat([...(await readSop(file)).pictures.values()]);
+    expect(stored.equals(Buffer.concat([...pictures, large]))).toBe(true);
+  });
+
   test('pictures get safe, distinct names, and one that is named twice is stored once', async () => {
     const { home, file, seal } = await openedSop();
     const names = ['a/Shot.png', 'b/shot.png', 'a/Shot.png', 'a/12:30 ~é.png', 'a/..hidden.png'];

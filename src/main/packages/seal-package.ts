@@ -16,6 +16,7 @@ import { assertWritableEntries, FRAMES_DIR, MANIFEST_NAME } from './package-limi
 import { manifestText, parseManifest } from './package-reader.ts';
 import type { Expected, PackageWriter } from './package-writer.ts';
 import type { PackedPictures } from './packed-pictures.ts';
+import type { ZipEntry } from './zip-format.ts';
 import { carryEntry, packEntry, planZip } from './zip-writer.ts';
 
 export interface SealOptions {
@@ -52,6 +53,8 @@ interface Picture {
   file: string;
   stats: Stats;
   name: string;
+  /** Where the package that is being replaced already holds it. */
+  packed?: ZipEntry;
 }
 
 type Located = Omit<Picture, 'name'> | DroppedFrame['reason'];
@@ -60,16 +63,24 @@ type Located = Omit<Picture, 'name'> | DroppedFrame['reason'];
 const AT_ONCE = 3;
 
 export function createSealer({ writer, packedPictures, shadowCheck, files }: Collaborators) {
+  /** One of the folder's own pictures that is as it was. It will not be read, so it needs no guarding. */
+  async function unchangedPicture(file: string, workingDir: string, expected: Expected): Promise<Located | null> {
+    if (expected === 'absent' || path.dirname(file) !== path.resolve(workingDir, FRAMES_DIR)) return null;
+    const stats = await files.lstat(file).catch(() => null);
+    const packed = stats && packedPictures.find(workingDir, expected, file, stats);
+    return packed ? { file, stats, packed } : null;
+  }
+
   async function locate(reference: string, workingDir: string, options: SealOptions): Promise<Located> {
-    const { allowedRoots, imagesOnly = [] } = options;
+    const { expect, allowedRoots, imagesOnly = [] } = options;
     const wanted = path.resolve(workingDir, reference);
-    // Pictures nearly always lie in the working folder; asking its root first saves a look at every other.
-    const roots = allowedRoots.toSorted((a, b) => Number(wanted.startsWith(b)) - Number(wanted.startsWith(a)));
-    const found = confinedRealFileUnderRoots(wanted, roots);
+    const unchanged = await unchangedPicture(wanted, workingDir, expect);
+    if (unchanged) return unchanged;
+
+    const found = confinedRealFileUnderRoots(wanted, allowedRoots);
     if (!found.ok) return isNetworkPath(wanted) || (await pathExists(wanted, files)) ? 'unconfined' : 'missing';
-    const stats = await files.stat(found.safePath);
     if (isOtherThanImageUnder(found.safePath, imagesOnly, path.join(workingDir, FRAMES_DIR))) return 'unconfined';
-    return { file: found.safePath, stats };
+    return { file: found.safePath, stats: await files.stat(found.safePath) };
   }
 
   /** Turns the manifest's references into entry names. */
@@ -107,9 +118,8 @@ export function createSealer({ writer, packedPictures, shadowCheck, files }: Col
     };
   }
 
-  async function packPicture({ file, stats, name }: Picture, workingDir: string, expected: Expected) {
-    const known = expected !== 'absent' && packedPictures.find(workingDir, expected, file, stats);
-    return known ? carryEntry(known, name) : packEntry(name, await files.readFile(file));
+  async function packPicture({ file, name, packed }: Picture) {
+    return packed ? carryEntry(packed, name) : packEntry(name, await files.readFile(file));
   }
 
   return async function sealPackage(
@@ -130,7 +140,7 @@ export function createSealer({ writer, packedPictures, shadowCheck, files }: Col
     shadowCheck(manifest, 'seal', [...pictures.map(({ name }) => name), MANIFEST_NAME]);
 
     const plan = await step('pack', async () => {
-      const packed = await sideBySide(pictures, AT_ONCE, (picture) => packPicture(picture, workingDir, options.expect));
+      const packed = await sideBySide(pictures, AT_ONCE, packPicture);
       return planZip([...packed, await packEntry(MANIFEST_NAME, text)]);
     });
     if (options.createFolder) await files.mkdir(path.dirname(destination), { recursive: true });

@@ -106,11 +106,3 @@ export async function findWorkingOrphans(area: string, files: Files = diskFiles)
   const below = await Promise.all(top.filter((folder) => !isBookkeepingName(folder)).map(foldersIn));
   return [...top, ...below.flat()].filter(isBookkeepingName);
 }
-
-/** At start, before anything looks for unsaved work. Gives the leftovers that it found. */
-export async function restoreInterruptedOpens(area: string, files: Files = diskFiles): Promise<string[]> {
-  const orphans = await findWorkingOrphans(area, files);
-  const workingDirs = new Set(orphans.map((orphan) => orphan.replace(BOOKKEEPING_NAME, '$<owner>')));
-  for (const workingDir of workingDirs) await recoverWorkingDir(workingDir, files);
-  return orphans;
-}

@@ -19,6 +19,7 @@ export interface ZipPlan {
 
 const LEVEL = 6;
 const WRITES_AT_ONCE = 3;
+const FLUSH_EARLY_BYTES = 4 * 2 ** 20;
 const FORMAT_VERSION = 20;
 const NAMES_ARE_UTF8 = 0x800;
 const FIRST_OF_JANUARY_1980 = 0x21;
@@ -52,10 +53,17 @@ export async function writeZip(
   plan: ZipPlan,
   readCarried: (entry: ZipEntry) => Promise<Buffer>,
 ): Promise<void> {
-  await sideBySide(plan.entries, WRITES_AT_ONCE, async (entry) => {
-    const packed = 'packed' in entry ? entry.packed : await readCarried(entry.carriedFrom);
-    await writeAt(file, entry.offset, [localHeader(entry), packed]);
-  });
+  const writeEntries = (entries: ZipPlan['entries']) =>
+    sideBySide(entries, WRITES_AT_ONCE, async (entry) => {
+      const packed = 'packed' in entry ? entry.packed : await readCarried(entry.carriedFrom);
+      await writeAt(file, entry.offset, [localHeader(entry), packed]);
+    });
+
+  // The disk takes in the first half of a large file while the second is copied, which shortens the final flush.
+  const half = plan.length < FLUSH_EARLY_BYTES ? 0 : Math.ceil(plan.entries.length / 2);
+  await writeEntries(plan.entries.slice(0, half));
+  const outcomes = await Promise.allSettled([half > 0 && file.datasync(), writeEntries(plan.entries.slice(half))]);
+  for (const outcome of outcomes) if (outcome.status === 'rejected') throw outcome.reason;
   await writeAt(file, plan.directoryAt, [Buffer.concat([...plan.entries.map(centralHeader), endRecord(plan)])]);
 }
 

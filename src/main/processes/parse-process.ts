@@ -17,8 +17,8 @@ import { docIdOrNull, isValidDocId } from '../packages/ids.ts';
 import { type Kept, keepsContent, MARKER_KEYS, VERBATIM, withExtras } from './kept-content.ts';
 import { isNewerProcessSchema, isWorthKeeping, makeTextStep, PROCESS_SCHEMA_FAMILY } from './process-format.ts';
 
-export const MAX_HISTORY_ENTRIES = 20_000;
-export const MAX_FIELDS_PER_OBJECT = 1000;
+const MAX_HISTORY_ENTRIES = 20_000;
+const MAX_FIELDS_PER_OBJECT = 1000;
 
 interface Reading {
   newer: boolean;

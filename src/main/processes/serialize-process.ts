@@ -20,10 +20,8 @@ export function serializeProcessForWrite(process: Process): string {
   if (process._readOnly) throw codedError('PROCESS_READ_ONLY', PROCESS_READ_ONLY_MESSAGE);
   const steps = process.steps.filter((step) => !isUnsupportedStep(step) || keepsContent(step));
   const intro = process.intro && asWritten(process.intro);
-  const value = asWritten({
-    ...process,
-    ...{ intro, steps: steps.map(asWritten), history: process.history.map(asWritten) },
-  });
+  const written = { ...process, intro, steps: steps.map(asWritten), history: process.history.map(asWritten) };
+  const value = asWritten(written);
 
   try {
     for (const indent of [2, 0]) {

@@ -57,6 +57,8 @@ export async function openStage() {
       OSTREL_HOME: home,
       OSTREL_HEADLESS: screen ? '' : '1',
       OSTREL_DEVTOOLS: '1',
+      // The whole program turns this cache on by itself.
+      NODE_COMPILE_CACHE: subject === 'runtime' ? path.join(folder, 'compiled') : undefined,
       ...moreEnv,
     };
     const [command = '', ...args] = commandOf(subject, home);

@@ -13,6 +13,7 @@
 
 import os from 'node:os';
 import path from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorMessage } from '../shared/errors.ts';
 import { createBrowsers, SCREEN_BROWSER_FOLDER } from './browser/browsers.ts';
 import type { Desktop, FolderName, LifeEvents, SchemeGrant } from './desktop.ts';
@@ -22,6 +23,7 @@ import { createEmitter } from './emitter.ts';
 import { userFolders } from './folders.ts';
 import { createLife } from './lifecycle.ts';
 import { createChannels } from './pages/bridge.ts';
+import { preparePageScripts } from './pages/page-scripts.ts';
 import { createProfile, type ProfileHost } from './pages/profile.ts';
 import { createSingleInstance } from './single-instance.ts';
 import { createSystemActions } from './system/actions.ts';
@@ -99,7 +101,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
     exit,
     log,
     async start() {
-      const browser = await browsers.onScreen();
+      const [browser] = await Promise.all([browsers.onScreen(), nextTurn().then(preparePageScripts)]);
       await screens.follow(browser.session);
       void browser.devToolsPort.then((port) => console.log(`DevTools port: ${port}`));
       return browser;
@@ -132,7 +134,12 @@ export function createDesktop(options: DesktopOptions): Desktop {
       packaged: env.OSTREL_DEV !== '1',
       folder: (which: FolderName) => folder[which],
       on: events.on,
-      takeLock: lock.take,
+      takeLock() {
+        const held = lock.take();
+        // The browser takes longest, so it starts as soon as the profile is ours; `ready` tells of a failure.
+        if (held) browsers.onScreen().catch(() => {});
+        return held;
+      },
       releaseLock: lock.release,
       claimLinks(scheme: string) {
         try {

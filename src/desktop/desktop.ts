@@ -51,10 +51,10 @@ export interface Lifecycle {
   readonly version: string;
   readonly name: string;
   readonly isReady: boolean;
-  ready(): Promise<void>; // starts the browser, so take the lock first; fails with a sentence when there is none
+  ready(): Promise<void>; // take the lock first; fails with a sentence when no browser starts
   folder(which: FolderName): string;
   on<K extends keyof LifeEvents>(event: K, run: (...args: LifeEvents[K]) => unknown): Off;
-  takeLock(): boolean; // synchronous; a refused try hands this start's arguments over
+  takeLock(): boolean; // a refused try hands this start's arguments over; a granted one sets the browser going
   releaseLock(): void;
   quit(): void; // asks every window first
   endNow(code: number): never; // asks nobody, cleans nothing

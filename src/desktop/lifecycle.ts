@@ -36,6 +36,7 @@ export function createLife(deps: {
       const browser = await deps.start();
       void browser.ended.then(onBrowserEnded);
       isReady = true;
+      deps.lock.listen();
     } catch (error) {
       exitCode = 1;
       throw error;

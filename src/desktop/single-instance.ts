@@ -16,6 +16,8 @@ export interface Start {
 
 export interface SingleInstance {
   take(): boolean;
+  /** Until this is called, second starts wait in the inbox. */
+  listen(): void;
   release(): void;
 }
 
@@ -32,6 +34,7 @@ export function createSingleInstance(deps: {
   const inbox = path.join(deps.userData, 'starts');
   const ownNote = path.join(inbox, `${Date.now()}-${randomUUID()}.json`);
   let handedOver = false;
+  let listening = false;
   let letGo: (() => void) | null = null;
 
   function handOver(): void {
@@ -42,6 +45,7 @@ export function createSingleInstance(deps: {
   }
 
   function readInbox(): void {
+    if (!listening || !letGo) return;
     try {
       for (const name of readdirSync(inbox).sort()) {
         const start = name.endsWith('.json') ? takeNote(path.join(inbox, name)) : null;
@@ -77,6 +81,10 @@ export function createSingleInstance(deps: {
         deps.log(`running without the single-instance lock: ${errorMessage(error)}`);
         return !handedOver;
       }
+    },
+    listen() {
+      listening = true;
+      readInbox();
     },
     release() {
       letGo?.();

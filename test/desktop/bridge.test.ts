@@ -15,7 +15,8 @@ beforeAll(async () => {
       '<script>window.first = typeof probe.ask; window.names = Object.getOwnPropertyNames(window)</script>',
     '/inner.html': '<script>probe.tell("hello")</script>',
     '/strict.html': policy,
-    '/chooser.html': '<input type="file">',
+    '/drop.html': `<div style="height: 100px" ondragover="return false"
+      ondrop="window.dropped = event.dataTransfer.files[0]; return false">`,
   };
   rig = await startRig(pages, { env: { OSTREL_DEVTOOLS: '1' } });
   rig.desktop.messages.answer('fails', () => Promise.reject(new Error('The disk is full.')));
@@ -104,14 +105,26 @@ test('a message names its page and its frame as they are at that moment', async 
   expect((await hello(`${addFrame}.contentWindow.probe.tell('hello')`)).frame?.parent).toEqual(top);
 });
 
-test('a chosen file tells its path; anything else has none', async () => {
-  const file = path.join(tempFolder({ 'clip.mp4': 'x' }), 'clip.mp4');
-  const { page } = await openWindow(rig.desktop, {}, 'site://app/chooser.html');
-  const files = `[document.querySelector('input').files[0], new File(['x'], 'a'), {}, null]`;
-  const cdp = await (await rig.hands('chooser.html')).context().newCDPSession(await rig.hands('chooser.html'));
-  const { result } = await cdp.send('Runtime.evaluate', { expression: `document.querySelector('input')` });
-  await cdp.send('DOM.setFileInputFiles', { files: [file], objectId: result.objectId });
-  expect(await page.run(`Promise.all(${files}.map(probe.pathOfFile))`)).toEqual([file, '', '', '']);
+test('a dropped file tells its path, anything else has none, and a drop beside the target opens nothing', async () => {
+  const file = path.join(tempFolder({ 'clip.txt': 'x' }), 'clip.txt');
+  const { page } = await openWindow(rig.desktop, {}, 'site://app/drop.html');
+  const hands = await rig.hands('drop.html');
+  const mouse = await hands.context().newCDPSession(hands);
+  let opened = 0;
+  hands.context().on('page', () => opened++);
+  for (const y of [300, 50]) {
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+      await mouse.send('Input.dispatchDragEvent', {
+        type,
+        x: 50,
+        y,
+        data: { items: [], files: [file], dragOperationsMask: 1 },
+      });
+    }
+  }
+  const paths = `Promise.all([window.dropped, new File(['x'], 'a'), {}, null].map(probe.pathOfFile))`;
+  await expect.poll(() => page.run(paths)).toEqual([file, '', '', '']);
+  expect(opened).toBe(0);
 });
 
 test('what a page said before the user closed it is heard before the close is decided', async () => {

@@ -1,7 +1,7 @@
 // One browser process: starting it, knowing when it has ended, and ending it.
 
 import { spawn } from 'node:child_process';
-import { readlink, rm } from 'node:fs/promises';
+import { lstatSync, readlinkSync, rmSync } from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { Readable, Writable } from 'node:stream';
@@ -27,7 +27,7 @@ const LIMITS = Object.freeze({ startMs: 60_000, closeMs: 8000, tries: 12, pauseM
 const PROFILE_IN_USE = ['exit code 0', 'exit code 21', 'exit code 24'];
 
 export async function startBrowser(setup: BrowserSetup): Promise<Browser> {
-  await dropForeignLock(setup.folder);
+  dropForeignLock(setup.folder);
   for (let attempt = 1; ; attempt++) {
     writePreferences(setup.folder);
     const { browser, lastWords } = launch(setup);
@@ -49,10 +49,10 @@ export async function startBrowser(setup: BrowserSetup): Promise<Browser> {
  * After a crash and a change of the computer's name, the browser would take its own old lock for another
  * computer's and never start again. The program's lock already says that the profile is ours.
  */
-async function dropForeignLock(folder: string): Promise<void> {
+function dropForeignLock(folder: string): void {
   const lock = path.join(folder, 'SingletonLock');
-  const holder = await readlink(lock).catch(() => null);
-  if (holder && holder.replace(/-\d+$/, '') !== os.hostname()) await rm(lock, { force: true });
+  const holder = lstatSync(lock, { throwIfNoEntry: false })?.isSymbolicLink() && readlinkSync(lock);
+  if (holder && holder.replace(/-\d+$/, '') !== os.hostname()) rmSync(lock, { force: true });
 }
 
 function launch(setup: BrowserSetup): { browser: Browser; lastWords(): string } {

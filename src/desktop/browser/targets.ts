@@ -1,13 +1,13 @@
 // Opens the browser's pages ("targets"), one at a time, and closes every page that we did not open.
 
-import { type StdioOptions, spawn } from 'node:child_process';
 import type { Protocol } from 'devtools-protocol';
 import { codedError } from '../../shared/errors.ts';
 import type { Size } from '../desktop.ts';
 import { createEmitter, type Emitter } from '../emitter.ts';
 import { within } from '../within.ts';
+import { askForBareWindow } from './bare-window.ts';
 import type { DevTools, Session } from './devtools.ts';
-import { type BrowserSetup, commonSwitches } from './switches.ts';
+import type { BrowserSetup } from './switches.ts';
 
 export interface TargetEvents {
   crashed: [reason: string];
@@ -63,16 +63,12 @@ export function createTargets(setup: BrowserSetup, devTools: DevTools, ended: Pr
     events?.emit('closed');
   }
 
-  /** DevTools opens windows only with tabs and an address bar; a second start of the browser opens a bare one. */
   async function openBareWindow(url: string, appeared: Promise<string>): Promise<string> {
-    // Should our browser die at this moment, the messenger becomes a browser itself: the pipe ties it to our life.
-    const switches = [...commonSwitches(setup), '--remote-debugging-pipe', `--app=${url}`];
-    const stdio: StdioOptions = ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'];
-    const messenger = spawn(setup.program, switches, { env: setup.env, stdio }).on('error', () => {});
+    const asked = askForBareWindow(setup, url);
     const outcome = Promise.race([appeared, ended.then(() => null)]);
     const targetId = (await within(WINDOW_WAIT_MS, outcome)) && (await outcome);
     if (targetId) return targetId;
-    messenger.kill();
+    void asked.then((callOff) => callOff());
     throw codedError('NO_WINDOW', 'The browser opened no window.');
   }
 

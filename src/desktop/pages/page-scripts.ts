@@ -11,13 +11,22 @@ const linked = new Map<string, string>();
 
 /** An expression that calls the function `name` of `module` with the arguments, which are script text too. */
 export function callInPage(module: string, name: string, ...args: string[]): string {
-  const code = linked.get(module) ?? link(path.join(IN_PAGE, module), new Set());
-  linked.set(module, code);
-  return `(() => {'use strict';\n${code}\nreturn ${name};})()(${args.join(', ')})`;
+  return `(() => {'use strict';\n${codeOf(module)}\nreturn ${name};})()(${args.join(', ')})`;
+}
+
+/** Makes the scripts that every window needs, for a moment when there is time to spare. */
+export function preparePageScripts(): void {
+  for (const module of ['keeper.ts', 'new-windows.ts', 'bridge.ts']) codeOf(module);
 }
 
 export function pageStyles(...files: string[]): string {
   return files.map((file) => readFileSync(path.join(IN_PAGE, file), 'utf8')).join('\n');
+}
+
+function codeOf(module: string): string {
+  const code = linked.get(module) ?? link(path.join(IN_PAGE, module), new Set());
+  linked.set(module, code);
+  return code;
 }
 
 function link(file: string, seen: Set<string>): string {

@@ -3,10 +3,13 @@
 
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { loadableUrl } from '../../shared/page-address.ts';
+
+// An import would also load Node's whole fetch machinery, and the browser waits for this server.
+const { createServer } = process.getBuiltinModule('node:http');
 
 export interface PageServer {
   /** host:port */

@@ -1,9 +1,7 @@
 // The main process's road to the outside: Node's fetch, taught the system's proxy and the system's certificates.
 // Proxies that are chosen by a script (PAC) are not followed.
 
-import http from 'node:http';
 import os from 'node:os';
-import tls from 'node:tls';
 import type { Network } from '../desktop.ts';
 import type { Tool } from './tool.ts';
 
@@ -19,6 +17,7 @@ export function createNetwork(env: NodeJS.ProcessEnv, platform: NodeJS.Platform,
       const url = new URL(resource instanceof Request ? resource.url : resource);
       // Not before it is needed: reading the settings takes a moment, and a local service needs none of it.
       if (!prepared && !THIS_COMPUTER.includes(url.hostname)) {
+        const [http, tls] = [process.getBuiltinModule('node:http'), process.getBuiltinModule('node:tls')];
         const proxy = systemProxy(env, platform, tool);
         if (proxy) http.setGlobalProxyFromEnv(proxy);
         tls.setDefaultCACertificates([...tls.getCACertificates('default'), ...tls.getCACertificates('system')]);

@@ -9,9 +9,8 @@ const appFolder = path.resolve(import.meta.dirname, '..', '..');
 // Halves the time that loading takes, for what is imported after it. The cache holds code, so it lies beside the
 // code and not in the temp folder that other users can write to.
 enableCompileCache(path.join(appFolder, 'node_modules', '.cache', 'compiled'));
-const [{ createDesktop }, { main }, { thisRun }] = await Promise.all([
+const [{ createDesktop }, { thisRun }] = await Promise.all([
   import('../desktop/create-desktop.ts'),
-  import('./main.ts'),
   import('./shell/run.ts'),
 ]);
 
@@ -29,5 +28,9 @@ const desktop = createDesktop({
   ],
 });
 
+// An early try, so that the browser starts while the program loads; `main` asks again and goes by that answer.
+desktop.life.takeLock();
+await new Promise(setImmediate);
+const { main } = await import('./main.ts');
 await main(desktop, run);
 flushCompileCache();

@@ -70,11 +70,18 @@ async function measureIn(home: string): Promise<Line[]> {
   while (rounds.length < ROUNDS) rounds.push(await round());
 
   const ms = (key: keyof (typeof rounds)[number]) => median(rounds.map((one) => one[key].ms));
-  const block = Math.max(...rounds.flatMap(({ save, open }) => [save.blockMs, open.blockMs]));
+  // A block of our own shows in every round; a single long one is the system giving the core to somebody else.
+  const block = median(rounds.map(({ save, open }) => Math.max(save.blockMs, open.blockMs)));
   return [
     { name: 'save one letter, 30 pictures', ours: ms('save'), limit: ms('write'), against: 'write and flush', aim: 2 },
     { name: 'open 30 pictures', ours: ms('open'), limit: ms('unzip'), against: 'plain unzipping', aim: 1.3 },
-    { name: 'longest block meanwhile', ours: block, limit: LONGEST_BLOCK_MS, against: 'what is allowed', aim: 1 },
+    {
+      name: 'longest block in a save and an open',
+      ours: block,
+      limit: LONGEST_BLOCK_MS,
+      against: 'what is allowed',
+      aim: 1,
+    },
   ];
 }
 

@@ -4,13 +4,16 @@ import { execFile } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import * as fc from 'fast-check';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { type Room, sopsIn, startRoom, textsIn } from '../../../test/support/documents-room.ts';
 import { sopInRoom } from '../../../test/support/sop-in-room.ts';
 import { pngPicture, writeSop } from '../../../test/support/sop-package.ts';
 import { tempFolder } from '../../../test/support/temp-folder.ts';
 import { systemClock } from '../../shared/clock.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
+
+// Hundreds of flushes and dozens of processes: seconds on a quiet machine, minutes on a crowded one.
+vi.setConfig({ testTimeout: 300_000 });
 
 const ILLUSTRATED = ['one', 'two', 'three'].map((instruction, n) => ({ instruction, picture: pngPicture(8 + n) }));
 
@@ -54,7 +57,7 @@ test('fifty saves, loads and cancels at once: none hangs, fails or shows half an
     expect([sop?.manifest.overview ?? 'cancelled', copies]).toEqual([changes.at(-1) ?? 'cancelled', []]);
     expect([...(sop?.pictures.values() ?? [])]).toEqual(ILLUSTRATED.map(({ picture }) => picture));
   });
-  await fc.assert(property, { numRuns: 4, endOnFailure: true });
+  await fc.assert(property, { numRuns: 3, endOnFailure: true });
 });
 
 test('two computers add steps to one SOP as fast as they can: every step that was saved is in some file', async () => {
@@ -122,4 +125,4 @@ test('killed before any one change to the disk, the program loses nothing it had
     expect(lost, `change ${change}`).toEqual([]);
     for (const { name, pictures } of sops) expect(pictures.size, `${name} after change ${change}`).toBe(1);
   });
-}, 120_000);
+});

@@ -66,12 +66,14 @@ export async function openStage() {
     const child = spawn(command, args, { env });
     const ended = once(child, 'exit');
     const port = await new Promise<string>((resolve, reject) => {
+      let said = '';
       const listen = (text: Buffer) => {
-        const found = /DevTools (?:port: |listening on ws:\/\/.*:)(\d+)/.exec(String(text))?.[1];
+        said += text;
+        const found = /DevTools (?:port: |listening on ws:\/\/.*:)(\d+)\D/.exec(said)?.[1];
         if (found) resolve(found);
       };
       for (const stream of [child.stdout, child.stderr]) stream.on('data', listen);
-      void ended.then(() => reject(new Error(`The ${subject} subject ended before it showed a page.`)));
+      void ended.then(() => reject(new Error(`The ${subject} subject ended before it showed a page:\n${said}`)));
     });
     await sleep(UNDISTURBED_MS);
     return {

@@ -31,8 +31,13 @@ export function startKeeper({ binding, onStage, devTools }: KeeperSettings) {
 }
 
 /** Runs after the page's own listeners, however far the event gets, unless one of them has dealt with it. */
-function afterPage<K extends keyof WindowEventMap>(type: K, run: (event: WindowEventMap[K]) => void): void {
+function afterPage<K extends keyof WindowEventMap>(
+  type: K,
+  run: (event: WindowEventMap[K]) => void,
+  matters?: (event: WindowEventMap[K]) => boolean,
+): void {
   const enlist = (event: WindowEventMap[K]) => {
+    if (matters?.(event) === false) return;
     const over = new AbortController();
     const last = (seen: Event) => {
       if (seen !== event || !(event.cancelBubble || event.currentTarget === window)) return;
@@ -68,7 +73,12 @@ function keepInPlace(tell: Tell): void {
 }
 
 function keepBrowserOut(tell: Tell, devTools: boolean): void {
-  afterPage('keydown', (key) => isBrowserShortcut(key, devTools) && key.preventDefault());
+  // Tested first: following every typed letter down its path would cost a millisecond each.
+  afterPage(
+    'keydown',
+    (key) => key.preventDefault(),
+    (key) => isBrowserShortcut(key, devTools),
+  );
   afterPage('contextmenu', (click) => {
     click.preventDefault();
     const [node] = click.composedPath();

@@ -122,11 +122,11 @@ function watchWindow(tell: Tell): void {
     altAlone = event instanceof KeyboardEvent && event.key === 'Alt' && !event.shiftKey && !event.ctrlKey;
   };
   for (const type of ['keydown', 'pointerdown', 'blur']) addEventListener(type, interrupt, true);
-  afterPage('keyup', (key) => {
-    if (!(key.key === 'Alt' && altAlone) && !(key.key === 'F10' && !key.shiftKey)) return;
+  const callMenuBar = (key: KeyboardEvent) => {
     key.preventDefault();
     tell({ kind: 'menuBarWanted' });
-  });
+  };
+  afterPage('keyup', callMenuBar, ({ key, shiftKey }) => (key === 'Alt' && altAlone) || (key === 'F10' && !shiftKey));
 }
 
 function watchTitle(tell: Tell): void {

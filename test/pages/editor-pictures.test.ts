@@ -103,9 +103,7 @@ test('a photo is replaced and removed, and Undo brings back the file that the pa
   await button('Undo').click();
   await button('Undo').click();
   await saved();
-  const kept = Buffer.from(lastSaved()?.image_data?.split(',')[1] ?? '', 'base64');
-  const sizeOf = (png: Buffer) => png.subarray(16, 24);
-  expect([sizeOf(kept), lastSaved()?.image_data === dataUrlOf(DETAIL)]).toEqual([sizeOf(readFileSync(LIST)), false]);
+  expect(lastSaved()).toMatchObject({ image_data: dataUrlOf(LIST), replaces_photo: true });
 });
 
 test('pictures are fetched again for a colleague’s version, but not after one’s own saves', async () => {

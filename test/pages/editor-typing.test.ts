@@ -179,3 +179,30 @@ test('an SOP from outside the library shows no way to change it', async () => {
   const controls = page.getByRole('textbox').or(button('Undo')).or(button('Done')).or(button('Delete this SOP'));
   expect(await page.locator('.sop-screen').locator(controls).count()).toBe(0);
 });
+
+test('in a long SOP the step being read stays in its place through Edit and Done', async () => {
+  const steps = Array.from({ length: 120 }, (_, index) => 'Stir the curd gently. '.repeat(1 + (index % 7)));
+  const { page, button, step } = await openEditor({ steps });
+  const distanceFromTop = () =>
+    step(80).evaluate((row) =>
+      Math.abs(row.getBoundingClientRect().top - (row.closest('.sop-desk')?.getBoundingClientRect().top ?? 0)),
+    );
+  const settledDistance = async () => {
+    for (let frame = 0; frame < 5; frame++) await page.evaluate(() => new Promise(requestAnimationFrame));
+    return distanceFromTop();
+  };
+  await button('Done').click();
+  await button('Edit').waitFor();
+  await step(80).evaluate((row) => {
+    const desk = row.closest('.sop-desk');
+    desk?.scrollBy(0, row.getBoundingClientRect().top - desk.getBoundingClientRect().top + 5);
+  });
+  for (const [press, then] of [
+    ['Edit', 'Done'],
+    ['Done', 'Edit'],
+  ] as const) {
+    await button(press).click();
+    await button(then).waitFor();
+    expect(await settledDistance(), `after ${press}`).toBeLessThan(10);
+  }
+});

@@ -5,8 +5,8 @@ import type { Profile, SchemeGrant } from '../../desktop/desktop.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import { confinedRealFileUnderRoots, isLexicallyUnderRoots, isOtherThanImageUnder } from '../kit/path-confine.ts';
 
-/** Pages draw these pictures on a canvas and read them back, which needs the cross-origin grant. */
-export const FRAME_SCHEME: SchemeGrant = { name: 'ostrel', cors: true };
+/** Pages read these pictures back: through a canvas, and as bytes when Undo has to keep one. */
+export const FRAME_SCHEME: SchemeGrant = { name: 'ostrel', cors: true, fetchable: true };
 
 // The web engine's own error numbers.
 const NOT_FOUND = -6;

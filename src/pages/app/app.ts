@@ -4,7 +4,7 @@ import type { AppBridge } from '../../shared/bridge-objects.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { createEditSession, type EditSession } from '../authoring/edit-session.ts';
 import { createOpenSop, type OpenSopStore } from '../authoring/open-sop.ts';
-import { stepPictureToPng } from '../authoring/picture-data.ts';
+import { stepPictureToDataUrl } from '../authoring/picture-data.ts';
 import { createSaver, type Saver } from '../authoring/saver.ts';
 import { refreshLibrary, scheduleLibraryRefresh } from '../commands/library.ts';
 import { frameImageUrl } from '../reader/picture.ts';
@@ -69,7 +69,7 @@ export function createApp(bridge: AppBridge, clock: Clock = systemClock): App {
     editor: createEditSession({
       openSop: stores.openSop,
       clock,
-      copyPicture: (step) => stepPictureToPng(frameImageUrl(step.frame_path, stores.openSop.get().pictureStamp)),
+      copyPicture: (step) => stepPictureToDataUrl(frameImageUrl(step.frame_path, stores.openSop.get().pictureStamp)),
     }),
     ask: stores.dialogs.ask,
     toast: stores.dialogs.toast,

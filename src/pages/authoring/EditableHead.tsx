@@ -5,15 +5,15 @@ import { longLocalDate } from '../reader/dates.ts';
 import { Fact, Facts, Overview, SheetTitle } from '../reader/Sheet.tsx';
 import type { EditorApi } from './edit-session.ts';
 import { InlineTextField } from './InlineTextField.tsx';
-import type { EditorDoc } from './steps.ts';
 import { Tags } from './Tags.tsx';
+import { useOpenDoc } from './use-open-doc.ts';
 
 interface HeadProps {
-  doc: EditorDoc;
   edit: EditorApi;
 }
 
-export function EditableTitle({ doc, edit }: HeadProps) {
+export function EditableTitle({ edit }: HeadProps) {
+  const shown = useOpenDoc((doc) => doc.title) ?? '';
   const { openSop } = useApp().stores;
 
   /** The file keeps its title when a blank one is saved, so the sheet must not go on showing none. */
@@ -27,7 +27,7 @@ export function EditableTitle({ doc, edit }: HeadProps) {
       <InlineTextField
         label="Title"
         placeholder="Untitled SOP"
-        value={doc.title}
+        value={shown}
         onChange={(title) => edit.patchDoc({ title }, true)}
         onLeave={refillWhenBlank}
         autoFocus={openSop.get().focusTitle}
@@ -37,7 +37,12 @@ export function EditableTitle({ doc, edit }: HeadProps) {
   );
 }
 
-export function EditableFacts({ doc, edit }: HeadProps) {
+export function EditableFacts({ edit }: HeadProps) {
+  const author = useOpenDoc((doc) => doc.author) ?? '';
+  const department = useOpenDoc((doc) => doc.department) ?? '';
+  const createdAt = useOpenDoc((doc) => doc.created_at) ?? '';
+  const version = useOpenDoc((doc) => doc.version) || '1.0';
+  const tags = useOpenDoc((doc) => doc.tags) ?? [];
   const oneLine = { multiline: false, className: 'edit-fact' };
   return (
     <Facts>
@@ -46,8 +51,8 @@ export function EditableFacts({ doc, edit }: HeadProps) {
           {...oneLine}
           label="Author"
           placeholder="Name"
-          value={doc.author}
-          onChange={(author) => edit.patchDoc({ author }, true)}
+          value={author}
+          onChange={(text) => edit.patchDoc({ author: text }, true)}
         />
       </Fact>
       <Fact label="Dept">
@@ -55,20 +60,20 @@ export function EditableFacts({ doc, edit }: HeadProps) {
           {...oneLine}
           label="Department"
           placeholder="Department"
-          value={doc.department}
-          onChange={(department) => edit.patchDoc({ department }, true)}
+          value={department}
+          onChange={(text) => edit.patchDoc({ department: text }, true)}
         />
       </Fact>
       <Fact label="Created">
-        <DateField stamp={doc.created_at} onChange={(created_at) => edit.patchDoc({ created_at }, true)} />
+        <DateField stamp={createdAt} onChange={(created_at) => edit.patchDoc({ created_at }, true)} />
       </Fact>
       <Fact label="Version">
         <span className="sheet-version" title="Managed automatically">
-          v{doc.version || '1.0'}
+          v{version}
         </span>
       </Fact>
       <Fact label="Tags">
-        <Tags tags={doc.tags} edit={edit} />
+        <Tags tags={tags} edit={edit} />
       </Fact>
     </Facts>
   );
@@ -92,17 +97,18 @@ function DateField({ stamp, onChange }: { stamp: string; onChange(stamp: string)
   );
 }
 
-export function EditableOverview({ doc, edit }: HeadProps) {
+export function EditableOverview({ edit }: HeadProps) {
+  const overview = useOpenDoc((doc) => doc.overview) ?? '';
   return (
     <Overview>
       <div className="edit-overview">
         {/* A text area cannot mark its lines, so an unseen twin behind it carries the marker. */}
-        <div aria-hidden>{doc.overview && <span className="sheet-marked">{doc.overview}</span>}</div>
+        <div aria-hidden>{overview && <span className="sheet-marked">{overview}</span>}</div>
         <InlineTextField
           label="Overview"
           placeholder="Add an overview of this procedure"
-          value={doc.overview}
-          onChange={(overview) => edit.patchDoc({ overview }, true)}
+          value={overview}
+          onChange={(text) => edit.patchDoc({ overview: text }, true)}
         />
       </div>
     </Overview>

@@ -1,12 +1,13 @@
 // The procedure while it is edited: its rows, and between them the lines that add new ones.
 
-import { memo, useLayoutEffect, useRef } from 'react';
+import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { SheetNote, StepList } from '../reader/Sheet.tsx';
 import { Button } from '../ui/Button.tsx';
 import { classes } from '../ui/classes.ts';
 import { EditableStep, type EditableStepProps } from './EditableStep.tsx';
 import type { EditorApi } from './edit-session.ts';
-import type { EditorStep, StepKind } from './steps.ts';
+import type { StepKind } from './steps.ts';
+import { useOpenDoc } from './use-open-doc.ts';
 
 const INSERTS: { kind: StepKind; label: string; title: string }[] = [
   { kind: 'text', label: '+ Text', title: 'Add a blank text step (manual, no AI)' },
@@ -14,26 +15,57 @@ const INSERTS: { kind: StepKind; label: string; title: string }[] = [
   { kind: 'section', label: '+ Section', title: 'Add a section header / break' },
 ];
 
-type EditableStepsProps = Pick<EditableStepProps, 'pictureStamp' | 'edit' | 'onOpenImage'> & { steps: EditorStep[] };
+/** From here on rows out of view are neither laid out nor painted, or every key would pay for all of them. */
+const LONG_LIST = 30;
 
-export const EditableSteps = memo(function EditableSteps({ steps, ...shared }: EditableStepsProps) {
-  useFocusOnNewStep(steps);
+type EditableStepsProps = Pick<EditableStepProps, 'pictureStamp' | 'edit' | 'onOpenImage'>;
+
+export function EditableSteps(shared: EditableStepsProps) {
+  const ids = useStepIds();
+  const areMeasured = useWasPainted();
+  useFocusOnNewStep(ids);
   return (
     <StepList>
-      <InsertLine edit={shared.edit} afterIndex={-1} isLast={steps.length === 0} />
-      {steps.length === 0 && <SheetNote>No steps yet. Use the line above to add one.</SheetNote>}
-      {steps.map((step, index) => (
-        <Row key={step.id} {...shared} step={step} index={index} isLast={index === steps.length - 1} />
-      ))}
+      <InsertLine edit={shared.edit} afterIndex={-1} isLast={ids.length === 0} />
+      {ids.length === 0 && <SheetNote>No steps yet. Use the line above to add one.</SheetNote>}
+      <div className={classes(ids.length >= LONG_LIST && areMeasured && 'edit-long-list')}>
+        {ids.map((id, index) => (
+          <Row key={id} {...shared} index={index} isLast={index === ids.length - 1} />
+        ))}
+      </div>
     </StepList>
   );
-});
+}
 
-/** A key redraws only the row in which it was typed. */
-const Row = memo(function Row(props: EditableStepProps) {
+/** A skipped row keeps the height it last had. Skipped from the start, it would be guessed, and the sheet would jump. */
+function useWasPainted(): boolean {
+  const [wasPainted, setPainted] = useState(false);
+  useEffect(() => {
+    let frame = requestAnimationFrame(() => {
+      frame = requestAnimationFrame(() => setPainted(true));
+    });
+    return () => cancelAnimationFrame(frame);
+  }, []);
+  return wasPainted;
+}
+
+/** The same list until a step comes, goes or moves. */
+function useStepIds(): string[] {
+  const known = useRef<string[]>([]);
+  useOpenDoc(({ steps }) => {
+    const isSame = steps.length === known.current.length && steps.every(({ id }, index) => id === known.current[index]);
+    if (!isSame) known.current = steps.map(({ id }) => id);
+    return known.current;
+  });
+  return known.current;
+}
+
+const Row = memo(function Row(props: Omit<EditableStepProps, 'step'>) {
+  const step = useOpenDoc((doc) => doc.steps[props.index]);
+  if (!step) return null;
   return (
     <div className="edit-row">
-      <EditableStep {...props} />
+      <EditableStep {...props} step={step} />
       <InsertLine edit={props.edit} afterIndex={props.index} isLast={props.isLast} />
     </div>
   );
@@ -56,16 +88,14 @@ function InsertLine({ edit, afterIndex, isLast }: { edit: EditorApi; afterIndex:
 }
 
 /** One step that was inserted, or brought back by Undo, is where the user goes on. */
-function useFocusOnNewStep(steps: EditorStep[]) {
-  const before = useRef(steps);
+function useFocusOnNewStep(ids: string[]) {
+  const before = useRef(ids);
   useLayoutEffect(() => {
-    const earlier = before.current;
-    before.current = steps;
-    if (steps.length !== earlier.length + 1) return;
-    const known = new Set(earlier.map(({ id }) => id));
-    const [added, another] = steps.filter(({ id }) => !known.has(id));
-    const row = added && !another ? document.querySelector(`[data-step-id="${CSS.escape(added.id)}"]`) : null;
+    const known = new Set(before.current);
+    before.current = ids;
+    const [added, another] = ids.filter((id) => !known.has(id));
+    const row = added && !another ? document.querySelector(`[data-step-id="${CSS.escape(added)}"]`) : null;
     row?.querySelector('textarea')?.focus({ preventScroll: true });
     row?.closest('.edit-row')?.scrollIntoView({ block: 'nearest' });
-  }, [steps]);
+  }, [ids]);
 }

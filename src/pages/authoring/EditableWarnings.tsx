@@ -7,8 +7,10 @@ import { WarningRow, Warnings } from '../reader/Sheet.tsx';
 import { Button, IconButton } from '../ui/Button.tsx';
 import type { EditorApi } from './edit-session.ts';
 import { InlineTextField } from './InlineTextField.tsx';
+import { useOpenDoc } from './use-open-doc.ts';
 
-export function EditableWarnings({ warnings, edit }: { warnings: string[]; edit: EditorApi }) {
+export function EditableWarnings({ edit }: { edit: EditorApi }) {
+  const warnings = useOpenDoc((doc) => doc.warnings) ?? [];
   const change = (to: (warnings: string[]) => string[], coalesce = false) =>
     edit.patchDoc((doc) => ({ warnings: to(doc.warnings) }), coalesce);
 

@@ -5,7 +5,7 @@ import { useState } from 'react';
 import { useLibraryRights } from '../app/context.ts';
 import { IconButton } from '../ui/Button.tsx';
 import { Chip } from '../ui/Marks.tsx';
-import type { EditorDoc } from './steps.ts';
+import { useOpenDoc } from './use-open-doc.ts';
 
 const HINT_SEEN_KEY = 'ostrel_first_edit_hint_seen';
 
@@ -17,9 +17,10 @@ export function ViewOnlyBanner() {
   );
 }
 
-export function ProposalBar({ doc }: { doc: EditorDoc }) {
+export function ProposalBar() {
   const canPublish = useLibraryRights().publish;
-  if (!doc.pending_publish) return null;
+  const doc = useOpenDoc((open) => open.pending_publish && open);
+  if (!doc) return null;
   return (
     <p className="edit-note" role="status">
       <Chip tone="warn">Proposed</Chip>

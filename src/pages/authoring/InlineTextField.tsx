@@ -1,12 +1,12 @@
 // A text on the sheet that is typed in where it stands. It takes font and colour from its place and grows with its text.
 
-import { type FocusEvent, type KeyboardEvent, useRef } from 'react';
+import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { classes } from '../ui/classes.ts';
 
 interface InlineTextFieldProps {
   value: string;
-  /** Told the whole text on every change. */
-  onChange(text: string): void;
+  /** Told the whole text on every change; false when it was not taken. */
+  onChange(text: string): boolean;
   /** The focus has gone on to something else in this window. */
   onLeave?(): void;
   label: string;
@@ -19,8 +19,22 @@ interface InlineTextFieldProps {
 
 export function InlineTextField(props: InlineTextFieldProps) {
   const { value, onChange, onLeave, label, placeholder, multiline = true, autoFocus, selectOnFocus, className } = props;
+  const field = useRef<HTMLTextAreaElement>(null);
   // Coming back from another window, the next letter must not replace the whole text.
   const windowWasLeft = useRef(false);
+
+  // Not React's `value`: that rewrites the element's content on every key, and a long sheet makes that slow.
+  useLayoutEffect(() => {
+    if (field.current && field.current.value !== value) field.current.value = value;
+  }, [value]);
+  useLayoutEffect(() => {
+    if (autoFocus) field.current?.focus();
+  }, [autoFocus]);
+
+  function report({ target }: ChangeEvent<HTMLTextAreaElement>) {
+    if (!multiline && target.value.includes('\n')) target.value = target.value.replace(/\s*\n\s*/g, ' ');
+    if (!onChange(target.value)) target.value = value;
+  }
 
   function onFocus({ currentTarget }: FocusEvent<HTMLTextAreaElement>) {
     if (selectOnFocus && !windowWasLeft.current) currentTarget.select();
@@ -39,13 +53,12 @@ export function InlineTextField(props: InlineTextFieldProps) {
     <textarea
       className={classes('edit-text', className)}
       rows={1}
-      value={value}
+      ref={field}
       aria-label={label}
       aria-multiline={multiline}
       placeholder={placeholder}
-      // biome-ignore lint/a11y/noAutofocus: only the title of an SOP that the user has just asked for
-      autoFocus={autoFocus}
-      onChange={({ target }) => onChange(multiline ? target.value : target.value.replace(/\s*\n\s*/g, ' '))}
+      autoComplete="off"
+      onChange={report}
       {...{ onFocus, onBlur, onKeyDown }}
     />
   );

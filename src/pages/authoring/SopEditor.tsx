@@ -13,6 +13,7 @@ import { FirstEditHint, ProposalBar, ViewOnlyBanner } from './EditorBanners.tsx'
 import type { EditorApi } from './edit-session.ts';
 import { StepPhotoDialog } from './StepPhotoDialog.tsx';
 import { useCaretReturn } from './use-caret-return.ts';
+import { useOpenDoc } from './use-open-doc.ts';
 import './editor.css';
 
 const UNDO_KEYS = /Mac/.test(navigator.platform) ? '⌘Z' : 'Ctrl+Z';
@@ -21,28 +22,34 @@ const UNDO_KEYS = /Mac/.test(navigator.platform) ? '⌘Z' : 'Ctrl+Z';
 export function SopEditor({ openNo }: { openNo: number }) {
   const { stores, editor } = useApp();
   const edit = useMemo(() => editor.operations(openNo), [editor, openNo]);
-  const doc = useStore(stores.openSop, (state) => state.activeDoc);
+  // The sheet itself draws only the change log from the record; each slot follows its own part.
+  useOpenDoc((open) => open.changelog);
+  const doc = stores.openSop.get().activeDoc;
   const pictureStamp = useStore(stores.openSop, (state) => state.pictureStamp);
   const settling = useStore(stores.openSop, (state) => state.settling > 0);
   const [openStepId, setOpenStepId] = useState<string | null>(null);
   const onFocus = useCaretReturn(settling);
   if (!doc) return null;
 
-  const openStep = doc.steps.find(({ id }) => id === openStepId);
   const slots = {
     beforeHeader: (
       <>
-        <ProposalBar doc={doc} />
+        <ProposalBar />
         <FirstEditHint />
       </>
     ),
-    title: <EditableTitle doc={doc} edit={edit} />,
-    meta: <EditableFacts doc={doc} edit={edit} />,
-    overview: <EditableOverview doc={doc} edit={edit} />,
-    steps: <EditableSteps steps={doc.steps} pictureStamp={pictureStamp} edit={edit} onOpenImage={setOpenStepId} />,
-    warnings: <EditableWarnings warnings={doc.warnings} edit={edit} />,
-    overlay: (
-      <StepPhotoDialog step={openStep} pictureStamp={pictureStamp} edit={edit} onClose={() => setOpenStepId(null)} />
+    title: <EditableTitle edit={edit} />,
+    meta: <EditableFacts edit={edit} />,
+    overview: <EditableOverview edit={edit} />,
+    steps: <EditableSteps pictureStamp={pictureStamp} edit={edit} onOpenImage={setOpenStepId} />,
+    warnings: <EditableWarnings edit={edit} />,
+    overlay: openStepId && (
+      <StepPhotoDialog
+        stepId={openStepId}
+        pictureStamp={pictureStamp}
+        edit={edit}
+        onClose={() => setOpenStepId(null)}
+      />
     ),
   };
   return (
@@ -60,10 +67,11 @@ export function ViewOnlySop() {
   const [openStepId, setOpenStepId] = useState<string | null>(null);
   if (!doc) return null;
 
-  const openStep = doc.steps.find(({ id }) => id === openStepId);
   const slots = {
-    beforeHeader: isViewOnly ? <ViewOnlyBanner /> : <ProposalBar doc={doc} />,
-    overlay: <StepPhotoDialog step={openStep} pictureStamp={pictureStamp} onClose={() => setOpenStepId(null)} />,
+    beforeHeader: isViewOnly ? <ViewOnlyBanner /> : <ProposalBar />,
+    overlay: openStepId && (
+      <StepPhotoDialog stepId={openStepId} pictureStamp={pictureStamp} onClose={() => setOpenStepId(null)} />
+    ),
   };
   return <SopPage doc={doc} slots={slots} onOpenImage={setOpenStepId} />;
 }

@@ -5,17 +5,18 @@ import { PictureDialog } from '../reader/PictureDialog.tsx';
 import { stepPictureSource } from '../reader/picture.ts';
 import { Button } from '../ui/Button.tsx';
 import type { EditorApi } from './edit-session.ts';
-import type { EditorStep } from './steps.ts';
+import { useOpenDoc } from './use-open-doc.ts';
 import { usePhoto } from './use-photo.ts';
 
 interface StepPhotoDialogProps {
-  step: EditorStep | undefined;
+  stepId: string;
   pictureStamp: string;
   edit?: EditorApi;
   onClose(): void;
 }
 
-export function StepPhotoDialog({ step, pictureStamp, edit, onClose }: StepPhotoDialogProps) {
+export function StepPhotoDialog({ stepId, pictureStamp, edit, onClose }: StepPhotoDialogProps) {
+  const step = useOpenDoc((doc) => doc.steps.find(({ id }) => id === stepId));
   const src = step && stepPictureSource(step, pictureStamp);
   if (!src) return null;
   const tools = edit && <PhotoTools edit={edit} stepId={step.id} onClose={onClose} />;

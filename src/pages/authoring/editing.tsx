@@ -11,10 +11,6 @@ export interface Editing {
   title: string;
   /** The SOP may not be edited. */
   viewOnly: boolean;
-  /** It was opened from a file outside the library. */
-  detached: boolean;
-  /** A move is waiting for a save. */
-  busy: boolean;
   page: ReactNode;
   onDone?: (() => void) | undefined;
   onCancel?: (() => void) | undefined;
@@ -29,7 +25,6 @@ export function useEditing(): Editing | null {
   const openNo = useStore(openSop, (state) => state.openNo);
   const title = useStore(openSop, (state) => state.activeDoc?.title);
   const detached = useStore(openSop, (state) => state.isViewOnly);
-  const busy = useStore(openSop, (state) => state.settling > 0);
   const mayEdit = useStore(openSop, (state) => !state.isViewOnly && versionEditRight(rights, state.activeDoc));
   const isUnderReview = useStore(openSop, ({ activeDoc }) => Boolean(activeDoc?.held || activeDoc?.pending_publish));
   if (title === undefined) return null;
@@ -37,8 +32,6 @@ export function useEditing(): Editing | null {
   return {
     title: title.trim() || 'Untitled SOP',
     viewOnly: !mayEdit,
-    detached,
-    busy,
     page: mayEdit ? <SopEditor key={openNo} openNo={openNo} /> : <ViewOnlySop key={openNo} />,
     onDone: detached ? undefined : () => void doneEditing(app),
     onCancel: mayEdit ? () => void cancelEditing(app) : undefined,

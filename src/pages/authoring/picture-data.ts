@@ -1,9 +1,9 @@
-// Turns pictures into data URLs, the form in which they travel with a save. Encoding runs off the page's thread.
+// Turns pictures into data URLs, the form in which they travel with a save.
 
 /** What packages, exports and the blur tools all understand. Anything else is drawn to a PNG. */
 const KEPT_TYPES = ['image/png', 'image/jpeg', 'image/webp'];
 
-/** A picture the user chose. Null when the browser cannot show it, whatever its name claims. */
+/** Null when the browser cannot show it, whatever its name claims. */
 export async function pictureToDataUrl(file: Blob): Promise<string | null> {
   const address = URL.createObjectURL(file);
   try {
@@ -16,11 +16,14 @@ export async function pictureToDataUrl(file: Blob): Promise<string | null> {
   }
 }
 
-/** A picture that a step shows. Null when it cannot be loaded or drawn. */
-export async function stepPictureToPng(source: string): Promise<string | null> {
-  if (source.startsWith('data:')) return source;
+/**
+ * The picture file behind a step, byte for byte: drawing a large screenshot anew would stop typing for half a second.
+ * Null when it cannot be read.
+ */
+export async function stepPictureToDataUrl(address: string): Promise<string | null> {
   try {
-    return await readDataUrl(await drawToPng(await loadImage(source)));
+    const response = await fetch(address);
+    return response.ok ? await pictureToDataUrl(await response.blob()) : null;
   } catch {
     return null;
   }
@@ -29,7 +32,6 @@ export async function stepPictureToPng(source: string): Promise<string | null> {
 function loadImage(address: string): Promise<HTMLImageElement> {
   return new Promise((resolve, reject) => {
     const image = new Image();
-    image.crossOrigin = 'anonymous';
     image.onload = () => resolve(image);
     image.onerror = reject;
     image.src = address;
@@ -40,7 +42,6 @@ async function drawToPng(image: HTMLImageElement): Promise<Blob> {
   const canvas = document.createElement('canvas');
   canvas.width = image.naturalWidth;
   canvas.height = image.naturalHeight;
-  await image.decode().catch(() => {}); // Only to decode off this thread; drawing decodes by itself otherwise.
   canvas.getContext('2d')?.drawImage(image, 0, 0, canvas.width, canvas.height);
   // A canvas that is empty or too large for the browser gives no blob.
   const png = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'));

@@ -101,7 +101,7 @@ export async function deleteWhileEditing(app: App): Promise<boolean> {
   });
 }
 
-export function mayEditOpenSop({ stores }: App): boolean {
+function mayEditOpenSop({ stores }: App): boolean {
   const { activeDoc, isViewOnly } = stores.openSop.get();
   return !isViewOnly && versionEditRight(stores.library.get().rights, activeDoc);
 }

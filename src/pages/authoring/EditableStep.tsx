@@ -1,7 +1,7 @@
 // One row of the procedure while it is edited: a step or a section header, with its tools in the sheet's margin.
 
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
-import type { MouseEvent } from 'react';
+import type { ComponentProps, MouseEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { BlurredText } from '../reader/BlurredText.tsx';
 import { stepPictureSource } from '../reader/picture.ts';
@@ -12,8 +12,10 @@ import type { EditorApi } from './edit-session.ts';
 import { ImageDropZone } from './ImageDropZone.tsx';
 import { InlineTextField } from './InlineTextField.tsx';
 import type { EditorStep } from './steps.ts';
+import { useOpenDoc } from './use-open-doc.ts';
 
 export interface EditableStepProps {
+  /** Its instruction and tip may be out of date: their fields follow the record themselves. */
   step: EditorStep;
   index: number;
   isLast: boolean;
@@ -24,19 +26,17 @@ export interface EditableStepProps {
 
 export function EditableStep(props: EditableStepProps) {
   const { step, index, pictureStamp, edit, onOpenImage } = props;
-  const type = (field: 'instruction' | 'notes') => ({
-    value: step[field],
-    onChange: (text: string) => edit.patchStep(step.id, { [field]: text }, true, index),
-  });
+  const place = { stepId: step.id, index, edit };
 
   if (step.is_section_header) {
     return (
       <SectionRow stepId={step.id} className="edit-section" tools={<StepRail {...props} what="Section" />}>
-        <InlineTextField
+        <StepText
           label={`Section ${index + 1} title`}
           placeholder="Section title"
           multiline={false}
-          {...type('instruction')}
+          field="instruction"
+          {...place}
         />
       </SectionRow>
     );
@@ -52,14 +52,32 @@ export function EditableStep(props: EditableStepProps) {
       stepId={step.id}
       className="edit-step"
       heading={heading && <BlurredText text={heading} />}
-      tip={<InlineTextField label={`Step ${number} tip`} placeholder="Add a tip (optional)" {...type('notes')} />}
+      tip={<StepText label={`Step ${number} tip`} placeholder="Add a tip (optional)" field="notes" {...place} />}
       picture={
         src ? <StepImage {...{ src, step, number }} onOpen={() => onOpenImage(step.id)} fallback={zone} /> : zone
       }
       tools={<StepRail {...props} what="Step" />}
     >
-      <InlineTextField label={`Step ${number} instruction`} placeholder="Describe this step" {...type('instruction')} />
+      <StepText label={`Step ${number} instruction`} placeholder="Describe this step" field="instruction" {...place} />
     </StepRow>
+  );
+}
+
+interface StepTextProps extends Omit<ComponentProps<typeof InlineTextField>, 'value' | 'onChange'> {
+  field: 'instruction' | 'notes';
+  stepId: string;
+  index: number;
+  edit: EditorApi;
+}
+
+function StepText({ field, stepId, index, edit, ...look }: StepTextProps) {
+  const value = useOpenDoc((doc) => doc.steps[index]?.[field]) ?? '';
+  return (
+    <InlineTextField
+      {...look}
+      value={value}
+      onChange={(text) => edit.patchStep(stepId, { [field]: text }, true, index)}
+    />
   );
 }
 

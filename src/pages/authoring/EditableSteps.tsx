@@ -1,13 +1,13 @@
 // The procedure while it is edited: its rows, and between them the lines that add new ones.
 
-import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { SheetNote, StepList } from '../reader/Sheet.tsx';
 import { Button } from '../ui/Button.tsx';
 import { classes } from '../ui/classes.ts';
 import { EditableStep, type EditableStepProps } from './EditableStep.tsx';
 import type { EditorApi } from './edit-session.ts';
-import type { StepKind } from './steps.ts';
-import { useOpenDoc } from './use-open-doc.ts';
+import type { EditorStep, StepKind } from './steps.ts';
+import { useOpenDocUnless } from './use-open-doc.ts';
 
 const INSERTS: { kind: StepKind; label: string; title: string }[] = [
   { kind: 'text', label: '+ Text', title: 'Add a blank text step (manual, no AI)' },
@@ -21,7 +21,8 @@ const LONG_LIST = 30;
 type EditableStepsProps = Pick<EditableStepProps, 'pictureStamp' | 'edit' | 'onOpenImage'>;
 
 export function EditableSteps(shared: EditableStepsProps) {
-  const ids = useStepIds();
+  const steps = useOpenDocUnless((doc) => doc.steps, haveSameOrder);
+  const ids = useMemo(() => steps?.map(({ id }) => id) ?? [], [steps]);
   const areMeasured = useWasPainted();
   useFocusOnNewStep(ids);
   return (
@@ -49,19 +50,17 @@ function useWasPainted(): boolean {
   return wasPainted;
 }
 
-/** The same list until a step comes, goes or moves. */
-function useStepIds(): string[] {
-  const known = useRef<string[]>([]);
-  useOpenDoc(({ steps }) => {
-    const isSame = steps.length === known.current.length && steps.every(({ id }, index) => id === known.current[index]);
-    if (!isSame) known.current = steps.map(({ id }) => id);
-    return known.current;
-  });
-  return known.current;
+function haveSameOrder(known: EditorStep[], now: EditorStep[]): boolean {
+  return known.length === now.length && known.every(({ id }, index) => id === now[index]?.id);
+}
+
+function differOnlyInText(known: EditorStep, now: EditorStep): boolean {
+  const isText = (field: string) => field === 'instruction' || field === 'notes';
+  return Object.entries(now).every(([field, value]) => isText(field) || value === Reflect.get(known, field));
 }
 
 const Row = memo(function Row(props: Omit<EditableStepProps, 'step'>) {
-  const step = useOpenDoc((doc) => doc.steps[props.index]);
+  const step = useOpenDocUnless((doc) => doc.steps[props.index], differOnlyInText);
   if (!step) return null;
   return (
     <div className="edit-row">

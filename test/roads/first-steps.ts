@@ -4,21 +4,23 @@ import type { Credentials } from '../../src/shared/requests/accounts.ts';
 import { ADA, type TestService } from '../support/test-service.ts';
 import type { Computer, Program, StartOptions } from './program.ts';
 
-export async function acceptAgreement({ page }: Program): Promise<void> {
+type Shown = Pick<Program, 'page'>;
+
+export async function acceptAgreement({ page }: Shown): Promise<void> {
   await page.getByLabel('I have read and agree').check();
   await page.getByRole('button', { name: 'Continue' }).click();
 }
 
-export const libraryIsShown = ({ page }: Program): Promise<void> =>
+export const libraryIsShown = ({ page }: Shown): Promise<void> =>
   page.getByRole('button', { name: 'New SOP' }).first().click({ trial: true });
 
-async function typeCredentials({ page }: Program, { email, password }: Credentials): Promise<void> {
+async function typeCredentials({ page }: Shown, { email, password }: Credentials): Promise<void> {
   await page.getByLabel('Email').fill(email);
   await page.getByLabel('Password', { exact: true }).fill(password);
 }
 
 /** From the sign-in screen to the library. */
-export async function signIn(program: Program, credentials = ADA): Promise<void> {
+export async function signIn(program: Shown, credentials = ADA): Promise<void> {
   await typeCredentials(program, credentials);
   await program.page.keyboard.press('Enter');
   await libraryIsShown(program);

@@ -80,7 +80,7 @@ export function wireServices(desktop: Desktop, run: Run): Services {
     onIdentity: (view) => accounts.roles.noteIdentity(view),
   });
 
-  const packages = createPackages({ libraryRoot: root, schemaLog: submitLog });
+  const packages = createPackages({ libraryRoot: root, schemaLog: run.schemaLog });
   const forLibraryRooms = {
     guardedHandle,
     packages,

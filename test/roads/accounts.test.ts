@@ -9,20 +9,19 @@ import { readSop } from '../support/sop-package.ts';
 import { ADA, startTestService } from '../support/test-service.ts';
 import { acceptAgreement, libraryIsShown, signIn, signUp, startSignedIn } from './first-steps.ts';
 import { newComputer, type Program } from './program.ts';
+import { screenOf, sopsIn } from './screen.ts';
 
 const signInIsAsked = ({ page }: Program) => page.getByRole('tab', { name: 'Create account' }).waitFor();
 
 async function writeNewSop({ page }: Program, title: string): Promise<void> {
-  const button = (name: string) => page.getByRole('button', { name, exact: true }).first();
-  await button('New SOP').click();
-  await button('Start a blank SOP').click();
-  await page.getByRole('textbox', { name: 'Title', exact: true }).fill(title);
+  const { button, startBlank } = screenOf(page);
+  await startBlank(title);
   await button('Done').click();
   await button('Edit').waitFor();
 }
 
 async function titlesIn(library: string) {
-  const files = readdirSync(library).filter((name) => name.endsWith('.ostrel'));
+  const files = sopsIn(library);
   return Promise.all(files.map(async (name) => (await readSop(path.join(library, name))).manifest.title));
 }
 

@@ -1,44 +1,15 @@
 // Writing a procedure in the real program, with an eye on the files in the library.
 
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { pngPicture, readSop, type SopDraft, writeSop } from '../support/sop-package.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { startSignedIn } from './first-steps.ts';
 import { newComputer } from './program.ts';
+import { instructionsIn, screenOf, sopsIn } from './screen.ts';
 
 const RED: [number, number, number] = [200, 30, 40];
-
-function screenOf(page: Page) {
-  const button = (name: string) => page.getByRole('button', { name, exact: true });
-  const field = (name: string) => page.getByRole('textbox', { name, exact: true });
-  const step = (number: number) => page.getByRole('article', { name: `Step ${number}`, exact: true });
-  return {
-    ...{ button, field, step },
-    saved: () => page.getByText('Saved', { exact: true }).waitFor(),
-    async edit(title: string) {
-      await page.getByRole('option', { name: title }).click();
-      await button('Edit').click();
-      await field('Title').waitFor();
-    },
-    /** The colour of the step's picture, read as the page's own code reads it. */
-    colourOf: (number: number) =>
-      step(number)
-        .getByRole('img', { name: `Step ${number}` })
-        .evaluate(async ({ src }: HTMLImageElement) => {
-          const image = Object.assign(new Image(), { crossOrigin: 'anonymous', src });
-          await image.decode();
-          const canvas = new OffscreenCanvas(1, 1).getContext('2d');
-          canvas?.drawImage(image, 0, 0);
-          return [...(canvas?.getImageData(0, 0, 1, 1).data ?? [])].slice(0, 3);
-        }),
-  };
-}
-
-const sopsIn = (folder: string) => readdirSync(folder).filter((name) => name.endsWith('.ostrel'));
-const instructionsIn = async (file: string) => (await readSop(file)).manifest.steps?.map((step) => step.instruction);
 
 async function editExisting(draft: SopDraft, folder = '') {
   const library = tempFolder();
@@ -56,11 +27,8 @@ test('twenty steps with pictures, sections and warnings are written, undone, lef
   const computer = await newComputer();
   const program = await startSignedIn(computer);
   const { page } = program;
-  const { button, field, step, saved, edit, colourOf } = screenOf(page);
-  await button('New SOP').first().click();
-  await button('Start a blank SOP').click();
-  await field('Title').waitFor();
-  await page.keyboard.type('Clean the vat');
+  const { button, field, step, saved, edit, colourOf, startBlank, addPhoto, back } = screenOf(page);
+  await startBlank('Clean the vat');
 
   const lines: string[] = [];
   async function add(kind: string, text: string) {
@@ -71,21 +39,14 @@ test('twenty steps with pictures, sections and warnings are written, undone, lef
   for (let number = 1; number <= 20; number++) {
     if (number % 10 === 1) await add('+ Section', `Part from ${number}`);
     await add(number % 4 === 0 ? '+ Image' : '+ Text', `Do thing ${number}.`);
-    if (number % 4 !== 0) continue;
-    const zone = step(number).getByRole('button', { name: 'Add a photo to this step' });
-    const [chooser] = await Promise.all([page.waitForEvent('filechooser'), zone.click()]);
-    await chooser.setFiles({ name: 'shot.png', mimeType: 'image/png', buffer: pngPicture(64, 36, [number, 0, 0]) });
-    await step(number)
-      .getByRole('img', { name: `Step ${number}` })
-      .waitFor();
+    if (number % 4 === 0) await addPhoto(number, pngPicture(64, 36, [number, 0, 0]));
   }
   await button('+ Add warning').click();
   await page.keyboard.type('Wear gloves 🧤');
   await step(4).getByRole('button', { name: 'Delete step' }).click();
   await saved();
   await button('Undo').click();
-  await button('Back').click();
-  await button('Back').waitFor({ state: 'detached' });
+  await back();
 
   const [name = '', ...others] = sopsIn(computer.library);
   const file = path.join(computer.library, name);
@@ -116,7 +77,7 @@ test('twenty steps with pictures, sections and warnings are written, undone, lef
   expect([readFileSync(file).equals(before), await colourOf(8), program.faults]).toEqual([true, [8, 0, 0], []]);
 });
 
-test('a captured picture leaves the package with its step, and Undo brings it back pixel for pixel', async () => {
+test('a captured picture leaves the package with its step, and Undo brings it back byte for byte', async () => {
   const { step, button, field, saved, colourOf, file } = await editExisting({
     steps: [{ instruction: 'Drain.', picture: pngPicture(64, 36, RED) }, 'Rinse.'],
   });
@@ -132,7 +93,7 @@ test('a captured picture leaves the package with its step, and Undo brings it ba
   await button('Edit').click();
   await field('Title').waitFor();
   expect([await colourOf(1), await instructionsIn(file)]).toEqual([RED, ['Drain.', 'Rinse.']]);
-  expect((await readSop(file)).pictures.size).toBe(1);
+  expect([...(await readSop(file)).pictures.values()]).toEqual([pngPicture(64, 36, RED)]);
 });
 
 test('a colleague’s version stays, and the edit goes on in a copy beside it', async () => {

@@ -13,6 +13,7 @@ export function fakeRun(given: Partial<Omit<Run, 'clock'>> = {}) {
     clock: fakeClock(),
     log,
     submitLog: log,
+    schemaLog: () => {},
     print: log,
     stdio: guardStdio([]),
     clearOldLogs: () => 'done',

@@ -4,11 +4,11 @@
 import { systemClock } from '../../shared/clock.ts';
 import type { GuardedHandle } from '../gate/handle.ts';
 import { diskFiles } from '../kit/files.ts';
+import { createLocks } from '../kit/locks.ts';
 import { registerDocumentChannels } from './channels.ts';
 import { createDraftStates } from './draft-state.ts';
 import { createDownloads } from './loading/downloads.ts';
 import { createLoader } from './loading/load.ts';
-import { createLocks } from './locks.ts';
 import { createBlankDrafts } from './removing/blank-drafts.ts';
 import { createSopDeleter } from './removing/delete-sop.ts';
 import { createRescue } from './rescue/rescue.ts';

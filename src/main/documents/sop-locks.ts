@@ -1,6 +1,6 @@
 // The two locks of a writer, taken in the one order that cannot deadlock: the lineage's, then the working folder's.
 
-import type { Locks } from './locks.ts';
+import type { Locks } from '../kit/locks.ts';
 import type { Resolution } from './resolution.ts';
 import type { Surroundings } from './surroundings.ts';
 import { readBaseline } from './working/baseline.ts';

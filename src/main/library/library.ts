@@ -8,6 +8,7 @@ import { allDocs, type Drift, type LibraryListing, type ProposalSummary } from '
 import { failure } from '../../shared/reply.ts';
 import type { GuardedHandle } from '../gate/handle.ts';
 import type { Files } from '../kit/files.ts';
+import { createLocks } from '../kit/locks.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import { stemOfPackage } from '../packages/ids.ts';
 import type { Packages } from '../packages/packages.ts';
@@ -68,12 +69,8 @@ export function createLibrary(options: LibraryOptions) {
   });
   const activeFolder = createActiveFolder(root, folders.existing);
 
-  let lastTurn: Promise<unknown> = Promise.resolve();
-  function inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const turn = lastTurn.then(work, work);
-    lastTurn = turn;
-    return turn;
-  }
+  const locks = createLocks();
+  const inTurn = <T>(work: () => Promise<T>) => locks.run('folders', work);
 
   async function tidy(duplicates: Duplicate[]): Promise<void> {
     if (!options.approvals) return;

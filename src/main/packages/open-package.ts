@@ -7,6 +7,7 @@ import { errorCode } from '../../shared/errors.ts';
 import type { StoredManifest } from '../../shared/manifest.ts';
 import { isOneOf } from '../../shared/plain.ts';
 import type { Files } from '../kit/files.ts';
+import { createLocks } from '../kit/locks.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
 import type { StatSignature } from '../storage/package-integrity.ts';
 import { rewriteFramePaths, safeRelativePath } from './frame-paths.ts';
@@ -41,7 +42,7 @@ interface Collaborators {
 const AT_ONCE = 4;
 
 export function createOpener({ reader, packedPictures, files, clock }: Collaborators) {
-  const lastOpens = new Map<string, Promise<unknown>>();
+  const locks = createLocks();
 
   async function unpack(opened: PackageFile, entries: ZipEntry[], staging: string): Promise<PackedPicture[]> {
     const wanted = entries.flatMap((entry) => {
@@ -95,13 +96,6 @@ export function createOpener({ reader, packedPictures, files, clock }: Collabora
     const folder = path.resolve(workingDir);
     if (isBookkeepingName(folder)) throw new Error(`Not a working copy name: ${path.basename(folder)}`);
     const key = process.platform === 'linux' ? folder : folder.toLowerCase();
-    const start = () => open(file, folder, options);
-    const mine = lastOpens.get(key)?.then(start, start) ?? start();
-    lastOpens.set(key, mine);
-    try {
-      return { workingDir, slug: stemOfPackage(file), ...(await mine) };
-    } finally {
-      if (lastOpens.get(key) === mine) lastOpens.delete(key);
-    }
+    return { workingDir, slug: stemOfPackage(file), ...(await locks.run(key, () => open(file, folder, options))) };
   };
 }

@@ -17,6 +17,8 @@ export interface Run {
   log: LogLine;
   /** The capture log: work on documents. */
   submitLog: LogLine;
+  /** The capture log: manifests that stray from the published format. */
+  schemaLog: LogLine;
   /** The console alone, for what must not be kept in a file. */
   print: LogLine;
   stdio: StdioGuard;
@@ -38,6 +40,7 @@ export function thisRun(): Run {
     clock: systemClock,
     log: (line) => mirrorToConsole(stdio, '[startup]', startup.write(line)),
     submitLog: (line) => mirrorToConsole(stdio, '[submit]', capture.write(line)),
+    schemaLog: createLog('capture', { prefix: '[schema] ' }).write,
     print: (line) => mirrorToConsole(stdio, line),
     stdio,
     clearOldLogs,

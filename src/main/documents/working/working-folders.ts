@@ -1,7 +1,7 @@
 // The working folder of each token, its lock, and where its saves go once one of them has become a kept copy.
 
 import path from 'node:path';
-import { createLocks } from '../locks.ts';
+import { createLocks } from '../../kit/locks.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { openDir } from './working-area.ts';
 

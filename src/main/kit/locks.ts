@@ -1,5 +1,4 @@
 // One piece of work at a time for each key, in the order of asking. A lock is not re-entrant.
-// Whoever needs both of the room's locks takes the lineage's first and the working folder's second.
 
 export type Locks = ReturnType<typeof createLocks>;
 

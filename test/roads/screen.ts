@@ -1,0 +1,59 @@
+// The library and the editor as a person finds things on them, and the files behind them.
+
+import { readdirSync } from 'node:fs';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { readSop } from '../support/sop-package.ts';
+
+export function screenOf(page: Page) {
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const field = (name: string) => page.getByRole('textbox', { name, exact: true });
+  const step = (number: number) => page.getByRole('article', { name: `Step ${number}`, exact: true });
+  const picture = (number: number) => step(number).getByRole('img', { name: `Step ${number}` });
+
+  return {
+    ...{ button, field, step },
+    saved: () => page.getByText('Saved', { exact: true }).waitFor(),
+    says: (words: string | RegExp) => page.getByText(words).first().waitFor(),
+    async edit(title: string) {
+      await page.getByRole('option', { name: title }).click();
+      await button('Edit').click();
+      await field('Title').waitFor();
+    },
+    async startBlank(title: string) {
+      await button('New SOP').first().click();
+      await button('Start a blank SOP').click();
+      await field('Title').waitFor();
+      await page.keyboard.type(title);
+    },
+    async addPhoto(number: number, buffer: Buffer) {
+      const zone = step(number).getByRole('button', { name: 'Add a photo to this step' });
+      const [chooser] = await Promise.all([page.waitForEvent('filechooser'), zone.click()]);
+      await chooser.setFiles({ name: 'shot.png', mimeType: 'image/png', buffer });
+      await picture(number).waitFor();
+    },
+    async back() {
+      await button('Back').click();
+      await button('Back').waitFor({ state: 'detached' });
+    },
+    /** The colour of the step's picture, read as the page's own code reads it. */
+    colourOf: (number: number) =>
+      picture(number).evaluate(async ({ src }: HTMLImageElement) => {
+        const image = Object.assign(new Image(), { crossOrigin: 'anonymous', src });
+        await image.decode();
+        const canvas = new OffscreenCanvas(1, 1).getContext('2d');
+        canvas?.drawImage(image, 0, 0);
+        return [...(canvas?.getImageData(0, 0, 1, 1).data ?? [])].slice(0, 3);
+      }),
+  };
+}
+
+export const sopsIn = (folder: string): string[] => readdirSync(folder).filter((name) => name.endsWith('.ostrel'));
+
+export const instructionsIn = async (file: string) =>
+  (await readSop(file)).manifest.steps?.map((step) => step.instruction);
+
+/** The instructions of every SOP in the folder, in an order that does not depend on file names. */
+export async function everyTextIn(folder: string) {
+  return (await Promise.all(sopsIn(folder).map((name) => instructionsIn(path.join(folder, name))))).sort();
+}

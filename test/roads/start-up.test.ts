@@ -6,6 +6,7 @@ import { pngPicture, writeSop } from '../support/sop-package.ts';
 import { putFiles, tempFolder } from '../support/temp-folder.ts';
 import { signUp, startSignedIn } from './first-steps.ts';
 import { newComputer, type Program } from './program.ts';
+import { screenOf } from './screen.ts';
 
 const count = (program: Program, words: string) => program.output().split(words).length - 1;
 
@@ -90,7 +91,7 @@ test('a new user stays signed in after a kill, and a double-clicked SOP opens at
   const file = path.join(computer.library, 'pump.ostrel');
   await writeSop(file, { title: 'Start the pump', steps: ['Open the inlet'] });
   const second = await computer.start({ args: [file] });
-  await second.page.getByText('Open the inlet').waitFor();
+  expect(await screenOf(second.page).field('Step 1 instruction').inputValue()).toBe('Open the inlet');
 });
 
 test('a page that crashes over unsaved work comes back, and the window can be closed', async () => {

@@ -144,12 +144,15 @@ test('a slow SOP that was left is cancelled, and its answer never lands in the n
   expect(main.calls('document-load-cancel')).toEqual([['shift']]);
 });
 
-test('a reload that fails keeps the page, says so, and holds Edit back until it is fresh', async () => {
+test.each([
+  [{ ...failure('Still syncing.'), syncing: true as const }, 'Updating from cloud'],
+  [failure('Document not found.'), 'can’t be read any more'],
+])('a reload that fails keeps the page, says so, and holds Edit back until it is fresh (%#)', async (reply, said) => {
   const { page, main, reader } = await read();
   await button(page, 'Edit').waitFor();
-  const mend = main.answer('document-load', () => failure('The file is in use.'));
+  const mend = main.answer('document-load', () => reply);
   main.emit('library-changed');
-  await reader.getByText('Updating from cloud').waitFor();
+  await reader.getByText(said).waitFor();
   expect([await step(page, 1).count(), await button(page, 'Edit').count()]).toEqual([1, 0]);
   mend();
   main.emit('library-changed');

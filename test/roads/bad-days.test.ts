@@ -1,6 +1,6 @@
 // Colleagues, disks, crashes and the service do their worst. Nothing is lost, and each time the person is told.
 
-import { renameSync, writeFileSync } from 'node:fs';
+import { existsSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { writeSop } from '../support/sop-package.ts';
@@ -75,6 +75,23 @@ test('the library disappears, turns read-only and fills up: each is said, and th
     await saved();
     expect(await everyTextIn(library)).toEqual([[`Written while ${words}`]]);
   }
+});
+
+test('a library that is unplugged is not shown as empty, and no new SOP makes a folder in its place', async () => {
+  const { back, button, says, program, library } = await editing();
+  const stale = program.page.getByText('your library as it was last seen');
+  await back();
+  renameSync(library, `${library} unplugged`);
+  await stale.waitFor();
+  await program.page.getByRole('option', { name: TITLE }).waitFor();
+
+  await button('New SOP').click();
+  await button('Start a blank SOP').click();
+  await says('The library folder can’t be reached');
+  expect(existsSync(library)).toBe(false);
+  await button('Cancel').click();
+  renameSync(`${library} unplugged`, library);
+  await stale.waitFor({ state: 'detached' });
 });
 
 test('killed in the middle of a save: the file is whole, and the next start brings the words back', async () => {

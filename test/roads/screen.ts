@@ -14,7 +14,7 @@ export function screenOf(page: Page) {
   return {
     ...{ button, field, step },
     saved: () => page.getByText('Saved', { exact: true }).waitFor(),
-    says: (words: string | RegExp) => page.getByText(words).first().waitFor(),
+    says: (words: string | RegExp) => page.getByText(words).filter({ visible: true }).first().waitFor(),
     async edit(title: string) {
       await page.getByRole('option', { name: title }).click();
       await button('Edit').click();

@@ -3,7 +3,7 @@
 
 import path from 'node:path';
 import type { Clock } from '../../shared/clock.ts';
-import { errorMessage } from '../../shared/errors.ts';
+import { codedError, errorMessage } from '../../shared/errors.ts';
 import { allDocs, type Drift, type LibraryListing, type ProposalSummary } from '../../shared/listing.ts';
 import { failure } from '../../shared/reply.ts';
 import type { GuardedHandle } from '../gate/handle.ts';
@@ -12,6 +12,8 @@ import { createLocks } from '../kit/locks.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import { stemOfPackage } from '../packages/ids.ts';
 import type { Packages } from '../packages/packages.ts';
+import { readdirEntries } from '../storage/cloud-entries.ts';
+import { FOLDER_GONE } from '../storage/storage-root.ts';
 import { createActiveFolder } from './active-folder.ts';
 import { type Approvals, dropDuplicateApprovals } from './duplicate-approvals.ts';
 import { findCopyPath, findPackagePath } from './find-package.ts';
@@ -79,6 +81,10 @@ export function createLibrary(options: LibraryOptions) {
 
   async function list(): Promise<LibraryListing> {
     const { departments, tree } = await lister.getLibrary(root());
+    // The walk passes over what it cannot read, but an unplugged drive must not look like an empty library.
+    await readdirEntries(root()).catch((error: unknown) => {
+      throw codedError('ELIBRARYGONE', FOLDER_GONE, error);
+    });
     const proposals = await options.waitingProposals?.().catch(() => undefined);
     const idConflicts = new Set(index.duplicates().map(({ id }) => id));
     for (const row of allDocs(tree)) {

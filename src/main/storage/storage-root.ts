@@ -22,6 +22,9 @@ const UNUSABLE = Object.freeze({
   'not-writable': 'Ostrel doesn’t have permission to write to that folder.',
 });
 
+/** For a library that was there at the start and has gone since. */
+export const FOLDER_GONE = 'The library folder can’t be reached. Check that its drive is connected and try again.';
+
 type UnusableCode = keyof typeof UNUSABLE;
 
 export interface RootResolution {

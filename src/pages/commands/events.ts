@@ -41,6 +41,8 @@ function libraryChanged(app: App) {
   if (app.stores.session.get().authState !== 'authenticated-verified') return;
   void refreshLibrary(app);
   app.stores.reader.reload();
+  // A folder that is back may take the save now, also when its retries ran out long ago.
+  if (app.stores.openSop.get().docStatus === 'save-error') app.saver.saveIfDue();
 }
 
 function followMainProcess(app: App) {

@@ -1,21 +1,40 @@
-// What a person must know before working in this library: it is not the one they chose, it is read-only,
-// or it has a twin. A fact that cannot be fetched shows no banner.
+// What a person must know before working in this library: it is out of reach, it is not the one they chose,
+// it is read-only, or it has a twin. A fact that cannot be fetched shows no banner.
 
 import { Lock, TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { CapabilitiesView } from '../../shared/capabilities.ts';
 import type { LibraryIdentityView } from '../../shared/library-identity.ts';
 import { useApp } from '../app/context.ts';
+import { refreshLibrary } from '../commands/library.ts';
 import { useHasLasted } from '../reader/use-has-lasted.ts';
 import { ACCESS_BANNER_SETTLE_MS, type AccessNotice, libraryAccessNotice } from '../rules/access-notice.ts';
 import { Banner } from '../ui/Banner.tsx';
+import { Button } from '../ui/Button.tsx';
 
-export function LibraryBanners({ capabilities }: { capabilities: CapabilitiesView | null }) {
+interface LibraryBannersProps {
+  capabilities: CapabilitiesView | null;
+  /** Why the listing on screen could not be renewed. */
+  staleBecause: string | null;
+}
+
+export function LibraryBanners({ capabilities, staleBecause }: LibraryBannersProps) {
+  const app = useApp();
   const missingRoot = useMissingRoot();
   const identity = useLibraryIdentity();
   const access = libraryAccessNotice(capabilities, identity?.registration ?? null);
   return (
     <div className="library-banners">
+      {staleBecause && (
+        <Banner
+          icon={TriangleAlert}
+          tone="warn"
+          title="This is your library as it was last seen."
+          actions={<Button onClick={() => refreshLibrary(app)}>Try again</Button>}
+        >
+          {staleBecause}
+        </Banner>
+      )}
       {missingRoot && (
         <Banner
           icon={TriangleAlert}

@@ -33,7 +33,9 @@ export function LibraryScreen() {
   const { listing, listingError, capabilities } = library;
   return (
     <div className="library-screen">
-      {(listing || listingError) && <LibraryBanners capabilities={capabilities} />}
+      {(listing || listingError) && (
+        <LibraryBanners capabilities={capabilities} staleBecause={listing && listingError} />
+      )}
       {listing ? <ConnectedExplorer {...library} listing={listing} /> : <Unlisted error={listingError} />}
     </div>
   );

@@ -1,6 +1,6 @@
 // The SOP on top of the reader's stack: a bar with what can be done, and below it the sheet, read or edited.
 
-import { ArrowLeft, Cloud, Trash2 } from 'lucide-react';
+import { ArrowLeft, Cloud, Trash2, TriangleAlert } from 'lucide-react';
 import { useEffect } from 'react';
 import { useApp, useLibraryRights } from '../app/context.ts';
 import { type Editing, useEditing } from '../authoring/editing.tsx';
@@ -50,7 +50,7 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
         <h1 className="grow cut">{title !== undefined && <BlurredText text={title || 'Untitled SOP'} />}</h1>
         {editing ? <EditActions editing={editing} /> : <ReadActions reading={reading} />}
       </header>
-      {shown?.updating && <Banner icon={Cloud} title={UPDATING_NOTE} />}
+      {shown?.outdated && <OutdatedBanner error={shown.error} />}
       <div className="sop-stage">
         <Desk editing={editing !== null}>
           {editing ? editing.page : <ReadPage key={entry.id} reading={reading} hydrating={hydrating} onRetry={retry} />}
@@ -65,6 +65,20 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
   );
 }
 
+/** Somebody who follows an SOP that has been withdrawn must not be told that it is merely updating. */
+function OutdatedBanner({ error }: { error: string | undefined }) {
+  if (!error) return <Banner icon={Cloud} title={UPDATING_NOTE} />;
+  return (
+    <Banner
+      icon={TriangleAlert}
+      tone="warn"
+      title="This SOP can’t be read any more, so this is the last version you had."
+    >
+      {error}
+    </Banner>
+  );
+}
+
 function ReadActions({ reading }: { reading: Reading }) {
   const app = useApp();
   const rights = useLibraryRights();
@@ -74,7 +88,7 @@ function ReadActions({ reading }: { reading: Reading }) {
   return (
     <>
       {reading.doc.version_pending && <span className="sop-state faint">Draft version, not yet finalized</span>}
-      {!reading.updating && versionEditRight(rights, reading.doc) && (
+      {!reading.outdated && versionEditRight(rights, reading.doc) && (
         <Button kind="ink" busy={isSlow && 'Opening…'} onClick={onSingleClick(() => beginEdit(app))}>
           Edit
         </Button>

@@ -6,17 +6,20 @@ import { isStillSyncingFailure, openFailureMessage, syncingOpenMessage } from '.
 
 export type Reading =
   | { status: 'loading' }
-  /** `updating`: the file is newer than this, or cannot be read just now. */
-  | { status: 'shown'; doc: DocumentView; updating: boolean }
+  /** `outdated`: this is not what the file holds now; `error` says why, unless a newer one is simply on its way. */
+  | { status: 'shown'; doc: DocumentView; outdated: boolean; error?: string }
   | { status: 'downloading' | 'failed'; message: string };
 
 export const LOADING: Reading = { status: 'loading' };
 
 /** A reload that fails never takes the page away from somebody who is following its steps. */
 export function readingAfter(before: Reading, answer: LoadReply): Reading {
-  if (answer.ok) return { status: 'shown', doc: answer, updating: answer.stale === true };
-  if (before.status === 'shown') return { ...before, updating: true };
-  return answer.cancelled || isStillSyncingFailure(answer)
+  if (answer.ok) return { status: 'shown', doc: answer, outdated: answer.stale === true };
+  const isOnItsWay = answer.cancelled || isStillSyncingFailure(answer);
+  if (before.status === 'shown') {
+    return { ...before, outdated: true, error: isOnItsWay ? undefined : openFailureMessage(answer) };
+  }
+  return isOnItsWay
     ? { status: 'downloading', message: syncingOpenMessage(answer) }
     : { status: 'failed', message: openFailureMessage(answer) };
 }

@@ -14,13 +14,16 @@ export interface Placed {
   folder: string;
 }
 
-export function createNewSopWriter({ library, clock }: Surroundings, folders: WorkingFolders, writer: SopWriter) {
+export function createNewSopWriter(around: Surroundings, folders: WorkingFolders, writer: SopWriter) {
+  const { library, isDefaultRoot, clock } = around;
+
   /** A build that has pictures brings the folder that holds them; it is removed once they are in the package. */
   return async function persistNewDocument(draft: StoredManifest, picturesFolder?: string): Promise<Placed> {
     const wd = picturesFolder ?? (await folders.makeNewWorkingDir());
     const doc = withNewDefaults(draft, new Date(clock.now()).toISOString());
     const { abs, rel } = await library.activeFolder();
-    const placing = { context: 'new-document', createFolder: true };
+    // A folder made where a drive belongs would hide the SOP as soon as the drive is back.
+    const placing = { context: 'new-document', createFolder: isDefaultRoot() };
     const { pkg } = await writer.sealUnderFreeName({ wd, slug: doc.id, doc }, abs, placing);
     library.index.record(doc.id, pkg);
     await folders.remove(wd);

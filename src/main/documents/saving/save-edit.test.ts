@@ -7,7 +7,8 @@ import { pngPicture, readSop, SOP_TIME, writeSop, writeZip } from '../../../../t
 import { putFiles } from '../../../../test/support/temp-folder.ts';
 import { type FileCall, systemError } from '../../../../test/support/watched-files.ts';
 import { BUSY_MESSAGE, READONLY_MESSAGE } from '../../kit/busy-retry.ts';
-import { DISK_FULL, FOLDER_GONE } from '../sentences.ts';
+import { FOLDER_GONE } from '../../storage/storage-root.ts';
+import { DISK_FULL } from '../sentences.ts';
 import { KEPT_DIVERGED_CHANGE } from './fork.ts';
 import { SEAL_REFUSED_COPY } from './verdict.ts';
 

@@ -63,7 +63,7 @@ test('fifty saves, loads and cancels at once: none hangs, fails or shows half an
 test('two computers add steps to one SOP as fast as they can: every step that was saved is in some file', async () => {
   const home = tempFolder();
   const { id } = await writeSop(path.join(home, 'library', 'guide.ostrel'), { steps: ILLUSTRATED });
-  // Two saves are told apart by their times, and two computers never agree to the millisecond.
+  // Their clocks differ, as those of two computers do.
   const clockOf = (hoursAhead: number) => ({ ...systemClock, now: () => Date.now() + hoursAhead * 3_600_000 });
   const start = (user: string, hoursAhead: number) => startRoom({ home, user, clock: clockOf(hoursAhead) });
   const saved: string[] = [];

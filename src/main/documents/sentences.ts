@@ -2,17 +2,16 @@
 
 import { errorCode, errorMessage } from '../../shared/errors.ts';
 import { isOneOf } from '../../shared/plain.ts';
-import { BUSY_MESSAGE, isBusy, READONLY_MESSAGE } from '../kit/busy-retry.ts';
+import { diskSentenceFor } from '../kit/disk-sentences.ts';
 import { FOLDER_GONE } from '../storage/storage-root.ts';
 
 export const INVALID_ID = 'Invalid document id';
 export const NOT_FOUND = 'Document not found.';
 export const NOT_FROM_HERE = 'This SOP can’t be opened from its current location.';
-export const DISK_FULL = 'There isn’t enough free space on the disk. Free some space and try again.';
 const DAMAGED = 'This SOP’s file is damaged and can’t be opened.';
 
 /** These errors were worded for people where they arose. */
-const WORDED_CODES = ['EBUSY_TIMEOUT', 'EPKGDAMAGED', 'EPKGCHANGED'];
+const WORDED_CODES = ['EBUSY_TIMEOUT', 'EPKGDAMAGED', 'EPKGCHANGED', 'EPKGREADONLY'];
 
 const UNEXPECTED = Object.freeze({
   open: 'This SOP couldn’t be opened. Try again in a moment.',
@@ -27,10 +26,7 @@ export function sentenceFor(error: unknown, doing: keyof typeof UNEXPECTED): str
   if (isOneOf(WORDED_CODES, code)) return errorMessage(error);
   if (code === 'EPKGTOOLARGE') return doing === 'open' ? 'This SOP’s file is too large to open.' : errorMessage(error);
   if (code === 'ENOENT' && doing === 'create') return FOLDER_GONE;
-  if (code === 'ENOSPC' || code === 'EDQUOT') return DISK_FULL;
-  if (code === 'EREADONLY' || code === 'EROFS') return READONLY_MESSAGE;
-  if (isBusy(error)) return BUSY_MESSAGE;
-  return error instanceof SyntaxError ? DAMAGED : UNEXPECTED[doing];
+  return diskSentenceFor(error) ?? (error instanceof SyntaxError ? DAMAGED : UNEXPECTED[doing]);
 }
 
 /** A failure in a log line that must not name files. */

@@ -8,6 +8,7 @@ import type { SaveReply, SaveRequest } from '../../shared/save.ts';
 import type { EditPayload } from '../../shared/sop-view.ts';
 import { refusal } from '../../shared/write-refusal.ts';
 import { draftBindingOf, reviewMarkOf } from '../gate/write-marks.ts';
+import { pathExists } from '../kit/files.ts';
 import type { Locks } from '../kit/locks.ts';
 import { isValidSlug } from '../kit/safe-names.ts';
 import * as timing from '../kit/step-timing.ts';
@@ -53,6 +54,13 @@ export function createDocumentService({ files }: Surroundings, parts: Parts) {
     return validateEditPayload(data, marks);
   }
 
+  /** A kept copy that went away before it was ever opened lives on only in the folder that it was made from. */
+  async function tokenToSaveUnder(token: string): Promise<string> {
+    const [madeFrom] = folders.forkedSessions.entries().find(([, keptCopyId]) => keptCopyId === token) ?? [];
+    if (madeFrom === undefined || (await pathExists(folders.of(token), files))) return token;
+    return (await resolution.resolveForWriting(token)) === null ? madeFrom : token;
+  }
+
   /** Takes the request as the write guard passes it on. */
   async function writeEdit(request: unknown): Promise<SaveReply> {
     const { slug, data, finalize, basedOn } = fieldsOf<SaveRequest>(request);
@@ -64,14 +72,14 @@ export function createDocumentService({ files }: Surroundings, parts: Parts) {
     if (reviewMarkOf(request)) return refusal('review-only', { channel: 'document-save' });
 
     const edit: Edit = {
-      slug,
+      slug: await tokenToSaveUnder(slug),
       data: fieldsOf<EditPayload>(data),
       finalize: finalize === true,
       basedOn: readBasedOn(basedOn),
       binding: draftBindingOf(request),
     };
     const operation = timing.start('save');
-    const reply = await timing.run(operation, () => sopLocks.run(slug, () => saveEditedDocument(edit)));
+    const reply = await timing.run(operation, () => sopLocks.run(edit.slug, () => saveEditedDocument(edit)));
     operation.done(reply.ok ? 'ok' : 'failed');
     return reply;
   }

@@ -28,6 +28,8 @@ interface Collaborators {
   clock: Clock;
 }
 
+const WRITE_BITS = 0o222;
+const FILE_READ_ONLY = 'This SOP’s file is read-only, so Ostrel can’t change it.';
 const GONE = ['ENOENT', 'ENOTDIR'];
 /** Network drives say these of a rename whose target somebody holds. */
 const HELD = ['EEXIST', 'EAGAIN', 'ETXTBSY'];
@@ -47,6 +49,8 @@ export function createPackageWriter({ reader, libraryRoot, files, clock }: Colla
       throw error;
     });
     if (signatureChanged(expected, found)) throw changedMeanwhile();
+    // Outside Windows a rename asks only the folder. A colleague's file that only its owner may write is no refusal.
+    if (found && (found.mode & WRITE_BITS) === 0) throw codedError('EPKGREADONLY', FILE_READ_ONLY);
   }
 
   /** The new signature is the temporary's: after the rename the name may already be somebody else's file. */

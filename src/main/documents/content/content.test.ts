@@ -7,7 +7,7 @@ import { sopInRoom } from '../../../../test/support/sop-in-room.ts';
 import { pngPicture, readSop, writeZip } from '../../../../test/support/sop-package.ts';
 import { systemError } from '../../../../test/support/watched-files.ts';
 import type { StepEdit } from '../../../shared/sop-view.ts';
-import { DISK_FULL } from '../sentences.ts';
+import { DISK_FULL } from '../../kit/disk-sentences.ts';
 
 const CLEAR = pngPicture(8, 8, [255, 0, 0]);
 const EDITED = pngPicture(8, 8, [0, 0, 0]);
@@ -121,6 +121,14 @@ describe('a changed picture', () => {
     expect(view.steps[0]?.image_data).toBe(edit.image_data ?? null);
     await room.save(view, { steps: view.steps.map((step) => ({ ...step, image_data: null })) });
     expect([...(await readSop(file)).pictures.values()]).toEqual(carried);
+  });
+
+  test('that was removed from an old SOP does not give way to that of another step', async () => {
+    const steps = [CLEAR, EDITED].map((picture, index) => ({ picture, frame_index: index + 1 }));
+    const { room, view, id } = await sopInRoom({ steps });
+    const [first, second] = view.steps;
+    await room.save(view, { steps: [{ ...second }, { ...first, photo_removed: true, frame_path: '' }] });
+    expect((await room.open(id)).steps.map((step) => path.basename(step.frame_path))).toEqual(['shot_2.png', '']);
   });
 
   test('that cannot be stored stays inline, unless it was to hide the old one', async () => {

@@ -75,7 +75,9 @@ async function withSentPicture(step: StoredStep, edit: Edit, store: PictureStore
 
 function withPhotoSettled(step: StoredStep, edit: Edit): MergedStep {
   if (edit.photo_removed === true && !edit.frame_path && !edit.image_data) {
-    return { photo: 'cleared', step: { ...without(step, OTHER_PICTURES), frame_path: '', crop_hint: null } };
+    // By its `frame_index` the step would find whichever frame bears that number now.
+    const bare = without(step, [...OTHER_PICTURES, 'frame_index']);
+    return { photo: 'cleared', step: { ...bare, frame_path: '', crop_hint: null } };
   }
   if (hidesOldPicture(edit) && step.edited_path) {
     const replaced = without(step, ['annotated_path']);

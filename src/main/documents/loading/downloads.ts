@@ -33,7 +33,7 @@ const TIMED_OUT: LoadFailure = Object.freeze({
   error: 'This SOP is still downloading from your cloud storage. It will open once it finishes.',
 });
 
-export function createDownloads({ library, root, isDefaultRoot, send, log, clock }: Surroundings) {
+export function createDownloads({ library, root, isDefaultRoot, send, log, files, clock }: Surroundings) {
   const watches = createMaterializationWatches<{ label: string; silent: boolean }>({
     detect: detectPackageState,
     async onLanded(_file, { label, silent }) {
@@ -62,7 +62,7 @@ export function createDownloads({ library, root, isDefaultRoot, send, log, clock
     if (signal?.aborted) return { ok: false, cancelled: true };
 
     if (slug) send('document-hydrating', { slug });
-    const limits = { root: root(), timeoutMs: HYDRATE_TIMEOUT_MS, signal, clock };
+    const limits = { root: root(), timeoutMs: HYDRATE_TIMEOUT_MS, signal, clock, open: files.open };
     const { reason } = await hydratePackage(pkg, { ...limits, log: (line) => log(`[hydrate] ${line}`) });
     if (reason === 'ready') {
       if (slug) send('document-hydrated', { slug });

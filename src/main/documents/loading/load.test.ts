@@ -4,7 +4,8 @@ import { expect, test } from 'vitest';
 import { sopInRoom } from '../../../../test/support/sop-in-room.ts';
 import { writeSop, writeZip } from '../../../../test/support/sop-package.ts';
 import { systemError } from '../../../../test/support/watched-files.ts';
-import { DISK_FULL, NOT_FROM_HERE } from '../sentences.ts';
+import { DISK_FULL } from '../../kit/disk-sentences.ts';
+import { NOT_FROM_HERE } from '../sentences.ts';
 
 test('an SOP opens by its id, by its file name, and at once after its folder was renamed', async () => {
   const { room, id, file } = await sopInRoom({}, 'Old/guide.ostrel');
@@ -68,6 +69,23 @@ test('a download that does not finish says so; once the index has dropped the fi
   expect(await load()).toMatchObject({ ok: false, hydrateFailed: true });
   await room.library.index.refresh();
   expect(await load()).toMatchObject({ ok: false, syncing: true, reason: 'not-downloaded' });
+});
+
+test('a download that stands still is given up after two minutes, and the page is told when it lands', async () => {
+  const { room, id, file, clock, land, load } = await placeholder(() => {});
+  const stalled = Promise.withResolvers<void>();
+  room.set.onFileCall = (call) => call.name === 'open' && call.file === file && new Promise(() => stalled.resolve());
+  const reply = load();
+  await stalled.promise;
+  await clock.advance(119_999);
+  expect(await Promise.race([reply, 'waiting'])).toBe('waiting');
+  await clock.advance(1);
+  expect(await reply).toMatchObject({ ok: false, syncing: true, retryable: true, reason: 'hydrate-timeout' });
+
+  room.set.onFileCall = undefined;
+  land();
+  await clock.advance(5000);
+  await expect.poll(() => room.events.at(-1)).toEqual(['document-hydrated', { slug: id, silent: false }]);
 });
 
 test('cancelling stops every load of the token, and no later one', async () => {

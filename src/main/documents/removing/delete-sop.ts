@@ -3,6 +3,7 @@
 
 import path from 'node:path';
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
+import { isLibraryCopyToken } from '../../../shared/listing.ts';
 import { isOneOf } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { DocumentRequests } from '../../../shared/requests/documents.ts';
@@ -12,7 +13,7 @@ import * as timing from '../../kit/step-timing.ts';
 import { docIdOrNull, isValidDocId } from '../../packages/ids.ts';
 import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
 import type { Resolution } from '../resolution.ts';
-import { codeOf, sentenceFor } from '../sentences.ts';
+import { codeOf, NOT_FOUND, sentenceFor } from '../sentences.ts';
 import type { SopLocks } from '../sop-locks.ts';
 import type { Surroundings } from '../surroundings.ts';
 import type { WorkingFolders } from '../working/working-folders.ts';
@@ -99,6 +100,8 @@ export function createSopDeleter(
     const pkg = await packageToDelete(token);
     // "Deleted" would be a lie while the file is still there under another id, or waits in the cloud.
     if (pkg === null && (await resolution.lastKnownFile(token)) !== null) return resolution.missingDocumentReply(token);
+    // A place does not tell whether its file is gone or has only moved.
+    if (pkg === null && isLibraryCopyToken(token)) return failure(NOT_FOUND);
     const reply: DeleteReply = pkg === null ? { ok: true } : await deletePackage(pkg);
     if (reply.ok) await folders.remove(folders.of(token));
     return reply;

@@ -7,7 +7,8 @@ import { SOP_TIME, writeSop } from '../../../../test/support/sop-package.ts';
 import { putFiles } from '../../../../test/support/temp-folder.ts';
 import { systemError } from '../../../../test/support/watched-files.ts';
 import { BUSY_MESSAGE } from '../../kit/busy-retry.ts';
-import { DISK_FULL } from '../sentences.ts';
+import { DISK_FULL } from '../../kit/disk-sentences.ts';
+import { libraryCopyToken } from '../../library/find-package.ts';
 
 describe('deleting', () => {
   async function withHistory(name?: string) {
@@ -71,6 +72,12 @@ describe('deleting', () => {
     await theirsArrives({ id: 'next-version' });
     expect(await remove()).toEqual({ ok: false, error: 'Document not found.' });
     expect(room.trashed).toEqual([]);
+  });
+
+  test('nor of a row that is named by its place, when the file has moved on', async () => {
+    const { remove, room } = await withHistory('Old/guide.ostrel');
+    renameSync(path.join(room.root, 'Old'), path.join(room.root, 'New'));
+    expect(await remove(libraryCopyToken('Old', 'guide'))).toEqual({ ok: false, error: 'Document not found.' });
   });
 
   test.each([

@@ -3,9 +3,10 @@ import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { sopsIn, startRoom, stepsSaying, textsIn } from '../../../../test/support/documents-room.ts';
 import { sopInRoom, startsPackage } from '../../../../test/support/sop-in-room.ts';
-import { pngPicture } from '../../../../test/support/sop-package.ts';
+import { pngPicture, writeZip } from '../../../../test/support/sop-package.ts';
 import { putFiles } from '../../../../test/support/temp-folder.ts';
 import { type FileCall, systemError } from '../../../../test/support/watched-files.ts';
+import { libraryCopyToken } from '../../library/find-package.ts';
 import { KEPT_DIVERGED_CHANGE, KEPT_UNSAVED_CHANGE } from '../saving/fork.ts';
 import { openDir } from '../working/working-area.ts';
 import { boundsToDiscard, MAX_AGE_MS } from './kept-folders.ts';
@@ -23,6 +24,10 @@ async function scene(name?: string) {
       room.set.onFileCall = (call) => startsPackage(call) && Promise.reject(systemError('ENOSPC'));
       await save();
       room.set.onFileCall = undefined;
+    },
+    /** A colleague's save replaces ours, and bears the very same time. */
+    async twinArrives() {
+      await made.theirsArrives({ updated_at: (await room.packages.readManifest(file))?.updated_at?.toString() });
     },
     oldFileReturns: () => writeFileSync(file, original),
     /** The change line and picture count of each kept copy that says "mine". */
@@ -56,6 +61,7 @@ describe('the next start', () => {
     ['saved and built on', [], (s) => s.save(), colleagueGoesOn],
     ['saved and overwritten', OVERWRITTEN, (s) => s.save(), (s) => s.oldFileReturns()],
     ['saved, read and overwritten', OVERWRITTEN, (s) => s.save(), (s) => s.room.open(s.id), (s) => s.oldFileReturns()],
+    ['saved and overwritten in the same millisecond', OVERWRITTEN, (s) => s.save(), (s) => s.twinArrives()],
     ['not saved', UNSAVED, (s) => s.failToSave()],
     ['not saved, and changed by a colleague', UNSAVED, (s) => s.failToSave(), colleagueGoesOn],
     ['not saved, and given a new version', UNSAVED, (s) => s.failToSave(), (s) => s.theirsArrives({ id: 'next' })],
@@ -81,6 +87,24 @@ describe('the next start', () => {
     await made.failToSave();
     await made.restart();
     expect(await made.copies()).toEqual(UNSAVED);
+  });
+
+  test('does not take a save into a duplicate of the file for one that was overwritten', async () => {
+    const { room, file, restart } = await scene();
+    writeFileSync(file.replace('guide', 'guide (1)'), readFileSync(file));
+    const slug = libraryCopyToken('', 'guide (1)');
+    await room.save(await room.open(slug), { steps: stepsSaying('mine') }, { slug });
+    expect(await textsIn((await restart()).root)).toEqual({ 'guide.ostrel': ['first'], 'guide (1).ostrel': ['mine'] });
+  });
+
+  test('returns the edits of an old SOP that has no id', async () => {
+    const { room, restart, copies } = await scene();
+    await writeZip(path.join(room.root, 'old.ostrel'), { 'manifest.json': '{"title":"Old","steps":[]}' });
+    const view = await room.open('old');
+    room.set.onFileCall = (call) => startsPackage(call) && Promise.reject(systemError('ENOSPC'));
+    await room.save(view, { steps: stepsSaying('mine') });
+    await restart();
+    expect(await copies()).toEqual([[KEPT_UNSAVED_CHANGE, 0]]);
   });
 
   const held = (when: (call: FileCall) => boolean, code = 'EBUSY') => ({

@@ -11,7 +11,7 @@ import { detectPackageState } from '../../storage/sync-state.ts';
 import { type Fork, KEPT_DIVERGED_CHANGE, KEPT_UNSAVED_CHANGE } from '../saving/fork.ts';
 import { codeOf } from '../sentences.ts';
 import type { Surroundings } from '../surroundings.ts';
-import { overwrittenSave } from '../working/ancestry.ts';
+import { isSameSave, overwrittenSave } from '../working/ancestry.ts';
 import { type Baseline, readBaseline, textsOf } from '../working/baseline.ts';
 import { workingManifestIn } from '../working/working-manifest.ts';
 import { riskOf, tagOf, withOwnPaths } from './at-risk.ts';
@@ -21,8 +21,8 @@ type Outcome = 'cleaned' | 'returned' | 'waiting';
 
 /** The package is this very state, or somebody has gone on from it. */
 function reachedLibrary(working: StoredManifest, disk: StoredManifest): boolean {
-  const at = textOrNull(working.updated_at);
-  return disk.id === working.id && at !== null && (disk.updated_at === at || textsOf(disk.edit_sessions).includes(at));
+  const builtOn = textsOf(disk.edit_sessions).includes(textOr(working.updated_at));
+  return disk.id === working.id && (builtOn || isSameSave(working, disk));
 }
 
 export function createEditReturner(around: Surroundings, fork: Fork) {
@@ -30,12 +30,20 @@ export function createEditReturner(around: Surroundings, fork: Fork) {
   const log = (line: string) => around.log(`[working-rescue] ${line}`);
   const runs = createLocks();
 
-  /** Null while the package is away, still syncing, in another library, or one of several with its id. */
-  async function packageOf(doc: StoredManifest, baseline: Baseline) {
-    const pkg = library.index.pathOf(textOr(doc.id)) ?? baseline.pkgPath;
+  /** Null while the package is away, still syncing or in another library. */
+  async function readable(pkg: string) {
     if (pkg === '' || !isLexicallyUnder(pkg, root()) || !(await detectPackageState(pkg)).materialized) return null;
     const disk = await packages.readManifest(pkg).catch(() => null);
-    return disk && library.index.pathOf(textOr(disk.id)) === path.resolve(pkg) ? { pkg, disk } : null;
+    return disk && { pkg, disk };
+  }
+
+  /** The file that was opened comes first: the index knows no SOP without an id, and one file of several with one. */
+  async function packageOf(doc: StoredManifest, baseline: Baseline) {
+    const opened = await readable(baseline.pkgPath);
+    if (opened && textOrNull(opened.disk.id) === baseline.docId) return opened;
+    const listed = library.index.pathOf(textOr(doc.id));
+    const found = listed === null ? opened : await readable(listed);
+    return found && library.index.pathOf(textOr(found.disk.id)) === path.resolve(found.pkg) ? found : null;
   }
 
   async function check(wd: string): Promise<Outcome> {

@@ -73,7 +73,7 @@ export function createCheckedSeal(around: Surroundings, { folders, copies, draft
     const { copy, onSeal = {}, context } = job;
     const session = sessionOf(baseline);
     const final = { ...copy, doc: withEditSessions({ ...copy.doc, ...onSeal }, session) };
-    await snapshots.beforeWrite(copy.pkg, session);
+    await snapshots.beforeWrite(job.token, copy.pkg, session);
     const sealed = await writer.sealDocumentPackage(final, copy.pkg, { context, expect });
 
     // The edit is in the library. Nothing below may turn that into a failure.

@@ -48,9 +48,11 @@ export function createEditSnapshots({ workingDir, packages, log, files }: Surrou
     entries.set(token, { pkg, taken: false, snapshot: null });
   }
 
-  async function beforeWrite(pkg: string, { sessionOpened }: Session): Promise<void> {
-    const entry = entries.values().find((one) => one.pkg === pkg && !one.taken);
-    if (!entry) return;
+  async function beforeWrite(token: string, pkg: string, { sessionOpened }: Session): Promise<void> {
+    // The file may have moved since the edit began.
+    const entry = entries.values().find((one) => one.pkg === pkg) ?? entries.get(token);
+    if (!entry || entry.taken) return;
+    entry.pkg = pkg;
     entry.taken = true;
     const file = fileFor(pkg);
     try {

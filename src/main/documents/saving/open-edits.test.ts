@@ -1,4 +1,4 @@
-import { readFileSync, rmSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { startRoom, stepsSaying, textsIn } from '../../../../test/support/documents-room.ts';
 import { placesPackage, sopInRoom, startsPackage } from '../../../../test/support/sop-in-room.ts';
@@ -44,6 +44,14 @@ test('Cancel puts back the bytes from before the first autosave, and nothing ret
   expect(readFileSync(file)).toEqual(before);
   await reload();
   expect(await textsIn((await restart()).root)).toEqual({ 'guide.ostrel': ['first'] });
+});
+
+test('Cancel follows a file that was renamed between Edit and the first autosave', async () => {
+  const { room, type, cancel, file } = await editing();
+  renameSync(file, file.replace('guide', 'manual'));
+  await type('one');
+  expect(await cancel()).toEqual({ ok: true, changed: true, restored: true });
+  expect(await textsIn(room.root)).toEqual({ 'manual.ostrel': ['first'] });
 });
 
 async function colleagueSaves({ home, id }: Editing) {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, utimesSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, utimesSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { sopsIn, stepsSaying, textsIn } from '../../../../test/support/documents-room.ts';
@@ -7,8 +7,8 @@ import { pngPicture, readSop, SOP_TIME, writeSop, writeZip } from '../../../../t
 import { putFiles } from '../../../../test/support/temp-folder.ts';
 import { type FileCall, systemError } from '../../../../test/support/watched-files.ts';
 import { BUSY_MESSAGE, READONLY_MESSAGE } from '../../kit/busy-retry.ts';
+import { DISK_FULL } from '../../kit/disk-sentences.ts';
 import { FOLDER_GONE } from '../../storage/storage-root.ts';
-import { DISK_FULL } from '../sentences.ts';
 import { KEPT_DIVERGED_CHANGE } from './fork.ts';
 import { SEAL_REFUSED_COPY } from './verdict.ts';
 
@@ -184,6 +184,17 @@ describe('a disk that will not take the save', () => {
     expect(await textsIn(room.root)).toEqual({ 'guide.ostrel': ['mine'] });
   });
 
+  test('a file that somebody has made read-only is left alone, although its folder would let it be replaced', async () => {
+    const { room, view, file } = await sopInRoom();
+    chmodSync(file, 0o444);
+    expect(await room.save(view, MINE)).toEqual({ ok: false, error: expect.stringContaining('file is read-only') });
+    expect(await textsIn(room.root)).toEqual({ 'guide.ostrel': ['first'] });
+
+    chmodSync(file, 0o644);
+    await room.save(view, MINE);
+    expect(await textsIn(room.root)).toEqual({ 'guide.ostrel': ['mine'] });
+  });
+
   test('a failed copy leaves no trace of itself in the SOP', async () => {
     const { room, view, id, file, theirsArrives } = await sopInRoom();
     const original = readFileSync(file);
@@ -221,6 +232,23 @@ describe('kept copies', () => {
     });
   });
 
+  test('that vanish before the page has read them are made again, also after a failed try', async () => {
+    const { room, view, theirsArrives } = await sopInRoom({ steps: [{ picture: pngPicture() }] });
+    await theirsArrives();
+    const first = await room.save(view, { overview: 'one' });
+    if (!first.ok || !first.forked || !first.savedUpdatedAt) throw new Error('no copy');
+    rmSync(path.join(room.root, `${first.slug}.ostrel`));
+
+    const typeOn = () =>
+      room.save({ ...view, id: first.id, updated_at: first.savedUpdatedAt ?? '' }, { overview: 'two' });
+    room.set.onFileCall = failWith('ENOSPC', startsPackage);
+    await typeOn();
+    room.set.onFileCall = undefined;
+    expect(await typeOn()).toMatchObject({ ok: true, forked: true });
+    const [theirs, copy] = await sopsIn(room.root);
+    expect([theirs?.manifest.updated_at, copy?.manifest.overview, copy?.pictures.size]).toEqual([LATER, 'two', 1]);
+  });
+
   test('lose their marker at the first save after the original is gone', async () => {
     const { room, view, id, theirsArrives } = await sopInRoom();
     await theirsArrives();
@@ -249,6 +277,19 @@ describe('drafts', () => {
     room.set.onFileCall = undefined;
     expect(await room.save(view, MINE)).toMatchObject({ ok: true });
     expect(await isPending(file)).toBe(true);
+  });
+
+  test("a working copy takes over our own stamp afterwards, but never a colleague's save with it", async () => {
+    const { room, view, id, file, theirsArrives } = await sopInRoom();
+    await room.packages.stampManifest(file, () => ({ parent_version_id: 'before' }));
+    expect(await room.documents.refreshAfterOwnStamp(id, file)).toBe(true);
+    expect(await room.save(view, MINE)).toMatchObject({ ok: true, id });
+    expect((await readSop(file)).manifest).toMatchObject({ parent_version_id: 'before', manifest_rev: 1 });
+
+    const saved = await room.open(id);
+    await theirsArrives();
+    expect(await room.documents.refreshAfterOwnStamp(id, file)).toBe(false);
+    expect(await room.save(saved, MINE)).toMatchObject({ ok: true, forked: true });
   });
 
   test('our own finalising does not turn the next edit into a copy', async () => {

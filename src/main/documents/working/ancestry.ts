@@ -1,7 +1,8 @@
 // Each save carries the chain of the files on which its edit sessions began. By it a computer can tell
 // whether the file that replaced its last save was built on that save or ignored it.
 
-import type { StoredManifest } from '../../../shared/manifest.ts';
+import { isDeepStrictEqual } from 'node:util';
+import { type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
 import { textOrNull } from '../../../shared/plain.ts';
 import { type Baseline, type Session, textsOf } from './baseline.ts';
 
@@ -43,6 +44,26 @@ export function sessionOnOpening(opened: StoredManifest, before: Baseline | null
   return { origin: 'open', sessionOpened: textOrNull(opened.updated_at), openedChain: chainFromOpened(opened) };
 }
 
+/** What a person wrote. Picture paths are left out: a working folder and its package spell them differently. */
+function wordingOf(manifest: StoredManifest) {
+  const { title, overview, warnings, tags, author, department, category } = manifest;
+  const steps = stepsOf(manifest).map((step) => [
+    step.id,
+    step.instruction,
+    step.notes,
+    step.image_caption,
+    step.annotations,
+  ]);
+  return { title, overview, warnings, tags, author, department, category, steps };
+}
+
+/** Two computers can save in the same millisecond, so an equal time alone does not prove it. */
+export function isSameSave(working: StoredManifest, disk: StoredManifest): boolean {
+  if (textOrNull(working.updated_at) === null || disk.updated_at !== working.updated_at) return false;
+  // A stamp may change the wording and leaves the time alone.
+  return disk.manifest_rev !== working.manifest_rev || isDeepStrictEqual(wordingOf(working), wordingOf(disk));
+}
+
 /** Whether this computer's last save was replaced by a file that did not build on it. */
 export function overwrittenSave(facts: { baseline: Baseline; working: StoredManifest; disk: StoredManifest }) {
   const { baseline, working, disk } = facts;
@@ -53,7 +74,8 @@ export function overwrittenSave(facts: { baseline: Baseline; working: StoredMani
   if (origin !== 'save' || updatedAt === null) return kept('not-our-save');
   if (working.id !== docId || working.updated_at !== updatedAt) return kept('working-copy-not-the-save');
   if (disk.id !== docId) return kept('different-document');
-  if (disk.updated_at === updatedAt) return kept('unchanged');
+  if (disk.updated_at === updatedAt)
+    return isSameSave(working, disk) ? kept('unchanged') : lost('replaced-in-the-same-instant');
   if (sessionOpened !== null && disk.updated_at === sessionOpened) return lost('replaced-by-the-file-we-started-from');
   if (!ancestryCurrent(disk)) return kept('no-ancestry');
 

@@ -75,9 +75,7 @@ export function createWorkingCopies(
   async function packageToSaveInto(token: string): Promise<string | null> {
     const keptCopyId = folders.forkedSessions.get(token);
     const keptCopy = keptCopyId === undefined ? null : await resolution.resolveForWriting(keptCopyId);
-    if (keptCopy !== null) return keptCopy;
-    folders.forkedSessions.delete(token);
-    return resolution.resolveForWriting(token);
+    return keptCopy ?? resolution.resolveForWriting(token);
   }
 
   /** The copy that is there, without a look at the package; unpacks only when there is none. */

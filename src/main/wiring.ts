@@ -14,6 +14,7 @@ import { docIdOrNull } from './packages/ids.ts';
 import { createPackages } from './packages/packages.ts';
 import type { Services } from './services.ts';
 import { type AiClient, createAiClient } from './shell/ai-client.ts';
+import { moveFavorites } from './shell/favorites.ts';
 import { createPreferencesStore } from './shell/preferences-file.ts';
 import { type Run, runFolders } from './shell/run.ts';
 import { createShell, type Shell } from './shell/shell.ts';
@@ -93,6 +94,7 @@ export function wireServices(desktop: Desktop, run: Run): Services {
 
   const library: Library = createLibrary({
     ...forLibraryRooms,
+    onMoved: (from, to) => moveFavorites(preferences, from, to),
     resolvePackage: (token) => documents.resolveExistingPackage(token),
     underLineageLock: (lineageId, work) => documents.lineageLocks.run(lineageId, work),
   });

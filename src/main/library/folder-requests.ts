@@ -2,7 +2,6 @@
 // which they were asked for, so that two of them never choose the same free name.
 
 import type { Clock } from '../../shared/clock.ts';
-import { errorMessage } from '../../shared/errors.ts';
 import { fieldsOf } from '../../shared/plain.ts';
 import { failure } from '../../shared/reply.ts';
 import type { ArgsOf } from '../../shared/requests/declared.ts';
@@ -34,12 +33,10 @@ const OPENED_FROM_OUTSIDE = /^loose_\d+_\d+_\d+$/;
 
 const payloadOf = <Name extends keyof LibraryRequests>(payload: unknown) => fieldsOf<ArgsOf<Name>[0]>(payload);
 
-const asReply = <Good>(work: Promise<FolderReply<Good>>) =>
-  work.catch((error: unknown) => failure(errorMessage(error)));
-
 export function registerFolderRequests(collaborators: Collaborators): void {
   const { guardedHandle, root, folders, activeFolder, inTurn, clock } = collaborators;
 
+  const asReply = <Good>(work: Promise<FolderReply<Good>>) => work.catch(folders.failed);
   const patiently = <Good>(what: string, work: () => Promise<FolderReply<Good>>) =>
     asReply<Good>(retryBusyResult(() => inTurn(work), { what, target: root(), clock }));
 

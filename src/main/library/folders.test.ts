@@ -5,7 +5,7 @@ import { openLibrary } from '../../../test/support/open-library.ts';
 import { putFiles, tempFolder } from '../../../test/support/temp-folder.ts';
 import { codedError } from '../../shared/errors.ts';
 import type { LibraryRequests } from '../../shared/requests/library.ts';
-import { BUSY_MESSAGE } from '../kit/busy-retry.ts';
+import { BUSY_MESSAGE, READONLY_MESSAGE } from '../kit/busy-retry.ts';
 import { diskFiles, type Files } from '../kit/files.ts';
 import { createProcess } from '../processes/process-format.ts';
 import { validateFolderName } from './folder-names.ts';
@@ -115,6 +115,14 @@ describe('moving SOPs', () => {
     expect(ids.map(library.index.pathOf)).toEqual(stems.map((stem) => at(`Dest/${stem}.ostrel`)));
   });
 
+  test('one whose name is in another script keeps it', async () => {
+    const { library, ask, put } = openLibrary();
+    await put('A/手順書', { id: 'sop' });
+    await put('手順書');
+    await library.index.refresh();
+    expect(await ask('doc-move', { slug: 'sop' })).toEqual({ ok: true, rel: '', slug: '手順書_01' });
+  });
+
   test('one with a name that we would not make today moves, under its lineage’s lock', async () => {
     const locked: string[] = [];
     const { library, ask, put, at } = openLibrary({
@@ -143,6 +151,17 @@ describe('on a difficult disk', () => {
       error: `Couldn’t finish renaming the folder. ${BUSY_MESSAGE}`,
       retryable: false,
     });
+  });
+
+  test.each([
+    ['EROFS', READONLY_MESSAGE],
+    ['ENOSPC', 'There isn’t enough free space on the disk. Free some space and try again.'],
+    ['EIO', 'The library folder couldn’t be changed. Try again in a moment.'],
+  ])('%s is told in a sentence, and in the system’s words only to the log', async (code, error) => {
+    const { ask, lines } = openLibrary({ files: { ...diskFiles, rename: failingRename(code) } });
+    await ask('folder-create', { name: 'A' });
+    expect(await ask('folder-rename', { rel: 'A', newName: 'B' })).toEqual({ ok: false, error, code, retryable: true });
+    expect(lines).toEqual([expect.stringContaining(code)]);
   });
 
   const CONTENT = { 'A/a.txt': 'a', 'A/Sub/b.txt': 'b', 'A/z.txt': 'z', 'Drive/keep.txt': '' };

@@ -3,12 +3,14 @@
 
 import path from 'node:path';
 import { errorCode, errorMessage } from '../../shared/errors.ts';
-import { failure, type Reply } from '../../shared/reply.ts';
+import { type Failure, failure, type Reply } from '../../shared/reply.ts';
 import type { FolderReply } from '../../shared/requests/library.ts';
+import { diskSentenceFor } from '../kit/disk-sentences.ts';
 import { diskFiles, type Files, pathExists } from '../kit/files.ts';
 import { INTERNAL_PARENT } from '../kit/internal-folder.ts';
+import type { LogLine } from '../kit/log-file.ts';
 import { isLexicallyUnder } from '../kit/path-confine.ts';
-import { isSafeToken } from '../kit/safe-names.ts';
+import { isSafeFileStem, isSafeToken } from '../kit/safe-names.ts';
 import { deriveStem, nextFreeStem } from '../packages/ids.ts';
 import { type FolderPlace, resolveUnderRoot, validateFolderName } from './folder-names.ts';
 import { joinRel } from './library-walk.ts';
@@ -22,6 +24,7 @@ const SAYS = Object.freeze({
   destinationGone: 'The destination folder no longer exists.',
   taken: 'A folder with that name already exists here.',
   outside: 'That location is outside the library.',
+  unexpected: 'The library folder couldn’t be changed. Try again in a moment.',
 });
 
 export type Folders = ReturnType<typeof createFolders>;
@@ -30,18 +33,31 @@ interface Collaborators {
   root: () => string;
   /** Hears of each file or folder that now lies elsewhere, before anybody else can ask for it. */
   onMoved: (from: string, to: string) => void;
+  log: LogLine;
   files?: Files;
 }
 
-async function onDisk<Good>(work: () => Promise<Reply<Good>>): Promise<FolderReply<Good>> {
-  try {
-    return await work();
-  } catch (error) {
-    return { ...failure(errorMessage(error)), code: errorCode(error) ?? undefined, retryable: true };
-  }
+/** A name in another script stays as it is: made plain, nothing of it would be left. */
+function stemAfterMove(name: string): string {
+  const staysAsItIs = isSafeToken(name) || (isSafeFileStem(name) && /\P{ASCII}/u.test(name));
+  return staysAsItIs ? name : deriveStem(name);
 }
 
-export function createFolders({ root, onMoved, files = diskFiles }: Collaborators) {
+export function createFolders({ root, onMoved, log, files = diskFiles }: Collaborators) {
+  /** The system's own words go to the log. */
+  function failed(error: unknown): Failure {
+    log(`[folders] failed: ${errorMessage(error)}`);
+    return failure(diskSentenceFor(error) ?? SAYS.unexpected);
+  }
+
+  async function onDisk<Good>(work: () => Promise<Reply<Good>>): Promise<FolderReply<Good>> {
+    try {
+      return await work();
+    } catch (error) {
+      return { ...failed(error), code: errorCode(error) ?? undefined, retryable: true };
+    }
+  }
+
   /** A folder that is there, and that no link leads out of the library or into its hidden part. */
   async function existing(
     rel: unknown,
@@ -130,10 +146,9 @@ export function createFolders({ root, onMoved, files = diskFiles }: Collaborator
     if (dir === folder.abs) return { ok: true, rel: folder.rel, slug: name };
 
     const placeOf = (stem: string) => path.join(folder.abs, stem + ext);
-    const base = isSafeToken(name) ? name : deriveStem(name);
-    const slug = await nextFreeStem(base, (stem) => pathExists(placeOf(stem), files));
+    const slug = await nextFreeStem(stemAfterMove(name), (stem) => pathExists(placeOf(stem), files));
     return move(path.resolve(file), placeOf(slug), 'document', { rel: folder.rel, slug });
   }
 
-  return { existing, createFolder, renameFolder, moveFolder, deleteFolder, moveDocument };
+  return { existing, failed, createFolder, renameFolder, moveFolder, deleteFolder, moveDocument };
 }

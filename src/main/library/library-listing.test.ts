@@ -281,3 +281,15 @@ test('the advice to keep a synced library downloaded comes once, and only on mac
   expect(await note(openLibrary({ platform: 'linux', root: () => root }))).toEqual({ show: false });
   expect(await note(openLibrary({ platform: 'darwin' }))).toEqual({ show: false });
 });
+
+test('a listing that fails is empty, and says so without the system’s words', async () => {
+  const { ask, put, lines } = openLibrary({
+    driftOf() {
+      throw new Error('EIO: /some/path');
+    },
+  });
+  await put('report');
+  const error = 'The library couldn’t be read. Try again in a moment.';
+  expect(await ask('library-list')).toMatchObject({ ok: false, error, tree: { rootDocs: [] } });
+  expect(lines).toEqual([expect.stringContaining('EIO')]);
+});

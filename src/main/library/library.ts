@@ -36,6 +36,8 @@ export interface LibraryOptions extends DocumentAccess {
   log: LogLine;
   startupLog: LogLine;
 
+  /** Hears of each folder or file that was renamed or moved from here. Must not throw. */
+  onMoved?: (from: string, to: string) => void;
   driftOf?: (lineageId: string) => Drift | null;
   /** By lineage, oldest first; empty for a user who may not propose. */
   waitingProposals?: () => Promise<Map<string, ProposalSummary[]>>;
@@ -49,6 +51,7 @@ export interface LibraryOptions extends DocumentAccess {
 export type Library = ReturnType<typeof createLibrary>;
 
 const DEFAULT_ROOT_NAME = 'All SOPs';
+const NOT_LISTED = 'The library couldn’t be read. Try again in a moment.';
 
 export function createLibrary(options: LibraryOptions) {
   const { guardedHandle, root, isDefaultRoot, userDataDir, log, startupLog, platform = process.platform } = options;
@@ -63,10 +66,12 @@ export function createLibrary(options: LibraryOptions) {
   const lister = createLister({ probe, pathOfId: index.pathOf, log, platform });
   const folders = createFolders({
     root,
+    log,
     files: options.files,
     onMoved(from, to) {
       index.moved(from, to);
       activeFolder.moved(from, to);
+      options.onMoved?.(from, to);
     },
   });
   const activeFolder = createActiveFolder(root, folders.existing);
@@ -129,11 +134,10 @@ export function createLibrary(options: LibraryOptions) {
 
   registerFolderRequests({ ...options, folders, activeFolder, lineageAt: index.lastKnownLineageAt, inTurn });
   guardedHandle('library-list', () =>
-    list().catch((error: unknown) => ({
-      ...failure(errorMessage(error)),
-      departments: {},
-      tree: { rootDocs: [], rootProcesses: [], folders: [] },
-    })),
+    list().catch((error: unknown) => {
+      log(`[library-list] failed: ${errorMessage(error)}`);
+      return { ...failure(NOT_LISTED), departments: {}, tree: { rootDocs: [], rootProcesses: [], folders: [] } };
+    }),
   );
   guardedHandle('library-keep-downloaded-note', () =>
     keepDownloadedNote({ root: root(), isDefault: isDefaultRoot(), userDataDir, platform }),

@@ -7,6 +7,7 @@ import { fieldsOf, textOr } from '../../shared/plain.ts';
 import { failure, type Reply } from '../../shared/reply.ts';
 import type { Favorite } from '../../shared/requests/shell.ts';
 import type { GuardedHandle } from '../gate/handle.ts';
+import { isLexicallyUnder } from '../kit/path-confine.ts';
 import { orFailure } from './or-failure.ts';
 import type { PreferencesStore } from './preferences-file.ts';
 
@@ -22,6 +23,19 @@ function isFolder(folder: string): boolean {
     return statSync(folder).isDirectory();
   } catch {
     return false;
+  }
+}
+
+/** Favourites at or below a folder go with it when the program renames or moves it. */
+export function moveFavorites(preferences: PreferencesStore, from: string, to: string): void {
+  try {
+    const stored = preferences.loadPreferences().favorites ?? [];
+    if (!stored.some((folder) => isLexicallyUnder(folder, from))) return;
+    const follow = (folder: string) =>
+      isLexicallyUnder(folder, from) ? path.join(to, path.relative(from, folder)) : folder;
+    preferences.savePreferences({ favorites: stored.map(follow) });
+  } catch {
+    // The folder has moved all the same; it only drops out of the favourites.
   }
 }
 

@@ -1,8 +1,11 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
+import { openLibrary } from '../../../test/support/open-library.ts';
 import { shellRig } from '../../../test/support/shell-rig.ts';
 import { putFiles } from '../../../test/support/temp-folder.ts';
+import { moveFavorites } from './favorites.ts';
+import { createPreferencesStore } from './preferences-file.ts';
 import type { ReplaceShortcuts } from './shortcut-requests.ts';
 
 const jsonIn = (file: string) => JSON.parse(readFileSync(file, 'utf8'));
@@ -32,6 +35,16 @@ describe('favourites', () => {
         { rel: 'Lab/Pumps', name: 'Pumps' },
       ],
     });
+  });
+
+  test('go with their folder when the library renames it', async () => {
+    const { ask, root, prefsFile } = withFolders();
+    putFiles(root, { 'Lab 2/a': '' });
+    for (const rel of ['Lab', 'Lab/Acids', 'Lab 2']) await ask('favorites-add', { rel });
+    const onMoved = (from: string, to: string) => moveFavorites(createPreferencesStore(prefsFile), from, to);
+    await openLibrary({ root: () => root, onMoved }).ask('folder-rename', { rel: 'Lab', newName: 'Works' });
+    const favorites = ['Works/Acids', 'Lab 2', 'Works'].map((rel) => ({ rel }));
+    expect(await ask('favorites-list')).toMatchObject({ favorites });
   });
 
   test('are added once, survive a page that saves its old settings, and can be removed when their folder is gone', async () => {

@@ -3,7 +3,7 @@
 
 import path from 'node:path';
 import type { Clock } from '../../shared/clock.ts';
-import { codedError, errorMessage } from '../../shared/errors.ts';
+import { codedError, errorCode, errorMessage } from '../../shared/errors.ts';
 import { allDocs, type Drift, type LibraryListing, type ProposalSummary } from '../../shared/listing.ts';
 import { failure } from '../../shared/reply.ts';
 import type { GuardedHandle } from '../gate/handle.ts';
@@ -136,7 +136,8 @@ export function createLibrary(options: LibraryOptions) {
   guardedHandle('library-list', () =>
     list().catch((error: unknown) => {
       log(`[library-list] failed: ${errorMessage(error)}`);
-      return { ...failure(NOT_LISTED), departments: {}, tree: { rootDocs: [], rootProcesses: [], folders: [] } };
+      const sentence = errorCode(error) === 'ELIBRARYGONE' ? FOLDER_GONE : NOT_LISTED;
+      return { ...failure(sentence), departments: {}, tree: { rootDocs: [], rootProcesses: [], folders: [] } };
     }),
   );
   guardedHandle('library-keep-downloaded-note', () =>

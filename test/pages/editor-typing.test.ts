@@ -21,6 +21,19 @@ test('a save that comes back moves neither text nor caret, even when the file ti
   expect(await textWithCaret(field('Title'))).toBe('New hire| day');
 });
 
+test('a date can be typed anew, and one left empty comes back', async () => {
+  const { page, field, saves } = await openEditor();
+  const date = field('Date created');
+  await date.press('Backspace');
+  expect(await date.inputValue()).toBe('');
+  await date.fill('2026-03-05');
+  await expect.poll(saves).toHaveLength(1);
+  await date.press('Backspace');
+  await field('Title').click();
+  await page.getByText('March 5, 2026').waitFor();
+  expect(await date.inputValue()).toBe('2026-03-05');
+});
+
 test('a title left empty stays empty under the caret, and takes the stored one back afterwards', async () => {
   const { page, field, saved, saves } = await openEditor();
   await field('Title').fill('');

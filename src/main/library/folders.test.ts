@@ -173,6 +173,17 @@ describe('on a difficult disk', () => {
     expect([readdirSync(root), readFileSync(at('Drive/A/Sub/b.txt'), 'utf8')]).toEqual([['Drive'], 'b']);
   });
 
+  test('a save that lands while the copy is made stays where it is', async () => {
+    const open: Files['open'] = (file, ...rest) => {
+      if (String(file).includes('z.txt.')) putFiles(root, { 'A/Sub/b.txt': 'saved meanwhile' });
+      return diskFiles.open(file, ...rest);
+    };
+    const { root, ask, at } = openLibrary({ files: { ...diskFiles, open, rename: failingRename('EXDEV') } });
+    putFiles(root, CONTENT);
+    expect(await ask('folder-move', { rel: 'A', destParentRel: 'Drive' })).toMatchObject({ ok: false });
+    expect(readFileSync(at('A/Sub/b.txt'), 'utf8')).toBe('saved meanwhile');
+  });
+
   test('when that volume fills up, everything is as it was', async () => {
     const open: Files['open'] = (file, ...rest) =>
       String(file).includes('z.txt.') ? Promise.reject(codedError('ENOSPC', 'full')) : diskFiles.open(file, ...rest);

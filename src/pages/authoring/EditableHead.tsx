@@ -1,5 +1,6 @@
 // The top of the sheet while it is edited: title, facts and overview.
 
+import { useState } from 'react';
 import { useApp } from '../app/context.ts';
 import { longLocalDate } from '../reader/dates.ts';
 import { Fact, Facts, Overview, SheetTitle } from '../reader/Sheet.tsx';
@@ -82,14 +83,23 @@ export function EditableFacts({ edit }: HeadProps) {
 /** At rest it reads as on the read page; the browser's own date field shows while it has the focus. */
 function DateField({ stamp, onChange }: { stamp: string; onChange(stamp: string): void }) {
   const [day = ''] = stamp.split('T');
+  // The file keeps its date when none is given, so an emptied field is no edit and fills again when it is left.
+  const [emptied, setEmptied] = useState(false);
+
+  function change(chosen: string) {
+    setEmptied(chosen === '');
+    if (chosen) onChange(`${chosen}T00:00:00`);
+  }
+
   return (
     <span className="edit-date edit-fact">
       <input
         type="date"
         aria-label="Date created"
         max="9999-12-31"
-        value={day}
-        onChange={({ target }) => onChange(target.value && `${target.value}T00:00:00`)}
+        value={emptied ? '' : day}
+        onChange={({ target }) => change(target.value)}
+        onBlur={() => setEmptied(false)}
         onClick={({ currentTarget }) => currentTarget.showPicker()}
       />
       <span aria-hidden>{longLocalDate(day) || <span className="faint">Date</span>}</span>

@@ -128,7 +128,6 @@ function noteWritten(
   memory.basedOn = reply.savedUpdatedAt ?? undefined;
   memory.inStep = true;
   memory.stored = sent;
-  memory.failureShown = false;
   memory.finalized ||= !reply.forked && reply.finalized === true;
   if (sent.title.trim()) openSop.setStoredTitle(sent.title);
 
@@ -140,6 +139,9 @@ function noteWritten(
     if (openSop.get().activeId !== reply.id) openSop.moveToCopy(reply.id);
     refreshLibrary();
   }
+  // The toast that told of the failure may still be on screen.
+  if (memory.failureShown && notices.length === 0) toast('Your changes are saved now.');
+  memory.failureShown = false;
   // One toast: a second would replace the first before anybody has read it.
   if (notices.length > 0) toast(notices.join(' '), NOTICE_MS);
 }

@@ -51,7 +51,8 @@ test.for([
   main.answer('document-save', save);
   type('z');
   await clock.advance(1600);
-  expect([main.calls('document-save').length, toasts.length]).toEqual([9, 2]);
+  expect(main.calls('document-save')).toHaveLength(9);
+  expect(toasts.slice(1)).toEqual(['Your changes are saved now.', `Couldn’t save: ${told}`]);
 });
 
 test('calls during a save share one follow-up, which takes their finalize and gives them its result', async () => {

@@ -1,35 +1,38 @@
-import { once } from 'node:events';
-import http from 'node:http';
-import type { AddressInfo } from 'node:net';
+import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { fakeClock } from '../test/support/fake-clock.ts';
 import { tempFolder } from '../test/support/temp-folder.ts';
-import { startTestService } from '../test/support/test-service.ts';
-import { keepLocalService } from './local-service.ts';
+import { accountsComputer } from '../test/support/test-accounts.ts';
+import { ADA, startTestService, type TestService } from '../test/support/test-service.ts';
+import { startLocalService } from './local-service.ts';
 
-async function keepOn(port: number, dataDir: string) {
-  const clock = fakeClock();
+/** A start while `holder` has the usual port, up to the program's accounts room. */
+async function startBeside(holder: TestService, dataDir: string) {
   const printed: string[] = [];
-  const kept = await keepLocalService({ dataDir, port, clock, print: (line) => printed.push(line) });
-  onTestFinished(kept.close);
-  return { clock, printed };
+  const usualPort = Number(new URL(holder.url).port);
+  const { env, close } = await startLocalService({ dataDir, usualPort, print: (line) => printed.push(line) });
+  onTestFinished(close);
+  return { printed, ...accountsComputer('').start(fetch, env) };
 }
 
-test('a second start leaves the running service alone, and takes over when that one ends', async () => {
-  const first = await startTestService();
-  const token = await first.signUp();
-  const { clock, printed } = await keepOn(Number(new URL(first.url).port), first.dataDir);
-  expect(printed).toEqual([]);
-
-  await first.stop();
-  await clock.advance(3000);
-  await expect.poll(() => first.knows(token), { timeout: 10_000 }).toBe(true);
+test('no password goes to whoever else holds the usual port, not even to an Ostrel service', async () => {
+  const anotherUsers = await startTestService();
+  const { ask } = await startBeside(anotherUsers, tempFolder());
+  expect(await ask('auth-signup', ADA)).toMatchObject({ ok: true });
+  expect(anotherUsers.logged).toEqual([]);
 });
 
-test('another program on the port is named', async () => {
-  const stranger = http.createServer((_, response) => response.end('hello')).listen(0, '127.0.0.1');
-  await once(stranger, 'listening');
-  onTestFinished(() => stranger.close().closeAllConnections());
-  const { printed } = await keepOn((stranger.address() as AddressInfo).port, tempFolder());
-  expect(printed).toEqual([expect.stringContaining('Another program')]);
+test('a second start knows the accounts of the first, also when that one has ended', async () => {
+  const first = await startTestService();
+  const { ask } = await startBeside(first, first.dataDir);
+  await first.signUp();
+  await first.stop();
+  expect(await ask('auth-login', ADA)).toMatchObject({ ok: true });
+});
+
+test('when the service cannot start, that is said, and the program calls nobody in its place', async () => {
+  const stranger = await startTestService();
+  const { ask, printed, accounts } = await startBeside(stranger, path.join(tempFolder({ file: '' }), 'file'));
+  expect(printed).toEqual([expect.stringContaining('couldn’t start')]);
+  expect(accounts.workerBase()).toBe('http://127.0.0.1:0');
+  expect(await ask('auth-login', ADA)).toEqual({ ok: false, error: 'Network error — check your connection' });
 });

@@ -1,11 +1,11 @@
 // `npm start`: the program, and around it what it needs here. When the program ends, the rest ends with it.
-// A second start finds the service running and the program's lock taken; it hands its arguments over and ends.
+// A second start finds the program's lock taken; it hands its arguments over and ends.
 
 import { userDataFolder } from '../src/desktop/folders.ts';
-import { LOCAL_SERVICE_BASE, readServiceAddress } from '../src/main/accounts/service-address.ts';
+import { readServiceAddress } from '../src/main/accounts/service-address.ts';
 import { codedError } from '../src/shared/errors.ts';
 import { ensureBuilt } from './build-pages.ts';
-import { keepLocalService, localDataDir } from './local-service.ts';
+import { localDataDir, startLocalService } from './local-service.ts';
 import { callersFolder, runScript } from './programs.ts';
 import { ensureSystemPackages } from './system-packages.ts';
 import { lacksDisplay, startVirtualDisplay } from './virtual-display.ts';
@@ -22,12 +22,12 @@ export async function start(args: string[]): Promise<number> {
     const { DISPLAY, XAUTHORITY } = display.env;
     console.log(`There is no display, so Ostrel runs on a virtual one: DISPLAY=${DISPLAY} XAUTHORITY=${XAUTHORITY}`);
   }
-  const isLocal = address.base === LOCAL_SERVICE_BASE;
-  const service = isLocal ? await keepLocalService({ dataDir: localDataDir(userDataDir), print: console.log }) : null;
+  const dataDir = localDataDir(userDataDir);
+  const service = address.isOwn ? await startLocalService({ dataDir, print: console.log }) : null;
   try {
     return await runScript('src/main/entry.ts', args, {
       cwd: callersFolder(),
-      env: { ...process.env, ...display?.env },
+      env: { ...process.env, ...display?.env, ...service?.env },
     });
   } finally {
     display?.close();

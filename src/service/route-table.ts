@@ -12,13 +12,10 @@ export type Route = { maxBodyBytes?: number } & (
   | { who: 'signed-in' | 'verified'; answer: Answering<UserCall> }
 );
 
-/** Tells this service from another program on its port. */
-export const SERVICE_NAME = 'ostrel-service';
-
 const NO_MODEL = refusal(501, 'This Ostrel service has no AI model to ask yet.');
 
 export const ROUTES: Readonly<Record<string, Route>> = Object.freeze({
-  'GET /health': { who: 'anybody', answer: () => done({ service: SERVICE_NAME }) },
+  'GET /health': { who: 'anybody', answer: () => done({ service: 'ostrel-service' }) },
 
   'POST /auth/signup': { who: 'anybody', answer: signUp },
   'POST /auth/login': { who: 'anybody', answer: logIn },

@@ -8,7 +8,7 @@ import { tempFolder } from './temp-folder.ts';
 export function accountsComputer(serviceUrl: string, vault = fakeVault()) {
   const userDataDir = tempFolder();
 
-  function start(network = fetch) {
+  function start(network = fetch, env: NodeJS.ProcessEnv = { OSTREL_SERVICE_URL: serviceUrl }) {
     const { ask, events, guardedHandle, send } = fakeGate();
     const clock = fakeClock();
     const fannedOut: (string | null)[] = [];
@@ -22,7 +22,7 @@ export function accountsComputer(serviceUrl: string, vault = fakeVault()) {
       userDataDir,
       clock,
       fetch: network,
-      env: { OSTREL_SERVICE_URL: serviceUrl },
+      env,
       log() {},
       activeRoot: () => userDataDir,
       tokenReceivers: [failingReceiver, (token) => fannedOut.push(token)],

@@ -2,13 +2,12 @@
 // Proxies that are chosen by a script (PAC) are not followed.
 
 import os from 'node:os';
+import { isLoopbackHost, LOOPBACK_HOSTS } from '../../shared/account-rules.ts';
 import type { Network } from '../desktop.ts';
 import type { Tool } from './tool.ts';
 
 type ProxySettings = Record<'http_proxy' | 'https_proxy' | 'no_proxy', string>;
 type Found = { http?: string; https?: string; except: string[] };
-
-const THIS_COMPUTER = ['localhost', '127.0.0.1', '[::1]'];
 
 export function createNetwork(env: NodeJS.ProcessEnv, platform: NodeJS.Platform, tool: Tool): Network {
   let prepared = false;
@@ -16,7 +15,7 @@ export function createNetwork(env: NodeJS.ProcessEnv, platform: NodeJS.Platform,
     async fetch(resource, options) {
       const url = new URL(resource instanceof Request ? resource.url : resource);
       // Not before it is needed: reading the settings takes a moment, and a local service needs none of it.
-      if (!prepared && !THIS_COMPUTER.includes(url.hostname)) {
+      if (!prepared && !isLoopbackHost(url.hostname)) {
         const [http, tls] = [process.getBuiltinModule('node:http'), process.getBuiltinModule('node:tls')];
         const proxy = systemProxy(env, platform, tool);
         if (proxy) http.setGlobalProxyFromEnv(proxy);
@@ -41,7 +40,7 @@ export function systemProxy(env: NodeJS.ProcessEnv, platform: NodeJS.Platform, t
   const found = named.http || named.https ? named : ask(tool);
   if (!found?.http && !found?.https) return null;
   const asUrl = (address = '') => (address === '' || address.includes('://') ? address : `http://${address}`);
-  const except = [...THIS_COMPUTER, ...found.except.filter(Boolean)];
+  const except = [...LOOPBACK_HOSTS, ...found.except.filter(Boolean)];
   return { http_proxy: asUrl(found.http), https_proxy: asUrl(found.https), no_proxy: except.join() };
 }
 

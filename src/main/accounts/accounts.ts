@@ -11,9 +11,10 @@ import { createAuthStorage } from './auth-storage.ts';
 import { createSessionEnder } from './end-session.ts';
 import { owesMemoryOnlyNotice } from './memory-only-notice.ts';
 import { registerOrganisationRequests } from './organisation-requests.ts';
-import { readServiceAddress, type ServiceAddress } from './service-address.ts';
+import { readServiceAddress } from './service-address.ts';
 import { createServiceClient } from './service-client.ts';
 import { registerSignInRequests } from './sign-in-requests.ts';
+import { vaultOfService } from './token-envelope.ts';
 import { registerLetterRequests, registerUpkeepRequests } from './upkeep-requests.ts';
 import {
   pickerWithoutOrganisations,
@@ -39,17 +40,16 @@ export interface AccountsDeps {
 export type Accounts = ReturnType<typeof createAccounts>;
 
 export function createAccounts(deps: AccountsDeps) {
-  const { guardedHandle, send, vault, userDataDir, log, clock = systemClock } = deps;
-  let address: ServiceAddress | undefined;
-
-  /** Read once, so that all of a run's calls go to one service. Null when the configured address is refused. */
-  function workerBase(): string | null {
-    if (!address) {
-      address = readServiceAddress(userDataDir, deps.env);
-      if (!address.ok) log(`[auth] ${address.error}`);
-    }
-    return address.ok ? address.base : null;
-  }
+  const { guardedHandle, send, userDataDir, log, clock = systemClock } = deps;
+  // Read once, so that all of a run's calls go to one service.
+  const address = readServiceAddress(userDataDir, deps.env);
+  if (!address.ok) log(`[auth] ${address.error}`);
+  /** Null when the configured address is refused. */
+  const workerBase = (): string | null => (address.ok ? address.base : null);
+  // With a refused address nobody can tell whose the stored tokens are; they stay as they are for a later run.
+  const vault = address.ok
+    ? vaultOfService(deps.vault, address.isOwn ? null : address.base)
+    : { ...deps.vault, available: () => false };
 
   /** A receiver that fails must not keep a sign-out from the ones after it. */
   function fanOut(token: string | null): void {

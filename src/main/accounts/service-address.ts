@@ -7,10 +7,8 @@ import { errorCode } from '../../shared/errors.ts';
 import { fieldsOf, parseJson, textOr } from '../../shared/plain.ts';
 import { failure, type Reply } from '../../shared/reply.ts';
 
-export const LOCAL_SERVICE_BASE = `http://${LOCAL_SERVICE.host}:${LOCAL_SERVICE.port}`;
-
-/** Paths are appended to `base`. */
-export type ServiceAddress = Reply<{ base: string }>;
+/** Paths are appended to `base`. `isOwn`: nobody has named a service, so it is the one that `npm start` brings along. */
+export type ServiceAddress = Reply<{ base: string; isOwn: boolean }>;
 
 /** A setting that can't be used is refused, not replaced by the default: passwords must go where the person meant. */
 export function readServiceAddress(userDataDir: string, env: NodeJS.ProcessEnv = process.env): ServiceAddress {
@@ -26,7 +24,9 @@ export function readServiceAddress(userDataDir: string, env: NodeJS.ProcessEnv =
   const check = (given: string, source: string) => checkAddress(given, source, plainHttp === true, file);
 
   if (env.OSTREL_SERVICE_URL) return check(env.OSTREL_SERVICE_URL, 'OSTREL_SERVICE_URL');
-  return text === null ? { ok: true, base: LOCAL_SERVICE_BASE } : check(textOr(address), `"address" in ${file}`);
+  if (text !== null) return check(textOr(address), `"address" in ${file}`);
+  // `npm start` says which port its service has got.
+  return { ok: true, isOwn: true, base: `http://${LOCAL_SERVICE.host}:${env.OSTREL_LOCAL_PORT ?? LOCAL_SERVICE.port}` };
 }
 
 function checkAddress(given: string, source: string, plainHttp: boolean, file: string): ServiceAddress {
@@ -39,5 +39,5 @@ function checkAddress(given: string, source: string, plainHttp: boolean, file: s
       `Your password would travel readable to ${url.host}: use https, or add "plainHttp": true to ${file}.`,
     );
   }
-  return { ok: true, base: url.href.replace(/\/+$/, '') };
+  return { ok: true, isOwn: false, base: url.href.replace(/\/+$/, '') };
 }

@@ -196,3 +196,36 @@ test('no password is sent to an address that was refused', async () => {
   expect((await run.ask('auth-login', ADA)).ok).toBe(false);
   expect(asked).toEqual([]);
 });
+
+test('a mistyped address does not cost the sign-in', async () => {
+  const { computer, token } = await signedIn();
+  await computer.start(fetch, { OSTREL_SERVICE_URL: 'team.example.org' }).ask('auth-check');
+  expect(computer.start().token()).toBe(token);
+});
+
+const [LOCAL, TEAM] = [{}, { OSTREL_SERVICE_URL: 'https://team.example.org' }];
+
+test.each([
+  [LOCAL, { OSTREL_LOCAL_PORT: '40000' }, true],
+  [TEAM, TEAM, true],
+  [LOCAL, TEAM, false],
+  [TEAM, LOCAL, false],
+  [TEAM, { OSTREL_SERVICE_URL: 'https://team.example.org/another' }, false],
+])('tokens from the service of %j are shown to that of %j: %s', async (before, after, shown) => {
+  const tokens = ['the-token-that-was-replaced', 'the-token-that-is-in-use'];
+  const computer = accountsComputer('');
+  // This service never confirms a sign-out, so the first token stays in the old slot.
+  let issued = '';
+  const first = computer.start(async (url) => {
+    return Response.json({ token: issued }, { status: `${url}`.endsWith('/login') ? 200 : 503 });
+  }, before);
+  for (issued of tokens) await first.ask('auth-login', ADA);
+
+  const heard: unknown[] = [];
+  const second = computer.start(async (_, options) => {
+    heard.push(new Headers(options?.headers).get('authorization'));
+    return Response.json({});
+  }, after);
+  expect((await second.ask('auth-check')).authenticated).toBe(shown);
+  expect(heard).toEqual(shown ? tokens.map((token) => `Bearer ${token}`) : []);
+});

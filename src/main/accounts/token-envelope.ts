@@ -24,6 +24,23 @@ export function isAvailable(vault: Vault): boolean {
   }
 }
 
+/**
+ * Seals the service's address in with each token, so that another service is never shown it: under another address
+ * it does not open. Null is this computer's own service, whatever its port; its tokens are sealed alone.
+ */
+export function vaultOfService(vault: Vault, address: string | null): Vault {
+  // No token holds a blank, so one that is left with its ending is no token.
+  const ending = address === null ? '' : ` ${address}`;
+  return {
+    available: () => vault.available(),
+    seal: (token) => vault.seal(token + ending),
+    open(bytes) {
+      const text = vault.open(bytes);
+      return text.endsWith(ending) ? text.slice(0, text.length - ending.length) : '';
+    },
+  };
+}
+
 export const sealToken = (vault: Vault, token: string): Buffer => Buffer.concat([ENVELOPE_HEADER, vault.seal(token)]);
 
 export const isEnvelope = (bytes: Buffer): boolean => bytes.subarray(0, ENVELOPE_HEADER.length).equals(ENVELOPE_HEADER);

@@ -20,7 +20,8 @@ import { type Run, runFolders } from './shell/run.ts';
 import { createShell, type Shell } from './shell/shell.ts';
 import { createStorage, type Storage } from './storage/storage.ts';
 
-export function wireServices(desktop: Desktop, run: Run): Services {
+/** Until the service has organisations, only a test's own `makeAccounts` can give the user a role. */
+export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAccounts): Services {
   const { log, submitLog, clock } = run;
   const folders = runFolders(desktop.life);
   const userDataDir = folders.userData;
@@ -50,7 +51,7 @@ export function wireServices(desktop: Desktop, run: Run): Services {
   });
   const { guardedHandle } = gate;
 
-  const accounts = createAccounts({
+  const accounts = makeAccounts({
     guardedHandle,
     send,
     log,

@@ -65,6 +65,27 @@ test('a sign-in that was ended on another device is asked for again when the win
   await signIn(program);
 });
 
+test('the link of a reset letter starts the program and replaces the password, and no log holds it', async () => {
+  const computer = await newComputer();
+  const { service } = computer;
+  await service.addAccount();
+  await service.call('POST /auth/request-password-reset', { body: { email: ADA.email } });
+  const token = service.secretFor(ADA.email, 'reset');
+  const password = 'a new long password';
+
+  const program = await computer.start({ args: [`ostrel://reset?token=${token}`] });
+  const { page } = program;
+  await acceptAgreement(program);
+  await page.getByText('Your reset link was recognized').waitFor();
+  for (const label of [/^New password$/, /^Confirm/]) {
+    await page.getByLabel(label).fill(password);
+    await page.keyboard.press('Enter');
+  }
+  await signInIsAsked(program);
+  await signIn(program, { ...ADA, password });
+  for (const secret of [token, password]) expect([program.output(), service.logged].join()).not.toContain(secret);
+});
+
 test('a computer without a key ring says that it will ask again, and does', async () => {
   const computer = await newComputer({ keyRing: false });
   await computer.service.addAccount();

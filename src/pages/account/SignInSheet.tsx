@@ -92,7 +92,7 @@ export function OutboxNote({ of }: { of: 'code' | 'link' }) {
     <p className="sign-in-note">
       <Icon of={Inbox} size={14} />
       No e-mail goes out yet: the {of} waits in the service’s outbox. The terminal in which you started Ostrel names the
-      file; in a team, ask whoever runs your Ostrel service.
+      file, and “npm run service -- outbox” shows it; in a team, ask whoever runs your Ostrel service.
     </p>
   );
 }

@@ -103,6 +103,12 @@ export function createIdentityRuns(deps: IdentityRunDeps) {
         log(`${reason}: failed (${errorMessage(error)}) — ignored`);
         return { ...withoutIdentity('error', errorMessage(error)), duplicates: [], nesting: [] };
       });
+    const elsewhere = result.seenAtOtherPaths.length;
+    if (elsewhere > 0) {
+      log(
+        `same id previously seen at ${elsewhere} other path(s); now at ${root} — recorded only (the moved-or-copied decision is made later)`,
+      );
+    }
     publisher.publish(root, result);
     log(`${reason}: ${result.state}${result.minted ? ' (minted)' : ''}`);
 

@@ -48,7 +48,7 @@ export function createPackageReader({ files, clock }: { files: Files; clock: Clo
       const handle = await inTime(file, opening);
       const { size, mtimeMs } = await inTime(file, handle.stat());
       if (size > PACKAGE_LIMITS.maxPackageBytes) throw tooLarge(`Package too large: ${file} is ${size} bytes`);
-      const archive = await readZip({ size, read: (at, length) => inTime(file, readAt(handle, at, length)) });
+      const archive = await readZip({ size, read: (...wanted) => inTime(file, readAt(handle, ...wanted)) });
       return await work({ ...archive, signature: { mtimeMs, size } });
     } finally {
       const closing = opening.then((handle) => handle.close()).catch(() => {});
@@ -92,8 +92,8 @@ export const manifestText = (manifest: StoredManifest): string => JSON.stringify
 
 const isManifestEntry = (entry: ZipEntry) => entry.name === MANIFEST_NAME;
 
-async function readAt(handle: FileHandle, position: number, length: number): Promise<Buffer> {
-  const bytes = Buffer.allocUnsafe(length);
+async function readAt(handle: FileHandle, position: number, length: number, into?: Buffer): Promise<Buffer> {
+  const bytes = into && into.length >= length ? into : Buffer.allocUnsafe(length);
   let filled = 0;
   while (filled < length) {
     const { bytesRead } = await handle.read(bytes, filled, length - filled, position + filled);

@@ -10,15 +10,15 @@ import { zipWouldLoop } from './zip-loop.ts';
 
 export interface ByteSource {
   size: number;
-  /** Fewer bytes only where the data ends. */
-  read(position: number, length: number): Promise<Buffer>;
+  /** Fewer bytes only where the data ends. They may be put `into` a buffer that is large enough. */
+  read(position: number, length: number, into?: Buffer): Promise<Buffer>;
 }
 
 export interface ZipArchive {
   /** Without folder entries, in the archive's order. */
   entries: ZipEntry[];
-  /** The entry's bytes as they lie in the archive. */
-  packed(entry: ZipEntry): Promise<Buffer>;
+  /** The entry's bytes as they lie in the archive. They may be put `into` a buffer that also has room for a header. */
+  packed(entry: ZipEntry, into?: Buffer): Promise<Buffer>;
   unpacked(entry: ZipEntry): Promise<Buffer>;
 }
 
@@ -42,10 +42,10 @@ export async function readZip(source: ByteSource): Promise<ZipArchive> {
   const tail = await readTail(source);
   if (zipWouldLoop(tail.bytes, tail.startsAt)) throw damagedFile('zip64-loop');
 
-  async function read(position: number, length: number): Promise<Buffer> {
+  async function read(position: number, length: number, into?: Buffer): Promise<Buffer> {
     if (position < 0 || position + length > source.size) throw corrupted('end of data reached');
     if (position >= tail.startsAt) return tail.bytes.subarray(position - tail.startsAt).subarray(0, length);
-    return readExactly(source, position, length);
+    return readExactly(source, position, length, into);
   }
 
   const { size, offset } = await locateDirectory(tail.bytes, tail.endAt, read);
@@ -54,10 +54,10 @@ export async function readZip(source: ByteSource): Promise<ZipArchive> {
   // Entries that share their bytes could make a small file cost endless reading.
   if (entries.reduce((sum, entry) => sum + entry.packedSize, 0) > source.size) throw damagedFile('entries-overlap');
 
-  async function packed(entry: ZipEntry): Promise<Buffer> {
+  async function packed(entry: ZipEntry, into?: Buffer): Promise<Buffer> {
     // Right for every header without extra fields, which saves a second read.
     const likelyStart = RECORD.local + Buffer.byteLength(entry.name);
-    const bytes = await read(entry.offset, likelyStart + entry.packedSize);
+    const bytes = await read(entry.offset, likelyStart + entry.packedSize, into);
     if (bytes.readUInt32LE(0) !== SIGNATURE.local) throw corrupted(`unexpected signature before ${entry.name}`);
     const start = RECORD.local + bytes.readUInt16LE(26) + bytes.readUInt16LE(28);
     return start === likelyStart ? bytes.subarray(start) : read(entry.offset + start, entry.packedSize);
@@ -73,8 +73,8 @@ export async function readZip(source: ByteSource): Promise<ZipArchive> {
   return { entries, packed, unpacked };
 }
 
-async function readExactly(source: ByteSource, position: number, length: number): Promise<Buffer> {
-  const bytes = await source.read(position, length);
+async function readExactly(source: ByteSource, position: number, length: number, into?: Buffer): Promise<Buffer> {
+  const bytes = await source.read(position, length, into);
   if (bytes.length < length) throw corrupted('end of data reached');
   return bytes;
 }

@@ -19,7 +19,8 @@ export interface ZipPlan {
 
 const LEVEL = 6;
 const WRITES_AT_ONCE = 3;
-const FLUSH_EARLY_BYTES = 4 * 2 ** 20;
+const EARLY_FLUSH = Object.freeze({ fromBytes: 4 * 2 ** 20, share: 0.2 });
+const HEADER_ROOM = 1024;
 const FORMAT_VERSION = 20;
 const NAMES_ARE_UTF8 = 0x800;
 const FIRST_OF_JANUARY_1980 = 0x21;
@@ -51,18 +52,25 @@ export function planZip(given: readonly EntryToWrite[]): ZipPlan {
 export async function writeZip(
   file: FileHandle,
   plan: ZipPlan,
-  readCarried: (entry: ZipEntry) => Promise<Buffer>,
+  readCarried: (entry: ZipEntry, into: Buffer) => Promise<Buffer>,
 ): Promise<void> {
-  const writeEntries = (entries: ZipPlan['entries']) =>
-    sideBySide(entries, WRITES_AT_ONCE, async (entry) => {
-      const packed = 'packed' in entry ? entry.packed : await readCarried(entry.carriedFrom);
-      await writeAt(file, entry.offset, [localHeader(entry), packed]);
-    });
+  // Carried entries take turns in a few buffers: fresh memory for each costs more than copying it.
+  const carried = plan.entries.filter((entry) => 'carriedFrom' in entry);
+  const room = HEADER_ROOM + Math.max(0, ...carried.map((entry) => entry.packedSize));
+  const spare: Buffer[] = [];
 
-  // The disk takes in the first half of a large file while the second is copied, which shortens the final flush.
-  const half = plan.length < FLUSH_EARLY_BYTES ? 0 : Math.ceil(plan.entries.length / 2);
-  await writeEntries(plan.entries.slice(0, half));
-  const outcomes = await Promise.allSettled([half > 0 && file.datasync(), writeEntries(plan.entries.slice(half))]);
+  async function writeEntry(entry: ZipPlan['entries'][number]): Promise<void> {
+    if ('packed' in entry) return writeAt(file, entry.offset, [localHeader(entry), entry.packed]);
+    const buffer = spare.pop() ?? Buffer.allocUnsafe(room);
+    await writeAt(file, entry.offset, [localHeader(entry), await readCarried(entry.carriedFrom, buffer)]);
+    spare.push(buffer);
+  }
+  const writeEntries = (entries: ZipPlan['entries']) => sideBySide(entries, WRITES_AT_ONCE, writeEntry);
+
+  // The disk takes in the beginning of a large file while the rest is copied, which shortens the final flush.
+  const early = plan.length < EARLY_FLUSH.fromBytes ? 0 : Math.ceil(plan.entries.length * EARLY_FLUSH.share);
+  await writeEntries(plan.entries.slice(0, early));
+  const outcomes = await Promise.allSettled([early > 0 && file.datasync(), writeEntries(plan.entries.slice(early))]);
   for (const outcome of outcomes) if (outcome.status === 'rejected') throw outcome.reason;
   await writeAt(file, plan.directoryAt, [Buffer.concat([...plan.entries.map(centralHeader), endRecord(plan)])]);
 }

@@ -25,7 +25,7 @@ export async function start(args: string[]): Promise<number> {
   const dataDir = localDataDir(userDataDir);
   const service = address.isOwn ? await startLocalService({ dataDir, print: console.log }) : null;
   try {
-    return await runScript('src/main/entry.ts', args, {
+    return await runScript('src/main/boot.mjs', args, {
       cwd: callersFolder(),
       env: { ...process.env, ...display?.env, ...service?.env },
     });

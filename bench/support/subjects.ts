@@ -24,7 +24,7 @@ export interface Running {
 }
 
 const ROOT = path.join(import.meta.dirname, '..', '..');
-const SCRIPTS = { runtime: 'test/desktop/program.ts', program: 'src/main/entry.ts' };
+const SCRIPTS = { runtime: 'test/desktop/program.ts', program: 'src/main/boot.mjs' };
 /** The bench keeps away for this long, so that its looking does not slow the start it measures. */
 const UNDISTURBED_MS = 2500;
 

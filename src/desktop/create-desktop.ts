@@ -24,6 +24,7 @@ import { userFolders } from './folders.ts';
 import { createLife } from './lifecycle.ts';
 import { createChannels } from './pages/bridge.ts';
 import { preparePageScripts } from './pages/page-scripts.ts';
+import { prepareWebRequests } from './pages/page-server.ts';
 import { createProfile, type ProfileHost } from './pages/profile.ts';
 import { createSingleInstance } from './single-instance.ts';
 import { createSystemActions } from './system/actions.ts';
@@ -101,7 +102,8 @@ export function createDesktop(options: DesktopOptions): Desktop {
     exit,
     log,
     async start() {
-      const [browser] = await Promise.all([browsers.onScreen(), nextTurn().then(preparePageScripts)]);
+      const meanwhile = nextTurn().then(preparePageScripts).then(prepareWebRequests);
+      const [browser] = await Promise.all([browsers.onScreen(), meanwhile]);
       await screens.follow(browser.session);
       void browser.devToolsPort.then((port) => console.log(`DevTools port: ${port}`));
       return browser;

@@ -109,6 +109,8 @@ export interface WindowSpec extends Size {
   inTaskbar?: boolean;
   mayExceedScreen?: boolean;
   page: PageRules;
+  /** The scheme that its page will be loaded from. Only a hint: with it the page appears sooner. */
+  scheme?: string;
 }
 
 export interface Stoppable {

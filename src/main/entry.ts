@@ -1,19 +1,11 @@
-// The program on the real desktop: what `npm start` runs.
+// The program on the real desktop.
 
-import { enableCompileCache, flushCompileCache } from 'node:module';
 import path from 'node:path';
 import manifest from '../../package.json' with { type: 'json' };
+import { createDesktop } from '../desktop/create-desktop.ts';
+import { thisRun } from './shell/run.ts';
 
 const appFolder = path.resolve(import.meta.dirname, '..', '..');
-
-// Halves the time that loading takes, for what is imported after it. The cache holds code, so it lies beside the
-// code and not in the temp folder that other users can write to.
-enableCompileCache(path.join(appFolder, 'node_modules', '.cache', 'compiled'));
-const [{ createDesktop }, { thisRun }] = await Promise.all([
-  import('../desktop/create-desktop.ts'),
-  import('./shell/run.ts'),
-]);
-
 const run = thisRun();
 const desktop = createDesktop({
   name: 'Ostrel',
@@ -33,4 +25,3 @@ desktop.life.takeLock();
 await new Promise(setImmediate);
 const { main } = await import('./main.ts');
 await main(desktop, run);
-flushCompileCache();

@@ -16,7 +16,7 @@ import { startTestService, type TestService } from '../support/test-service.ts';
 
 const PATIENCE = { timeout: 45_000, interval: 20 };
 const MAIN_PAGE = loadableUrl(RENDERER_INDEX_URL);
-const ENTRY = path.join(import.meta.dirname, '../../src/main/entry.ts');
+const ENTRY = path.join(import.meta.dirname, '../../src/main/boot.mjs');
 
 export interface ComputerOptions {
   /** Give two computers the same one, and they know the same accounts. */

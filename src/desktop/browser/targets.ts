@@ -27,7 +27,7 @@ export interface Target {
 
 export interface TargetWish {
   /** Without it the page gets no window. */
-  window?: Size & { title: string; background: string };
+  window?: Size & { emptyPage: string };
   browserContextId?: string;
 }
 
@@ -36,20 +36,19 @@ export interface Targets {
 }
 
 const WINDOW_WAIT_MS = 60_000;
-const EMPTY_PAGE = 'data:text/html;charset=utf-8,';
 
 export function createTargets(setup: BrowserSetup, devTools: DevTools, ended: Promise<string>): Targets {
   const { browser } = devTools;
   const ours = new Map<string, Emitter<TargetEvents>>();
   const strangers = new Set<string>();
-  let opening: PromiseWithResolvers<string> | null = null;
+  let opening: (PromiseWithResolvers<string> & { url: string }) | null = null;
   let queue: Promise<unknown> = Promise.resolve();
 
   function notice({ targetInfo: { targetId, type, url } }: { targetInfo: Protocol.Target.TargetInfo }): void {
     if (type !== 'page' || ours.has(targetId) || url.startsWith('devtools:')) return;
     strangers.add(targetId);
     if (!opening) closeStrangers();
-    else if (url.startsWith(EMPTY_PAGE)) opening.resolve(targetId);
+    else if (url === opening.url) opening.resolve(targetId);
   }
 
   function closeStrangers(): void {
@@ -82,8 +81,8 @@ export function createTargets(setup: BrowserSetup, devTools: DevTools, ended: Pr
 
   async function open(wish: TargetWish): Promise<Target> {
     const events = createEmitter<TargetEvents>();
-    const firstUrl = wish.window ? emptyPage(wish.window) : 'about:blank';
-    opening = Promise.withResolvers();
+    const firstUrl = wish.window?.emptyPage ?? 'about:blank';
+    opening = { ...Promise.withResolvers<string>(), url: firstUrl };
     try {
       const targetId = await create(wish, firstUrl, opening.promise);
       ours.set(targetId, events);
@@ -116,14 +115,4 @@ export function createTargets(setup: BrowserSetup, devTools: DevTools, ended: Pr
       return opened;
     },
   };
-}
-
-/**
- * What a window shows until its page is loaded. The browser remembers a window's place under this address, so
- * with the size in it, each kind of window appears in its own shape from its second time on.
- */
-function emptyPage({ title, background, width, height }: NonNullable<TargetWish['window']>): string {
-  const text = (value: string) => value.replace(/[<&"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
-  const html = `<title>${text(title)}</title><html style="color-scheme:light dark;background:${text(background)}" id="${width}x${height}">`;
-  return EMPTY_PAGE + encodeURIComponent(html);
 }

@@ -40,6 +40,7 @@ export function controlNavigation(deps: {
     if (resourceType !== 'Document')
       return profile.allows({ url, type: 'other', typeName: resourceType.toLowerCase() });
     const topFrame = frameId === target.id;
+    if (topFrame && !shown && request.url === target.firstUrl) return true;
     const unasked = topFrame && ownWish;
     if (topFrame) leaving = ownWish = false;
     const kind = redirectedRequestId ? 'redirect' : 'navigation';

@@ -1,5 +1,6 @@
 // The one address a browser profile may talk to: an HTTP proxy on the loopback address that forwards nothing.
-// It answers only whoever knows its password, which the browser is told over the DevTools pipe.
+// It answers only whoever knows its password, which the browser is told over the DevTools pipe,
+// or the one-time ticket of a new window's empty page.
 
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
@@ -15,6 +16,8 @@ export interface PageServer {
   /** host:port */
   address: string;
   login: { username: string; password: string };
+  /** `url` with a ticket for one request: a new window asks for its first page before it can be told the password. */
+  offerOnce(url: string, html: string): string;
   close(): void;
 }
 
@@ -23,9 +26,15 @@ export type Route = (request: IncomingMessage, response: ServerResponse) => Prom
 export async function startPageServer(route: Route, failed: (error: unknown) => void): Promise<PageServer> {
   const login = { username: 'page', password: randomBytes(24).toString('hex') };
   const expected = Buffer.from(`Basic ${btoa(`${login.username}:${login.password}`)}`);
+  const offers = new Map<string, string>();
 
   // No time limits: a page may hold a request open for as long as it likes.
   const server = createServer({ requestTimeout: 0, keepAliveTimeout: 0 }, (request, response) => {
+    const offered = offers.get(request.url ?? '');
+    if (offers.delete(request.url ?? '')) {
+      response.writeHead(200, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' }).end(offered);
+      return;
+    }
     const given = Buffer.from(request.headers['proxy-authorization'] ?? '');
     if (given.length !== expected.length || !timingSafeEqual(given, expected)) {
       response.writeHead(407, { 'proxy-authenticate': 'Basic realm="pages"', 'content-length': 0 }).end();
@@ -45,8 +54,18 @@ export async function startPageServer(route: Route, failed: (error: unknown) => 
   return {
     address: `127.0.0.1:${address.port}`,
     login,
+    offerOnce(url, html) {
+      const ticketed = `${url}?${randomBytes(16).toString('hex')}`;
+      offers.set(ticketed, html);
+      return ticketed;
+    },
     close: () => server.close().closeAllConnections(),
   };
+}
+
+/** Node loads its `Request` and `Response` on first use; this is for a moment when no page is waiting for that. */
+export function prepareWebRequests(): void {
+  new Response(new Request('http://localhost/').url);
 }
 
 export function toWebRequest(url: string, request: IncomingMessage, response: ServerResponse): Request {

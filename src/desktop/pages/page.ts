@@ -214,6 +214,8 @@ function prepare({ session }: Target, { rules, onStage }: PageDeps): Promise<unk
   return Promise.all([
     session.send('Page.enable', {}),
     session.send('Runtime.enable'),
+    // Listening makes the page record call stacks, for which it parses its scripts a second time.
+    !rules.devTools && session.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
     session.send('Runtime.addBinding', { name: KEEPER_BINDING, executionContextName: RUNTIME_WORLD }),
     session.send('Page.addScriptToEvaluateOnNewDocument', { source: keeper, worldName: RUNTIME_WORLD }),
     session.send('Page.addScriptToEvaluateOnNewDocument', { source: callInPage('new-windows.ts', 'replaceOpen') }),

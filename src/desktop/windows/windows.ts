@@ -3,12 +3,12 @@
 
 import { codedError } from '../../shared/errors.ts';
 import type { Browsers } from '../browser/browsers.ts';
-import type { TargetWish } from '../browser/targets.ts';
 import type { DeskWindow, PageRules, Rect, Size, WindowSpec, Windows } from '../desktop.ts';
 import { createEmitter, type Emitter } from '../emitter.ts';
 import type { Channels } from '../pages/bridge.ts';
 import { createPage, type PageHost } from '../pages/page.ts';
 import type { ProfileHost } from '../pages/profile.ts';
+import { type EmptyWindow, emptyPageOf } from './empty-page.ts';
 import { createWindow, type WindowHost } from './window.ts';
 
 interface WindowsEvents {
@@ -48,7 +48,7 @@ export function createWindows(deps: {
   let lastPageId = 0;
   let lastWindowId = 0;
 
-  function openPage(rules: PageRules, window: TargetWish['window'], own?: OwnBridge): PageHost {
+  function openPage(rules: PageRules, window: EmptyWindow | undefined, own?: OwnBridge): PageHost {
     if (!deps.isReady()) throw codedError('NOT_READY', 'No page can be opened before the program is ready.');
     const profile = deps.profileOf(rules);
     const backstage = profile !== deps.standard;
@@ -60,15 +60,18 @@ export function createWindows(deps: {
       channels: deps.channels,
       log: deps.log,
       ...own,
-      // A page without a window never paints, so backstage each page gets one.
-      open: () =>
-        backstage ? deps.browsers.openBackstage(profile, window ?? BACKSTAGE_PAGE) : deps.browsers.openOnScreen(window),
+      async open() {
+        // A page without a window never paints, so backstage each page gets one.
+        const empty = window ?? (backstage ? BACKSTAGE_PAGE : undefined);
+        const wish = empty && { ...empty, emptyPage: await emptyPageOf(empty, profile) };
+        return backstage ? deps.browsers.openBackstage(profile, wish) : deps.browsers.openOnScreen(wish);
+      },
     });
   }
 
   function openWindow(spec: WindowSpec, own?: OwnBridge): WindowHost {
-    const { width, height, title = deps.name, background = EMPTY_GROUND } = spec;
-    const page = openPage(spec.page, { width, height, title, background }, own);
+    const { width, height, scheme, title = deps.name, background = EMPTY_GROUND } = spec;
+    const page = openPage(spec.page, { width, height, scheme, title, background }, own);
     const onStage = deps.profileOf(spec.page) === deps.standard;
     const at = spec.at ? { ...spec.at, width, height } : centred(spec, deps.workArea());
     const host = createWindow({ id: ++lastWindowId, spec, at, host: page, onStage });

@@ -7,7 +7,7 @@ import { fieldsOf } from '../../shared/plain.ts';
 import { appearanceOf, type Preferences } from '../../shared/preferences.ts';
 import type { Gate } from '../gate/gate.ts';
 import type { SendEvent } from '../gate/handle.ts';
-import { RENDERER_INDEX_URL } from './app-scheme.ts';
+import { APP_SCHEME, RENDERER_INDEX_URL } from './app-scheme.ts';
 import { hardenNavigation } from './navigation.ts';
 import { attachUnsavedQuitGuard, type QuitGuard } from './quit-guard.ts';
 import type { Run } from './run.ts';
@@ -36,6 +36,7 @@ function windowFor({ life }: Desktop, platform: NodeJS.Platform, isDark: boolean
     visible: false,
     menuBarHidden: true,
     titleBar: titleBarFor(platform, isDark),
+    scheme: APP_SCHEME.name,
     page: { bridge: path.join(appFolder, 'dist', 'preload', 'main-window.js'), devTools: !life.packaged },
   };
 }

@@ -23,7 +23,7 @@ describe.runIf(canMakeScreen)('on a screen', () => {
   beforeAll(async () => {
     screen = await startScreen();
     rig = await startRig({ '/index.html': PAGE }, { env: { DISPLAY: screen.display } });
-    window = await openWindow(rig.desktop, { minSize: { width: 700, height: 500 } });
+    window = await openWindow(rig.desktop, { scheme: 'site', minSize: { width: 700, height: 500 } });
     await focused();
   });
   afterAll(async () => {

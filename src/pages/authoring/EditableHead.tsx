@@ -14,7 +14,6 @@ interface HeadProps {
 }
 
 export function EditableTitle({ edit }: HeadProps) {
-  const shown = useOpenDoc((doc) => doc.title) ?? '';
   const { openSop } = useApp().stores;
 
   /** The file keeps its title when a blank one is saved, so the sheet must not go on showing none. */
@@ -28,7 +27,7 @@ export function EditableTitle({ edit }: HeadProps) {
       <InlineTextField
         label="Title"
         placeholder="Untitled SOP"
-        value={shown}
+        read={(doc) => doc.title}
         onChange={(title) => edit.patchDoc({ title }, true)}
         onLeave={refillWhenBlank}
         autoFocus={openSop.get().focusTitle}
@@ -39,8 +38,6 @@ export function EditableTitle({ edit }: HeadProps) {
 }
 
 export function EditableFacts({ edit }: HeadProps) {
-  const author = useOpenDoc((doc) => doc.author) ?? '';
-  const department = useOpenDoc((doc) => doc.department) ?? '';
   const createdAt = useOpenDoc((doc) => doc.created_at) ?? '';
   const version = useOpenDoc((doc) => doc.version) || '1.0';
   const tags = useOpenDoc((doc) => doc.tags) ?? [];
@@ -52,7 +49,7 @@ export function EditableFacts({ edit }: HeadProps) {
           {...oneLine}
           label="Author"
           placeholder="Name"
-          value={author}
+          read={(doc) => doc.author}
           onChange={(text) => edit.patchDoc({ author: text }, true)}
         />
       </Fact>
@@ -61,7 +58,7 @@ export function EditableFacts({ edit }: HeadProps) {
           {...oneLine}
           label="Department"
           placeholder="Department"
-          value={department}
+          read={(doc) => doc.department}
           onChange={(text) => edit.patchDoc({ department: text }, true)}
         />
       </Fact>
@@ -117,7 +114,7 @@ export function EditableOverview({ edit }: HeadProps) {
         <InlineTextField
           label="Overview"
           placeholder="Add an overview of this procedure"
-          value={overview}
+          read={(doc) => doc.overview}
           onChange={(text) => edit.patchDoc({ overview: text }, true)}
         />
       </div>

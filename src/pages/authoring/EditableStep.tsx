@@ -11,8 +11,7 @@ import { IconButton } from '../ui/Button.tsx';
 import type { EditorApi } from './edit-session.ts';
 import { ImageDropZone } from './ImageDropZone.tsx';
 import { InlineTextField } from './InlineTextField.tsx';
-import type { EditorStep } from './steps.ts';
-import { useOpenDoc } from './use-open-doc.ts';
+import { type EditorStep, stepIndex } from './steps.ts';
 
 export interface EditableStepProps {
   /** Its instruction and tip may be out of date: their fields follow the record themselves. */
@@ -63,7 +62,7 @@ export function EditableStep(props: EditableStepProps) {
   );
 }
 
-interface StepTextProps extends Omit<ComponentProps<typeof InlineTextField>, 'value' | 'onChange'> {
+interface StepTextProps extends Omit<ComponentProps<typeof InlineTextField>, 'read' | 'ofStep' | 'onChange'> {
   field: 'instruction' | 'notes';
   stepId: string;
   index: number;
@@ -71,11 +70,11 @@ interface StepTextProps extends Omit<ComponentProps<typeof InlineTextField>, 'va
 }
 
 function StepText({ field, stepId, index, edit, ...look }: StepTextProps) {
-  const value = useOpenDoc((doc) => doc.steps[index]?.[field]) ?? '';
   return (
     <InlineTextField
       {...look}
-      value={value}
+      ofStep={index}
+      read={({ steps }) => steps[stepIndex(steps, stepId, index)]?.[field]}
       onChange={(text) => edit.patchStep(stepId, { [field]: text }, true, index)}
     />
   );

@@ -7,7 +7,7 @@ import { classes } from '../ui/classes.ts';
 import { EditableStep, type EditableStepProps } from './EditableStep.tsx';
 import type { EditorApi } from './edit-session.ts';
 import type { EditorStep, StepKind } from './steps.ts';
-import { useOpenDocUnless } from './use-open-doc.ts';
+import { useKeptWhile, useOpenDoc, useOpenStep } from './use-open-doc.ts';
 
 const INSERTS: { kind: StepKind; label: string; title: string }[] = [
   { kind: 'text', label: '+ Text', title: 'Add a blank text step (manual, no AI)' },
@@ -21,7 +21,8 @@ const LONG_LIST = 30;
 type EditableStepsProps = Pick<EditableStepProps, 'pictureStamp' | 'edit' | 'onOpenImage'>;
 
 export function EditableSteps(shared: EditableStepsProps) {
-  const steps = useOpenDocUnless((doc) => doc.steps, haveSameOrder);
+  const keep = useKeptWhile(haveSameOrder);
+  const steps = useOpenDoc((doc) => keep(doc.steps));
   const ids = useMemo(() => steps?.map(({ id }) => id) ?? [], [steps]);
   const areMeasured = useWasPainted();
   useFocusOnNewStep(ids);
@@ -60,7 +61,7 @@ function differOnlyInText(known: EditorStep, now: EditorStep): boolean {
 }
 
 const Row = memo(function Row(props: Omit<EditableStepProps, 'step'>) {
-  const step = useOpenDocUnless((doc) => doc.steps[props.index], differOnlyInText);
+  const step = useOpenStep(props.index, useKeptWhile(differOnlyInText));
   if (!step) return null;
   return (
     <div className="edit-row">

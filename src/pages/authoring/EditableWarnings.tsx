@@ -10,7 +10,7 @@ import { InlineTextField } from './InlineTextField.tsx';
 import { useOpenDoc } from './use-open-doc.ts';
 
 export function EditableWarnings({ edit }: { edit: EditorApi }) {
-  const warnings = useOpenDoc((doc) => doc.warnings) ?? [];
+  const count = useOpenDoc((doc) => doc.warnings.length) ?? 0;
   const change = (to: (warnings: string[]) => string[], coalesce = false) =>
     edit.patchDoc((doc) => ({ warnings: to(doc.warnings) }), coalesce);
 
@@ -37,12 +37,12 @@ export function EditableWarnings({ edit }: { edit: EditorApi }) {
   );
   return (
     <Warnings after={adder}>
-      {warnings.map((warning, index) => (
+      {Array.from({ length: count }, (_, index) => (
         <WarningRow key={index} tools={remover(index)}>
           <InlineTextField
             label={`Warning ${index + 1}`}
             placeholder="Warning text"
-            value={warning}
+            read={(doc) => doc.warnings[index]}
             onChange={(text) => change((now) => now.with(index, text), true)}
           />
         </WarningRow>

@@ -1,10 +1,15 @@
 // A text on the sheet that is typed in where it stands. It takes font and colour from its place and grows with its text.
 
 import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { useApp } from '../app/context.ts';
 import { classes } from '../ui/classes.ts';
+import type { EditorDoc } from './steps.ts';
 
 interface InlineTextFieldProps {
-  value: string;
+  /** Finds its text in the open record; undefined when that is gone. */
+  read(doc: EditorDoc): string | undefined;
+  /** The place of the step that the text belongs to: changes to other steps then cost the field nothing. */
+  ofStep?: number;
   /** Told the whole text on every change; false when it was not taken. */
   onChange(text: string): boolean;
   /** The focus has gone on to something else in this window. */
@@ -18,22 +23,35 @@ interface InlineTextFieldProps {
 }
 
 export function InlineTextField(props: InlineTextFieldProps) {
-  const { value, onChange, onLeave, label, placeholder, multiline = true, autoFocus, selectOnFocus, className } = props;
+  const { read, ofStep, onChange, onLeave, label, placeholder, className } = props;
+  const { multiline = true, autoFocus, selectOnFocus } = props;
+  const { openSop } = useApp().stores;
   const field = useRef<HTMLTextAreaElement>(null);
   // Coming back from another window, the next letter must not replace the whole text.
   const windowWasLeft = useRef(false);
 
-  // Not React's `value`: that rewrites the element's content on every key, and a long sheet makes that slow.
+  function showRecord() {
+    const doc = openSop.get().activeDoc;
+    const text = doc ? read(doc) : undefined;
+    if (!field.current || text === undefined) return;
+    if (field.current.value !== text) field.current.value = text;
+    // Even an unseen placeholder is styled anew on every key.
+    const hint = text ? '' : placeholder;
+    if (field.current.placeholder !== hint) field.current.placeholder = hint;
+  }
+
+  // Past React: a typed letter is in the field already, and drawing it again would walk down the whole sheet.
   useLayoutEffect(() => {
-    if (field.current && field.current.value !== value) field.current.value = value;
-  }, [value]);
+    showRecord();
+    return ofStep === undefined ? openSop.subscribe(showRecord) : openSop.subscribeToStep(ofStep, showRecord);
+  });
   useLayoutEffect(() => {
     if (autoFocus) field.current?.focus();
   }, [autoFocus]);
 
   function report({ target }: ChangeEvent<HTMLTextAreaElement>) {
     if (!multiline && target.value.includes('\n')) target.value = target.value.replace(/\s*\n\s*/g, ' ');
-    if (!onChange(target.value)) target.value = value;
+    if (!onChange(target.value)) showRecord();
   }
 
   function onFocus({ currentTarget }: FocusEvent<HTMLTextAreaElement>) {
@@ -56,7 +74,6 @@ export function InlineTextField(props: InlineTextFieldProps) {
       ref={field}
       aria-label={label}
       aria-multiline={multiline}
-      placeholder={placeholder}
       autoComplete="off"
       onChange={report}
       {...{ onFocus, onBlur, onKeyDown }}

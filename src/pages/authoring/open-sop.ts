@@ -3,6 +3,7 @@
 
 import { type DocStatus, hasUnsavedChanges } from '../rules/save.ts';
 import { createStore } from '../state/store.ts';
+import { watchSteps } from './step-watch.ts';
 import type { EditorDoc } from './steps.ts';
 
 /** The edit that Cancel can take back. It keeps its id when a save moves the SOP to a copy. */
@@ -91,6 +92,7 @@ export function createOpenSop() {
   return {
     get,
     subscribe,
+    subscribeToStep: watchSteps({ get, subscribe }),
 
     openRecord(
       id: string,

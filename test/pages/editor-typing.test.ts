@@ -83,6 +83,18 @@ test.for(['Title', 'Step 2 instruction'])(
   },
 );
 
+test('a step that has moved shows what Undo gives back, and its hint whenever it is empty', async () => {
+  const { field, button, step } = await openEditor();
+  await step(1).getByRole('button', { name: 'Move down' }).click();
+  await button('+ Add warning').click();
+  const moved = field('Step 2 instruction');
+  await moved.fill('');
+  expect(await moved.getAttribute('placeholder')).toBe('Describe this step');
+  await button('Undo').click();
+  expect(await moved.inputValue()).toBe('Drain.');
+  expect(await field('Step 1 instruction').inputValue()).toBe('Rinse.');
+});
+
 test('a window that is hidden saves at once, without any timer', async () => {
   const { page, file, field } = await openEditor();
   await page.evaluate(() => Object.assign(window, { setTimeout: () => 0 }) && undefined);
@@ -206,16 +218,21 @@ test('in a long SOP the step being read stays in its place through Edit and Done
   };
   await button('Done').click();
   await button('Edit').waitFor();
+  // A font that arrives late wraps the lines anew, which is no doing of Edit or Done.
+  await page.evaluate(() => Promise.all([...document.fonts].map((font) => font.load())).then(() => {}));
   await step(80).evaluate((row) => {
     const desk = row.closest('.sop-desk');
     desk?.scrollBy(0, row.getBoundingClientRect().top - desk.getBoundingClientRect().top + 5);
   });
+  expect(await settledDistance(), 'at the start').toBeLessThan(10);
   for (const [press, then] of [
     ['Edit', 'Done'],
     ['Done', 'Edit'],
   ] as const) {
     await button(press).click();
     await button(then).waitFor();
+    // The sheet could still jump when rows out of view begin to be skipped.
+    if (press === 'Edit') await page.locator('.edit-long-list').waitFor();
     expect(await settledDistance(), `after ${press}`).toBeLessThan(10);
   }
 });

@@ -8,12 +8,14 @@ import { followAppearance } from './app/appearance.ts';
 import { findBridge } from './bridge/client.ts';
 import { startEvents } from './commands/events.ts';
 import { appStartup } from './commands/startup.ts';
+import { ignoreStrayDoubleClicks } from './ui/double-click.ts';
 
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no element to draw into.');
 
 const app = createApp(findBridge());
 followAppearance(app);
+ignoreStrayDoubleClicks(window);
 startEvents(app, window);
 void appStartup(app);
 createRoot(root).render(<AppRoot app={app} />);

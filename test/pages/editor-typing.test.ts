@@ -197,6 +197,37 @@ test('what is added takes the focus, and a moved step stays under the pointer', 
   await expect.poll(() => file.doc.steps.map(({ instruction }) => instruction).join('')).toBe('acdebfghijklmnop');
 });
 
+test('the second half of a double click does not press what the first half put under the pointer', async () => {
+  const { page, file, button, field, saved, expectFocusIn } = await openEditor({
+    tags: ['vat 1', 'vat 2'],
+    warnings: ['Hot.', 'Wet.'],
+    steps: [{ frame_path: '/frames/portal-list.png' }],
+  });
+  await page.setViewportSize({ width: 1280, height: 1200 });
+  const slowly = { delay: 100 };
+  await button('Remove tag vat 1').dblclick(slowly);
+  await button('Remove warning 1').dblclick(slowly);
+  await saved();
+  expect.soft([file.doc.tags, file.doc.warnings]).toEqual([['vat 2'], ['Wet.']]);
+
+  // The Library button lies under this one.
+  await button('View step 1 full size').click();
+  await button('Close').dblclick(slowly);
+  expect.soft(await field('Title').count()).toBe(1);
+
+  await button('Library').click();
+  await button('New SOP').click();
+  await button('Start a blank SOP').dblclick(slowly);
+  await expectFocusIn('Title');
+});
+
+test('lines pasted into a one-line field are joined, and typing goes on right after them', async () => {
+  const { page, field } = await openEditor({ author: 'Duarte' });
+  await field('Author').press('Home');
+  await page.keyboard.insertText('Dr\nInes\n');
+  expect(await textWithCaret(field('Author'))).toBe('Dr Ines |Duarte');
+});
+
 test('an SOP from outside the library shows no way to change it', async () => {
   const { page, main, button } = await openEditor();
   main.emit('deep-link', { action: 'open-path', params: { token: 'loose_1' } });

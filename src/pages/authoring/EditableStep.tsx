@@ -108,8 +108,7 @@ function StepRail({ step, index, isLast, edit, what }: EditableStepProps & { wha
         size="small"
         icon={X}
         label={`Delete ${what.toLowerCase()}`}
-        // The next step slides under the pointer, and a double click must not take that one too.
-        onClick={({ detail }) => detail < 2 && edit.deleteStep(step.id, index)}
+        onClick={() => edit.deleteStep(step.id, index)}
       />
     </div>
   );

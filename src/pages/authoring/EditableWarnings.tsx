@@ -31,7 +31,8 @@ export function EditableWarnings({ edit }: { edit: EditorApi }) {
         icon={X}
         label={`Remove warning ${index + 1}`}
         title="Remove warning"
-        onClick={() => change((now) => now.toSpliced(index, 1))}
+        // The next warning moves into this very row, and a double click must not take that one too.
+        onClick={({ detail }) => detail < 2 && change((now) => now.toSpliced(index, 1))}
       />
     </div>
   );

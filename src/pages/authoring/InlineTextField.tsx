@@ -50,7 +50,7 @@ export function InlineTextField(props: InlineTextFieldProps) {
   }, [autoFocus]);
 
   function report({ target }: ChangeEvent<HTMLTextAreaElement>) {
-    if (!multiline && target.value.includes('\n')) target.value = target.value.replace(/\s*\n\s*/g, ' ');
+    if (!multiline && target.value.includes('\n')) joinLines(target);
     if (!onChange(target.value)) showRecord();
   }
 
@@ -79,4 +79,12 @@ export function InlineTextField(props: InlineTextFieldProps) {
       {...{ onFocus, onBlur, onKeyDown }}
     />
   );
+}
+
+/** Setting a field's text sends the caret to its end, so it is put back behind what was pasted. */
+function joinLines(field: HTMLTextAreaElement) {
+  const joined = (text: string) => text.replace(/\s*\n\s*/g, ' ');
+  const caret = joined(field.value.slice(0, field.selectionEnd)).length;
+  field.value = joined(field.value);
+  field.setSelectionRange(caret, caret);
 }

@@ -17,7 +17,6 @@ import { Desk } from './Desk.tsx';
 import { UPDATING_NOTE } from './open-answers.ts';
 import { ReadPage } from './ReadPage.tsx';
 import type { Reading } from './reading.ts';
-import { onSingleClick } from './single-click.ts';
 import { useHasLasted } from './use-has-lasted.ts';
 import { useReading } from './use-reading.ts';
 import './sop-screen.css';
@@ -89,7 +88,7 @@ function ReadActions({ reading }: { reading: Reading }) {
     <>
       {reading.doc.version_pending && <span className="sop-state faint">Draft version, not yet finalized</span>}
       {!reading.outdated && versionEditRight(rights, reading.doc) && (
-        <Button kind="ink" busy={isSlow && 'Opening…'} onClick={onSingleClick(() => beginEdit(app))}>
+        <Button kind="ink" busy={isSlow && 'Opening…'} onClick={() => beginEdit(app)}>
           Edit
         </Button>
       )}
@@ -111,7 +110,7 @@ function EditActions({ editing: { viewOnly, onCancel, onDone } }: { editing: Edi
         </Button>
       )}
       {onDone && (
-        <Button kind="ink" title="Save and return to reading" onClick={onSingleClick(onDone)}>
+        <Button kind="ink" title="Save and return to reading" onClick={onDone}>
           Done
         </Button>
       )}

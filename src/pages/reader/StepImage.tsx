@@ -4,7 +4,6 @@ import { type ReactNode, useState } from 'react';
 import type { StepView } from '../../shared/sop-view.ts';
 import { MarkLayer } from './MarkLayer.tsx';
 import { cropStyle, cropWidth } from './picture.ts';
-import { onSingleClick } from './single-click.ts';
 import './step-image.css';
 
 interface StepImageProps {
@@ -28,12 +27,7 @@ export function StepImage({ src, step, number, onOpen, fallback }: StepImageProp
   );
   if (!onOpen) return <div className="step-image">{picture}</div>;
   return (
-    <button
-      type="button"
-      className="step-image"
-      aria-label={`View step ${number} full size`}
-      onClick={onSingleClick(onOpen)}
-    >
+    <button type="button" className="step-image" aria-label={`View step ${number} full size`} onClick={onOpen}>
       {picture}
     </button>
   );

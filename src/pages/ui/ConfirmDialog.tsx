@@ -1,6 +1,6 @@
 // A question with up to three answers. The harmless one has the focus, and Escape gives it.
 
-import { type KeyboardEvent, type MouseEvent, useState } from 'react';
+import { type KeyboardEvent, useState } from 'react';
 import type { Answer, ConfirmRequest } from '../state/dialogs.ts';
 import { Button } from './Button.tsx';
 import { Dialog } from './Dialog.tsx';
@@ -15,8 +15,7 @@ export function ConfirmDialog({ title, description, input, onAnswer, ...labels }
   const [text, setText] = useState(input?.value ?? '');
   const refusal = input?.refusal?.(text);
 
-  // The second half of a double click was meant for whatever stood here before: the last question's button, perhaps.
-  const give = (answer: Answer) => (event: MouseEvent) => event.detail < 2 && onAnswer(answer, text);
+  const give = (answer: Answer) => () => onAnswer(answer, text);
 
   function confirmOnEnter(event: KeyboardEvent) {
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;

@@ -29,12 +29,11 @@ export function Modal({ onCancel, className, ...rest }: ModalProps) {
     return () => element?.close();
   }, []);
 
-  // A press, not a click: a selection dragged out of the box is no cancel. Nor is the second half of the
-  // double click that opened the dialog.
+  // A press, not a click: a selection dragged out of the box is no cancel.
   function onMouseDown(event: MouseEvent) {
     if (!isOnBackdrop(event)) return;
     event.preventDefault();
-    if (event.button === 0 && event.detail === 1) onCancel?.();
+    if (event.button === 0) onCancel?.();
   }
 
   // Outside its screen: were that covered meanwhile, an unseen dialog would block the whole window.

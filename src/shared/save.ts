@@ -65,3 +65,6 @@ function withTextsOf(sent: StepView | undefined, fresh: StepView): StepView {
   const { instruction, notes, image_caption } = sent;
   return { ...fresh, instruction, notes, image_caption };
 }
+
+export const FORK_NOTICE =
+  'This SOP changed on another computer while you had it open, so your edit was kept beside it as a copy.';

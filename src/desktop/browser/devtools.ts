@@ -36,7 +36,7 @@ interface Line {
   waiting: Map<number, { resolve(result: never): void; reject(error: Error): void }>;
 }
 
-const goneError = () => codedError('PAGE_GONE', 'The page is gone.');
+export const goneError = () => codedError('PAGE_GONE', 'The page is gone.');
 
 export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): DevTools {
   const lines = new Map<string | undefined, Line>();

@@ -5,6 +5,7 @@ import { readFile } from 'node:fs/promises';
 import type { Protocol } from 'devtools-protocol';
 import { codedError, errorMessage } from '../../shared/errors.ts';
 import { programUrl } from '../../shared/page-address.ts';
+import { goneError } from '../browser/devtools.ts';
 import type { Target } from '../browser/targets.ts';
 import type { NavigationAsked, Page, PageEvents, PageRules } from '../desktop.ts';
 import { apart, createEmitter, type Emitter, isStopped } from '../emitter.ts';
@@ -44,7 +45,6 @@ export interface PageDeps {
 
 const KEEPER_BINDING = 'tellDesktop';
 const LETTER_INCHES = { paperWidth: 8.5, paperHeight: 11 };
-const goneError = () => codedError('PAGE_GONE', 'The page is gone.');
 
 export function createPage(deps: PageDeps): PageHost {
   const { rules, profile } = deps;

@@ -1,11 +1,10 @@
 // When two reviewers approve one draft at the same moment, the sync client ends up with two identical files.
 // The extra one goes to the Recycle Bin. Files that differ in a single byte both stay.
 
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import path from 'node:path';
 import { errorMessage } from '../../shared/errors.ts';
 import { retryBusy } from '../kit/busy-retry.ts';
+import { digestOf } from '../kit/file-digest.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import { stemOfPackage } from '../packages/ids.ts';
 import { isConflictName } from '../storage/conflict-names.ts';
@@ -20,12 +19,6 @@ export interface Approvals {
 function keepFirst(a: string, b: string): number {
   const key = (file: string) => [Number(isConflictName(stemOfPackage(file))), path.basename(file), file].join('\0');
   return key(a) < key(b) ? -1 : 1;
-}
-
-async function digestOf(file: string): Promise<string> {
-  const hash = createHash('sha256');
-  for await (const chunk of createReadStream(file)) hash.update(chunk);
-  return hash.digest('hex');
 }
 
 const sameFile = (a: string, b: string) =>

@@ -12,12 +12,10 @@ import type { LogLine } from '../kit/log-file.ts';
 import { isLexicallyUnder } from '../kit/path-confine.ts';
 import { isSafeFileStem, isSafeToken } from '../kit/safe-names.ts';
 import { deriveStem, nextFreeStem } from '../packages/ids.ts';
+import { OS_CRUFT } from '../storage/library-names.ts';
 import { type FolderPlace, resolveUnderRoot, validateFolderName } from './folder-names.ts';
 import { joinRel } from './library-walk.ts';
 import { moveAcrossVolumes } from './move-across-volumes.ts';
-
-/** What systems leave in folders by themselves; it does not keep one from counting as empty. */
-const OS_CRUFT = ['.DS_Store', 'Thumbs.db', '.localized', 'desktop.ini'];
 
 const SAYS = Object.freeze({
   gone: 'That folder no longer exists.',

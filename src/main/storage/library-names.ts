@@ -3,6 +3,9 @@
 export const OSTREL_EXT = '.ostrel';
 export const PROCESS_EXT = '.osproc';
 
+/** What systems leave in folders by themselves; it does not keep one from counting as empty. */
+export const OS_CRUFT = ['.DS_Store', 'Thumbs.db', '.localized', 'desktop.ini'];
+
 const ROOT_CHANGE_BACKUP = 'library-backup-pre-root-change-';
 
 export const isLibraryFileName = (name: string): boolean => name.endsWith(OSTREL_EXT) || name.endsWith(PROCESS_EXT);

@@ -1,6 +1,7 @@
 // The small decisions around every save: what counts as unsaved, when to try again, how a leave waits and asks.
 
 import type { CancelRefusal } from '../../shared/requests/documents.ts';
+import { FORK_NOTICE } from '../../shared/save.ts';
 import type { DocumentView, StepView } from '../../shared/sop-view.ts';
 
 export type DocStatus = 'draft' | 'saved' | 'edited' | 'save-error';
@@ -9,9 +10,6 @@ export const SAVE_RETRY_DELAYS_MS: readonly number[] = [1000, 3000, 8000, 20_000
 
 const MAX_LEAVE_ATTEMPTS = 20;
 const MAX_SETTLE_ROUNDS = 10;
-
-const FORK_NOTICE =
-  'This SOP changed on another computer while you had it open, so your edit was kept beside it as a copy.';
 
 interface SaveState {
   activeId: string | null;

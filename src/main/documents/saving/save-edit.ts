@@ -6,6 +6,7 @@ import { type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
 import { listOf, textOr, type Untested } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { SaveFailure, SaveReply } from '../../../shared/save.ts';
+import { FORK_NOTICE } from '../../../shared/save.ts';
 import type { EditPayload } from '../../../shared/sop-view.ts';
 import { type DraftBinding, draftBindingHolds } from '../../gate/write-marks.ts';
 import { step } from '../../kit/step-timing.ts';
@@ -44,8 +45,6 @@ interface Parts {
 }
 
 const NO_STEPS = 'This save carried no steps, so it was refused to protect the SOP. Reopen it and try again.';
-const FORK_NOTICE =
-  'This SOP changed on another computer while you had it open, so your edit was kept beside it as a copy.';
 const UNBOUND: SaveFailure = Object.freeze({
   ok: false,
   retryable: true,

@@ -5,7 +5,7 @@ import type { LogLine } from '../../kit/log-file.ts';
 import { lstatOrNull } from '../../kit/path-confine.ts';
 import { isSafeSegment } from '../../kit/safe-names.ts';
 import { entriesOrNone } from '../cloud-entries.ts';
-import { OSTREL_EXT } from '../library-names.ts';
+import { OS_CRUFT, OSTREL_EXT } from '../library-names.ts';
 import {
   FLAT_STORE_SUBDIRS,
   flatStoreSegments,
@@ -13,8 +13,6 @@ import {
   legacyFlatDir,
   versionsSegments,
 } from '../library-store.ts';
-
-const OS_CRUFT = ['.DS_Store', 'Thumbs.db', '.localized', 'desktop.ini'];
 
 /** One legacy folder to move. */
 export interface ConsolidationUnit {

@@ -1,10 +1,9 @@
 // The three things done to one legacy folder: copy its records, check that all is on this disk, delete the old ones.
 
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import path from 'node:path';
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
 import { retryBusy } from '../../kit/busy-retry.ts';
+import { digestOf } from '../../kit/file-digest.ts';
 import { diskFiles, type Files } from '../../kit/files.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { confinedRealDirAsync, confinedRealFile, lstatOrNull, safeMkdirpUnderAsync } from '../../kit/path-confine.ts';
@@ -24,12 +23,6 @@ export interface CopyCounts {
   copied: number;
   deferred: number;
   failed: number;
-}
-
-async function digestOf(file: string): Promise<string> {
-  const hash = createHash('sha256');
-  for await (const chunk of createReadStream(file)) hash.update(chunk);
-  return hash.digest('hex');
 }
 
 export function createUnitMover(

@@ -2,10 +2,9 @@
 
 import path from 'node:path';
 import { INTERNAL_PARENT } from '../../kit/internal-folder.ts';
-import { isLibraryFileName, isSkippedFolder, OSTREL_EXT } from '../library-names.ts';
+import { isLibraryFileName, isSkippedFolder, OS_CRUFT, OSTREL_EXT } from '../library-names.ts';
 import { ARRIVALS_SUBDIR } from '../library-store.ts';
 
-const IGNORED_BASENAMES = ['Thumbs.db', 'desktop.ini'];
 const IGNORED_EXTS = ['.tmp', '.temp', '.partial', '.crdownload', '.download', '.icloud', '.swp', '.swx', '.lock'];
 
 /**
@@ -24,7 +23,7 @@ export interface Watched {
 }
 
 function isIgnoredName(name: string): boolean {
-  if (name.startsWith('.') || name.startsWith('~$') || IGNORED_BASENAMES.includes(name)) return true;
+  if (name.startsWith('.') || name.startsWith('~$') || OS_CRUFT.includes(name)) return true;
   return IGNORED_EXTS.includes(path.extname(name).toLowerCase());
 }
 

@@ -4,7 +4,7 @@
 import { type Line, median } from './line.ts';
 import { openStage, type Subject } from './support/subjects.ts';
 
-const ROUNDS = 5;
+const ROUNDS = 11;
 const SUBJECTS: Subject[] = ['bare', 'runtime', 'program'];
 
 function paintedAt(): Promise<number> {

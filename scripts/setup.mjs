@@ -3,6 +3,7 @@
 
 import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, realpathSync } from 'node:fs';
+import module from 'node:module';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -49,6 +50,12 @@ function install() {
   }
 }
 
+function runHere() {
+  // The program's own cache (src/main/boot.mjs says why).
+  module.enableCompileCache(path.join(root, 'node_modules', '.cache', 'compiled'));
+  import('./run.ts');
+}
+
 function handOver() {
   const child = spawn(ownNode, [path.join(root, 'scripts', 'run.ts'), ...process.argv.slice(2)], { stdio: 'inherit' });
   // Ctrl+C reaches the child from the terminal.
@@ -81,5 +88,5 @@ const wasInstalled = isInstalled(locked);
 if (!wasInstalled) install();
 if (process.env.npm_lifecycle_event) endWithShell();
 // Once the packages are there, npm starts this file with the right Node.js by itself.
-if (wasInstalled && realpathSync(process.execPath) === realpathSync(ownNode)) import('./run.ts');
+if (wasInstalled && realpathSync(process.execPath) === realpathSync(ownNode)) runHere();
 else handOver();

@@ -50,7 +50,7 @@ export interface Lifecycle {
   readonly packaged: boolean;
   readonly version: string;
   readonly name: string;
-  readonly isReady: boolean;
+  readonly loading: boolean; // until `ready` is first called. From then on only windows and screens need the wait
   ready(): Promise<void>; // take the lock first; fails with a sentence when no browser starts
   folder(which: FolderName): string;
   on<K extends keyof LifeEvents>(event: K, run: (...args: LifeEvents[K]) => unknown): Off;

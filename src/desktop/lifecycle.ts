@@ -9,7 +9,10 @@ import type { SingleInstance } from './single-instance.ts';
 import type { WindowsHost } from './windows/windows.ts';
 import { within } from './within.ts';
 
-export type Life = Pick<Lifecycle, 'isReady' | 'ready' | 'quit' | 'endNow' | 'startAgainAfterEnd'>;
+export interface Life extends Pick<Lifecycle, 'loading' | 'ready' | 'quit' | 'endNow' | 'startAgainAfterEnd'> {
+  /** The browser has answered. */
+  readonly isReady: boolean;
+}
 
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
 const WAIT_MS = Object.freeze({ windows: 3000, cleanUp: 5000 });
@@ -88,6 +91,9 @@ export function createLife(deps: {
   });
 
   return {
+    get loading() {
+      return started === undefined;
+    },
     get isReady() {
       return isReady;
     },

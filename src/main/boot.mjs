@@ -1,4 +1,4 @@
-// What `npm start` runs. It is JavaScript so that the cache is on before the first TypeScript file: with every file
+// Where the program begins. It is JavaScript so that the cache is on before the first TypeScript file: with every file
 // found there, Node need not load its type stripper, which takes as long as all else before the browser is started.
 
 import { enableCompileCache, flushCompileCache } from 'node:module';

@@ -1,27 +1,26 @@
-// The program on the real desktop.
+// The program on the real desktop. The browser is set going first, and the rest is loaded while it starts.
 
 import path from 'node:path';
 import manifest from '../../package.json' with { type: 'json' };
-import { createDesktop } from '../desktop/create-desktop.ts';
+import { layFoundation } from '../desktop/foundation.ts';
 import { thisRun } from './shell/run.ts';
 
 const appFolder = path.resolve(import.meta.dirname, '..', '..');
 const run = thisRun();
-const desktop = createDesktop({
-  name: 'Ostrel',
+const foundation = layFoundation({ name: 'Ostrel', appFolder, log: run.log });
+// Only an early try: `main` asks again and goes by that answer.
+foundation.takeLock();
+await new Promise(setImmediate);
+
+const { createDesktop } = await import('../desktop/create-desktop.ts');
+const { main } = await import('./main.ts');
+const desktop = createDesktop(foundation, {
   version: manifest.version,
-  appFolder,
-  log: run.log,
   // A double-click or a link has to bring the local service along, as `npm start` does.
-  command: [process.execPath, path.join(appFolder, 'scripts', 'run.ts'), 'start'],
+  command: [process.execPath, path.join(appFolder, 'scripts', 'setup.mjs'), 'start'],
   fileTypes: [
     { extension: 'ostrel', mediaType: 'application/x-ostrel', label: 'Ostrel SOP' },
     { extension: 'osproc', mediaType: 'application/x-ostrel-process', label: 'Ostrel Process' },
   ],
 });
-
-// An early try, so that the browser starts while the program loads; `main` asks again and goes by that answer.
-desktop.life.takeLock();
-await new Promise(setImmediate);
-const { main } = await import('./main.ts');
 await main(desktop, run);

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { fakeDesktop, fakeWindow } from '../../test/support/fake-desktop.ts';
 import { fakeRun } from '../../test/support/fake-run.ts';
 import type { DeskWindow } from '../desktop/desktop.ts';
@@ -81,13 +81,24 @@ function story({ failing = [] as string[], available = true, editsGivenUp = fals
 }
 
 const START =
-  'wire, ready, accounts, wipe, to packages, rewrite sweep, crash sweep, ids, lineages, consolidate, identity, index, ' +
+  'wire, accounts, ready, wipe, to packages, rewrite sweep, crash sweep, ids, lineages, consolidate, identity, index, ' +
   'serve, token, capture, updater, arguments, reconcile, rescue, download, watcher, fingerprints';
 
 test('the window opens once the library is prepared, without waiting for the rescue or the download', async () => {
   const { start, taken } = story();
   await start();
   expect(taken()).toBe(START);
+});
+
+test('the library is prepared while the browser starts, and the window waits for both', async () => {
+  const { start, taken, desktop } = story();
+  const browser = Promise.withResolvers<void>();
+  desktop.life.ready = () => browser.promise;
+  const started = start();
+  await vi.waitUntil(() => taken().endsWith('index'));
+  browser.resolve();
+  await started;
+  expect(taken()).toMatch(/^serve, token/);
 });
 
 test('a sweep, a migration or a watcher that fails is logged and stops nothing', async () => {
@@ -131,7 +142,7 @@ test('a library folder that cannot be made is shown to the user, and the program
   writeFileSync(root, '');
   await start();
   expect(seen).toMatchObject({ errors: [expect.stringContaining(root)], quits: 1 });
-  expect(taken()).toBe('wire, ready, accounts');
+  expect(taken()).toBe('wire, accounts');
 });
 
 test.each([[[]], [['index']]])(

@@ -24,24 +24,26 @@ type Program = Services & { desktop: Desktop; run: Run };
 /** Resolves when the window is on its way and the library is being watched. */
 export async function main(desktop: Desktop, run: Run, wire: Wire = wireServices): Promise<void> {
   const program = load(desktop, run, wire);
-  try {
-    await desktop.life.ready();
-  } catch (error) {
-    run.log(`[fatal] ${errorMessage(error)}`);
-    desktop.life.endNow(1);
-  }
-
-  run.log('[ready] the application is ready');
+  // The library needs no browser, so it is prepared while that starts.
+  const browser = Promise.allSettled([desktop.life.ready()]);
+  run.log('[ready] the application is loaded');
   run.log(program.gate.report());
   program.accounts.start();
   run.log(program.storage.rootLine());
   if (!(await prepareDataFolders(program))) return desktop.life.quit();
   await prepareLibrary(program);
+
+  const [started] = await browser;
+  if (started.status === 'rejected') {
+    run.log(`[fatal] ${errorMessage(started.reason)}`);
+    desktop.life.endNow(1);
+  }
+  startLibraryWork(program);
   openWindow(program);
   await startBackgroundWork(program);
 }
 
-/** Before the runtime is ready: there is no window and no network yet. */
+/** There is no window and no network yet. */
 function load(desktop: Desktop, run: Run, wire: Wire): Program {
   const { life } = desktop;
   desktop.menu.installTextMenu();
@@ -102,8 +104,12 @@ async function prepareLibrary({ run, storage, library, documents, ...later }: Pr
   await storage.consolidate('startup');
   await storage.establishIdentity('startup');
   await library.refreshIdIndex();
+}
+
+/** Nothing waits for these. */
+function startLibraryWork({ run, documents, libraryDownload }: Program): void {
   void attempt(run, 'working-rescue', () => documents.rescueKeptEdits('startup'));
-  void attempt(run, 'download', () => later.libraryDownload?.start());
+  void attempt(run, 'download', () => libraryDownload?.start());
 }
 
 function openWindow({ desktop, run, shell }: Program): void {

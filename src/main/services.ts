@@ -14,7 +14,7 @@ export interface Services extends LaterServices {
     'consolidate' | 'resolution' | 'root' | 'rootLine' | 'startWatcher' | 'stopWatcher' | 'sweepCrashTemps'
   > & { establishIdentity(reason: string): Promise<unknown> };
   accounts: {
-    /** Not before the program is ready: the key store does not answer earlier, which would read as "signed out". */
+    /** Not while the program loads: it may ask the key store and the service. */
     start(): void;
     handTokenToAi(): void;
   };

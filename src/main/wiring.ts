@@ -27,7 +27,7 @@ export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAc
   const userDataDir = folders.userData;
   const netFetch = createNetFetch({
     fetch: desktop.network.fetch,
-    isReady: () => desktop.life.isReady,
+    isReady: () => !desktop.life.loading,
     print: run.print,
   });
 

@@ -1,11 +1,12 @@
 // The small program as a process of its own. It prints what happens to it, a line of JSON each.
 
 import { createDesktop } from '../../src/desktop/create-desktop.ts';
+import { layFoundation } from '../../src/desktop/foundation.ts';
 import { errorMessage } from '../../src/shared/errors.ts';
 import { APP, openWindow, serveSite } from './site.ts';
 
 const say = (...words: unknown[]) => console.log(JSON.stringify(words));
-const desktop = createDesktop(APP);
+const desktop = createDesktop(layFoundation(APP), APP);
 const { life } = desktop;
 
 if (![1, 2, 3].some(() => life.takeLock())) {
@@ -22,7 +23,7 @@ desktop.messages.answer('take', () => true);
 
 try {
   await life.ready();
-  const window = await openWindow(desktop);
+  const window = await openWindow(desktop, { scheme: 'site' });
   if (process.argv.includes('--unsaved')) {
     window.on('closeAsked', (ask) => {
       ask.stop();

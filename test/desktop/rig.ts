@@ -7,6 +7,7 @@ import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { vi } from 'vitest';
 import { createDesktop, type DesktopOptions } from '../../src/desktop/create-desktop.ts';
 import type { Desktop } from '../../src/desktop/desktop.ts';
+import { layFoundation } from '../../src/desktop/foundation.ts';
 import { APP, type Pages, serveSite } from './site.ts';
 
 export interface Rig {
@@ -18,15 +19,20 @@ export interface Rig {
   stop(): Promise<void>;
 }
 
+interface RigOptions extends Pick<DesktopOptions, 'pulse'> {
+  env?: NodeJS.ProcessEnv;
+}
+
 export function testEnvironment(home: string, more: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv {
   const apart = { HOME: home, OSTREL_HOME: home, DBUS_SESSION_BUS_ADDRESS: 'disabled:', WAYLAND_DISPLAY: undefined };
   return { ...process.env, ...apart, OSTREL_HEADLESS: more.DISPLAY ? '' : '1', ...more };
 }
 
-export async function startRig(pages: Pages, options: Partial<DesktopOptions> = {}): Promise<Rig> {
+export async function startRig(pages: Pages, { env, pulse }: RigOptions = {}): Promise<Rig> {
   const home = realpathSync(mkdtempSync(path.join(os.tmpdir(), 'ostrel-test-')));
   const exit = Promise.withResolvers<number>();
-  const desktop = createDesktop({ ...APP, ...options, env: testEnvironment(home, options.env), exit: exit.resolve });
+  const foundation = layFoundation({ ...APP, env: testEnvironment(home, env) });
+  const desktop = createDesktop(foundation, { ...APP, pulse, exit: exit.resolve });
   serveSite(desktop, pages);
   await desktop.life.ready();
 

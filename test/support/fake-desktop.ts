@@ -179,7 +179,7 @@ export function fakeDesktop(home = tempFolder()) {
       name: 'Ostrel',
       version: '1.2.3',
       packaged: true,
-      isReady: true,
+      loading: false,
       ready: async () => {},
       folder: (which) => path.join(home, which),
       takeLock: () => true,

@@ -3,6 +3,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { fieldsOf, isRecord, type PlainRecord, parseJson } from '../../shared/plain.ts';
+import { firstPlaces } from './first-places.ts';
 
 export interface BrowserSetup {
   program: string;
@@ -25,6 +26,9 @@ const FEATURES_OFF = [
   'NetworkTimeServiceQuerying',
   'OptimizationHints',
   'OverscrollHistoryNavigation',
+  // A new frame for every document, and a process kept ready for a next tab: both only delay a window's one page.
+  'RenderDocument',
+  'SpareRendererForSitePerProcess',
   'TouchpadOverscrollHistoryNavigation',
   'Translate',
 ];
@@ -108,8 +112,9 @@ export function startSwitches(setup: BrowserSetup): string[] {
 export function writePreferences(folder: string): void {
   const file = path.join(folder, 'Default', 'Preferences');
   mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
-  const kept = parseJson(readFileSync(file, { encoding: 'utf8', flag: 'a+' }));
-  writeFileSync(file, JSON.stringify(merged(fieldsOf(kept), PREFERENCES)));
+  const kept = fieldsOf(parseJson(readFileSync(file, { encoding: 'utf8', flag: 'a+' })));
+  const places = { browser: { app_window_placement: firstPlaces(fieldsOf(kept.browser).app_window_placement) } };
+  writeFileSync(file, JSON.stringify(merged(merged(kept, PREFERENCES), places)));
 }
 
 function merged(kept: PlainRecord, ours: PlainRecord): PlainRecord {

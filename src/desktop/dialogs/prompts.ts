@@ -4,12 +4,13 @@ import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { errorMessage } from '../../shared/errors.ts';
 import { finiteOrNull, textOr, textOrNull } from '../../shared/plain.ts';
-import type { DeskWindow, Prompts, Question, Rect, SchemeGrant } from '../desktop.ts';
+import { centred } from '../centred.ts';
+import type { DeskWindow, Prompts, Question, Rect } from '../desktop.ts';
 import type { UserFolders } from '../folders.ts';
 import { createChannels } from '../pages/bridge.ts';
 import { callInPage, pageStyles } from '../pages/page-scripts.ts';
 import type { ProfileHost } from '../pages/profile.ts';
-import { centred, type WindowsHost } from '../windows/windows.ts';
+import type { WindowsHost } from '../windows/windows.ts';
 import { createChooser } from './chooser.ts';
 import type { ChooserWish, DialogWish } from './shapes.ts';
 
@@ -18,8 +19,7 @@ export interface PromptsHost extends Prompts {
   askUntil(signal: AbortSignal, owner: DeskWindow, question: Question): Promise<number>;
 }
 
-export const DIALOG_SCHEME: SchemeGrant = { name: 'desktop' };
-
+const DIALOG_SCHEME = 'desktop';
 const SIZES = Object.freeze({ question: { width: 420, height: 180 }, chooser: { width: 720, height: 520 } });
 const FONTS: Record<string, string> = {
   '/inter.woff2': 'inter-ui/variable/InterVariable.woff2',
@@ -34,7 +34,7 @@ export function createPrompts(deps: {
   ready(): Promise<void>;
   log(line: string): void;
 }): PromptsHost {
-  deps.standard.serve(DIALOG_SCHEME.name, serveDialog);
+  deps.standard.serve(DIALOG_SCHEME, serveDialog);
 
   /** Answers what the page answered, or null when the dialog was closed in any other way. */
   async function show(owner: DeskWindow | null, wish: DialogWish, signal?: AbortSignal): Promise<unknown> {
@@ -44,7 +44,7 @@ export function createPrompts(deps: {
     const over = owner && !owner.minimised ? owner.bounds : deps.workArea();
     const { x, y, width, height } = centred(size, over);
     const { window, page } = deps.windows.openDialog(
-      { at: { x, y }, width, height, title: wish.title, page: {} },
+      { at: { x, y }, width, height, title: wish.title, scheme: DIALOG_SCHEME, page: {} },
       { channels, bridgeScript: callInPage('dialog.ts', 'runDialog', 'bridgeKit') },
     );
     const ownerHost = deps.windows.all().find((host) => host.window === owner);
@@ -72,7 +72,7 @@ export function createPrompts(deps: {
     signal?.addEventListener('abort', window.destroy);
     page.on('gone', window.destroy);
     page.on('navigationAsked', (ask) => ask.stop());
-    page.load(`${DIALOG_SCHEME.name}://dialog/`).then(window.focus, (error) => {
+    page.load(`${DIALOG_SCHEME}://dialog/`).then(window.focus, (error) => {
       if (!window.destroyed) deps.log(`a dialog could not be shown: ${errorMessage(error)}`);
       window.destroy();
     });

@@ -2,8 +2,8 @@
 // Those modules share one scope: they import by name only, and their top-level names differ.
 
 import { readFileSync } from 'node:fs';
-import { stripTypeScriptTypes } from 'node:module';
 import path from 'node:path';
+import { withoutTypes } from './without-types.ts';
 
 const IN_PAGE = path.join(import.meta.dirname, '..', 'in-page');
 const IMPORT = /^import [^;]*? from '(\.[^']+)';$/gm;
@@ -35,15 +35,4 @@ function link(file: string, seen: Set<string>): string {
   return withoutTypes(readFileSync(file, 'utf8'))
     .replace(/^export /gm, '')
     .replace(IMPORT, (_line, from: string) => link(path.resolve(path.dirname(file), from), seen));
-}
-
-/** Node warns once that this call is experimental, which is nothing for our users' terminals. */
-function withoutTypes(source: string): string {
-  const { emitWarning } = process;
-  process.emitWarning = () => {};
-  try {
-    return stripTypeScriptTypes(source);
-  } finally {
-    process.emitWarning = emitWarning;
-  }
 }

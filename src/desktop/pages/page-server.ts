@@ -5,7 +5,7 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { Readable } from 'node:stream';
+import { PassThrough, Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { loadableUrl } from '../../shared/page-address.ts';
 
@@ -64,8 +64,9 @@ export async function startPageServer(route: Route, failed: (error: unknown) => 
 }
 
 /** Node loads its `Request` and `Response` on first use; this is for a moment when no page is waiting for that. */
-export function prepareWebRequests(): void {
-  new Response(new Request('http://localhost/').url);
+export async function prepareWebRequests(): Promise<void> {
+  const { body } = new Response(new Request('http://localhost/').url);
+  if (body) await pipeline(Readable.from(body), new PassThrough());
 }
 
 export function toWebRequest(url: string, request: IncomingMessage, response: ServerResponse): Request {

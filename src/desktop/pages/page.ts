@@ -10,6 +10,7 @@ import type { Target } from '../browser/targets.ts';
 import type { NavigationAsked, Page, PageEvents, PageRules } from '../desktop.ts';
 import { apart, createEmitter, type Emitter, isStopped } from '../emitter.ts';
 import { type Bridge, type Channels, connectBridge } from './bridge.ts';
+import { emptyPageStands } from './empty-page.ts';
 import { type Frames, RUNTIME_WORLD, trackFrames } from './frames.ts';
 import { controlNavigation, type Navigation } from './navigation.ts';
 import type { KeeperSettings, PageNote, RuntimeNote } from './notes.ts';
@@ -90,6 +91,7 @@ export function createPage(deps: PageDeps): PageHost {
   async function connect(target: Target) {
     const { session } = target;
     const script = deps.bridgeScript ?? (rules.bridge && (await readFile(rules.bridge, 'utf8')));
+    await emptyPageStands(target);
     const frames = trackFrames(target);
     const navigation = controlNavigation({
       target,

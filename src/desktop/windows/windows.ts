@@ -3,12 +3,13 @@
 
 import { codedError } from '../../shared/errors.ts';
 import type { Browsers } from '../browser/browsers.ts';
-import type { DeskWindow, PageRules, Rect, Size, WindowSpec, Windows } from '../desktop.ts';
+import { centred } from '../centred.ts';
+import type { DeskWindow, PageRules, Rect, WindowSpec, Windows } from '../desktop.ts';
 import { createEmitter, type Emitter } from '../emitter.ts';
 import type { Channels } from '../pages/bridge.ts';
+import { type EmptyWindow, emptyPageOf } from '../pages/empty-page.ts';
 import { createPage, type PageHost } from '../pages/page.ts';
-import type { ProfileHost } from '../pages/profile.ts';
-import { type EmptyWindow, emptyPageOf } from './empty-page.ts';
+import type { ProfilesHost } from '../pages/profiles.ts';
 import { createWindow, type WindowHost } from './window.ts';
 
 interface WindowsEvents {
@@ -37,12 +38,12 @@ export function createWindows(deps: {
   name: string;
   browsers: Browsers;
   channels: Channels;
-  standard: ProfileHost;
-  profileOf(rules: PageRules): ProfileHost;
+  profiles: ProfilesHost;
   workArea(): Rect;
   isReady(): boolean;
   log(line: string): void;
 }): WindowsHost {
+  const { standard, hostOf } = deps.profiles;
   const events = createEmitter<WindowsEvents>();
   const open = new Set<WindowHost>();
   let lastPageId = 0;
@@ -50,8 +51,8 @@ export function createWindows(deps: {
 
   function openPage(rules: PageRules, window: EmptyWindow | undefined, own?: OwnBridge): PageHost {
     if (!deps.isReady()) throw codedError('NOT_READY', 'No page can be opened before the program is ready.');
-    const profile = deps.profileOf(rules);
-    const backstage = profile !== deps.standard;
+    const profile = hostOf(rules.profile);
+    const backstage = profile !== standard;
     return createPage({
       id: ++lastPageId,
       rules,
@@ -72,7 +73,7 @@ export function createWindows(deps: {
   function openWindow(spec: WindowSpec, own?: OwnBridge): WindowHost {
     const { width, height, scheme, title = deps.name, background = EMPTY_GROUND } = spec;
     const page = openPage(spec.page, { width, height, scheme, title, background }, own);
-    const onStage = deps.profileOf(spec.page) === deps.standard;
+    const onStage = hostOf(spec.page.profile) === standard;
     const at = spec.at ? { ...spec.at, width, height } : centred(spec, deps.workArea());
     const host = createWindow({ id: ++lastWindowId, spec, at, host: page, onStage });
     if (onStage) events.emit('onStage', host, own !== undefined);
@@ -96,11 +97,4 @@ export function createWindows(deps: {
     openPage: (rules) => openPage(rules, undefined).page,
     ofPage: (page) => open.values().find((host) => host.page === page)?.window ?? null,
   };
-}
-
-/** In the middle of `area`, and no larger than it. */
-export function centred(size: Size, area: Rect): Rect {
-  const width = Math.min(size.width, area.width);
-  const height = Math.min(size.height, area.height);
-  return { x: area.x + (area.width - width) / 2, y: area.y + (area.height - height) / 2, width, height };
 }

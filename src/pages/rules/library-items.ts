@@ -24,8 +24,14 @@ export const NO_FILTERS: LibraryFilters = Object.freeze({
   dateTo: '',
 });
 
+let collator: Intl.Collator | undefined;
+
 /** Numbers count as numbers: "Line 2" comes before "Line 10". */
-export const compareTexts = new Intl.Collator(undefined, { numeric: true }).compare;
+export function compareTexts(a: string, b: string): number {
+  // Made on first use: loading the language's rules would hold up the first screen.
+  collator ??= new Intl.Collator(undefined, { numeric: true });
+  return collator.compare(a, b);
+}
 
 export const isProcessItem = (item: LibraryItem): item is ProcessRow => 'type' in item;
 export const isSopItem = (item: LibraryItem): item is ListingRow => !isProcessItem(item);

@@ -8,7 +8,7 @@ import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { createLibrary } from '../src/main/library/library.ts';
 import { createPackages } from '../src/main/packages/packages.ts';
-import { packEntry, planZip, writeZip } from '../src/main/packages/zip-writer.ts';
+import { packEntry, planZip, writeZip } from '../src/main/packages/zip/zip-writer.ts';
 import { allDocs } from '../src/shared/listing.ts';
 import { fakeGate } from '../test/support/fake-gate.ts';
 import { type Line, medianMs } from './line.ts';

@@ -7,7 +7,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { onTestFailed, onTestFinished, vi } from 'vitest';
-import { RENDERER_INDEX_URL } from '../../src/main/shell/app-scheme.ts';
+import { RENDERER_INDEX_URL } from '../../src/main/shell/pages/app-scheme.ts';
 import { storageConfigPath } from '../../src/main/storage/storage-root.ts';
 import type { AppBridge } from '../../src/shared/bridge-objects.ts';
 import { loadableUrl } from '../../src/shared/page-address.ts';

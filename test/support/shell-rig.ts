@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
-import { resolveUnderRoot } from '../../src/main/library/folder-names.ts';
-import { createPreferencesStore } from '../../src/main/shell/preferences-file.ts';
+import { resolveUnderRoot } from '../../src/main/library/folders/folder-names.ts';
+import { createPreferencesStore } from '../../src/main/shell/settings/preferences-file.ts';
 import { createShell, type ShellDeps } from '../../src/main/shell/shell.ts';
 import { fakeRun } from './fake-run.ts';
 import { gateRig } from './gate-rig.ts';

@@ -6,7 +6,7 @@ import type { LoadFailure } from '../../shared/requests/documents.ts';
 import { pathExists } from '../kit/files.ts';
 import { realFileNoFollow } from '../kit/path-confine.ts';
 import { docIdOrNull, isValidDocId } from '../packages/ids.ts';
-import { detectPackageState } from '../storage/sync-state.ts';
+import { detectPackageState } from '../storage/cloud/sync-state.ts';
 import type { Downloads } from './loading/downloads.ts';
 import { NOT_FOUND } from './sentences.ts';
 import type { Surroundings } from './surroundings.ts';

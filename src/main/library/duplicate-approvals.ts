@@ -7,7 +7,7 @@ import { retryBusy } from '../kit/busy-retry.ts';
 import { digestOf } from '../kit/file-digest.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import { stemOfPackage } from '../packages/ids.ts';
-import { isConflictName } from '../storage/conflict-names.ts';
+import { isConflictName } from '../storage/cloud/conflict-names.ts';
 import type { Duplicate } from './index-tables.ts';
 
 export interface Approvals {

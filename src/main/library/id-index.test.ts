@@ -3,8 +3,8 @@ import { rm } from 'node:fs/promises';
 import { describe, expect, test } from 'vitest';
 import { openLibrary } from '../../../test/support/open-library.ts';
 import { createIdIndex } from './id-index.ts';
-import type { ReadPackage } from './library-walk.ts';
-import { factsOf } from './package-facts.ts';
+import type { ReadPackage } from './listing/library-walk.ts';
+import { factsOf } from './listing/package-facts.ts';
 
 test('an id in two files goes to the one named after its title, and saving the other does not draw it away', async () => {
   const { library, put, at, lines } = openLibrary();

@@ -10,7 +10,7 @@ import { confinedRealFile } from '../kit/path-confine.ts';
 import { OSTREL_EXT } from '../storage/library-names.ts';
 import { versionsLineageSourceDirs } from '../storage/library-store.ts';
 import { buildIndexTables, type Duplicate, type IndexTables, type Sibling } from './index-tables.ts';
-import type { ReadPackage } from './library-walk.ts';
+import type { ReadPackage } from './listing/library-walk.ts';
 
 export type IdIndex = ReturnType<typeof createIdIndex>;
 

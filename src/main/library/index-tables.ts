@@ -1,8 +1,8 @@
 // The tables of the id index, made from the packages that one walk could read.
 
 import { byIndexPreference } from './current-version.ts';
-import type { ReadPackage } from './library-walk.ts';
-import { byOwnName } from './lineage-roles.ts';
+import type { ReadPackage } from './listing/library-walk.ts';
+import { byOwnName } from './listing/lineage-roles.ts';
 
 export interface Sibling {
   path: string;

@@ -7,8 +7,8 @@ import path from 'node:path';
 import { listOf } from '../../shared/plain.ts';
 import type { ReplyOf } from '../../shared/requests/declared.ts';
 import { writeFileSafely } from '../kit/write-file.ts';
-import { readJsonFile } from '../storage/sync-state.ts';
-import { syncedFolder } from '../storage/synced-folder.ts';
+import { readJsonFile } from '../storage/cloud/sync-state.ts';
+import { syncedFolder } from '../storage/cloud/synced-folder.ts';
 
 const RECORD_NAME = 'keep-downloaded-noted.json';
 const ROOTS_REMEMBERED = 200;

@@ -12,20 +12,20 @@ import { createLocks } from '../kit/locks.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import { stemOfPackage } from '../packages/ids.ts';
 import type { Packages } from '../packages/packages.ts';
-import { readdirEntries } from '../storage/cloud-entries.ts';
+import { readdirEntries } from '../storage/cloud/cloud-entries.ts';
 import { FOLDER_GONE } from '../storage/storage-root.ts';
-import { createActiveFolder } from './active-folder.ts';
 import { type Approvals, dropDuplicateApprovals } from './duplicate-approvals.ts';
 import { findCopyPath, findPackagePath } from './find-package.ts';
-import { type DocumentAccess, registerFolderRequests } from './folder-requests.ts';
-import { createFolders } from './folders.ts';
+import { createActiveFolder } from './folders/active-folder.ts';
+import { type DocumentAccess, registerFolderRequests } from './folders/folder-requests.ts';
+import { createFolders } from './folders/folders.ts';
 import { createIdIndex } from './id-index.ts';
 import type { Duplicate } from './index-tables.ts';
 import { keepDownloadedNote } from './keep-downloaded-note.ts';
-import { createLister } from './library-listing.ts';
-import { isRead, probePackages, walkFolders } from './library-walk.ts';
-import { classifyLineage, type Member, type Role } from './lineage-roles.ts';
-import { createPackageProbe } from './package-probe.ts';
+import { createLister } from './listing/library-listing.ts';
+import { isRead, probePackages, walkFolders } from './listing/library-walk.ts';
+import { classifyLineage, type Member, type Role } from './listing/lineage-roles.ts';
+import { createPackageProbe } from './listing/package-probe.ts';
 
 export interface LibraryOptions extends DocumentAccess {
   guardedHandle: GuardedHandle;

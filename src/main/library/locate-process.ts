@@ -6,9 +6,9 @@ import { failure, type Reply } from '../../shared/reply.ts';
 import { isSafeFileStem } from '../kit/safe-names.ts';
 import { isValidDocId } from '../packages/ids.ts';
 import { readProcessFile } from '../processes/process-file.ts';
-import { entriesOrNone } from '../storage/cloud-entries.ts';
+import { entriesOrNone } from '../storage/cloud/cloud-entries.ts';
 import { PROCESS_EXT } from '../storage/library-names.ts';
-import { resolveUnderRoot } from './folder-names.ts';
+import { resolveUnderRoot } from './folders/folder-names.ts';
 
 export type ProcessLocation = Reply<{ abs: string; slug: string; folderRel: string }>;
 

@@ -1,8 +1,8 @@
 // Watches packages for a moment, to see that all of them are on this disk and nobody is writing to them.
 
 import { type Clock, systemClock } from '../../shared/clock.ts';
-import { signatureChanged, statSignature } from '../storage/package-integrity.ts';
-import { detectPackageState } from '../storage/sync-state.ts';
+import { signatureChanged, statSignature } from '../storage/cloud/package-integrity.ts';
+import { detectPackageState } from '../storage/cloud/sync-state.ts';
 
 const SAMPLE_MS = 2500;
 

@@ -12,11 +12,11 @@ import { putFiles, tempFolder } from '../../../test/support/temp-folder.ts';
 import { codedError } from '../../shared/errors.ts';
 import { stepsOf } from '../../shared/manifest.ts';
 import { diskFiles, type Files } from '../kit/files.ts';
-import { isZipStructureError } from '../storage/package-integrity.ts';
+import { isZipStructureError } from '../storage/cloud/package-integrity.ts';
 import { createPackages } from './packages.ts';
 import { findWorkingOrphans, recoverWorkingDir } from './working-folder.ts';
-import type { EntryFacts } from './zip-format.ts';
-import { packEntry, planZip, writeZip as writePlan } from './zip-writer.ts';
+import type { EntryFacts } from './zip/zip-format.ts';
+import { packEntry, planZip, writeZip as writePlan } from './zip/zip-writer.ts';
 
 const MIB = 2 ** 20;
 

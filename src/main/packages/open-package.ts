@@ -9,14 +9,14 @@ import { isOneOf } from '../../shared/plain.ts';
 import type { Files } from '../kit/files.ts';
 import { createLocks } from '../kit/locks.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
-import type { StatSignature } from '../storage/package-integrity.ts';
+import type { StatSignature } from '../storage/cloud/package-integrity.ts';
 import { rewriteFramePaths, safeRelativePath } from './frame-paths.ts';
 import { stemOfPackage } from './ids.ts';
 import { damagedFile } from './package-limits.ts';
 import { contentsOf, manifestText, type PackageFile, type PackageReader } from './package-reader.ts';
 import { type PackedPicture, type PackedPictures, SETTLED_MS } from './packed-pictures.ts';
 import { isBookkeepingName, promoteWorkingDir, recoverWorkingDir, removeFolder, siblingOf } from './working-folder.ts';
-import type { ZipEntry } from './zip-format.ts';
+import type { ZipEntry } from './zip/zip-format.ts';
 
 export interface OpenOptions {
   /** Runs when the staging folder is complete and the old folder still stands; throw to give up. */

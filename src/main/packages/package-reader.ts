@@ -7,10 +7,10 @@ import { codedError } from '../../shared/errors.ts';
 import type { StoredManifest } from '../../shared/manifest.ts';
 import { isRecord } from '../../shared/plain.ts';
 import type { Files } from '../kit/files.ts';
-import type { StatSignature } from '../storage/package-integrity.ts';
+import type { StatSignature } from '../storage/cloud/package-integrity.ts';
 import { assertPackageBounds, damagedFile, MANIFEST_NAME, PACKAGE_LIMITS, tooLarge } from './package-limits.ts';
-import type { ZipEntry } from './zip-format.ts';
-import { readZip, type ZipArchive } from './zip-reader.ts';
+import type { ZipEntry } from './zip/zip-format.ts';
+import { readZip, type ZipArchive } from './zip/zip-reader.ts';
 
 const PACKAGE_READ_TIMEOUT_MS = 60_000;
 

@@ -10,11 +10,11 @@ import { BUSY_MESSAGE } from '../kit/busy-retry.ts';
 import type { Files } from '../kit/files.ts';
 import { step } from '../kit/step-timing.ts';
 import { writeFileSafely } from '../kit/write-file.ts';
-import { type StatSignature, signatureChanged } from '../storage/package-integrity.ts';
+import { type StatSignature, signatureChanged } from '../storage/cloud/package-integrity.ts';
 import { assertWritableSize } from './package-limits.ts';
 import type { PackageReader } from './package-reader.ts';
 import { rewriteTempPathFor } from './rewrite-tmp.ts';
-import { writeZip, type ZipPlan } from './zip-writer.ts';
+import { writeZip, type ZipPlan } from './zip/zip-writer.ts';
 
 /** The file that may be replaced (else "EPKGCHANGED"), or that there must be none (else "EEXIST"). */
 export type Expected = StatSignature | 'absent';

@@ -4,8 +4,8 @@
 import type { Stats } from 'node:fs';
 import path from 'node:path';
 import { createLruCache } from '../kit/lru-cache.ts';
-import { type StatSignature, signatureChanged } from '../storage/package-integrity.ts';
-import type { ZipEntry } from './zip-format.ts';
+import { type StatSignature, signatureChanged } from '../storage/cloud/package-integrity.ts';
+import type { ZipEntry } from './zip/zip-format.ts';
 
 /** File times are this coarse on some disks: a younger file could change again and look the same. */
 export const SETTLED_MS = 2000;

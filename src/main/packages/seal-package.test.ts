@@ -18,7 +18,7 @@ import { codedError } from '../../shared/errors.ts';
 import { type StoredManifest, stepsOf } from '../../shared/manifest.ts';
 import { BUSY_MESSAGE } from '../kit/busy-retry.ts';
 import { diskFiles, type Files } from '../kit/files.ts';
-import { statSignature } from '../storage/package-integrity.ts';
+import { statSignature } from '../storage/cloud/package-integrity.ts';
 import { createPackages } from './packages.ts';
 import type { SealOptions } from './seal-package.ts';
 

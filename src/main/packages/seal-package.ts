@@ -9,15 +9,15 @@ import { isNetworkPath } from '../kit/network-guard.ts';
 import { confinedRealFileUnderRoots, isOtherThanImageUnder } from '../kit/path-confine.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
 import { step } from '../kit/step-timing.ts';
-import type { StatSignature } from '../storage/package-integrity.ts';
+import type { StatSignature } from '../storage/cloud/package-integrity.ts';
 import { EDITED_UNAVAILABLE, rewriteFramePaths, safeFrameBase } from './frame-paths.ts';
 import type { ShadowCheck } from './manifest-schema.ts';
 import { assertWritableEntries, FRAMES_DIR, MANIFEST_NAME } from './package-limits.ts';
 import { manifestText, parseManifest } from './package-reader.ts';
 import type { Expected, PackageWriter } from './package-writer.ts';
 import type { PackedPictures } from './packed-pictures.ts';
-import type { ZipEntry } from './zip-format.ts';
-import { carryEntry, packEntry, planZip } from './zip-writer.ts';
+import type { ZipEntry } from './zip/zip-format.ts';
+import { carryEntry, packEntry, planZip } from './zip/zip-writer.ts';
 
 export interface SealOptions {
   expect: Expected;

@@ -7,7 +7,7 @@ import type { ShadowCheck } from './manifest-schema.ts';
 import { assertWritableEntries, MANIFEST_NAME } from './package-limits.ts';
 import { contentsOf, manifestText, type PackageReader } from './package-reader.ts';
 import type { PackageWriter } from './package-writer.ts';
-import { carryEntry, packEntry, planZip } from './zip-writer.ts';
+import { carryEntry, packEntry, planZip } from './zip/zip-writer.ts';
 
 /**
  * Gives the fields to lay over the manifest (`undefined` removes one), or nothing to leave the file alone.

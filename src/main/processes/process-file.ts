@@ -15,7 +15,7 @@ import {
   MAX_JSON_FILE_BYTES,
   placeholderReason,
   type SyncingReason,
-} from '../storage/sync-state.ts';
+} from '../storage/cloud/sync-state.ts';
 import { parseProcess } from './parse-process.ts';
 import { serializeProcessForWrite } from './serialize-process.ts';
 

@@ -3,7 +3,7 @@
 
 import { codedError } from '../../shared/errors.ts';
 import { isUnsupportedStep, type Process } from '../../shared/process.ts';
-import { MAX_JSON_FILE_BYTES } from '../storage/sync-state.ts';
+import { MAX_JSON_FILE_BYTES } from '../storage/cloud/sync-state.ts';
 import { asWritten, keepsContent } from './kept-content.ts';
 
 export const PROCESS_READ_ONLY_MESSAGE =

@@ -9,8 +9,8 @@ import { fieldsOf, textOr } from '../../shared/plain.ts';
 import { failure } from '../../shared/reply.ts';
 import type { GuardedHandle } from '../gate/handle.ts';
 import { writeFileSafelySync } from '../kit/write-file.ts';
-import { isExternalLink } from './navigation.ts';
 import { orFailure } from './or-failure.ts';
+import { isExternalLink } from './pages/navigation.ts';
 import type { Run } from './run.ts';
 
 export interface OsActionDeps {

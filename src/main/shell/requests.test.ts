@@ -4,9 +4,9 @@ import { describe, expect, test, vi } from 'vitest';
 import { openLibrary } from '../../../test/support/open-library.ts';
 import { shellRig } from '../../../test/support/shell-rig.ts';
 import { putFiles } from '../../../test/support/temp-folder.ts';
-import { moveFavorites } from './favorites.ts';
-import { createPreferencesStore } from './preferences-file.ts';
-import type { ReplaceShortcuts } from './shortcut-requests.ts';
+import { moveFavorites } from './settings/favorites.ts';
+import { createPreferencesStore } from './settings/preferences-file.ts';
+import type { ReplaceShortcuts } from './settings/shortcut-requests.ts';
 
 const jsonIn = (file: string) => JSON.parse(readFileSync(file, 'utf8'));
 const failed = (words: string) => ({ ok: false, error: expect.stringContaining(words) });

@@ -1,7 +1,7 @@
 // Lists every package file or process file of a library: a folder's own files first, then its folders by name.
 
 import path from 'node:path';
-import { entriesOrNone } from './cloud-entries.ts';
+import { entriesOrNone } from './cloud/cloud-entries.ts';
 import { isInnerLibrary } from './library-bounds.ts';
 import { byName, isSkippedFolder, OSTREL_EXT, PROCESS_EXT } from './library-names.ts';
 

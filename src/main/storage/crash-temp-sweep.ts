@@ -3,7 +3,7 @@
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { INTERNAL_PARENT } from '../kit/internal-folder.ts';
-import { entriesOrNone } from './cloud-entries.ts';
+import { entriesOrNone } from './cloud/cloud-entries.ts';
 
 export const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
 const LIMITS = Object.freeze({ entries: 200_000, depth: 12 });

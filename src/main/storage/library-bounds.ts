@@ -4,7 +4,7 @@ import fs from 'node:fs/promises';
 import path from 'node:path';
 import { INTERNAL_PARENT } from '../kit/internal-folder.ts';
 import { lstatOrNull } from '../kit/path-confine.ts';
-import { entriesOrNone, type FolderEntry } from './cloud-entries.ts';
+import { entriesOrNone, type FolderEntry } from './cloud/cloud-entries.ts';
 import { byName, isLibraryFileName, nameBehindStub } from './library-names.ts';
 
 export const BELOW_SCAN_DIR_LIMIT = 2000;

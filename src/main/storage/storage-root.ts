@@ -8,7 +8,7 @@ import { isWritableTarget } from '../kit/busy-retry.ts';
 import { isRefusedSync } from '../kit/network-guard.ts';
 import { realPathOrNull } from '../kit/path-confine.ts';
 import { writeFileSafelySync } from '../kit/write-file.ts';
-import { entriesOrNone } from './cloud-entries.ts';
+import { entriesOrNone } from './cloud/cloud-entries.ts';
 import { isLibraryFileName, isSkippedFolder } from './library-names.ts';
 
 const LIBRARY_PROBE_DIR_LIMIT = 2000;

@@ -9,6 +9,7 @@ import type { GuardedHandle, SendEvent } from '../gate/handle.ts';
 import { checkLibraryCreateElsewhere, checkLibraryMove } from '../gate/library-rights.ts';
 import { INTERNAL_PARENT } from '../kit/internal-folder.ts';
 import type { LogLine } from '../kit/log-file.ts';
+import { winutil } from './cloud/winutil.ts';
 import { CONSOLIDATION_STATE_DIRNAME, consolidateRoot, describeCopies } from './consolidation/store-consolidation.ts';
 import { sweepCrashTemps } from './crash-temp-sweep.ts';
 import { createIdentityPublisher } from './identity/identity-publisher.ts';
@@ -17,7 +18,6 @@ import { IDENTITY_STATE_DIRNAME } from './identity/known-roots.ts';
 import { isInnerLibrary } from './library-bounds.ts';
 import { deriveFrameRoots, describeRoot, resolveActiveRoot, storageConfigPath } from './storage-root.ts';
 import { createLibraryWatcher } from './watcher/watcher.ts';
-import { winutil } from './winutil.ts';
 
 export interface StorageDeps {
   folders: { userData: string; documents: string; resources: string; working: string; temp: string };

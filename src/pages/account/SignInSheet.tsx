@@ -2,12 +2,12 @@
 
 import { Inbox, Info } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { Disc } from '../ui/Badges.tsx';
 import { Button, type ButtonProps } from '../ui/Button.tsx';
 import { ErrorLine } from '../ui/ErrorLine.tsx';
 import { Field, type FieldProps } from '../ui/Field.tsx';
 import { FullWindow } from '../ui/FullWindow.tsx';
 import { Icon } from '../ui/Icon.tsx';
-import { Disc } from '../ui/Marks.tsx';
 import { SampleSop } from './SampleSop.tsx';
 import './SignInSheet.css';
 

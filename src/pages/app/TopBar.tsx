@@ -1,7 +1,7 @@
 // The strip across the top of the window: where you are at the left, the places and the save status at the right.
 
 import { Check, Eye, Library, Pencil } from 'lucide-react';
-import { useSaveStatus } from '../authoring/save-status.ts';
+import { useSaveStatus } from '../authoring/saving/save-status.ts';
 import { leavePlace } from '../commands/leave.ts';
 import { useStore } from '../state/store.ts';
 import { Button } from '../ui/Button.tsx';

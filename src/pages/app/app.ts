@@ -2,10 +2,10 @@
 
 import type { AppBridge } from '../../shared/bridge-objects.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
-import { createEditSession, type EditSession } from '../authoring/edit-session.ts';
-import { createOpenSop, type OpenSopStore } from '../authoring/open-sop.ts';
-import { stepPictureToDataUrl } from '../authoring/picture-data.ts';
-import { createSaver, type Saver } from '../authoring/saver.ts';
+import { stepPictureToDataUrl } from '../authoring/photos/picture-data.ts';
+import { createEditSession, type EditSession } from '../authoring/record/edit-session.ts';
+import { createOpenSop, type OpenSopStore } from '../authoring/record/open-sop.ts';
+import { createSaver, type Saver } from '../authoring/saving/saver.ts';
 import { refreshLibrary, scheduleLibraryRefresh } from '../commands/library.ts';
 import { frameImageUrl } from '../reader/picture.ts';
 import { navTop } from '../rules/nav-stack.ts';

@@ -2,12 +2,12 @@
 
 import { useState } from 'react';
 import { useApp } from '../app/context.ts';
-import { longLocalDate } from '../reader/dates.ts';
 import { Fact, Facts, Overview, SheetTitle } from '../reader/Sheet.tsx';
-import type { EditorApi } from './edit-session.ts';
+import { longLocalDate } from '../rules/dates.ts';
 import { InlineTextField } from './InlineTextField.tsx';
+import type { EditorApi } from './record/edit-session.ts';
+import { useOpenDoc } from './record/use-open-doc.ts';
 import { Tags } from './Tags.tsx';
-import { useOpenDoc } from './use-open-doc.ts';
 
 interface HeadProps {
   edit: EditorApi;

@@ -8,10 +8,10 @@ import { stepPictureSource } from '../reader/picture.ts';
 import { SectionRow, StepRow } from '../reader/Sheet.tsx';
 import { StepImage } from '../reader/StepImage.tsx';
 import { IconButton } from '../ui/Button.tsx';
-import type { EditorApi } from './edit-session.ts';
-import { ImageDropZone } from './ImageDropZone.tsx';
 import { InlineTextField } from './InlineTextField.tsx';
-import { type EditorStep, stepIndex } from './steps.ts';
+import { ImageDropZone } from './photos/ImageDropZone.tsx';
+import type { EditorApi } from './record/edit-session.ts';
+import { type EditorStep, stepIndex } from './record/steps.ts';
 
 export interface EditableStepProps {
   /** Its instruction and tip may be out of date: their fields follow the record themselves. */

@@ -5,9 +5,9 @@ import { SheetNote, StepList } from '../reader/Sheet.tsx';
 import { Button } from '../ui/Button.tsx';
 import { classes } from '../ui/classes.ts';
 import { EditableStep, type EditableStepProps } from './EditableStep.tsx';
-import type { EditorApi } from './edit-session.ts';
-import type { EditorStep, StepKind } from './steps.ts';
-import { useKeptWhile, useOpenDoc, useOpenStep } from './use-open-doc.ts';
+import type { EditorApi } from './record/edit-session.ts';
+import type { EditorStep, StepKind } from './record/steps.ts';
+import { useKeptWhile, useOpenDoc, useOpenStep } from './record/use-open-doc.ts';
 
 const INSERTS: { kind: StepKind; label: string; title: string }[] = [
   { kind: 'text', label: '+ Text', title: 'Add a blank text step (manual, no AI)' },

@@ -5,9 +5,9 @@ import type { MouseEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { WarningRow, Warnings } from '../reader/Sheet.tsx';
 import { Button, IconButton } from '../ui/Button.tsx';
-import type { EditorApi } from './edit-session.ts';
 import { InlineTextField } from './InlineTextField.tsx';
-import { useOpenDoc } from './use-open-doc.ts';
+import type { EditorApi } from './record/edit-session.ts';
+import { useOpenDoc } from './record/use-open-doc.ts';
 
 export function EditableWarnings({ edit }: { edit: EditorApi }) {
   const count = useOpenDoc((doc) => doc.warnings.length) ?? 0;

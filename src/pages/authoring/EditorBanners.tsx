@@ -3,9 +3,9 @@
 import { X } from 'lucide-react';
 import { useState } from 'react';
 import { useLibraryRights } from '../app/context.ts';
+import { Chip } from '../ui/Badges.tsx';
 import { IconButton } from '../ui/Button.tsx';
-import { Chip } from '../ui/Marks.tsx';
-import { useOpenDoc } from './use-open-doc.ts';
+import { useOpenDoc } from './record/use-open-doc.ts';
 
 const HINT_SEEN_KEY = 'ostrel_first_edit_hint_seen';
 

@@ -3,7 +3,7 @@
 import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { useApp } from '../app/context.ts';
 import { classes } from '../ui/classes.ts';
-import type { EditorDoc } from './steps.ts';
+import type { EditorDoc } from './record/steps.ts';
 
 interface InlineTextFieldProps {
   /** Finds its text in the open record; undefined when that is gone. */

@@ -10,10 +10,10 @@ import { EditableFacts, EditableOverview, EditableTitle } from './EditableHead.t
 import { EditableSteps } from './EditableSteps.tsx';
 import { EditableWarnings } from './EditableWarnings.tsx';
 import { FirstEditHint, ProposalBar, ViewOnlyBanner } from './EditorBanners.tsx';
-import type { EditorApi } from './edit-session.ts';
-import { StepPhotoDialog } from './StepPhotoDialog.tsx';
+import { StepPhotoDialog } from './photos/StepPhotoDialog.tsx';
+import type { EditorApi } from './record/edit-session.ts';
+import { useOpenDoc } from './record/use-open-doc.ts';
 import { useCaretReturn } from './use-caret-return.ts';
-import { useOpenDoc } from './use-open-doc.ts';
 import './editor.css';
 
 const UNDO_KEYS = /Mac/.test(navigator.platform) ? '⌘Z' : 'Ctrl+Z';

@@ -4,10 +4,10 @@ import { X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useApp } from '../app/context.ts';
+import { Chip } from '../ui/Badges.tsx';
 import { Icon } from '../ui/Icon.tsx';
-import { Chip } from '../ui/Marks.tsx';
-import type { EditorApi } from './edit-session.ts';
-import { withTagAdded, withTagRenamed } from './tag-list.ts';
+import type { EditorApi } from './record/edit-session.ts';
+import { withTagAdded, withTagRenamed } from './record/tag-list.ts';
 
 export function Tags({ tags, edit }: { tags: string[]; edit: EditorApi }) {
   const adder = useRef<HTMLButtonElement>(null);

@@ -2,7 +2,7 @@
 
 import type { EditCancelReply } from '../../shared/requests/documents.ts';
 import type { App } from '../app/app.ts';
-import { holdsUnsavedWork } from '../authoring/open-sop.ts';
+import { holdsUnsavedWork } from '../authoring/record/open-sop.ts';
 import { navBack, navTop } from '../rules/nav-stack.ts';
 import { versionEditRight } from '../rules/rights.ts';
 import { editCancelReasonText } from '../rules/save.ts';

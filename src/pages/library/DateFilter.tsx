@@ -2,7 +2,7 @@
 
 import { ChevronDown } from 'lucide-react';
 import { useState } from 'react';
-import { formatTightDate } from '../reader/dates.ts';
+import { formatTightDate } from '../rules/dates.ts';
 import type { LibraryFilters } from '../rules/library-items.ts';
 import { Button } from '../ui/Button.tsx';
 import { classes } from '../ui/classes.ts';

@@ -17,11 +17,11 @@ import {
   toggleFavorite,
 } from '../commands/library.ts';
 import { selectSop } from '../commands/open.ts';
-import { Obstacle } from '../reader/Obstacle.tsx';
 import { nearestFolder } from '../rules/folders.ts';
 import type { LibraryState, ShownListing } from '../state/library.ts';
 import { useStore } from '../state/store.ts';
 import { Button } from '../ui/Button.tsx';
+import { Obstacle } from '../ui/Obstacle.tsx';
 import { Loading } from '../ui/Spinner.tsx';
 import type { LibraryActions } from './actions.ts';
 import { LibraryBanners } from './LibraryBanners.tsx';

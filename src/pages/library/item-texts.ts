@@ -1,7 +1,7 @@
 // The words on an item's card and row.
 
 import type { ListingRow, ProcessRow } from '../../shared/listing.ts';
-import { formatShortDate } from '../reader/dates.ts';
+import { formatShortDate } from '../rules/dates.ts';
 import { isProcessItem, type LibraryItem } from '../rules/library-items.ts';
 
 const SYNCED_COPY =

@@ -4,8 +4,8 @@
 import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { StepView } from '../../shared/sop-view.ts';
+import { Disc } from '../ui/Badges.tsx';
 import { IconButton } from '../ui/Button.tsx';
-import { Disc } from '../ui/Marks.tsx';
 import { Modal } from '../ui/Modal.tsx';
 import { BlurredText } from './BlurredText.tsx';
 import { MarkLayer } from './MarkLayer.tsx';

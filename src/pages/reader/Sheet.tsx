@@ -3,9 +3,9 @@
 
 import { Lightbulb, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { Disc } from '../ui/Badges.tsx';
 import { classes } from '../ui/classes.ts';
 import { Icon } from '../ui/Icon.tsx';
-import { Disc } from '../ui/Marks.tsx';
 import './sheet.css';
 
 interface Filled {

@@ -2,9 +2,9 @@
 
 import { memo, type ReactNode } from 'react';
 import type { ChangelogView, DocumentView, StepView } from '../../shared/sop-view.ts';
-import { Chip } from '../ui/Marks.tsx';
+import { longLocalDate } from '../rules/dates.ts';
+import { Chip } from '../ui/Badges.tsx';
 import { BlurredText } from './BlurredText.tsx';
-import { longLocalDate } from './dates.ts';
 import { stepPictureSource } from './picture.ts';
 import {
   Fact,

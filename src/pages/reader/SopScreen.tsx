@@ -3,21 +3,21 @@
 import { ArrowLeft, Cloud, Trash2, TriangleAlert } from 'lucide-react';
 import { useEffect } from 'react';
 import { useApp, useLibraryRights } from '../app/context.ts';
+import { useHasLasted } from '../app/use-has-lasted.ts';
 import { type Editing, useEditing } from '../authoring/editing.tsx';
 import { beginEdit } from '../commands/edit.ts';
 import { readerBack } from '../commands/leave.ts';
 import { type NavEntry, navTop } from '../rules/nav-stack.ts';
 import { versionEditRight } from '../rules/rights.ts';
 import { useStore } from '../state/store.ts';
+import { Chip } from '../ui/Badges.tsx';
 import { Banner } from '../ui/Banner.tsx';
 import { Button } from '../ui/Button.tsx';
-import { Chip } from '../ui/Marks.tsx';
 import { BlurredText } from './BlurredText.tsx';
 import { Desk } from './Desk.tsx';
 import { UPDATING_NOTE } from './open-answers.ts';
 import { ReadPage } from './ReadPage.tsx';
 import type { Reading } from './reading.ts';
-import { useHasLasted } from './use-has-lasted.ts';
 import { useReading } from './use-reading.ts';
 import './sop-screen.css';
 

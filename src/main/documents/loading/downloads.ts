@@ -5,11 +5,11 @@ import type { LoadCancelled, LoadFailure } from '../../../shared/requests/docume
 import { outsideOrgPin } from '../../gate/org-pin.ts';
 import { isLexicallyUnder } from '../../kit/path-confine.ts';
 import { stemOfPackage } from '../../packages/ids.ts';
-import { hydratePackage } from '../../storage/hydrate.ts';
+import { hydratePackage } from '../../storage/cloud/hydrate.ts';
+import { createMaterializationWatches } from '../../storage/cloud/materialization-watch.ts';
+import { detectPackageState } from '../../storage/cloud/sync-state.ts';
+import { shouldProbeWindowsRecall, windowsRecallStateAsync } from '../../storage/cloud/windows-recall.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
-import { createMaterializationWatches } from '../../storage/materialization-watch.ts';
-import { detectPackageState } from '../../storage/sync-state.ts';
-import { shouldProbeWindowsRecall, windowsRecallStateAsync } from '../../storage/windows-recall.ts';
 import { NOT_FROM_HERE } from '../sentences.ts';
 import type { Surroundings } from '../surroundings.ts';
 

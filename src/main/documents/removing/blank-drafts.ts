@@ -6,7 +6,7 @@ import type { StoredManifest } from '../../../shared/manifest.ts';
 import { listOf, textOr } from '../../../shared/plain.ts';
 import type { DiscardBlankReply } from '../../../shared/requests/documents.ts';
 import { retryBusy } from '../../kit/busy-retry.ts';
-import { signatureChanged, statSignature } from '../../storage/package-integrity.ts';
+import { signatureChanged, statSignature } from '../../storage/cloud/package-integrity.ts';
 import type { Resolution } from '../resolution.ts';
 import { sentenceFor } from '../sentences.ts';
 import type { SopLocks } from '../sop-locks.ts';

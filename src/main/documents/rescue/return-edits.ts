@@ -7,7 +7,7 @@ import { textOr, textOrNull } from '../../../shared/plain.ts';
 import { mayForkVisible } from '../../gate/library-rights.ts';
 import { createLocks } from '../../kit/locks.ts';
 import { isLexicallyUnder } from '../../kit/path-confine.ts';
-import { detectPackageState } from '../../storage/sync-state.ts';
+import { detectPackageState } from '../../storage/cloud/sync-state.ts';
 import { type Fork, KEPT_DIVERGED_CHANGE, KEPT_UNSAVED_CHANGE } from '../saving/fork.ts';
 import { codeOf } from '../sentences.ts';
 import type { Surroundings } from '../surroundings.ts';

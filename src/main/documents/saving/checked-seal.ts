@@ -9,7 +9,7 @@ import { mayForkVisible } from '../../gate/library-rights.ts';
 import type { DraftBinding } from '../../gate/write-marks.ts';
 import { pathExists } from '../../kit/files.ts';
 import { isValidDocId } from '../../packages/ids.ts';
-import type { StatSignature } from '../../storage/package-integrity.ts';
+import type { StatSignature } from '../../storage/cloud/package-integrity.ts';
 import { FOLDER_GONE } from '../../storage/storage-root.ts';
 import type { DraftStates } from '../draft-state.ts';
 import { sentenceFor } from '../sentences.ts';

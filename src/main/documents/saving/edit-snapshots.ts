@@ -5,7 +5,7 @@ import { createHash } from 'node:crypto';
 import { constants } from 'node:fs';
 import path from 'node:path';
 import { textOrNull } from '../../../shared/plain.ts';
-import { type StatSignature, statSignature } from '../../storage/package-integrity.ts';
+import { type StatSignature, statSignature } from '../../storage/cloud/package-integrity.ts';
 import { codeOf } from '../sentences.ts';
 import type { Surroundings } from '../surroundings.ts';
 import type { Session } from '../working/baseline.ts';

@@ -3,7 +3,7 @@
 import path from 'node:path';
 import type { CancelRefusal, DocumentRequests, EditCancelReply } from '../../../shared/requests/documents.ts';
 import { pathExists } from '../../kit/files.ts';
-import { type StatSignature, signatureChanged, statSignature } from '../../storage/package-integrity.ts';
+import { type StatSignature, signatureChanged, statSignature } from '../../storage/cloud/package-integrity.ts';
 import type { Rescue } from '../rescue/rescue.ts';
 import type { Resolution } from '../resolution.ts';
 import { codeOf } from '../sentences.ts';

@@ -4,8 +4,8 @@
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { textOrNull } from '../../../shared/plain.ts';
 import type { SaveFailure } from '../../../shared/save.ts';
-import { type StatSignature, statSignature } from '../../storage/package-integrity.ts';
-import { detectPackageState } from '../../storage/sync-state.ts';
+import { type StatSignature, statSignature } from '../../storage/cloud/package-integrity.ts';
+import { detectPackageState } from '../../storage/cloud/sync-state.ts';
 import { integerOrNull, type PackageFacts, signatureMatches } from '../working/baseline.ts';
 
 export interface SaveVerdict {

@@ -5,7 +5,7 @@ import type { StoredManifest } from '../../../shared/manifest.ts';
 import { fieldsOf, finiteOrNull, listOf, textOr, textOrNull } from '../../../shared/plain.ts';
 import type { Files } from '../../kit/files.ts';
 import { writeFileSafely } from '../../kit/write-file.ts';
-import type { StatSignature } from '../../storage/package-integrity.ts';
+import type { StatSignature } from '../../storage/cloud/package-integrity.ts';
 import type { Disk } from '../surroundings.ts';
 import { readRecord } from './working-manifest.ts';
 

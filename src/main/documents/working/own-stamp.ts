@@ -3,7 +3,7 @@
 
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { textOrNull } from '../../../shared/plain.ts';
-import { statSignature } from '../../storage/package-integrity.ts';
+import { statSignature } from '../../storage/cloud/package-integrity.ts';
 import { classifySave, maySealOver } from '../saving/verdict.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { baselineFor, integerOrNull, readBaseline, sessionOf, writeBaseline } from './baseline.ts';

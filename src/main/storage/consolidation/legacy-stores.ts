@@ -4,7 +4,7 @@ import path from 'node:path';
 import type { LogLine } from '../../kit/log-file.ts';
 import { lstatOrNull } from '../../kit/path-confine.ts';
 import { isSafeSegment } from '../../kit/safe-names.ts';
-import { entriesOrNone } from '../cloud-entries.ts';
+import { entriesOrNone } from '../cloud/cloud-entries.ts';
 import { OS_CRUFT, OSTREL_EXT } from '../library-names.ts';
 import {
   FLAT_STORE_SUBDIRS,

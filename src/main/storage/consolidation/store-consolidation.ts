@@ -5,10 +5,10 @@ import path from 'node:path';
 import { fieldsOf } from '../../../shared/plain.ts';
 import { INTERNAL_PARENT } from '../../kit/internal-folder.ts';
 import { writeFileSafely } from '../../kit/write-file.ts';
+import { readJsonFile } from '../cloud/sync-state.ts';
 import { isInnerLibrary, realFolder } from '../library-bounds.ts';
 import { CONSOLIDATED_MARKER, LEGACY_VERSIONS_DIR } from '../library-store.ts';
 import { rootStateFile, writeRootState } from '../root-state.ts';
-import { readJsonFile } from '../sync-state.ts';
 import { collectUnits } from './legacy-stores.ts';
 import { type CopyCounts, createUnitMover, type MoverDeps, removeWhenEmptied } from './unit-mover.ts';
 

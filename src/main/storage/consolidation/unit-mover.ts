@@ -7,9 +7,9 @@ import { digestOf } from '../../kit/file-digest.ts';
 import { diskFiles, type Files } from '../../kit/files.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { confinedRealDirAsync, confinedRealFile, lstatOrNull, safeMkdirpUnderAsync } from '../../kit/path-confine.ts';
-import { entriesOrNone } from '../cloud-entries.ts';
+import { entriesOrNone } from '../cloud/cloud-entries.ts';
+import { detectPackageState, isFlatFileMaterialized } from '../cloud/sync-state.ts';
 import { nameBehindStub } from '../library-names.ts';
-import { detectPackageState, isFlatFileMaterialized } from '../sync-state.ts';
 import { copyVerifiedAtomic } from '../verified-copy.ts';
 import { type ConsolidationUnit, isDisposable } from './legacy-stores.ts';
 

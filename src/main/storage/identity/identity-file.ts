@@ -10,9 +10,9 @@ import { INTERNAL_PARENT } from '../../kit/internal-folder.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { confinedRealFile, safeMkdirpUnderAsync } from '../../kit/path-confine.ts';
 import { type WriteOptions, writeFileSafely } from '../../kit/write-file.ts';
-import { entriesOrNone } from '../cloud-entries.ts';
+import { entriesOrNone } from '../cloud/cloud-entries.ts';
+import { hasIcloudPlaceholderAsync, isFlatFileMaterialized, readJsonFile } from '../cloud/sync-state.ts';
 import { byName } from '../library-names.ts';
-import { hasIcloudPlaceholderAsync, isFlatFileMaterialized, readJsonFile } from '../sync-state.ts';
 
 export const IDENTITY_BASENAME = 'library.json';
 

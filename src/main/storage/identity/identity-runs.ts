@@ -4,10 +4,10 @@
 import { type Cancel, type Clock, systemClock } from '../../../shared/clock.ts';
 import { errorMessage } from '../../../shared/errors.ts';
 import type { LogLine } from '../../kit/log-file.ts';
-import { hydrateProcessFile } from '../hydrate.ts';
+import { hydrateProcessFile } from '../cloud/hydrate.ts';
+import { syncedFolder } from '../cloud/synced-folder.ts';
+import { winutil } from '../cloud/winutil.ts';
 import { findAncestorLibrary, realFolder } from '../library-bounds.ts';
-import { syncedFolder } from '../synced-folder.ts';
-import { winutil } from '../winutil.ts';
 import { identityPath, readIdentity } from './identity-file.ts';
 import type { IdentityPublisher } from './identity-publisher.ts';
 import type { FlaggedIdentity } from './identity-view.ts';

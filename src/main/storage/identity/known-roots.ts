@@ -3,10 +3,10 @@
 import path from 'node:path';
 import { fieldsOf, listOf, textOr, textOrNull } from '../../../shared/plain.ts';
 import { realPathOrNull } from '../../kit/path-confine.ts';
-import { entriesOrNone } from '../cloud-entries.ts';
+import { entriesOrNone } from '../cloud/cloud-entries.ts';
+import { readJsonFile } from '../cloud/sync-state.ts';
 import { rootStateFile, writeRootState } from '../root-state.ts';
 import { sameFolder } from '../same-folder.ts';
-import { readJsonFile } from '../sync-state.ts';
 import { isValidLibraryId, sameLibraryId } from './identity-file.ts';
 
 export const IDENTITY_STATE_DIRNAME = 'library-identity';

@@ -3,10 +3,10 @@
 import path from 'node:path';
 import type { LocationFlag } from '../../../shared/library-identity.ts';
 import { realPathOrNull } from '../../kit/path-confine.ts';
-import { entriesOrNone } from '../cloud-entries.ts';
+import { entriesOrNone } from '../cloud/cloud-entries.ts';
+import { windowsRecallStateAsync } from '../cloud/windows-recall.ts';
 import { findAncestorLibrary, findNestedLibraries, isInnerLibrary } from '../library-bounds.ts';
 import { byName } from '../library-names.ts';
-import { windowsRecallStateAsync } from '../windows-recall.ts';
 import { identityCopies, identityPath, readIdentity, sameLibraryId } from './identity-file.ts';
 
 const SIBLING_SCAN_LIMIT = 1000;

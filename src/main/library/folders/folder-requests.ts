@@ -1,0 +1,82 @@
+// Answers the requests that arrange the library. Their steps on the disk run one at a time, in the order in
+// which they were asked for, so that two of them never choose the same free name.
+
+import type { Clock } from '../../../shared/clock.ts';
+import { fieldsOf } from '../../../shared/plain.ts';
+import { failure } from '../../../shared/reply.ts';
+import type { ArgsOf } from '../../../shared/requests/declared.ts';
+import type { FolderReply, LibraryRequests } from '../../../shared/requests/library.ts';
+import type { GuardedHandle } from '../../gate/handle.ts';
+import { retryBusyResult } from '../../kit/busy-retry.ts';
+import { isValidSlug } from '../../kit/safe-names.ts';
+import type { ActiveFolder } from './active-folder.ts';
+import type { Folders } from './folders.ts';
+
+export interface DocumentAccess {
+  /** The package that a page's token names: a document id, the token of a place, or a stem. */
+  resolvePackage(token: string): Promise<string | null>;
+  /** Runs the work while nobody saves that SOP. */
+  underLineageLock<T>(lineageId: string, work: () => Promise<T>): Promise<T>;
+}
+
+interface Collaborators extends DocumentAccess {
+  guardedHandle: GuardedHandle;
+  root: () => string;
+  folders: Folders;
+  activeFolder: ActiveFolder;
+  lineageAt: (file: string) => string | null;
+  inTurn: <T>(work: () => Promise<T>) => Promise<T>;
+  clock?: Clock;
+}
+
+const OPENED_FROM_OUTSIDE = /^loose_\d+_\d+_\d+$/;
+
+const payloadOf = <Name extends keyof LibraryRequests>(payload: unknown) => fieldsOf<ArgsOf<Name>[0]>(payload);
+
+export function registerFolderRequests(collaborators: Collaborators): void {
+  const { guardedHandle, root, folders, activeFolder, inTurn, clock } = collaborators;
+
+  const asReply = <Good>(work: Promise<FolderReply<Good>>) => work.catch(folders.failed);
+  const patiently = <Good>(what: string, work: () => Promise<FolderReply<Good>>) =>
+    asReply<Good>(retryBusyResult(() => inTurn(work), { what, target: root(), clock }));
+
+  async function moveSop(slug: unknown, destRel: unknown): Promise<FolderReply<{ rel: string; slug: string }>> {
+    if (!isValidSlug(slug)) return failure('Invalid document id.');
+    if (OPENED_FROM_OUTSIDE.test(slug)) return failure('This SOP is open in view-only mode and can’t be moved.');
+    const file = await collaborators.resolvePackage(slug);
+    if (!file) return failure('That document could not be found.');
+    // A new SOP that the index has not seen yet is its own lineage.
+    const lockKey = collaborators.lineageAt(file) ?? slug;
+    // A save that has just looked at the file would otherwise put it back in its old place.
+    return collaborators.underLineageLock(lockKey, () =>
+      patiently('moving the SOP', () => folders.moveDocument(file, destRel)),
+    );
+  }
+
+  guardedHandle('folder-create', (_message, payload) => {
+    const { parentRel, name } = payloadOf<'folder-create'>(payload);
+    return patiently('creating the folder', () => folders.createFolder(parentRel, name));
+  });
+  guardedHandle('folder-rename', (_message, payload) => {
+    const { rel, newName } = payloadOf<'folder-rename'>(payload);
+    return patiently('renaming the folder', () => folders.renameFolder(rel, newName));
+  });
+  guardedHandle('folder-move', (_message, payload) => {
+    const { rel, destParentRel } = payloadOf<'folder-move'>(payload);
+    return patiently('moving the folder', () => folders.moveFolder(rel, destParentRel));
+  });
+  guardedHandle('folder-delete', async (_message, payload) => {
+    const { rel } = payloadOf<'folder-delete'>(payload);
+    const reply = await patiently('deleting the folder', () => folders.deleteFolder(rel));
+    // Notices that its folder is gone, before a new one can take the name.
+    await inTurn(activeFolder.current);
+    return reply;
+  });
+  guardedHandle('folder-set-active', (_message, payload) =>
+    inTurn(() => activeFolder.set(payloadOf<'folder-set-active'>(payload).rel)),
+  );
+  guardedHandle('doc-move', (_message, payload) => {
+    const { slug, destRel } = payloadOf<'doc-move'>(payload);
+    return asReply(moveSop(slug, destRel));
+  });
+}

@@ -1,0 +1,46 @@
+// The little that a listing needs to know of a manifest. Other programs write these files too, so every
+// value is brought to its type here, once: a title of 5 or a date of {} is simply not there.
+
+import { isLibraryCopyToken } from '../../../shared/listing.ts';
+import type { ChangelogEntry, StoredManifest, VersionHistoryEntry } from '../../../shared/manifest.ts';
+import { fieldsOf, listOf, textOr } from '../../../shared/plain.ts';
+import { docIdOrNull, isValidDocId } from '../../packages/ids.ts';
+import { keptCopyFields } from '../../packages/kept-copy.ts';
+
+export type PackageFacts = ReturnType<typeof factsOf>;
+
+const wholeOrNull = (value: unknown) => (typeof value === 'number' && Number.isInteger(value) ? value : null);
+const anyTextOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
+
+export function factsOf(manifest: StoredManifest) {
+  const history = listOf(manifest.version_history);
+  return {
+    // An id that looks like the token of a place would send requests to whatever file lies there.
+    id: isLibraryCopyToken(manifest.id) ? null : docIdOrNull(manifest.id),
+    title: textOr(manifest.title),
+    created_at: textOr(manifest.created_at),
+    manifest_updated_at: anyTextOrNull(manifest.updated_at),
+    department: textOr(manifest.department),
+    category: textOr(manifest.category),
+    author: textOr(manifest.author),
+    tags: listOf(manifest.tags).filter((tag) => typeof tag === 'string'),
+    lineage_id: docIdOrNull(manifest.lineage_id),
+    parent_version_id: docIdOrNull(manifest.parent_version_id),
+    version: textOr(manifest.version),
+    version_kind: textOr(manifest.version_kind),
+    version_seq: wholeOrNull(manifest.version_seq),
+    manifest_rev: wholeOrNull(manifest.manifest_rev),
+    parent_manifest_rev: wholeOrNull(manifest.parent_manifest_rev),
+    parent_opened_updated_at: anyTextOrNull(manifest.parent_opened_updated_at),
+    ...keptCopyFields(manifest),
+    merged:
+      listOf(manifest.merge_layers).length > 0 ||
+      [manifest, ...history].some((version) => isValidDocId(fieldsOf<VersionHistoryEntry>(version).prior_lineage_id)),
+    historyLength: history.length,
+    /** How each version was made, as this manifest's change log tells it. */
+    loggedKinds: listOf(manifest.changelog).flatMap((entry): [versionId: string, kind: string][] => {
+      const { version_id, version_kind } = fieldsOf<ChangelogEntry>(entry);
+      return typeof version_id === 'string' && typeof version_kind === 'string' ? [[version_id, version_kind]] : [];
+    }),
+  };
+}

@@ -1,0 +1,60 @@
+// The rows of the process files that a walk found. No file is ever left out, whatever state it is in.
+
+import type { ProcessRow } from '../../../shared/listing.ts';
+import type { LogLine } from '../../kit/log-file.ts';
+import { sideBySide } from '../../kit/side-by-side.ts';
+import { detectProcessFileState, type ProcessFileState } from '../../processes/process-file.ts';
+import { copyLabel, isConflictName } from '../../storage/cloud/conflict-names.ts';
+import { PROCESS_EXT } from '../../storage/library-names.ts';
+import { FILES_AT_ONCE, filesIn, type WalkedFile, type WalkedFolder } from './library-walk.ts';
+import { isoTime } from './sop-rows.ts';
+
+export async function processRows(folders: WalkedFolder[], log: LogLine, platform: NodeJS.Platform) {
+  const files = folders.flatMap((folder) => filesIn(folder, PROCESS_EXT));
+  const rows = await sideBySide(files, FILES_AT_ONCE, async (file) => {
+    const state = await detectProcessFileState(file.abs, { cloud: file.cloud, hasStub: file.hasStub, platform, log });
+    const row = rowOf(file, state);
+    if (row.unreadable) log(`[walk] ${row.filename}: materialized but unparseable — surfacing as an unreadable row`);
+    if (row.syncing && !state.syncing) {
+      log(`[walk] ${row.filename}: ${state.reason} — surfacing as a cloud row (fail-open) rather than dropping it`);
+    }
+    return row;
+  });
+  markCopies(rows);
+  return rows;
+}
+
+function rowOf({ stem, folder }: WalkedFile, state: ProcessFileState): ProcessRow {
+  const { process, materialized } = state;
+  return {
+    id: process?.id ?? null,
+    type: 'process',
+    title: process?.title || stem,
+    slug: stem,
+    filename: stem + PROCESS_EXT,
+    folder,
+    step_count: process?.steps.length ?? null,
+    created_at: process?.created_at ?? '',
+    updated_at: process?.updated_at || process?.created_at || isoTime(state.mtimeMs || state.birthtimeMs),
+    author: process?.author ?? '',
+    department: process?.department ?? '',
+    syncing: !materialized,
+    ...(materialized && !process && { unreadable: true }),
+  };
+}
+
+/** The same on every computer, whatever its language. */
+function byOriginality(a: ProcessRow, b: ProcessRow): number {
+  const key = ({ slug, folder }: ProcessRow) => [Number(isConflictName(slug)), folder, slug].join('\0');
+  return key(a) < key(b) ? -1 : 1;
+}
+
+function markCopies(rows: ProcessRow[]): void {
+  for (const [id, sharing] of Map.groupBy(rows, (row) => row.id)) {
+    if (id === null) continue;
+    for (const row of sharing.sort(byOriginality).slice(1)) {
+      row.copy = true;
+      row.copyLabel = copyLabel(row.slug);
+    }
+  }
+}

@@ -1,0 +1,65 @@
+// What the listing learns from the archive of earlier versions: how many there are, and the label that the
+// version history shows for the visible one. Older releases sometimes gave a version its parent's label.
+
+import path from 'node:path';
+import { sideBySide } from '../../kit/side-by-side.ts';
+import { isValidDocId } from '../../packages/ids.ts';
+import { entriesOrNone } from '../../storage/cloud/cloud-entries.ts';
+import type { CloudOptions } from '../../storage/cloud/sync-state.ts';
+import { OSTREL_EXT } from '../../storage/library-names.ts';
+import { versionsSourceDirs } from '../../storage/library-store.ts';
+import { FILES_AT_ONCE, filesIn } from './library-walk.ts';
+import type { PackageFacts } from './package-facts.ts';
+import type { ProbePackage } from './package-probe.ts';
+
+/** Version id → its package. */
+export type ArchivedVersions = Map<string, { abs: string } & CloudOptions>;
+
+/** Reads folder names only, and only of the lineages that are asked for. */
+export async function readArchive(root: string, lineages: ReadonlySet<string | null>) {
+  const archive = new Map<string, ArchivedVersions>();
+  for (const source of versionsSourceDirs(root)) {
+    const folders = (await entriesOrNone(source)).filter((entry) => entry.isDirectory() && lineages.has(entry.name));
+    await sideBySide(folders, FILES_AT_ONCE, async ({ name: lineageId }) => {
+      const abs = path.join(source, lineageId);
+      const versions: ArchivedVersions = archive.get(lineageId) ?? new Map();
+      for (const file of filesIn({ abs, rel: '', entries: await entriesOrNone(abs) }, OSTREL_EXT)) {
+        if (isValidDocId(file.stem) && !versions.has(file.stem)) versions.set(file.stem, file);
+      }
+      archive.set(lineageId, versions);
+    });
+  }
+  return archive;
+}
+
+/** "M.N" one step on; a label of any other form counts as 1.0. */
+export function bumpVersion(label: string, kind: string): string {
+  const [, major = '1', minor = '0'] = /^\s*(\d+)\.(\d+)/.exec(label) ?? [];
+  return kind === 'replacement' ? `${Number(major) + 1}.0` : `${Number(major)}.${Number(minor) + 1}`;
+}
+
+const oldestFirst = (a: PackageFacts, b: PackageFacts) =>
+  (a.version_seq ?? 0) - (b.version_seq ?? 0) ||
+  a.created_at.localeCompare(b.created_at) ||
+  (a.id ?? '').localeCompare(b.id ?? '');
+
+/** The tip's label, moved on past every ancestor that it would repeat. Empty when the tip has none. */
+export async function healedLabel(tip: PackageFacts, archived: ArchivedVersions, probe: ProbePackage): Promise<string> {
+  const versions = [tip];
+  for (const [id, { abs, cloud, hasStub }] of archived) {
+    const facts = id === tip.id ? null : (await probe(abs, { cloud, hasStub })).facts;
+    if (facts && typeof facts === 'object') versions.push(facts);
+  }
+
+  const loggedKinds = new Map(tip.loggedKinds);
+  const labels = new Map<string, { stored: string; shown: string }>();
+  for (const facts of versions.sort(oldestFirst)) {
+    const stored = facts.version;
+    const parent = labels.get(facts.parent_version_id ?? '');
+    const repeats = parent && stored !== '' && (stored === parent.stored || stored === parent.shown);
+    const shown = repeats ? bumpVersion(parent.shown, loggedKinds.get(facts.id ?? '') ?? facts.version_kind) : stored;
+    if (facts === tip) return shown;
+    if (facts.id) labels.set(facts.id, { stored, shown });
+  }
+  return tip.version;
+}

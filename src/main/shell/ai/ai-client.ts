@@ -1,0 +1,133 @@
+// Every request to the AI model goes through the service, in the name of the signed-in user and of the organisation
+// that was active when the page asked. The page is told when the user has to sign in again or to slow down.
+
+import type { Clock } from '../../../shared/clock.ts';
+import { fieldsOf, isRecord, parseJson, textOrNull } from '../../../shared/plain.ts';
+import type { SendEvent } from '../../gate/handle.ts';
+import { type ActiveOrg, requestOrg } from '../../gate/org-pin.ts';
+import type { MessageReply, MessageRequest } from './ai-messages.ts';
+
+const LIMITS = Object.freeze({ retries: 2, firstPauseMs: 500, longestPauseMs: 10_000, timeoutMs: 600_000 });
+const ORG_ID = /^[A-Za-z0-9-]{1,64}$/;
+
+const FIXED_HEADERS = {
+  'content-type': 'application/json',
+  'anthropic-version': '2023-06-01',
+  // The protocol wants a key here; the service knows the user by the bearer token.
+  'x-api-key': 'proxy',
+};
+
+export interface CallOptions {
+  /** A failure tells the page nothing; the caller reports once for many calls, with `reportAuthError`. */
+  suppressAuthEvents?: boolean;
+  headers?: Record<string, string>;
+  maxRetries?: number;
+  /** Milliseconds for each try. */
+  timeout?: number;
+  signal?: AbortSignal;
+}
+
+/** The service answered, but not with a message. */
+export class AiServiceError extends Error {
+  readonly status: number;
+  readonly headers: Headers;
+  /** The decoded body. */
+  readonly error: unknown;
+
+  constructor({ status, headers }: Response, body: unknown) {
+    const { error } = fieldsOf(body);
+    super(textOrNull(error) ?? textOrNull(fieldsOf(error).message) ?? `The AI service answered with status ${status}.`);
+    this.status = status;
+    this.headers = headers;
+    this.error = body;
+  }
+}
+
+export interface AiClientDeps {
+  fetch: typeof fetch;
+  /** The service's address without a final slash; null when none can be used. */
+  serviceAddress(): string | null;
+  activeOrg: ActiveOrg;
+  send: SendEvent;
+  clock: Clock;
+}
+
+/** How long to wait before trying again; null when that would not help, or would keep the user waiting too long. */
+function pauseAfter(error: unknown, retries: number): number | null {
+  const backOff = LIMITS.firstPauseMs * 2 ** retries;
+  // This is how fetch says that the connection failed.
+  if (error instanceof TypeError) return backOff;
+  if (!(error instanceof AiServiceError)) return null;
+  if (error.status !== 408 && error.status !== 429 && error.status < 500) return null;
+  const pause = Number(error.headers.get('retry-after')) * 1000 || backOff;
+  return pause <= LIMITS.longestPauseMs ? pause : null;
+}
+
+export type AiClient = ReturnType<typeof createAiClient>;
+
+export function createAiClient(deps: AiClientDeps) {
+  let token: string | null = null;
+  // Kept beside the error, not on it: errors get logged.
+  const tokenUsed = new WeakMap<AiServiceError, string | null>();
+
+  function headersFor(extra: CallOptions['headers']): Headers {
+    const headers = new Headers(FIXED_HEADERS);
+    const orgId = requestOrg(deps.activeOrg);
+    if (token) headers.set('Authorization', `Bearer ${token}`);
+    if (orgId !== null && ORG_ID.test(orgId)) headers.set('X-Ostrel-Org', orgId);
+    for (const [name, value] of Object.entries(extra ?? {})) headers.set(name, value);
+    return headers;
+  }
+
+  async function post(request: MessageRequest, options: CallOptions): Promise<MessageReply> {
+    const address = deps.serviceAddress();
+    if (address === null) throw new Error('Ostrel has no usable address for its service.');
+    const sentWith = token;
+    const timeout = AbortSignal.timeout(options.timeout ?? LIMITS.timeoutMs);
+    const response = await deps.fetch(`${address}/v1/messages`, {
+      method: 'POST',
+      headers: headersFor(options.headers),
+      body: JSON.stringify(request),
+      // Somebody's documents must not follow a redirect to another host.
+      redirect: 'error',
+      signal: options.signal ? AbortSignal.any([options.signal, timeout]) : timeout,
+    });
+    const body = parseJson(await response.text());
+    if (response.ok && isRecord(body)) {
+      return { content: body.content, stop_reason: textOrNull(body.stop_reason), usage: fieldsOf(body.usage) };
+    }
+    const error = new AiServiceError(response, body);
+    tokenUsed.set(error, sentWith);
+    throw error;
+  }
+
+  function reportAuthError(error: unknown): void {
+    if (!(error instanceof AiServiceError)) return;
+    if (error.status === 429) deps.send('auth-error', { code: 429 });
+    // A late refusal of an old token says nothing about the sign-in that has replaced it.
+    if (error.status === 401 && tokenUsed.get(error) === token) deps.send('auth-required', {});
+  }
+
+  async function create(request: MessageRequest, options: CallOptions = {}): Promise<MessageReply> {
+    for (let retries = 0; ; retries++) {
+      try {
+        return await post(request, options);
+      } catch (error) {
+        const pause = retries < (options.maxRetries ?? LIMITS.retries) ? pauseAfter(error, retries) : null;
+        if (pause === null) {
+          if (!options.suppressAuthEvents) reportAuthError(error);
+          throw error;
+        }
+        await deps.clock.sleep(pause);
+      }
+    }
+  }
+
+  return {
+    messages: { create },
+    reportAuthError,
+    setToken(next: string | null): void {
+      token = next;
+    },
+  };
+}

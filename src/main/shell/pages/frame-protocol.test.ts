@@ -1,0 +1,34 @@
+import { symlinkSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { tempFolder } from '../../../../test/support/temp-folder.ts';
+import { resolveFrameRequest } from './frame-protocol.ts';
+
+function resolve(name: string, ending = '') {
+  const top = tempFolder({ 'root/a?#1.png': '', 'root/prefs.json': '', 'outside/secret.png': '', 'rooted/b.png': '' });
+  symlinkSync(path.join(top, 'outside/secret.png'), path.join(top, 'root/link.png'));
+  symlinkSync(path.join(top, 'outside'), path.join(top, 'root/door'));
+  const url = `ostrel://frame/${encodeURIComponent(`${top}/${name}`)}${ending}`;
+  return { top, answer: resolveFrameRequest(url, { roots: [path.join(top, 'root')], baseDir: top }) };
+}
+
+test('a picture under a root is served, whatever follows its path', () => {
+  const { top, answer } = resolve('root/a?#1.png', '?v=2#top');
+  expect(answer).toEqual({ path: path.join(top, 'root/a?#1.png') });
+});
+
+test.each([
+  ['root/prefs.json', 'not-an-image'],
+  ['outside/secret.png', 'out-of-root'],
+  ['root/../outside/secret.png', 'out-of-root'],
+  ['rooted/b.png', 'out-of-root'],
+  ['root/link.png', 'symlink'],
+  ['root/door/secret.png', 'confinement'],
+  ['root/missing.png', 'confinement'],
+])('%s is refused as %s', (name, blocked) => {
+  expect(resolve(name).answer).toMatchObject({ error: -6, blocked });
+});
+
+test('a malformed escape is a fault, not a refusal', () => {
+  expect(resolve('root/a.png', '%E0%A4').answer).toEqual({ error: -2 });
+});

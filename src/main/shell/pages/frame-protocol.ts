@@ -1,0 +1,45 @@
+// "ostrel://frame/<path>" gives a page the pictures that lie under the frame roots, and nothing else.
+
+import path from 'node:path';
+import type { Profile, SchemeGrant } from '../../../desktop/desktop.ts';
+import type { LogLine } from '../../kit/log-file.ts';
+import { confinedRealFileUnderRoots, isLexicallyUnderRoots, isOtherThanImageUnder } from '../../kit/path-confine.ts';
+
+/** Pages read these pictures back: through a canvas, and as bytes when Undo has to keep one. */
+export const FRAME_SCHEME: SchemeGrant = { name: 'ostrel', cors: true, fetchable: true };
+
+// The web engine's own error numbers.
+const NOT_FOUND = -6;
+const FAILED = -2;
+
+export interface FrameFolders {
+  roots: readonly string[];
+  /** What a relative path is relative to. */
+  baseDir: string;
+}
+
+export type FrameAnswer = { path: string } | { error: number; blocked?: string; filePath?: string };
+
+export function resolveFrameRequest(url: string, { roots, baseDir }: FrameFolders): FrameAnswer {
+  try {
+    const encoded = url.replace(/^ostrel:\/\/frame\//, '').replace(/[?#].*$/s, '');
+    const filePath = path.resolve(baseDir, decodeURIComponent(encoded));
+    const refused = (blocked: string) => ({ error: NOT_FOUND, blocked, filePath });
+
+    if (!isLexicallyUnderRoots(filePath, roots)) return refused('out-of-root');
+    const found = confinedRealFileUnderRoots(filePath, roots);
+    if (!found.ok) return refused(found.reason);
+    return isOtherThanImageUnder(found.safePath, roots) ? refused('not-an-image') : { path: found.safePath };
+  } catch {
+    return { error: FAILED };
+  }
+}
+
+/** The folders are asked for at every request, so that they follow a change of library. */
+export function serveFrames(profile: Profile, folders: () => FrameFolders, print: LogLine): void {
+  profile.serveFiles(FRAME_SCHEME.name, (url) => {
+    const answer = resolveFrameRequest(url, folders());
+    if ('blocked' in answer) print(`[ostrel-protocol] blocked (${answer.blocked}): ${answer.filePath}`);
+    return answer;
+  });
+}

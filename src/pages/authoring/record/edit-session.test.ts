@@ -1,0 +1,149 @@
+import { expect, test } from 'vitest';
+import { fakeSop } from '../../../../test/pages/sample-library.ts';
+import { fakeClock } from '../../../../test/support/fake-clock.ts';
+import { imagesFromTransfer } from '../photos/picture-files.ts';
+import { createEditSession } from './edit-session.ts';
+import { createOpenSop } from './open-sop.ts';
+import { type EditorDoc, newPhotoPatch } from './steps.ts';
+import { withTagAdded, withTagRenamed } from './tag-list.ts';
+
+const KEPT = 'data:image/png;base64,kept';
+const NEW = 'data:image/png;base64,new';
+
+function session(steps: NonNullable<Parameters<typeof fakeSop>[2]>['steps'] = ['a', 'b', 'c']) {
+  const openSop = createOpenSop();
+  const clock = fakeClock();
+  const editor = createEditSession({ openSop, clock, copyPicture: async () => KEPT });
+  const { doc: loaded } = fakeSop('vat', 'Vat', { steps });
+  openSop.openRecord('vat', loaded);
+  const doc = (): EditorDoc => openSop.get().activeDoc ?? loaded;
+  return {
+    ...{ openSop, clock, doc, loaded },
+    edit: editor.operations(openSop.get().openNo),
+    undoCount: () => editor.get().snapshots.length,
+    outline: () => doc().steps.map((step) => `${step.step_number || '§'}${step.instruction}`),
+  };
+}
+
+test('steps are numbered around sections, and each change is undone by itself', () => {
+  const { edit, outline } = session();
+  edit.insertHere(0, 'section');
+  edit.moveStep('step-1', 2);
+  edit.insertHere(-1, 'text');
+  edit.deleteStep('step-2');
+  const seen = [outline()];
+  while (edit.undo()) seen.push(outline());
+  expect(seen.map((steps) => steps.join(' '))).toEqual([
+    '1 § 2a 3c',
+    '1 § 2b 3a 4c',
+    '§ 1b 2a 3c',
+    '1a § 2b 3c',
+    '1a 2b 3c',
+  ]);
+});
+
+test('what changes nothing records nothing', () => {
+  const { edit, undoCount, openSop } = session();
+  const results = [
+    edit.moveStep('step-1', 0),
+    edit.moveStep('step-1', -1),
+    edit.moveStep('step-3', 3),
+    edit.deleteStep('gone', 0),
+    edit.patchStep('step-1', () => null),
+    edit.patchDoc(() => null),
+  ];
+  expect([results.includes(true), undoCount(), openSop.get().docStatus]).toEqual([false, 0, 'saved']);
+});
+
+test('typing is undone in pieces of 800 ms, and ten pieces are kept', async () => {
+  const { edit, clock, undoCount } = session();
+  const counts = [];
+  for (let key = 1; key <= 120; key++) {
+    edit.patchDoc({ title: 'x'.repeat(key) }, true);
+    await clock.advance(100);
+    counts.push(undoCount());
+  }
+  expect([counts[8], counts[9], counts[29], counts[119]]).toEqual([1, 2, 4, 10]);
+});
+
+test('undo leaves what belongs to the file as it is now', () => {
+  const { edit, openSop, doc } = session();
+  edit.patchDoc({ title: 'Other' });
+  openSop.markSaved({ ...doc(), version_pending: true, updated_at: 'later' });
+  edit.undo();
+  expect(doc()).toMatchObject({ title: 'Vat', version_pending: true, updated_at: 'later' });
+});
+
+test.for(['deleteStep', 'deletePhoto'] as const)(
+  'after %s the photo comes back, however far one undoes',
+  async (remove) => {
+    const { edit, clock, doc } = session([{ frame_path: '/a.png' }, 'b']);
+    edit.patchStep('step-2', { instruction: 'typed' });
+    edit[remove]('step-1');
+    await clock.advance(0);
+    edit.undo();
+    edit.undo();
+    expect(doc().steps).toMatchObject([{ image_data: KEPT, replaces_photo: true }, { instruction: 'b' }]);
+    expect(doc().steps[0]?.photo_removed).toBeFalsy();
+  },
+);
+
+test('undoing a new photo tells the save to remove it', () => {
+  const { edit, doc } = session();
+  edit.patchStep('step-1', newPhotoPatch(NEW));
+  edit.undo();
+  expect(doc().steps[0]).toMatchObject({ image_data: null, frame_path: '', photo_removed: true });
+});
+
+test('a photo that follows a removal takes nothing over from the old one', async () => {
+  const marks = [{ type: 'text' as const, x: 1, y: 1, text: 'old' }];
+  const { edit, doc } = session([{ frame_path: '/secret.png', crop_hint: { width: 0.5 }, annotations: marks }]);
+  edit.deletePhoto('step-1');
+  await edit.putPhoto('step-1', Promise.resolve(NEW));
+  const fresh = {
+    image_data: NEW,
+    replaces_photo: true,
+    photo_removed: false,
+    crop_hint: { width: 1 },
+    annotations: [],
+  };
+  expect(doc().steps[0]).toMatchObject(fresh);
+});
+
+test('a slow photo still lands while its SOP is being left, but never in the next SOP', async () => {
+  const { edit, openSop, doc, loaded } = session();
+  const [first, second] = [Promise.withResolvers<string>(), Promise.withResolvers<string>()];
+  const puts = [edit.putPhoto('step-1', first.promise), edit.putPhoto('step-2', second.promise)];
+  const endSettling = openSop.beginSettling();
+  expect(edit.patchDoc({ title: 'late' })).toBe(false);
+  first.resolve(NEW);
+  expect(await puts[0]).toBe(true);
+
+  openSop.openRecord('other', loaded);
+  endSettling();
+  second.resolve(NEW);
+  expect(await puts[1]).toBe(false);
+  expect(doc()).toBe(loaded);
+});
+
+test.for([
+  ['add', withTagAdded(['a'], ' b '), ['a', 'b']],
+  ['add again', withTagAdded(['a'], 'A'), null],
+  ['rename', withTagRenamed(['a', 'b'], 0, 'A'), ['A', 'b']],
+  ['rename to itself', withTagRenamed(['a', 'b'], 0, 'a '), null],
+  ['rename to another', withTagRenamed(['a', 'b'], 0, 'b'), ['b']],
+  ['rename to blanks', withTagRenamed(['a', 'b'], 1, ' '), ['a']],
+] as const)('tags: %s', ([, tags, wanted]) => {
+  expect(tags).toEqual(wanted);
+});
+
+test('of what was pasted only pictures count, and nameless ones get a name', () => {
+  const files = [
+    new File([], 'notes.txt', { type: 'text/plain' }),
+    new File([], 'Photo.JPG', { type: 'image/jpeg' }),
+    new File([], '', { type: 'image/webp' }),
+    new File([], 'scan', { type: 'image/tiff' }),
+  ];
+  const names = imagesFromTransfer({ items: [], files }).map(({ name }) => name);
+  expect(names).toEqual(['Photo.JPG', 'pasted-image-3.webp', 'pasted-image-4.png']);
+});

@@ -7,8 +7,6 @@ interface Attempt {
   forgiven: boolean;
 }
 
-export type Limit = ReturnType<typeof createLimit>;
-
 /** After `most` attempts within `spanMs`, a key has to wait that long from its last one. */
 function createLimit(most: number, spanMs: number, now: () => number) {
   const attempts = new Map<string, Attempt[]>();

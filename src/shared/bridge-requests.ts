@@ -5,12 +5,12 @@ import type { BridgeKit } from './bridge-kit.ts';
 import { type Field, memberMakers } from './bridge-members.ts';
 import type { PlainRecord } from './plain.ts';
 
-interface Profile {
+interface Signer {
   author?: string;
   department?: string;
 }
 
-const signedBy = (profile?: Profile | null) =>
+const signedBy = (profile?: Signer | null) =>
   profile ? { author: profile.author, department: profile.department } : {};
 
 function shellMembers(kit: BridgeKit) {
@@ -241,7 +241,7 @@ function reviewMembers(kit: BridgeKit) {
     arrivalsProcessThumb: packs('arrivals-process-thumb', 'id', 'index'),
     arrivalsProcessRemoveMember: packs('arrivals-process-remove-member', 'id', 'docId'),
     arrivalsProcessUngroup: packs('arrivals-process-ungroup', 'id'),
-    arrivalsProcessGroup: (ids: string[], title: string, profile?: Profile | null) =>
+    arrivalsProcessGroup: (ids: string[], title: string, profile?: Signer | null) =>
       ask('arrivals-process-group', { ids, title, ...signedBy(profile) }),
 
     dupFind: passes('dup-find'),
@@ -264,7 +264,7 @@ function videoMembers(kit: BridgeKit) {
     videoImportDropped: async (file: object) =>
       ask('video-import-start', { path: await kit.pathOfFile(file).catch(() => '') }),
     videoImportCancel: bare('video-import-cancel'),
-    videoImportGo: (hint: string, privacy: unknown, keepFaces: boolean, profile?: Profile | null) =>
+    videoImportGo: (hint: string, privacy: unknown, keepFaces: boolean, profile?: Signer | null) =>
       ask('video-import-go', { hint, privacy, keepFaces, ...signedBy(profile) }),
     videoImportPrivacyReview: bare('video-import-privacy-review'),
     videoImportPrivacyOp: passes('video-import-privacy-op'),

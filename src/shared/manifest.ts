@@ -158,6 +158,11 @@ export const stepsOf = (manifest: Untested<Manifest>): StoredStep[] => listOf(ma
 export const framesOf = (manifest: Untested<Manifest>): StoredFrame[] =>
   listOf(manifest.original_frames).filter(isRecord);
 
+/** The title with which a blank SOP begins, and which stands in for a missing one. */
+export const BLANK_TITLE = 'Untitled SOP';
+export const shownTitle = (title: string): string => title.trim() || BLANK_TITLE;
+export const isUntitled = (title: string): boolean => shownTitle(title) === BLANK_TITLE;
+
 /** The cap for a new SOP. */
 export const MAX_TAGS = 5;
 /** The cap for a list that the user edits. */

@@ -31,6 +31,10 @@ export function finiteOrNull(value: unknown): number | null {
   return typeof value === 'number' && Number.isFinite(value) ? value : null;
 }
 
+export function integerOrNull(value: unknown): number | null {
+  return Number.isInteger(value) ? finiteOrNull(value) : null;
+}
+
 export function isOneOf<const T>(choices: readonly T[], value: unknown): value is T {
   return choices.some((choice) => choice === value);
 }

@@ -54,7 +54,13 @@ export function adoptSaved(sent: DocumentView, fresh: DocumentView, tagsWereDrop
   const mine = new Map(sent.steps.map((step) => [step.id, step]));
   return {
     ...fresh,
-    ...{ title, overview, warnings, author, department, category, created_at },
+    title,
+    overview,
+    warnings,
+    author,
+    department,
+    category,
+    created_at,
     tags: tagsWereDropped ? fresh.tags : sent.tags,
     steps: fresh.steps.map((step) => withTextsOf(mine.get(step.id), step)),
   };

@@ -8,10 +8,9 @@ import type { ChooserWish, DialogBridge, Place, Verdict } from './shapes.ts';
 
 export type Chooser = Pick<DialogBridge, 'list' | 'judge' | 'makeFolder'>;
 
-const byName = new Intl.Collator(undefined, { numeric: true });
-
 export function createChooser(wish: ChooserWish, folders: Pick<UserFolders, 'home' | 'documents'>): Chooser {
   const { home, documents } = folders;
+  const byName = new Intl.Collator(undefined, { numeric: true });
   const extensionsOf = (kind: number) => wish.kinds[kind]?.extensions.filter((it) => it !== '*') ?? [];
   const fits = (name: string, kind: number) =>
     extensionsOf(kind).length === 0 ||

@@ -9,7 +9,7 @@ export function openBridge({ binding, parcels }: { binding: string; parcels: str
   const post: (letter: string) => void = Reflect.get(globalThis, binding);
   Reflect.deleteProperty(globalThis, binding);
   const fetchParcel = fetch.bind(globalThis);
-  // Missing on the empty pages that a window starts with, which send nothing.
+  // Missing on pages that the browser does not count as secure, such as a window's empty one.
   const newName = crypto.randomUUID?.bind(crypto);
   const waiting = new Map<number, PromiseWithResolvers<unknown>>();
   const files = new Map<number, unknown>();

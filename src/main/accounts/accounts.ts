@@ -37,8 +37,6 @@ export interface AccountsDeps {
   env?: NodeJS.ProcessEnv;
 }
 
-export type Accounts = ReturnType<typeof createAccounts>;
-
 export function createAccounts(deps: AccountsDeps) {
   const { guardedHandle, send, userDataDir, log, clock = systemClock } = deps;
   // Read once, so that all of a run's calls go to one service.

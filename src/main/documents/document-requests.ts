@@ -14,7 +14,7 @@ import type { OpenEdits } from './saving/open-edits.ts';
 import { INVALID_ID } from './sentences.ts';
 import type { DocumentService } from './service.ts';
 
-interface Parts {
+interface Deps {
   loader: Loader;
   service: DocumentService;
   edits: OpenEdits;
@@ -24,8 +24,8 @@ interface Parts {
   deleteSop: ReturnType<typeof createSopDeleter>;
 }
 
-export function registerDocumentChannels(guardedHandle: GuardedHandle, parts: Parts): void {
-  const { loader, service, edits, blankDrafts, createBlank, finalize, deleteSop } = parts;
+export function registerDocumentRequests(guardedHandle: GuardedHandle, deps: Deps): void {
+  const { loader, service, edits, blankDrafts, createBlank, finalize, deleteSop } = deps;
 
   guardedHandle('document-load', (_message, token, options) =>
     isValidSlug(token) ? loader.load(token, fieldsOf<LoadOptions>(options).allowStale === true) : failure(INVALID_ID),

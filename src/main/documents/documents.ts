@@ -5,7 +5,7 @@ import { systemClock } from '../../shared/clock.ts';
 import type { GuardedHandle } from '../gate/handle.ts';
 import { diskFiles } from '../kit/files.ts';
 import { createLocks } from '../kit/locks.ts';
-import { registerDocumentChannels } from './document-requests.ts';
+import { registerDocumentRequests } from './document-requests.ts';
 import { createDraftStates } from './draft-state.ts';
 import { createDownloads } from './loading/downloads.ts';
 import { createLoader } from './loading/load.ts';
@@ -66,7 +66,7 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
     persistNewDocument: createNewSopWriter(around, folders, writer),
   });
 
-  registerDocumentChannels(guardedHandle, {
+  registerDocumentRequests(guardedHandle, {
     service,
     edits,
     blankDrafts,

@@ -7,7 +7,7 @@ import { draftStateFrom } from '../gate/draft-state.ts';
 import type { DraftBinding } from '../gate/write-marks.ts';
 import { isValidSlug } from '../kit/safe-names.ts';
 import { resolveCurrent } from '../library/current-version.ts';
-import { docIdOrNull } from '../packages/ids.ts';
+import { docIdOrNull, isValidDocId } from '../packages/ids.ts';
 import { isMarked } from '../packages/kept-copy.ts';
 import type { Resolution } from './resolution.ts';
 import type { Surroundings } from './surroundings.ts';
@@ -35,6 +35,10 @@ const versionNode = (file: string, manifest: StoredManifest) => ({
   created_at: textOr(manifest.created_at),
   kept_copy: isMarked(manifest),
 });
+
+/** Only a first version: a later one needs its change text as well. */
+export const canFoldFinalizeIntoSave = (doc: StoredManifest): boolean =>
+  Boolean(doc.version_pending) && !isValidDocId(doc.parent_version_id);
 
 export function createDraftStates(around: Surroundings, resolution: Resolution, folders: WorkingFolders) {
   const { library, packages, log, files } = around;

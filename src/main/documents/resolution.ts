@@ -4,8 +4,8 @@ import { isLibraryCopyToken } from '../../shared/listing.ts';
 import { failure } from '../../shared/reply.ts';
 import type { LoadFailure } from '../../shared/requests/documents.ts';
 import { pathExists } from '../kit/files.ts';
-import { realFileNoFollow } from '../kit/path-confine.ts';
 import { docIdOrNull, isValidDocId } from '../packages/ids.ts';
+import { SOP_ENDING, vetLoosePath } from '../shell/opening/file-association.ts';
 import { detectPackageState } from '../storage/cloud/sync-state.ts';
 import type { Downloads } from './loading/downloads.ts';
 import { NOT_FOUND } from './sentences.ts';
@@ -27,11 +27,9 @@ const NOT_DOWNLOADED: LoadFailure = Object.freeze({
   error: 'Still downloading from your cloud. Try again in a moment.',
 });
 
-const hasPackageEnding = (file: string) => /\.ostrel$/i.test(file);
-
 function vetted(loosePath: string): string | null {
-  const found = realFileNoFollow(loosePath);
-  return found.ok && hasPackageEnding(loosePath) && hasPackageEnding(found.safePath) ? found.safePath : null;
+  const found = vetLoosePath(loosePath, SOP_ENDING);
+  return found.ok ? found.safePath : null;
 }
 
 export function createResolution(around: Surroundings, downloads: Downloads) {

@@ -3,12 +3,12 @@
 import { errorCode, errorMessage } from '../../shared/errors.ts';
 import { isOneOf } from '../../shared/plain.ts';
 import { diskSentenceFor } from '../kit/disk-sentences.ts';
+import { DAMAGED_PACKAGE_MESSAGE } from '../packages/package-limits.ts';
 import { FOLDER_GONE } from '../storage/storage-root.ts';
 
 export const INVALID_ID = 'Invalid document id';
 export const NOT_FOUND = 'Document not found.';
 export const NOT_FROM_HERE = 'This SOP can’t be opened from its current location.';
-const DAMAGED = 'This SOP’s file is damaged and can’t be opened.';
 
 /** These errors were worded for people where they arose. */
 const WORDED_CODES = ['EBUSY_TIMEOUT', 'EPKGDAMAGED', 'EPKGCHANGED', 'EPKGREADONLY'];
@@ -26,7 +26,7 @@ export function sentenceFor(error: unknown, doing: keyof typeof UNEXPECTED): str
   if (isOneOf(WORDED_CODES, code)) return errorMessage(error);
   if (code === 'EPKGTOOLARGE') return doing === 'open' ? 'This SOP’s file is too large to open.' : errorMessage(error);
   if (code === 'ENOENT' && doing === 'create') return FOLDER_GONE;
-  return diskSentenceFor(error) ?? (error instanceof SyntaxError ? DAMAGED : UNEXPECTED[doing]);
+  return diskSentenceFor(error) ?? (error instanceof SyntaxError ? DAMAGED_PACKAGE_MESSAGE : UNEXPECTED[doing]);
 }
 
 /** A failure in a log line that must not name files. */

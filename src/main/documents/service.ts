@@ -25,7 +25,7 @@ import { workingManifestIn } from './working/working-manifest.ts';
 
 export type DocumentService = ReturnType<typeof createDocumentService>;
 
-interface Parts {
+interface Deps {
   lineageLocks: Locks;
   sopLocks: SopLocks;
   folders: WorkingFolders;
@@ -41,8 +41,8 @@ function readBasedOn(value: unknown): string | null {
   return text !== null && text.length <= MAX_BASED_ON ? text : null;
 }
 
-export function createDocumentService({ files }: Surroundings, parts: Parts) {
-  const { lineageLocks, sopLocks, folders, resolution, saveEditedDocument, persistNewDocument } = parts;
+export function createDocumentService({ files }: Surroundings, deps: Deps) {
+  const { lineageLocks, sopLocks, folders, resolution, saveEditedDocument, persistNewDocument } = deps;
 
   /** Only an edit that fails by itself is held against the stored marks: a newer release may have made them. */
   async function problemOf(token: string, data: unknown): Promise<string | null> {

@@ -1,8 +1,7 @@
 // Summaries of private inputs for a log: counts and lengths in place of paths, links and texts.
 
+import { counted } from '../../shared/counted.ts';
 import { fieldsOf, textOr } from '../../shared/plain.ts';
-
-const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`;
 
 const ARGUMENT_KINDS: [name: string, test: RegExp][] = [
   ['link', /^[a-z][a-z0-9+.-]+:\/\//i],

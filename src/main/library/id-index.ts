@@ -14,7 +14,7 @@ import type { ReadPackage } from './listing/library-walk.ts';
 
 export type IdIndex = ReturnType<typeof createIdIndex>;
 
-interface Collaborators {
+interface Deps {
   root: () => string;
   readPackages: (root: string) => Promise<ReadPackage[]>;
   log: LogLine;
@@ -32,7 +32,7 @@ interface Walk {
   spoiled: boolean;
 }
 
-export function createIdIndex({ root, readPackages, log, onDuplicates }: Collaborators) {
+export function createIdIndex({ root, readPackages, log, onDuplicates }: Deps) {
   let tables = buildIndexTables([]);
   // These only grow: a file that is online only, or a version that was archived, is still known by them.
   const lastKnown = {

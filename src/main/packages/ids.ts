@@ -4,6 +4,7 @@
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
 import { isDeviceName, isSafeToken } from '../kit/safe-names.ts';
+import { SOP_ENDING } from '../shell/opening/file-association.ts';
 
 const MAX_DOC_ID_LEN = 64;
 const MAX_STEM_LEN = 50;
@@ -16,7 +17,7 @@ export const isValidDocId = (value: unknown): value is string => isSafeToken(val
 export const docIdOrNull = (value: unknown): string | null => (isValidDocId(value) ? value : null);
 
 /** The name of a package file without its ending. */
-export const stemOfPackage = (file: string): string => path.basename(file).replace(/\.ostrel$/i, '');
+export const stemOfPackage = (file: string): string => path.basename(file).replace(SOP_ENDING, '');
 
 /** A title as a plain file name; may be empty. */
 export function sanitizeFilename(title: string, maxLen = MAX_STEM_LEN): string {

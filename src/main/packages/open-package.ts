@@ -32,7 +32,7 @@ export interface Opened {
   signature: StatSignature;
 }
 
-interface Collaborators {
+interface Deps {
   reader: PackageReader;
   packedPictures: PackedPictures;
   files: Files;
@@ -41,7 +41,7 @@ interface Collaborators {
 
 const AT_ONCE = 4;
 
-export function createOpener({ reader, packedPictures, files, clock }: Collaborators) {
+export function createOpener({ reader, packedPictures, files, clock }: Deps) {
   const locks = createLocks();
 
   async function unpack(opened: PackageFile, entries: ZipEntry[], staging: string): Promise<PackedPicture[]> {

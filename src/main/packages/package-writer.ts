@@ -21,7 +21,7 @@ export type Expected = StatSignature | 'absent';
 
 export type PackageWriter = ReturnType<typeof createPackageWriter>;
 
-interface Collaborators {
+interface Deps {
   reader: PackageReader;
   libraryRoot: () => string | null;
   files: Files;
@@ -36,7 +36,7 @@ const HELD = ['EEXIST', 'EAGAIN', 'ETXTBSY'];
 
 const changedMeanwhile = () => codedError('EPKGCHANGED', 'This SOP changed somewhere else while it was being saved.');
 
-export function createPackageWriter({ reader, libraryRoot, files, clock }: Collaborators) {
+export function createPackageWriter({ reader, libraryRoot, files, clock }: Deps) {
   const rename: Files['rename'] = (from, to) =>
     files.rename(from, to).catch((error: unknown) => {
       throw isOneOf(HELD, errorCode(error)) ? codedError('EBUSY', errorMessage(error), error) : error;

@@ -42,7 +42,7 @@ export interface Sealed {
   dropped: DroppedFrame[];
 }
 
-interface Collaborators {
+interface Deps {
   writer: PackageWriter;
   packedPictures: PackedPictures;
   shadowCheck: ShadowCheck;
@@ -62,7 +62,7 @@ type Located = Omit<Picture, 'name'> | DroppedFrame['reason'];
 /** One of the four file threads stays free for everybody else. */
 const AT_ONCE = 3;
 
-export function createSealer({ writer, packedPictures, shadowCheck, files }: Collaborators) {
+export function createSealer({ writer, packedPictures, shadowCheck, files }: Deps) {
   /** One of the folder's own pictures that is as it was. It will not be read, so it needs no guarding. */
   async function unchangedPicture(file: string, workingDir: string, expected: Expected): Promise<Located | null> {
     if (expected === 'absent' || path.dirname(file) !== path.resolve(workingDir, FRAMES_DIR)) return null;

@@ -3,6 +3,7 @@
 
 import { errorCode } from '../../shared/errors.ts';
 import type { StoredManifest } from '../../shared/manifest.ts';
+import { integerOrNull } from '../../shared/plain.ts';
 import type { ShadowCheck } from './manifest-schema.ts';
 import { assertWritableEntries, MANIFEST_NAME } from './package-limits.ts';
 import { contentsOf, manifestText, type PackageReader } from './package-reader.ts';
@@ -17,12 +18,8 @@ export type Mutate = (manifest: StoredManifest) => StoredManifest | null | undef
 
 const TRIES = 3;
 
-export function createStamper(collaborators: {
-  reader: PackageReader;
-  writer: PackageWriter;
-  shadowCheck: ShadowCheck;
-}) {
-  const { reader, writer, shadowCheck } = collaborators;
+export function createStamper(deps: { reader: PackageReader; writer: PackageWriter; shadowCheck: ShadowCheck }) {
+  const { reader, writer, shadowCheck } = deps;
 
   async function stampOnce(file: string, mutate: Mutate): Promise<boolean> {
     const { manifest, others, signature } = await reader.withPackage(file, async (opened) => ({
@@ -33,8 +30,7 @@ export function createStamper(collaborators: {
     if (!fields) return false;
 
     const stamped = { ...manifest, ...fields };
-    const revision = stamped.manifest_rev;
-    stamped.manifest_rev = (typeof revision === 'number' && Number.isInteger(revision) ? Math.max(revision, 0) : 0) + 1;
+    stamped.manifest_rev = Math.max(integerOrNull(stamped.manifest_rev) ?? 0, 0) + 1;
     const text = Buffer.from(manifestText(stamped));
     shadowCheck(stamped, 'stamp', [...others.map(({ name }) => name), MANIFEST_NAME]);
     assertWritableEntries([...others, { name: MANIFEST_NAME, size: text.length }]);

@@ -25,7 +25,7 @@ function isLocalService(url: URL, serviceAddress: string | null): boolean {
   return url.protocol === 'http:' && url.origin === service?.origin && isLoopbackHost(url.hostname);
 }
 
-export function answerOsActions(
+export function registerOsRequests(
   guardedHandle: GuardedHandle,
   { desktop: { life, system }, run, serviceAddress }: OsActionDeps,
 ) {

@@ -49,8 +49,6 @@ export function thisRun(): Run {
   };
 }
 
-export type RunFolders = ReturnType<typeof runFolders>;
-
 export function runFolders(life: Pick<Lifecycle, 'folder'>) {
   const userData = life.folder('userData');
   return {

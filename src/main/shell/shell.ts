@@ -9,16 +9,16 @@ import type { Gate } from '../gate/gate.ts';
 import { createDeepLinks, findLinkArg, parseDeepLink } from './opening/deep-links.ts';
 import { findOpenFileArg } from './opening/file-association.ts';
 import { createFileOpener, type OpenFileDeps } from './opening/open-file.ts';
-import { answerOsActions } from './os-actions.ts';
+import { registerOsRequests } from './os-actions.ts';
 import { serveAppScheme } from './pages/app-scheme.ts';
 import { restrictFileRequests } from './pages/file-requests.ts';
 import { serveFrames } from './pages/frame-protocol.ts';
 import { type Run, runFolders } from './run.ts';
-import { answerAgreement } from './settings/agreement.ts';
-import { answerLogo, type SanitizeImage } from './settings/branding-logo.ts';
-import { answerFavorites, type FavoritesDeps } from './settings/favorites.ts';
-import { answerPreferences } from './settings/preference-requests.ts';
-import { answerShortcuts, type ReplaceShortcuts } from './settings/shortcut-requests.ts';
+import { registerAgreementRequests } from './settings/agreement.ts';
+import { registerLogoRequests, type SanitizeImage } from './settings/branding-logo.ts';
+import { type FavoritesDeps, registerFavoriteRequests } from './settings/favorites.ts';
+import { registerPreferenceRequests } from './settings/preference-requests.ts';
+import { type ReplaceShortcuts, registerShortcutRequests } from './settings/shortcut-requests.ts';
 import { appMenu } from './window/app-menu.ts';
 import { openFirstWindow, type SetupWindow } from './window/launch.ts';
 import { createMainWindow } from './window/main-window.ts';
@@ -37,15 +37,15 @@ export interface ShellDeps extends FavoritesDeps, Pick<OpenFileDeps, 'idOfPackag
   sanitizeImage?: SanitizeImage;
 }
 
-function answerRequests(deps: ShellDeps): void {
+function registerRequests(deps: ShellDeps): void {
   const { guardedHandle } = deps.gate;
   const folders = runFolders(deps.desktop.life);
-  answerPreferences(guardedHandle, deps.preferences, deps.managedView);
-  answerFavorites(guardedHandle, deps);
-  answerAgreement(guardedHandle, path.join(folders.userData, 'eula_acceptance.json'), deps.run);
-  answerShortcuts(guardedHandle, { ...deps, print: deps.run.print });
-  answerLogo(guardedHandle, folders.branding, deps.sanitizeImage);
-  answerOsActions(guardedHandle, deps);
+  registerPreferenceRequests(guardedHandle, deps.preferences, deps.managedView);
+  registerFavoriteRequests(guardedHandle, deps);
+  registerAgreementRequests(guardedHandle, path.join(folders.userData, 'eula_acceptance.json'), deps.run);
+  registerShortcutRequests(guardedHandle, { ...deps, print: deps.run.print });
+  registerLogoRequests(guardedHandle, folders.branding, deps.sanitizeImage);
+  registerOsRequests(guardedHandle, deps);
 }
 
 function servePages({ desktop, run, frameRoots }: ShellDeps): void {
@@ -71,7 +71,7 @@ export function createShell(deps: ShellDeps) {
   // Until the first launch the library is still being prepared: no window may open and no file be looked up in it.
   const firstLaunch = Promise.withResolvers<void>();
   let hasLaunched = false;
-  answerRequests(deps);
+  registerRequests(deps);
 
   function startApp(): void {
     if (mainWindow.raise()) return;

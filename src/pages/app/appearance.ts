@@ -2,20 +2,13 @@
 
 import type { Appearance, Preferences } from '../../shared/preferences.ts';
 import { appearanceOf } from '../../shared/preferences.ts';
+import { recall } from '../state/page-storage.ts';
 import { watchStore } from '../state/store.ts';
 import type { App } from './app.ts';
 
-function stored(key: string): string | null {
-  try {
-    return localStorage.getItem(key);
-  } catch {
-    return null;
-  }
-}
-
 /** Older releases kept the choice in the page's storage; it counts while the settings say nothing. */
 function chosenAppearance(prefs: Preferences): Appearance {
-  const old = stored('ostrel_dark_mode');
+  const old = recall('ostrel_dark_mode');
   const dark_mode = old === 'true' || old === 'false' ? old === 'true' : undefined;
   return appearanceOf({ dark_mode, ...prefs });
 }
@@ -35,7 +28,7 @@ export function followAppearance({ stores: { settings }, bridge }: App) {
     document.documentElement.style.setProperty('--hl', colour && /^#[0-9a-f]{6}$/i.test(colour) ? colour : null);
   }
 
-  document.body.classList.toggle('polish', stored('ostrel_ui_polish') !== 'off');
+  document.body.classList.toggle('polish', recall('ostrel_ui_polish') !== 'off');
   document.body.classList.toggle('win', globalThis.ostrelPlatform?.isWindows === true);
   applyAppearance();
   systemDark.addEventListener('change', applyAppearance);

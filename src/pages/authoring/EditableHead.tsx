@@ -1,6 +1,7 @@
 // The top of the sheet while it is edited: title, facts and overview.
 
 import { useState } from 'react';
+import { BLANK_TITLE } from '../../shared/manifest.ts';
 import { useApp } from '../app/context.ts';
 import { Fact, Facts, Overview, SheetTitle } from '../reader/Sheet.tsx';
 import { longLocalDate } from '../rules/dates.ts';
@@ -26,7 +27,7 @@ export function EditableTitle({ edit }: HeadProps) {
     <SheetTitle>
       <InlineTextField
         label="Title"
-        placeholder="Untitled SOP"
+        placeholder={BLANK_TITLE}
         read={(doc) => doc.title}
         onChange={(title) => edit.patchDoc({ title }, true)}
         onLeave={refillWhenBlank}

@@ -3,6 +3,7 @@
 import { X } from 'lucide-react';
 import { useState } from 'react';
 import { useLibraryRights } from '../app/context.ts';
+import { recall, remember } from '../state/page-storage.ts';
 import { Chip } from '../ui/Badges.tsx';
 import { IconButton } from '../ui/Button.tsx';
 import { useOpenDoc } from './record/use-open-doc.ts';
@@ -42,11 +43,7 @@ export function FirstEditHint() {
 
   function dismiss() {
     setSeen(true);
-    try {
-      localStorage.setItem(HINT_SEEN_KEY, '1');
-    } catch {
-      // It shows once more next time.
-    }
+    remember(HINT_SEEN_KEY, '1');
   }
 
   return (
@@ -62,9 +59,6 @@ export function FirstEditHint() {
 
 /** A hint that could never be dismissed for good is not shown at all. */
 function wasHintSeen(): boolean {
-  try {
-    return localStorage.getItem(HINT_SEEN_KEY) === '1';
-  } catch {
-    return true;
-  }
+  const seen = recall(HINT_SEEN_KEY);
+  return seen === '1' || seen === undefined;
 }

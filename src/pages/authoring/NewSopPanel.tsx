@@ -1,23 +1,18 @@
 // Where a new SOP begins.
 
 import { File } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useApp } from '../app/context.ts';
 import { cancelDraft, createBlankSop } from '../commands/draft.ts';
 import { Button } from '../ui/Button.tsx';
+import { useEscape } from '../ui/use-escape.ts';
 import './new-sop-panel.css';
 
 export function NewSopPanel() {
   const app = useApp();
   const [processing, setProcessing] = useState(false);
 
-  useEffect(() => {
-    const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key === 'Escape' && !event.defaultPrevented) void cancelDraft(app);
-    };
-    window.addEventListener('keydown', onKeyDown);
-    return () => window.removeEventListener('keydown', onKeyDown);
-  }, [app]);
+  useEscape(() => cancelDraft(app));
 
   async function start() {
     setProcessing(true);

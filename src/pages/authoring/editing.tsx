@@ -1,6 +1,7 @@
 // What the reader's screen needs while its SOP is being edited. It changes with the title, not with every key.
 
 import type { ReactNode } from 'react';
+import { shownTitle } from '../../shared/manifest.ts';
 import { useApp, useLibraryRights } from '../app/context.ts';
 import { cancelEditing, deleteWhileEditing, doneEditing } from '../commands/edit.ts';
 import { versionEditRight } from '../rules/rights.ts';
@@ -30,7 +31,7 @@ export function useEditing(): Editing | null {
   if (title === undefined) return null;
 
   return {
-    title: title.trim() || 'Untitled SOP',
+    title: shownTitle(title),
     viewOnly: !mayEdit,
     page: mayEdit ? <SopEditor key={openNo} openNo={openNo} /> : <ViewOnlySop key={openNo} />,
     onDone: detached ? undefined : () => void doneEditing(app),

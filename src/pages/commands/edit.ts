@@ -1,5 +1,6 @@
 // Edit, Done, Cancel and Delete, and what has to follow the open SOP for as long as the window lives.
 
+import { shownTitle } from '../../shared/manifest.ts';
 import type { EditCancelReply } from '../../shared/requests/documents.ts';
 import type { App } from '../app/app.ts';
 import { holdsUnsavedWork } from '../authoring/record/open-sop.ts';
@@ -93,7 +94,7 @@ export async function deleteWhileEditing(app: App): Promise<boolean> {
     // First, because the save on its way may still move the SOP to another id.
     await app.saver.drain();
     const { activeId: id, activeDoc } = openSop.get();
-    if (!id || !(await deleteSop(app, id, activeDoc?.title.trim() || 'Untitled SOP'))) return false;
+    if (!id || !(await deleteSop(app, id, shownTitle(activeDoc?.title ?? '')))) return false;
     closeEditor(app);
     beginMove(app);
     dispatchNav(app, (nav) => ({ ...navBack(nav), effects: [] }));

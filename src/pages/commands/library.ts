@@ -1,6 +1,7 @@
 // What keeps the listing fresh, and everything that changes the library as it is listed: deleting, folders, moves
 // and favorites. Each command tells its outcome once, in the main process's own words where it has any.
 
+import { counted } from '../../shared/counted.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import { type Failure, failure } from '../../shared/reply.ts';
 import type { App } from '../app/app.ts';
@@ -89,16 +90,15 @@ export async function deleteSop(app: App, id: string, title: string, hooks: Dele
 /** False when the user backed out. */
 export async function bulkDeleteSops(app: App, ids: string[]): Promise<boolean> {
   const n = ids.length;
-  const s = n === 1 ? '' : 's';
-  const question = `Delete ${n} document${s}? They go to ${RECYCLE_BIN} them. ${EXPORTS_STAY}`;
-  if (!(await confirmDelete(app, `Delete ${n} Document${s}`, question, `Delete ${n}`))) return false;
+  const question = `Delete ${counted(n, 'document')}? They go to ${RECYCLE_BIN} them. ${EXPORTS_STAY}`;
+  if (!(await confirmDelete(app, `Delete ${counted(n, 'Document')}`, question, `Delete ${n}`))) return false;
 
   const { library } = app.stores;
   library.hideDocs(ids);
   const replies = await Promise.all(ids.map((id) => answerOf(app.bridge.documentDelete(id), 'Delete failed')));
   const { deleted = [], failed = [] } = Object.groupBy(ids, (_id, at) => (replies[at]?.ok ? 'deleted' : 'failed'));
   library.deletesEnded(deleted, failed);
-  if (failed.length === 0) app.toast(`${n} document${s} deleted`);
+  if (failed.length === 0) app.toast(`${counted(n, 'document')} deleted`);
   else if (deleted.length === 0) app.toast('Failed to delete the documents');
   else app.toast(`${deleted.length} of ${n} documents deleted`);
   void refreshLibrary(app);

@@ -2,13 +2,13 @@
 
 import { ChevronRight, Folder, Plus } from 'lucide-react';
 import { Fragment, type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { counted } from '../../shared/counted.ts';
 import { folderName, folderSubject, folderTrail, LIBRARY_ROOT_REL, parentFolderRel } from '../rules/folders.ts';
 import { IconButton } from '../ui/Button.tsx';
 import { classes } from '../ui/classes.ts';
 import { Icon } from '../ui/Icon.tsx';
 import { InlineNameField } from '../ui/InlineNameField.tsx';
 import { indexAfterKey } from './grid-keys.ts';
-import { counted } from './item-texts.ts';
 import type { MenuOpener } from './use-context-menu.tsx';
 import type { FolderTreeState, Naming } from './use-folder-tree.ts';
 import type { MoveDrag } from './use-move-drag.ts';

@@ -2,6 +2,7 @@
 
 import { Check, Cloud, Folder, TriangleAlert } from 'lucide-react';
 import { type ComponentProps, type KeyboardEvent, useId } from 'react';
+import { counted } from '../../shared/counted.ts';
 import { BlurredText } from '../reader/BlurredText.tsx';
 import { folderName, folderPathLabel } from '../rules/folders.ts';
 import { isProcessItem, isSopItem, type LibraryItem } from '../rules/library-items.ts';
@@ -9,7 +10,7 @@ import { Chip } from '../ui/Badges.tsx';
 import { classes } from '../ui/classes.ts';
 import { Icon, ProcessIcon } from '../ui/Icon.tsx';
 import { Spinner } from '../ui/Spinner.tsx';
-import { copyTexts, counted, creatorText, dateText, itemTip, stepsText, versionOf } from './item-texts.ts';
+import { copyTexts, creatorText, dateText, itemTip, stepsText, versionOf } from './item-texts.ts';
 import type { LibraryView } from './view-preference.ts';
 import './items.css';
 

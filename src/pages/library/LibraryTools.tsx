@@ -2,6 +2,7 @@
 
 import { LayoutGrid, Rows3, Search } from 'lucide-react';
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { counted } from '../../shared/counted.ts';
 import { NO_FILTERS } from '../rules/library-items.ts';
 import { Button } from '../ui/Button.tsx';
 import { Checkbox } from '../ui/Checkbox.tsx';
@@ -10,7 +11,6 @@ import { Icon, ProcessIcon } from '../ui/Icon.tsx';
 import { Segmented } from '../ui/Segmented.tsx';
 import { Select } from '../ui/Select.tsx';
 import { DateFilter } from './DateFilter.tsx';
-import { counted } from './item-texts.ts';
 import type { ShownItems } from './use-shown-items.ts';
 
 const SORTS = [

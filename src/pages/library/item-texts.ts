@@ -1,5 +1,6 @@
 // The words on an item's card and row.
 
+import { counted } from '../../shared/counted.ts';
 import type { ListingRow, ProcessRow } from '../../shared/listing.ts';
 import { formatShortDate } from '../rules/dates.ts';
 import { isProcessItem, type LibraryItem } from '../rules/library-items.ts';
@@ -7,8 +8,6 @@ import { isProcessItem, type LibraryItem } from '../rules/library-items.ts';
 const SYNCED_COPY =
   'A second copy of this SOP, made while two computers were syncing. ' +
   'Open it to check it, and delete whichever you don’t need.';
-
-export const counted = (n: number, noun: string) => `${n} ${noun}${n === 1 ? '' : 's'}`;
 
 export const dateText = (item: LibraryItem) => formatShortDate(item.created_at || item.updated_at);
 export const creatorText = (item: LibraryItem) => (item.syncing ? 'Syncing…' : item.author.trim() || '—');

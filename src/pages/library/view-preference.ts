@@ -1,21 +1,10 @@
 // Cards or list: the one choice of the library browser that outlives the window.
 
+import { recall, remember } from '../state/page-storage.ts';
+
 export type LibraryView = 'cards' | 'list';
 
 const KEY = 'ostrel_library_view';
 
-export function loadLibraryViewPref(): LibraryView {
-  try {
-    return localStorage.getItem(KEY) === 'list' ? 'list' : 'cards';
-  } catch {
-    return 'cards';
-  }
-}
-
-export function saveLibraryViewPref(view: LibraryView): void {
-  try {
-    localStorage.setItem(KEY, view);
-  } catch {
-    // The choice then holds for this window only.
-  }
-}
+export const loadLibraryViewPref = (): LibraryView => (recall(KEY) === 'list' ? 'list' : 'cards');
+export const saveLibraryViewPref = (view: LibraryView): void => remember(KEY, view);

@@ -1,6 +1,7 @@
 // One SOP as a finished page. The editor shows this very page and puts its fields into the slots.
 
 import { memo, type ReactNode } from 'react';
+import { shownTitle } from '../../shared/manifest.ts';
 import type { ChangelogView, DocumentView, StepView } from '../../shared/sop-view.ts';
 import { longLocalDate } from '../rules/dates.ts';
 import { Chip } from '../ui/Badges.tsx';
@@ -53,7 +54,7 @@ export function SopPage({ doc, slots = {}, onOpenImage }: SopPageProps) {
 function Title({ title }: { title: string }) {
   return (
     <SheetTitle>
-      <BlurredText text={title.trim() || 'Untitled SOP'} />
+      <BlurredText text={shownTitle(title)} />
     </SheetTitle>
   );
 }

@@ -1,7 +1,7 @@
 // The SOP on top of the reader's stack: a bar with what can be done, and below it the sheet, read or edited.
 
 import { ArrowLeft, Cloud, Trash2, TriangleAlert } from 'lucide-react';
-import { useEffect } from 'react';
+import { shownTitle } from '../../shared/manifest.ts';
 import { useApp, useLibraryRights } from '../app/context.ts';
 import { useHasLasted } from '../app/use-has-lasted.ts';
 import { type Editing, useEditing } from '../authoring/editing.tsx';
@@ -13,6 +13,7 @@ import { useStore } from '../state/store.ts';
 import { Chip } from '../ui/Badges.tsx';
 import { Banner } from '../ui/Banner.tsx';
 import { Button } from '../ui/Button.tsx';
+import { useEscape } from '../ui/use-escape.ts';
 import { BlurredText } from './BlurredText.tsx';
 import { Desk } from './Desk.tsx';
 import { UPDATING_NOTE } from './open-answers.ts';
@@ -34,7 +35,7 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
   const editing = useEditing();
   const { reading, retry } = useReading(entry);
   const hydrating = useStore(app.stores.library, (library) => library.hydratingId === entry.id);
-  useEscapeGoesBack(entry.mode === 'read');
+  useEscape(entry.mode === 'read' ? () => readerBack(app) : null);
 
   const shown = !editing && reading.status === 'shown' ? reading : null;
   const title = (editing ?? shown?.doc)?.title.trim();
@@ -46,7 +47,7 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
         <Button kind="quiet" icon={ArrowLeft} title={backTip} onClick={() => readerBack(app)}>
           Back
         </Button>
-        <h1 className="grow cut">{title !== undefined && <BlurredText text={title || 'Untitled SOP'} />}</h1>
+        <h1 className="grow cut">{title !== undefined && <BlurredText text={shownTitle(title)} />}</h1>
         {editing ? <EditActions editing={editing} /> : <ReadActions reading={reading} />}
       </header>
       {shown?.outdated && <OutdatedBanner error={shown.error} />}
@@ -116,17 +117,4 @@ function EditActions({ editing: { viewOnly, onCancel, onDone } }: { editing: Edi
       )}
     </>
   );
-}
-
-/** Dialogs and menus keep their keys to themselves, so this hears only an Escape that is meant for the page. */
-function useEscapeGoesBack(enabled: boolean) {
-  const app = useApp();
-  useEffect(() => {
-    if (!enabled) return;
-    const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key === 'Escape' && !event.defaultPrevented && !event.repeat) void readerBack(app);
-    };
-    window.addEventListener('keydown', onKeyDown);
-    return () => window.removeEventListener('keydown', onKeyDown);
-  }, [app, enabled]);
 }

@@ -1,5 +1,6 @@
 // The small decisions around every save: what counts as unsaved, when to try again, how a leave waits and asks.
 
+import { isUntitled } from '../../shared/manifest.ts';
 import type { CancelRefusal } from '../../shared/requests/documents.ts';
 import { FORK_NOTICE } from '../../shared/save.ts';
 import type { DocumentView, StepView } from '../../shared/sop-view.ts';
@@ -65,8 +66,7 @@ export async function saveBeforeLeave({ save, ask }: Leaving): Promise<LeaveAnsw
 }
 
 export function isBlankSop(doc: Pick<DocumentView, 'title' | 'overview' | 'warnings' | 'steps'>): boolean {
-  const untitled = ['', 'Untitled SOP'].includes(doc.title.trim());
-  return untitled && doc.steps.length === 0 && doc.overview.trim() === '' && doc.warnings.length === 0;
+  return isUntitled(doc.title) && doc.steps.length === 0 && doc.overview.trim() === '' && doc.warnings.length === 0;
 }
 
 export function stepHasContent(step: StepView): boolean {

@@ -8,7 +8,7 @@ import { textOr, textOrNull, type Untested } from '../../../shared/plain.ts';
 import type { StepEdit } from '../../../shared/sop-view.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { sanitizeBlurStrokes } from '../../packages/blur-strokes.ts';
-import { imageMimeForPath } from '../../packages/step-image.ts';
+import { INLINE_IMAGE_FIELDS, imageMimeForPath } from '../../packages/step-image.ts';
 import { pictureIn } from '../working/working-area.ts';
 import { readDataUri, type SentPicture } from './edited-picture.ts';
 import { stepIdOf } from './step-ids.ts';
@@ -27,12 +27,11 @@ interface MergedStep {
   photo: 'kept' | 'replaced' | 'cleared';
 }
 
-const INLINE_PICTURES = ['image_data', 'screenshot_b64', 'image_b64'];
-const OTHER_PICTURES = [...INLINE_PICTURES, 'edited_path', 'annotated_path'];
+const OTHER_PICTURES = [...INLINE_IMAGE_FIELDS, 'edited_path', 'annotated_path'];
 
 const hidesOldPicture = (edit: Edit) => edit.blurred === true || edit.replaces_photo === true;
 
-function without(step: StoredStep, keys: string[]): StoredStep {
+function without(step: StoredStep, keys: readonly string[]): StoredStep {
   return Object.fromEntries(Object.entries(step).filter(([key]) => !keys.includes(key)));
 }
 
@@ -65,11 +64,11 @@ async function withSentPicture(step: StoredStep, edit: Edit, store: PictureStore
     return step;
   }
   try {
-    return { ...without(step, INLINE_PICTURES), edited_path: await store.storePicture(picture) };
+    return { ...without(step, INLINE_IMAGE_FIELDS), edited_path: await store.storePicture(picture) };
   } catch (error) {
     if (hidesOldPicture(edit)) throw error;
     store.log(`[updateDocument] edited image kept inline (file write failed): ${errorMessage(error)}`);
-    return { ...without(step, [...INLINE_PICTURES, 'edited_path']), screenshot_b64: picture.base64 };
+    return { ...without(step, [...INLINE_IMAGE_FIELDS, 'edited_path']), screenshot_b64: picture.base64 };
   }
 }
 

@@ -17,14 +17,14 @@ import type { Downloads } from './downloads.ts';
 
 export type Loader = ReturnType<typeof createLoader>;
 
-interface Parts {
+interface Deps {
   resolution: Resolution;
   downloads: Downloads;
   folders: WorkingFolders;
   copies: WorkingCopies;
 }
 
-export function createLoader(around: Surroundings, { resolution, downloads, folders, copies }: Parts) {
+export function createLoader(around: Surroundings, { resolution, downloads, folders, copies }: Deps) {
   const { library, preferences, log, files } = around;
   // Loads wait for each other here while they download; the folder's lock, which saves need, is not held for that.
   const queue = createLocks();

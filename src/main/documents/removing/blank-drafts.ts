@@ -3,6 +3,7 @@
 
 import { errorMessage } from '../../../shared/errors.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
+import { isUntitled } from '../../../shared/manifest.ts';
 import { listOf, textOr } from '../../../shared/plain.ts';
 import type { DiscardBlankReply } from '../../../shared/requests/documents.ts';
 import { retryBusy } from '../../kit/busy-retry.ts';
@@ -15,12 +16,10 @@ import type { WorkingFolders } from '../working/working-folders.ts';
 
 export type BlankDrafts = ReturnType<typeof createBlankDrafts>;
 
-export const BLANK_TITLE = 'Untitled SOP';
-
 const KEPT: DiscardBlankReply = Object.freeze({ ok: false, kept: true });
 
 function isBlankDraftEmpty({ title, overview, steps, warnings, original_frames }: StoredManifest): boolean {
-  const hasText = !['', BLANK_TITLE].includes(textOr(title).trim()) || textOr(overview).trim() !== '';
+  const hasText = !isUntitled(textOr(title)) || textOr(overview).trim() !== '';
   return !hasText && [steps, warnings, original_frames].every((list) => listOf(list).length === 0);
 }
 

@@ -40,7 +40,7 @@ export interface SealJob {
 export type SealOutcome =
   ({ ok: true; forked: false } & Written) | ({ ok: true; forked: true } & KeptCopy) | SaveFailure;
 
-interface Parts {
+interface Deps {
   folders: WorkingFolders;
   copies: WorkingCopies;
   drafts: DraftStates;
@@ -54,7 +54,7 @@ const MAX_ROUNDS = 5;
 const FORK_FAILED =
   'This SOP was changed by someone else and your copy could not be saved separately. Your work is still open — copy it somewhere safe.';
 
-export function createCheckedSeal(around: Surroundings, { folders, copies, drafts, snapshots, writer, fork }: Parts) {
+export function createCheckedSeal(around: Surroundings, { folders, copies, drafts, snapshots, writer, fork }: Deps) {
   const { library, packages, capabilities, root, log, files } = around;
 
   function refuse({ context, token }: SealJob, decision: Omit<Refused, 'action'>): SaveFailure {

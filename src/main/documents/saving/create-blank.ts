@@ -1,10 +1,11 @@
 // A new SOP with nothing in it, for somebody who wants to start by typing.
 
 import { errorMessage } from '../../../shared/errors.ts';
+import { BLANK_TITLE } from '../../../shared/manifest.ts';
 import { fieldsOf, textOr } from '../../../shared/plain.ts';
 import { failure, type Reply } from '../../../shared/reply.ts';
 import type { CreateBlankRequest, NewDocument } from '../../../shared/requests/documents.ts';
-import { BLANK_TITLE, type BlankDrafts } from '../removing/blank-drafts.ts';
+import type { BlankDrafts } from '../removing/blank-drafts.ts';
 import { sentenceFor } from '../sentences.ts';
 import type { DocumentService } from '../service.ts';
 import type { Surroundings } from '../surroundings.ts';

@@ -5,7 +5,7 @@ import { errorMessage } from '../../../shared/errors.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { DocumentRequests } from '../../../shared/requests/documents.ts';
-import { isValidDocId } from '../../packages/ids.ts';
+import { canFoldFinalizeIntoSave } from '../draft-state.ts';
 import type { Resolution } from '../resolution.ts';
 import { NOT_FOUND, sentenceFor } from '../sentences.ts';
 import type { DocumentService } from '../service.ts';
@@ -13,9 +13,6 @@ import type { Surroundings } from '../surroundings.ts';
 import type { OwnStamps } from '../working/own-stamp.ts';
 
 type FinalizeReply = DocumentRequests['document-finalize-version']['reply'];
-
-export const canFoldFinalizeIntoSave = (doc: StoredManifest): boolean =>
-  Boolean(doc.version_pending) && !isValidDocId(doc.parent_version_id);
 
 export function createFinalizer(
   { packages, capabilities, log }: Surroundings,

@@ -9,7 +9,7 @@ import { isLexicallyUnder } from '../../kit/path-confine.ts';
 import { mintDocId } from '../../packages/ids.ts';
 import { keptCopyMarker } from '../../packages/kept-copy.ts';
 import type { Surroundings } from '../surroundings.ts';
-import { type Baseline, baselineFor, type PackageFacts, sessionOf, writeBaseline } from '../working/baseline.ts';
+import { type Baseline, baselineFor, type PackageAsSeen, sessionOf, writeBaseline } from '../working/baseline.ts';
 import { type WorkingManifest, writeWorkingManifest } from '../working/working-manifest.ts';
 import type { SopWriter, Written } from './sop-writer.ts';
 
@@ -26,7 +26,7 @@ export interface KeptCopy extends Written {
 
 interface ForkFacts {
   forkId: string;
-  baseline: PackageFacts | null;
+  baseline: PackageAsSeen | null;
   doc: StoredManifest;
   nowIso: string;
   keptOf: string | null;

@@ -16,7 +16,7 @@ import type { EditSnapshots, Snapshot } from './edit-snapshots.ts';
 
 export type OpenEdits = ReturnType<typeof createOpenEdits>;
 
-interface Parts {
+interface Deps {
   resolution: Resolution;
   folders: WorkingFolders;
   snapshots: EditSnapshots;
@@ -27,7 +27,7 @@ interface Parts {
 const UNCHANGED: EditCancelReply = Object.freeze({ ok: true, changed: false });
 const refused = (reason: CancelRefusal): EditCancelReply => ({ ok: false, reason });
 
-export function createOpenEdits(around: Surroundings, { resolution, folders, snapshots, sopLocks, rescue }: Parts) {
+export function createOpenEdits(around: Surroundings, { resolution, folders, snapshots, sopLocks, rescue }: Deps) {
   const { packages, decide, log, files } = around;
   const { forkedSessions, locks } = folders;
   const editing = new Set<string>();

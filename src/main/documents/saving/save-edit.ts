@@ -16,6 +16,7 @@ import { hasInlineImage } from '../../packages/step-image.ts';
 import { type SentPicture, writeEditedImage } from '../content/edited-picture.ts';
 import { type Merged, mergeEdit } from '../content/merge.ts';
 import type { DraftStates } from '../draft-state.ts';
+import { canFoldFinalizeIntoSave } from '../draft-state.ts';
 import type { BlankDrafts } from '../removing/blank-drafts.ts';
 import type { Resolution } from '../resolution.ts';
 import { sentenceFor } from '../sentences.ts';
@@ -23,7 +24,6 @@ import type { Surroundings } from '../surroundings.ts';
 import { STILL_SYNCING, type WorkingCopies, type WorkingCopy } from '../working/working-copies.ts';
 import { writeWorkingManifest } from '../working/working-manifest.ts';
 import type { CheckedSeal } from './checked-seal.ts';
-import { canFoldFinalizeIntoSave } from './finalize.ts';
 import type { Written } from './sop-writer.ts';
 import { sealRefusal } from './verdict.ts';
 
@@ -36,7 +36,7 @@ export interface Edit {
   binding: DraftBinding | null;
 }
 
-interface Parts {
+interface Deps {
   resolution: Resolution;
   copies: WorkingCopies;
   drafts: DraftStates;
@@ -71,7 +71,7 @@ function remarksOn({ doc, droppedTags }: Merged, sealed: Written): { warning?: s
   return { ...(warning && { warning }), ...(droppedTags.length > 0 && { dropped_tags: droppedTags }) };
 }
 
-export function createEditSaver(around: Surroundings, { resolution, copies, drafts, blankDrafts, checkedSeal }: Parts) {
+export function createEditSaver(around: Surroundings, { resolution, copies, drafts, blankDrafts, checkedSeal }: Deps) {
   const { log, clock } = around;
 
   async function updateDocument({ wd, slug, doc }: WorkingCopy, data: Edit['data']): Promise<Merged> {

@@ -2,11 +2,11 @@
 // The verdict says what happened to it meanwhile; the decision says what to do about that.
 
 import type { StoredManifest } from '../../../shared/manifest.ts';
-import { textOrNull } from '../../../shared/plain.ts';
+import { integerOrNull, textOrNull } from '../../../shared/plain.ts';
 import type { SaveFailure } from '../../../shared/save.ts';
 import { type StatSignature, statSignature } from '../../storage/cloud/package-integrity.ts';
 import { detectPackageState } from '../../storage/cloud/sync-state.ts';
-import { integerOrNull, type PackageFacts, signatureMatches } from '../working/baseline.ts';
+import { type PackageAsSeen, signatureMatches } from '../working/baseline.ts';
 
 export interface SaveVerdict {
   verdict: 'unchanged' | 'benign' | 'diverged' | 'unknown';
@@ -24,7 +24,7 @@ export interface Refused {
 export type SealDecision = { action: 'seal'; reason: string } | { action: 'fork'; reason: string } | Refused;
 
 interface SaveFacts {
-  baseline: PackageFacts | null;
+  baseline: PackageAsSeen | null;
   pkgPath: string;
   /** `updated_at` of the file on which the editor's text stands, when it is known. */
   basedOn?: string | null;
@@ -41,7 +41,7 @@ export const SEAL_REFUSED_COPY = Object.freeze({
 export const maySealOver = ({ verdict }: SaveVerdict): boolean => verdict === 'unchanged' || verdict === 'benign';
 
 /** The folder has unpacked a newer file than the one that the editor shows. */
-export function editorIsBehind(baseline: PackageFacts | null, basedOn: string | null | undefined): basedOn is string {
+export function editorIsBehind(baseline: PackageAsSeen | null, basedOn: string | null | undefined): basedOn is string {
   return Boolean(basedOn && baseline?.updatedAt && basedOn !== baseline.updatedAt);
 }
 
@@ -62,7 +62,7 @@ export async function classifySave(facts: SaveFacts & { signature: StatSignature
     : { verdict: 'benign', reason: 'same-updated-at', manifest };
 }
 
-function differenceOf(baseline: PackageFacts, manifest: StoredManifest): string | null {
+function differenceOf(baseline: PackageAsSeen, manifest: StoredManifest): string | null {
   const id = textOrNull(manifest.id);
   if (baseline.docId !== null && id !== null && id !== baseline.docId) return 'different-document';
   if (baseline.updatedAt === null || baseline.updatedAt !== manifest.updated_at) return 'updated-at-moved';

@@ -2,7 +2,7 @@
 
 import path from 'node:path';
 import type { StoredManifest } from '../../../shared/manifest.ts';
-import { fieldsOf, finiteOrNull, listOf, textOr, textOrNull } from '../../../shared/plain.ts';
+import { fieldsOf, finiteOrNull, integerOrNull, listOf, textOr, textOrNull } from '../../../shared/plain.ts';
 import type { Files } from '../../kit/files.ts';
 import { writeFileSafely } from '../../kit/write-file.ts';
 import type { StatSignature } from '../../storage/cloud/package-integrity.ts';
@@ -11,7 +11,7 @@ import { readRecord } from './working-manifest.ts';
 
 export const BASELINE_BASENAME = '.ostrel-baseline.json';
 
-export interface PackageFacts {
+export interface PackageAsSeen {
   pkgPath: string;
   mtimeMs: number | null;
   size: number | null;
@@ -32,15 +32,13 @@ export interface Session {
   openedChain: string[];
 }
 
-export type Baseline = PackageFacts & Session;
-
-export const integerOrNull = (value: unknown): number | null => (Number.isInteger(value) ? finiteOrNull(value) : null);
+export type Baseline = PackageAsSeen & Session;
 
 export const textsOf = (list: unknown): string[] => listOf(list).flatMap((entry) => textOrNull(entry) ?? []);
 
 export const baselinePath = (folder: string): string => path.join(folder, BASELINE_BASENAME);
 
-export function baselineFor(pkgPath: string, signature: StatSignature | null, manifest: StoredManifest): PackageFacts {
+export function baselineFor(pkgPath: string, signature: StatSignature | null, manifest: StoredManifest): PackageAsSeen {
   return {
     pkgPath,
     mtimeMs: signature?.mtimeMs ?? null,
@@ -62,12 +60,12 @@ export function sessionOf(baseline: unknown): Session {
   };
 }
 
-export function signatureMatches(baseline: PackageFacts | null, signature: StatSignature | null): boolean {
+export function signatureMatches(baseline: PackageAsSeen | null, signature: StatSignature | null): boolean {
   return signature !== null && baseline?.mtimeMs === signature.mtimeMs && baseline.size === signature.size;
 }
 
 /** Every merge stamps `updated_at`, and only a seal brings the baseline level with it. */
-export function hasUnsealedEdits(working: StoredManifest, baseline: PackageFacts): boolean {
+export function hasUnsealedEdits(working: StoredManifest, baseline: PackageAsSeen): boolean {
   return textOrNull(working.updated_at) !== null && working.updated_at !== baseline.updatedAt;
 }
 

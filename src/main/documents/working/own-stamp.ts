@@ -2,11 +2,11 @@
 // or the next autosave would take the stamp for another computer's change. The caller holds the lineage's lock.
 
 import type { StoredManifest } from '../../../shared/manifest.ts';
-import { textOrNull } from '../../../shared/plain.ts';
+import { integerOrNull, textOrNull } from '../../../shared/plain.ts';
 import { statSignature } from '../../storage/cloud/package-integrity.ts';
 import { classifySave, maySealOver } from '../saving/verdict.ts';
 import type { Surroundings } from '../surroundings.ts';
-import { baselineFor, integerOrNull, readBaseline, sessionOf, writeBaseline } from './baseline.ts';
+import { baselineFor, readBaseline, sessionOf, writeBaseline } from './baseline.ts';
 import type { WorkingFolders } from './working-folders.ts';
 import { workingManifestIn, writeWorkingManifest } from './working-manifest.ts';
 

@@ -9,6 +9,7 @@ import type { FolderReply, LibraryRequests } from '../../../shared/requests/libr
 import type { GuardedHandle } from '../../gate/handle.ts';
 import { retryBusyResult } from '../../kit/busy-retry.ts';
 import { isValidSlug } from '../../kit/safe-names.ts';
+import { isLooseToken } from '../../shell/opening/open-file.ts';
 import type { ActiveFolder } from './active-folder.ts';
 import type { Folders } from './folders.ts';
 
@@ -19,7 +20,7 @@ export interface DocumentAccess {
   underLineageLock<T>(lineageId: string, work: () => Promise<T>): Promise<T>;
 }
 
-interface Collaborators extends DocumentAccess {
+interface Deps extends DocumentAccess {
   guardedHandle: GuardedHandle;
   root: () => string;
   folders: Folders;
@@ -29,12 +30,10 @@ interface Collaborators extends DocumentAccess {
   clock?: Clock;
 }
 
-const OPENED_FROM_OUTSIDE = /^loose_\d+_\d+_\d+$/;
-
 const payloadOf = <Name extends keyof LibraryRequests>(payload: unknown) => fieldsOf<ArgsOf<Name>[0]>(payload);
 
-export function registerFolderRequests(collaborators: Collaborators): void {
-  const { guardedHandle, root, folders, activeFolder, inTurn, clock } = collaborators;
+export function registerFolderRequests(deps: Deps): void {
+  const { guardedHandle, root, folders, activeFolder, inTurn, clock } = deps;
 
   const asReply = <Good>(work: Promise<FolderReply<Good>>) => work.catch(folders.failed);
   const patiently = <Good>(what: string, work: () => Promise<FolderReply<Good>>) =>
@@ -42,15 +41,13 @@ export function registerFolderRequests(collaborators: Collaborators): void {
 
   async function moveSop(slug: unknown, destRel: unknown): Promise<FolderReply<{ rel: string; slug: string }>> {
     if (!isValidSlug(slug)) return failure('Invalid document id.');
-    if (OPENED_FROM_OUTSIDE.test(slug)) return failure('This SOP is open in view-only mode and can’t be moved.');
-    const file = await collaborators.resolvePackage(slug);
+    if (isLooseToken(slug)) return failure('This SOP is open in view-only mode and can’t be moved.');
+    const file = await deps.resolvePackage(slug);
     if (!file) return failure('That document could not be found.');
     // A new SOP that the index has not seen yet is its own lineage.
-    const lockKey = collaborators.lineageAt(file) ?? slug;
+    const lockKey = deps.lineageAt(file) ?? slug;
     // A save that has just looked at the file would otherwise put it back in its old place.
-    return collaborators.underLineageLock(lockKey, () =>
-      patiently('moving the SOP', () => folders.moveDocument(file, destRel)),
-    );
+    return deps.underLineageLock(lockKey, () => patiently('moving the SOP', () => folders.moveDocument(file, destRel)));
   }
 
   guardedHandle('folder-create', (_message, payload) => {

@@ -27,7 +27,7 @@ const SAYS = Object.freeze({
 
 export type Folders = ReturnType<typeof createFolders>;
 
-interface Collaborators {
+interface Deps {
   root: () => string;
   /** Hears of each file or folder that now lies elsewhere, before anybody else can ask for it. */
   onMoved: (from: string, to: string) => void;
@@ -41,7 +41,7 @@ function stemAfterMove(name: string): string {
   return staysAsItIs ? name : deriveStem(name);
 }
 
-export function createFolders({ root, onMoved, log, files = diskFiles }: Collaborators) {
+export function createFolders({ root, onMoved, log, files = diskFiles }: Deps) {
   /** The system's own words go to the log. */
   function failed(error: unknown): Failure {
     log(`[folders] failed: ${errorMessage(error)}`);

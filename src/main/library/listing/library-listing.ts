@@ -17,14 +17,14 @@ import { processRows } from './process-rows.ts';
 import { sopRows } from './sop-rows.ts';
 import { healedLabel, readArchive } from './version-archive.ts';
 
-interface Collaborators {
+interface Deps {
   probe: ProbePackage;
   pathOfId: PathOfId;
   log: LogLine;
   platform: NodeJS.Platform;
 }
 
-export function createLister({ probe, pathOfId, log, platform }: Collaborators) {
+export function createLister({ probe, pathOfId, log, platform }: Deps) {
   async function listSops(root: string, folders: WalkedFolder[]) {
     const packages = await probePackages(folders, probe);
     const archive = await readArchive(root, new Set(packages.filter(isRead).map(({ facts }) => facts.lineage_id)));

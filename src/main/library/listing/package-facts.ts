@@ -3,13 +3,12 @@
 
 import { isLibraryCopyToken } from '../../../shared/listing.ts';
 import type { ChangelogEntry, StoredManifest, VersionHistoryEntry } from '../../../shared/manifest.ts';
-import { fieldsOf, listOf, textOr } from '../../../shared/plain.ts';
+import { fieldsOf, integerOrNull, listOf, textOr } from '../../../shared/plain.ts';
 import { docIdOrNull, isValidDocId } from '../../packages/ids.ts';
 import { keptCopyFields } from '../../packages/kept-copy.ts';
 
 export type PackageFacts = ReturnType<typeof factsOf>;
 
-const wholeOrNull = (value: unknown) => (typeof value === 'number' && Number.isInteger(value) ? value : null);
 const anyTextOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
 
 export function factsOf(manifest: StoredManifest) {
@@ -28,9 +27,9 @@ export function factsOf(manifest: StoredManifest) {
     parent_version_id: docIdOrNull(manifest.parent_version_id),
     version: textOr(manifest.version),
     version_kind: textOr(manifest.version_kind),
-    version_seq: wholeOrNull(manifest.version_seq),
-    manifest_rev: wholeOrNull(manifest.manifest_rev),
-    parent_manifest_rev: wholeOrNull(manifest.parent_manifest_rev),
+    version_seq: integerOrNull(manifest.version_seq),
+    manifest_rev: integerOrNull(manifest.manifest_rev),
+    parent_manifest_rev: integerOrNull(manifest.parent_manifest_rev),
     parent_opened_updated_at: anyTextOrNull(manifest.parent_opened_updated_at),
     ...keptCopyFields(manifest),
     merged:

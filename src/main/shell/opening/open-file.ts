@@ -8,6 +8,8 @@ import { PROCESS_ENDING, placeInLibrary, SOP_ENDING, vetLoosePath } from './file
 
 const LOOSE_OPENS_MAX = 64;
 
+export const isLooseToken = (token: string): boolean => /^loose_\d+_\d+_\d+$/.test(token);
+
 export interface OpenFileDeps {
   run: Pick<Run, 'log' | 'clock' | 'platform'>;
   libraryRoot(): string;

@@ -18,7 +18,7 @@ function acceptanceFrom({
   return { version: textOr(version), acceptedAt: textOr(acceptedAt), ...(terms && { termsVersion: terms }) };
 }
 
-export function answerAgreement(
+export function registerAgreementRequests(
   guardedHandle: GuardedHandle,
   file: string,
   { clock, print }: Pick<Run, 'clock' | 'print'>,

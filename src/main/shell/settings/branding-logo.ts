@@ -15,7 +15,11 @@ const PNG_SIGNATURE = [137, 80, 78, 71, 13, 10, 26, 10];
 /** Decodes a picture where it can do no harm and encodes it anew as PNG. Comes with screen capture. */
 export type SanitizeImage = (bytes: Uint8Array) => Promise<Uint8Array>;
 
-export function answerLogo(guardedHandle: GuardedHandle, brandingFolder: string, sanitizeImage?: SanitizeImage): void {
+export function registerLogoRequests(
+  guardedHandle: GuardedHandle,
+  brandingFolder: string,
+  sanitizeImage?: SanitizeImage,
+): void {
   const logoPath = path.join(brandingFolder, 'logo.png');
 
   guardedHandle('branding-clear-logo', () =>

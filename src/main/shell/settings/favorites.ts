@@ -39,7 +39,7 @@ export function moveFavorites(preferences: PreferencesStore, from: string, to: s
   }
 }
 
-export function answerFavorites(
+export function registerFavoriteRequests(
   guardedHandle: GuardedHandle,
   { preferences, libraryRoot, resolveUnderRoot }: FavoritesDeps,
 ) {

@@ -6,7 +6,7 @@ import type { GuardedHandle } from '../../gate/handle.ts';
 import { orFailure } from '../or-failure.ts';
 import type { PreferencesStore } from './preferences-file.ts';
 
-export function answerPreferences(
+export function registerPreferenceRequests(
   guardedHandle: GuardedHandle,
   preferences: PreferencesStore,
   managedView: () => ManagedSettingsView,

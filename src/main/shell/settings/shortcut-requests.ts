@@ -32,7 +32,10 @@ export const shortcutsOf = ({ shortcuts }: Preferences): Shortcuts => ({
   secondary: shortcuts?.secondary || DEFAULT_SHORTCUTS.secondary,
 });
 
-export function answerShortcuts(guardedHandle: GuardedHandle, { preferences, replaceShortcuts, print }: ShortcutDeps) {
+export function registerShortcutRequests(
+  guardedHandle: GuardedHandle,
+  { preferences, replaceShortcuts, print }: ShortcutDeps,
+) {
   function update(payload: unknown, replace: ReplaceShortcuts): ReplyOf<'update-shortcuts'> {
     const asked = fieldsOf<Shortcuts>(payload);
     const primary = checkAccelerator(asked.primary);

@@ -23,7 +23,7 @@ type DocFields = Partial<Omit<EditorDoc, 'steps'>>;
 /** A function sees the newest state, and gives null when there is nothing to change. */
 type Patch<Target, Fields> = Fields | ((target: Target) => Fields | null);
 
-export interface EditSessionParts {
+export interface EditSessionDeps {
   openSop: OpenSopStore;
   clock: Clock;
   /** The picture file that a step shows, as a data URL; null when it cannot be read. */
@@ -33,7 +33,7 @@ export interface EditSessionParts {
 export type EditSession = ReturnType<typeof createEditSession>;
 export type EditorApi = ReturnType<EditSession['operations']>;
 
-export function createEditSession({ openSop, clock, copyPicture }: EditSessionParts) {
+export function createEditSession({ openSop, clock, copyPicture }: EditSessionDeps) {
   const { set, ...store } = createStore<EditHistory>(NO_HISTORY);
   watchStore(
     openSop,

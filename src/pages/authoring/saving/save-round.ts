@@ -28,7 +28,7 @@ export interface DocumentWriter {
   getDocument(id: string): Promise<LoadReply>;
 }
 
-export interface RoundParts {
+export interface RoundDeps {
   openSop: OpenSopStore;
   writer: DocumentWriter;
   toast(message: string, durationMs?: number): void;
@@ -69,40 +69,40 @@ function standingOn(file: EditorDoc) {
 }
 
 /** True when the record was written. */
-export async function saveRound(parts: RoundParts, memory: SaveMemory, finalize: boolean): Promise<boolean> {
-  const { openSop } = parts;
+export async function saveRound(deps: RoundDeps, memory: SaveMemory, finalize: boolean): Promise<boolean> {
+  const { openSop } = deps;
   const { activeId: id, activeDoc: sent, openNo } = openSop.get();
   if (openNo !== memory.openNo || !id || !sent) return false;
   const isOpen = () => openSop.get().openNo === openNo;
 
   memory.untouched = stillUntouched(memory.untouched, sent);
   const payload = toSavePayload(sent, memory.untouched, memory.stored);
-  const reply = await send(parts, memory, id, payload, finalize);
+  const reply = await send(deps, memory, id, payload, finalize);
   if (!reply.ok) {
     // The edit may have been merged without being sealed.
     memory.stored = null;
     if (!memory.failureShown || !isOpen())
-      parts.toast(`Couldn’t save: ${reply.error || FAILURE_WITHOUT_WORDS}`, NOTICE_MS);
+      deps.toast(`Couldn’t save: ${reply.error || FAILURE_WITHOUT_WORDS}`, NOTICE_MS);
     memory.failureShown = true;
     if (isOpen() && openSop.get().activeDoc === sent) openSop.markSaveFailed();
     return false;
   }
   if (!isOpen()) return true;
 
-  noteWritten(parts, memory, sent, reply);
+  noteWritten(deps, memory, sent, reply);
   if (reply.forked && leavesPicturesOut(payload)) {
     // The copy may have been made from somebody else's pictures: it gets the whole record with the next save.
     memory.stored = null;
     openSop.markDocEdited({ ...(openSop.get().activeDoc ?? sent) });
   }
   const worthReading = reply.forked || (openSop.get().activeDoc === sent && mayDiffer(sent, reply));
-  const fresh = worthReading ? await readBack(parts, memory, reply.forked ? reply.id : id, reply) : null;
+  const fresh = worthReading ? await readBack(deps, memory, reply.forked ? reply.id : id, reply) : null;
   if (isOpen()) showOutcome(openSop, memory, sent, reply, fresh);
   return true;
 }
 
 async function send(
-  { writer }: RoundParts,
+  { writer }: RoundDeps,
   memory: SaveMemory,
   id: string,
   payload: EditPayload,
@@ -120,7 +120,7 @@ async function send(
 }
 
 function noteWritten(
-  { openSop, toast, refreshLibrary }: RoundParts,
+  { openSop, toast, refreshLibrary }: RoundDeps,
   memory: SaveMemory,
   sent: EditorDoc,
   reply: Written,
@@ -151,7 +151,7 @@ function mayDiffer(sent: EditorDoc, reply: Written): boolean {
   return wasChanged || pictureWeight(sent) <= HEAVY_PICTURE_CHARS;
 }
 
-async function readBack({ writer }: RoundParts, memory: SaveMemory, id: string, reply: Written) {
+async function readBack({ writer }: RoundDeps, memory: SaveMemory, id: string, reply: Written) {
   const answer = await writer.getDocument(id).catch(() => null);
   const fresh = answer?.ok ? answer : null;
   if (!fresh || !isOwnFile(fresh, reply)) {

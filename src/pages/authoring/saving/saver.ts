@@ -3,7 +3,8 @@
 
 import type { Cancel, Clock } from '../../../shared/clock.ts';
 import { hasUnsavedChanges, saveRetryDelay, settleSaves } from '../../rules/save.ts';
-import { type RoundParts, type SaveMemory, saveMemoryFor, saveRound } from './save-round.ts';
+import type { EditorDoc } from '../record/steps.ts';
+import { type RoundDeps, type SaveMemory, saveMemoryFor, saveRound } from './save-round.ts';
 
 const WAIT_MS = Object.freeze({
   afterLastEdit: 600,
@@ -16,7 +17,7 @@ const WAIT_MS = Object.freeze({
   beforeSayingSo: 1000,
 });
 
-export interface SaverParts extends RoundParts {
+export interface SaverDeps extends RoundDeps {
   clock: Clock;
   scheduleLibraryRefresh(): void;
 }
@@ -39,8 +40,8 @@ interface Saving {
 
 export type Saver = ReturnType<typeof createSaver>;
 
-export function createSaver(parts: SaverParts) {
-  const { openSop, clock } = parts;
+export function createSaver(deps: SaverDeps) {
+  const { openSop, clock } = deps;
   let saving: Saving | null = null;
   /** The record or the retry that the timer was last set for. */
   let timedFor: unknown = null;
@@ -57,14 +58,20 @@ export function createSaver(parts: SaverParts) {
     setTimer();
   });
 
-  function setTimer() {
+  /** What should be waiting for the timer now: the edited record, the number of the next retry, or nothing. */
+  function awaited(own: Saving): EditorDoc | number | null {
     const { docStatus, activeDoc, settling } = openSop.get();
-    const own = saving && settling === 0 && isUnsaved() ? saving : null;
-    const due = own && (docStatus === 'edited' ? activeDoc : !own.chain && own.retries + 1);
+    if (settling > 0 || !isUnsaved()) return null;
+    if (docStatus === 'edited') return activeDoc;
+    return own.chain ? null : own.retries;
+  }
+
+  function setTimer() {
+    const due = saving && awaited(saving);
     if (due === timedFor) return;
     timedFor = due;
     cancelTimer?.();
-    if (own && due) cancelTimer = docStatus === 'edited' ? timeAutosave(own) : timeRetry(own);
+    if (saving && due !== null) cancelTimer = typeof due === 'number' ? timeRetry(saving) : timeAutosave(saving);
   }
 
   function timeAutosave(own: Saving): Cancel {
@@ -86,7 +93,7 @@ export function createSaver(parts: SaverParts) {
   }
 
   async function autosave() {
-    if (await save({ refreshLib: false })) parts.scheduleLibraryRefresh();
+    if (await save({ refreshLib: false })) deps.scheduleLibraryRefresh();
   }
 
   /** True when the chain that this call starts or joins ends with a written file. */
@@ -94,7 +101,7 @@ export function createSaver(parts: SaverParts) {
     const own = saving;
     if (!own) return Promise.resolve(false);
     if (openSop.get().isViewOnly) {
-      parts.toast('This SOP is open in view-only mode and can’t be saved.');
+      deps.toast('This SOP is open in view-only mode and can’t be saved.');
       return Promise.resolve(false);
     }
     own.again = { refreshLib: refreshLib || !!own.again?.refreshLib, finalize: finalize || !!own.again?.finalize };
@@ -116,7 +123,7 @@ export function createSaver(parts: SaverParts) {
         own.firstEditAt = null;
         // This save takes the newest record along, so its timer has nothing left to do.
         cancelTimer?.();
-        written = await saveRound(parts, own.memory, asked.finalize);
+        written = await saveRound(deps, own.memory, asked.finalize);
         if (written) own.retries = 0;
         refreshLib ||= asked.refreshLib || wantsRefresh(own);
         if (!isUnsaved()) break;
@@ -128,7 +135,7 @@ export function createSaver(parts: SaverParts) {
       openSop.setSaving(Boolean(saving?.chain));
       setTimer();
     }
-    if (written && refreshLib) parts.refreshLibrary();
+    if (written && refreshLib) deps.refreshLibrary();
     return written;
   }
 

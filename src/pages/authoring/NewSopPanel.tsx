@@ -6,7 +6,7 @@ import { useApp } from '../app/context.ts';
 import { cancelDraft, createBlankSop } from '../commands/draft.ts';
 import { Button } from '../ui/Button.tsx';
 import { useEscape } from '../ui/use-escape.ts';
-import './new-sop-panel.css';
+import './NewSopPanel.css';
 
 export function NewSopPanel() {
   const app = useApp();

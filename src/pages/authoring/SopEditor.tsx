@@ -14,7 +14,7 @@ import { StepPhotoDialog } from './photos/StepPhotoDialog.tsx';
 import type { EditorApi } from './record/edit-session.ts';
 import { useOpenDoc } from './record/use-open-doc.ts';
 import { useCaretReturn } from './use-caret-return.ts';
-import './editor.css';
+import './SopEditor.css';
 
 const UNDO_KEYS = /Mac/.test(navigator.platform) ? '⌘Z' : 'Ctrl+Z';
 

@@ -12,7 +12,7 @@ import { Icon, ProcessIcon } from '../ui/Icon.tsx';
 import { Spinner } from '../ui/Spinner.tsx';
 import { copyTexts, creatorText, dateText, itemTip, stepsText, versionOf } from './item-texts.ts';
 import type { LibraryView } from './view-preference.ts';
-import './items.css';
+import './LibraryItemView.css';
 
 interface ItemFacts {
   item: LibraryItem;

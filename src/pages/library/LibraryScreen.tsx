@@ -26,7 +26,7 @@ import { Loading } from '../ui/Spinner.tsx';
 import type { LibraryActions } from './actions.ts';
 import { LibraryBanners } from './LibraryBanners.tsx';
 import { LibraryExplorer } from './LibraryExplorer.tsx';
-import './library.css';
+import './LibraryScreen.css';
 
 export function LibraryScreen() {
   const library = useStore(useApp().stores.library);

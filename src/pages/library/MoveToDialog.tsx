@@ -22,7 +22,7 @@ import { Dialog } from '../ui/Dialog.tsx';
 import { Icon } from '../ui/Icon.tsx';
 import { InlineNameField } from '../ui/InlineNameField.tsx';
 import type { LibraryActions } from './actions.ts';
-import './move-dialog.css';
+import './MoveToDialog.css';
 
 interface MoveToDialogProps {
   subject: MoveSubject;

@@ -7,7 +7,7 @@ import { folderPathLabel } from '../rules/folders.ts';
 import { Button } from '../ui/Button.tsx';
 import { Icon } from '../ui/Icon.tsx';
 import type { MenuOpener } from './use-context-menu.tsx';
-import './side-column.css';
+import './SideColumn.css';
 
 interface SideColumnProps {
   rootName: string;

@@ -3,7 +3,7 @@
 import { Shield } from 'lucide-react';
 import { Icon } from '../ui/Icon.tsx';
 import { hasBlurredText, splitBlurredText } from './blurred-runs.ts';
-import './blurred-text.css';
+import './BlurredText.css';
 
 export function BlurredText({ text }: { text: string }) {
   if (!hasBlurredText(text)) return text;

@@ -4,7 +4,7 @@
 import { type CSSProperties, createElement, useLayoutEffect, useRef, useState } from 'react';
 import { type Mark, markBaseSizes } from '../../shared/marks.ts';
 import { type Label, markPrimitives, type Shape } from './mark-primitives.ts';
-import './step-image.css';
+import './MarkLayer.css';
 
 interface MarkLayerProps {
   marks: Mark[];

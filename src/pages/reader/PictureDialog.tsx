@@ -9,7 +9,7 @@ import { IconButton } from '../ui/Button.tsx';
 import { Modal } from '../ui/Modal.tsx';
 import { BlurredText } from './BlurredText.tsx';
 import { MarkLayer } from './MarkLayer.tsx';
-import './picture-dialog.css';
+import './PictureDialog.css';
 
 interface PictureDialogProps {
   src: string;

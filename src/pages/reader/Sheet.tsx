@@ -6,7 +6,7 @@ import type { ReactNode } from 'react';
 import { Disc } from '../ui/Badges.tsx';
 import { classes } from '../ui/classes.ts';
 import { Icon } from '../ui/Icon.tsx';
-import './sheet.css';
+import './Sheet.css';
 
 interface Filled {
   children?: ReactNode;

@@ -20,7 +20,7 @@ import { UPDATING_NOTE } from './open-answers.ts';
 import { ReadPage } from './ReadPage.tsx';
 import type { Reading } from './reading.ts';
 import { useReading } from './use-reading.ts';
-import './sop-screen.css';
+import './SopScreen.css';
 
 const NOTICEABLE_WAIT_MS = 300;
 

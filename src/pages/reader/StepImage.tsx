@@ -4,7 +4,7 @@ import { type ReactNode, useState } from 'react';
 import type { StepView } from '../../shared/sop-view.ts';
 import { MarkLayer } from './MarkLayer.tsx';
 import { cropStyle, cropWidth } from './picture.ts';
-import './step-image.css';
+import './StepImage.css';
 
 interface StepImageProps {
   src: string;

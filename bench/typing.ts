@@ -9,6 +9,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { ensureBuilt } from '../scripts/build-pages.ts';
 import { acceptAgreement, signIn } from '../test/roads/first-steps.ts';
+import { button } from '../test/support/locators.ts';
 import { pngPicture, readSop, writeSop } from '../test/support/sop-package.ts';
 import { startTestService } from '../test/support/test-service.ts';
 import { type Line, median } from './line.ts';
@@ -27,7 +28,6 @@ const SENTENCE = 'Check the seal and sign the log. ';
 /** Captured pictures stay files; edited ones are text inside the page's record. */
 const KINDS = ['captured', 'edited'] as const;
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const middleStep = (page: Page) => page.locator(`[aria-label="Step ${STEPS / 2} instruction"]`);
 const saved = (page: Page) => page.locator('.top-bar').getByText('Saved', { exact: true }).waitFor();
 

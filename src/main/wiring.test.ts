@@ -1,9 +1,9 @@
 import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { capabilitiesOf } from '../../test/support/capabilities.ts';
 import { fakeDesktop, fakeWindow } from '../../test/support/fake-desktop.ts';
 import { fakeRun } from '../../test/support/fake-run.ts';
-import { capabilitiesOf } from '../../test/support/gate-rig.ts';
 import { writeSop } from '../../test/support/sop-package.ts';
 import { putFiles, tempFolder } from '../../test/support/temp-folder.ts';
 import { fieldsOf } from '../shared/plain.ts';

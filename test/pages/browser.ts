@@ -6,7 +6,7 @@ import { type BrowserContextOptions, chromium, type Page } from 'playwright-core
 import { build, type InlineConfig } from 'vite';
 import { findBrowser } from '../../src/desktop/find-browser.ts';
 import { loadableUrl } from '../../src/shared/page-address.ts';
-import { createFakeMain, type FakeMain } from './fake-main.ts';
+import { createFakeMain, type FakeMain } from '../support/pages/fake-main.ts';
 
 const REPOSITORY = join(import.meta.dirname, '../..');
 const PICTURES = join(REPOSITORY, 'src/pages/account/sample');

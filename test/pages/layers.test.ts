@@ -3,16 +3,15 @@
 import type { Locator, Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { failure } from '../../src/shared/reply.ts';
-import { EMAIL, PASSWORD } from './fake-device.ts';
+import { button, waitForFocus } from '../support/locators.ts';
+import { EMAIL, PASSWORD } from '../support/pages/fake-device.ts';
 import { openWindow } from './window.ts';
 
 const DELIVERY = 'Receive a short delivery';
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const question = (page: Page, name?: string) => page.getByRole('alertdialog', { name });
 const card = (page: Page) => page.getByRole('option', { name: DELIVERY });
 const title = (page: Page) => page.getByRole('textbox', { name: 'Title' });
-const expectFocus = (on: Locator) => expect.poll(() => on.evaluate((element) => element.matches(':focus'))).toBe(true);
 
 async function boxOf(locator: Locator) {
   return (await locator.boundingBox()) ?? expect.fail('It is not on screen');
@@ -44,15 +43,15 @@ describe('exactly one layer has the keys', () => {
     for (const closingKey of ['Escape', 'Enter']) {
       await opener.click();
       const cancel = question(page).getByRole('button', { name: 'Cancel' });
-      await expectFocus(cancel);
+      await waitForFocus(cancel);
       for (const key of ['Tab', 'Tab', 'Shift+Tab', 'Shift+Tab', 'x', 'Control+z']) await page.keyboard.press(key);
-      await expectFocus(cancel);
+      await waitForFocus(cancel);
       // With the focus nowhere, keys start at the body and not inside the dialog.
       await cancel.blur();
       await page.keyboard.press(closingKey === 'Enter' ? 'Tab' : 'y');
       await page.keyboard.press(closingKey);
       await question(page).waitFor({ state: 'detached' });
-      await expectFocus(opener);
+      await waitForFocus(opener);
     }
     expect(await page.locator('body').getAttribute('data-heard')).toBeNull();
     expect(await title(page).inputValue()).toBe(DELIVERY);
@@ -77,10 +76,10 @@ describe('exactly one layer has the keys', () => {
     await expect.poll(async () => boxOf(menu).then((box) => box.x + box.width)).toBeCloseTo(900 - 8, 0);
     for (const [key, item] of Object.entries({ ArrowUp: 'Delete', ArrowDown: 'Open', m: 'Move to…' })) {
       await page.keyboard.press(key);
-      await expectFocus(page.getByRole('menuitem', { name: item }));
+      await waitForFocus(page.getByRole('menuitem', { name: item }));
     }
     await page.keyboard.press('Escape');
-    await expectFocus(card(page));
+    await waitForFocus(card(page));
 
     for (const dismiss of [() => page.mouse.click(400, 20), () => page.setViewportSize({ width: 901, height: 600 })]) {
       await open();
@@ -104,7 +103,7 @@ describe('exactly one layer has the keys', () => {
     await card(page).press('Enter');
     await button(page, 'Edit').waitFor();
     await button(page, 'Library').click();
-    await expectFocus(card(page));
+    await waitForFocus(card(page));
   });
 });
 
@@ -122,7 +121,7 @@ describe('questions always answer', () => {
     await expect.poll(() => main.calls('quit-unsaved-decision')).toEqual([['cancel']]);
     await question(page, 'Delete Document').waitFor();
     await page.keyboard.press('Escape');
-    await expectFocus(page.getByLabel('Email'));
+    await waitForFocus(page.getByLabel('Email'));
   });
 
   test('closing the window with a save that fails can be tried until it works', async () => {
@@ -148,7 +147,7 @@ describe('a gate that comes later keeps the work behind it', () => {
     await button(page, 'Keep editing').click();
     expect(main.calls('auth-logout')).toEqual([]);
     await button(page, 'I agree').click();
-    await expectFocus(title(page));
+    await waitForFocus(title(page));
     expect(await title(page).inputValue()).toBe('Not saved yet');
   });
 
@@ -158,7 +157,7 @@ describe('a gate that comes later keeps the work behind it', () => {
     expect(await page.getByLabel('Email').inputValue()).toBe(EMAIL);
     await page.getByLabel('Password').fill(PASSWORD);
     await page.keyboard.press('Enter');
-    await expectFocus(title(page));
+    await waitForFocus(title(page));
     mendSaving();
     await button(page, 'Library').click();
     await page.getByRole('option', { name: 'Not saved yet' }).waitFor();

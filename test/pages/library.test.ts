@@ -1,26 +1,18 @@
 import type { Locator, Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { failure } from '../../src/shared/reply.ts';
-import { processRow } from '../support/library-rows.ts';
-import { capabilitiesOf } from './fake-device.ts';
-import type { FakeMain } from './fake-main.ts';
-import { fakeSop, listingOf } from './sample-library.ts';
+import { capabilitiesOf } from '../support/capabilities.ts';
+import { button, item, press, waitForFocus } from '../support/locators.ts';
+import type { FakeMain } from '../support/pages/fake-main.ts';
+import { processRow } from '../support/pages/library-rows.ts';
+import { fakeSop, listingOf } from '../support/pages/sample-library.ts';
 import { openWindow } from './window.ts';
 
 const SHIFT = 'Hand over the night shift';
 
 const items = (page: Page) => page.getByRole('listbox').getByRole('option');
-const item = (page: Page, name: string) => page.getByRole('option', { name, exact: true });
 const folder = (page: Page, name: string) => page.getByRole('treeitem', { name, exact: true });
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const titles = (page: Page) => page.locator('.library-title').allTextContents();
-
-/** Waits for it. */
-const hasFocus = (control: Locator) => control.and(control.page().locator(':focus')).waitFor();
-
-async function press(page: Page, ...keys: string[]) {
-  for (const key of keys) await page.keyboard.press(key);
-}
 
 async function choose(on: Locator, entry: string) {
   await on.click({ button: 'right' });
@@ -28,6 +20,8 @@ async function choose(on: Locator, entry: string) {
 }
 
 describe('ten thousand SOPs', () => {
+  // Heights in pixels. Four cards fit side by side at first, and two in the narrow window.
+  const [CARD_ROW, LIST_ROW] = [138, 38];
   const numberedTitle = (n: number) => `Procedure ${n}`;
   const prepare = (main: FakeMain) => {
     main.library.sops = Array.from({ length: 10_000 }, (_, n) => fakeSop(`sop-${n}`, numberedTitle(n)));
@@ -37,7 +31,7 @@ describe('ten thousand SOPs', () => {
     const { page, main } = await openWindow({ prepare });
     const list = page.getByRole('listbox');
     const scrollTop = () => list.evaluate((element) => element.scrollTop);
-    await list.evaluate((element) => element.scrollTo({ top: 138 * 1500 }));
+    await list.evaluate((element, top) => element.scrollTo({ top }), CARD_ROW * 1500);
     const card = item(page, numberedTitle(6001));
     await card.waitFor();
     expect(await items(page).count()).toBeLessThan(80);
@@ -47,13 +41,13 @@ describe('ten thousand SOPs', () => {
     main.emit('library-changed');
     await expect.poll(() => main.calls('library-list').length).toBe(2);
     await press(page, 'Escape');
-    await hasFocus(card);
-    expect(await scrollTop()).toBe(138 * 1500);
+    await waitForFocus(card);
+    expect(await scrollTop()).toBe(CARD_ROW * 1500);
 
     await page.setViewportSize({ width: 900, height: 600 });
-    await expect.poll(scrollTop).toBe(138 * 3000);
+    await expect.poll(scrollTop).toBe(CARD_ROW * 3000);
     await page.getByRole('radio', { name: 'List view' }).check();
-    await expect.poll(scrollTop).toBe(38 * 6000);
+    await expect.poll(scrollTop).toBe(LIST_ROW * 6000);
     await item(page, numberedTitle(6010)).waitFor();
 
     await page.getByRole('searchbox').fill('procedure');
@@ -64,7 +58,7 @@ describe('ten thousand SOPs', () => {
     const { page } = await openWindow({ prepare });
     await item(page, numberedTitle(0)).focus();
     await press(page, 'End', 'ArrowUp', 'ArrowLeft');
-    await hasFocus(item(page, numberedTitle(9994)));
+    await waitForFocus(item(page, numberedTitle(9994)));
     await page.getByRole('listbox').evaluate((element) => element.scrollTo({ top: 0 }));
     await item(page, numberedTitle(1)).waitFor();
     await press(page, 'Enter');
@@ -76,26 +70,26 @@ test('the keyboard alone walks the folders, moves an SOP and deletes another', a
   const { page, main } = await openWindow();
   await button(page, 'New SOP').focus();
   await press(page, 'Tab', 'Tab', 'ArrowDown', 'ArrowRight', 'ArrowRight');
-  await hasFocus(folder(page, 'Calibration'));
+  await waitForFocus(folder(page, 'Calibration'));
   await press(page, 'ArrowLeft', 'Enter');
   await expect.poll(() => main.library.activeFolder).toBe('Laboratory');
 
   const first = item(page, 'Log an incoming raw-milk sample');
   // Favorites and its entry, search, keywords, sort, type, creator, date, Select, view, and the items.
   await press(page, ...Array<string>(11).fill('Tab'));
-  await hasFocus(first);
+  await waitForFocus(first);
   await press(page, 'Shift+F10', 'ArrowDown', 'Enter');
   const dialog = page.getByRole('dialog', { name: 'Move document to…' });
   expect(await dialog.getByRole('button', { name: 'Move here' }).getAttribute('title')).toBe('Already in this folder.');
-  await hasFocus(button(page, 'Up one level'));
+  await waitForFocus(button(page, 'Up one level'));
   await press(page, 'Enter');
-  await hasFocus(dialog.getByRole('button', { name: /^Laboratory/ }));
+  await waitForFocus(dialog.getByRole('button', { name: /^Laboratory/ }));
   await press(page, 'Tab', 'Enter', 'Tab', 'Tab', 'Enter');
   await page.getByText('Moved to Tarn Valley SOPs / Office').waitFor();
 
-  await hasFocus(item(page, 'Calibrate the bench pH meter'));
+  await waitForFocus(item(page, 'Calibrate the bench pH meter'));
   await press(page, 'Shift+F10', 'End', 'Enter');
-  await hasFocus(button(page, 'Cancel'));
+  await waitForFocus(button(page, 'Cancel'));
   await press(page, 'Tab', 'Enter');
   await page.getByText('This folder and its subfolders are empty').waitFor();
   expect(main.calls('document-delete')).toEqual([['meter']]);
@@ -119,7 +113,7 @@ test('search and filters narrow the folder on screen, and are cleared in one go'
   await page.getByLabel('From', { exact: true }).fill('2025-09-05');
   await page.getByText('0 results').waitFor();
   await press(page, 'Escape');
-  await hasFocus(button(page, 'From 9/5/25'));
+  await waitForFocus(button(page, 'From 9/5/25'));
 });
 
 describe('names typed in place', () => {
@@ -127,14 +121,14 @@ describe('names typed in place', () => {
     const { page, main } = await openWindow();
     const creations = main.hold('folder-create');
     await choose(folder(page, 'Office'), 'New Folder');
-    await hasFocus(page.getByRole('textbox', { name: 'New folder in Office' }));
+    await waitForFocus(page.getByRole('textbox', { name: 'New folder in Office' }));
     await page.keyboard.type(' Payroll ');
     await press(page, 'Enter', 'Enter');
     await page.getByRole('searchbox').click();
     creations.end();
     await folder(page, 'Payroll').waitFor();
     expect(main.calls('folder-create')).toEqual([[{ parentRel: 'Office', name: 'Payroll' }]]);
-    await hasFocus(page.getByRole('searchbox'));
+    await waitForFocus(page.getByRole('searchbox'));
   });
 
   test('a refusal stands under the field, and the focus ends on the renamed folder', async () => {
@@ -145,10 +139,10 @@ describe('names typed in place', () => {
     await page.getByRole('tree').getByRole('alert').getByText('already there').waitFor();
     await page.keyboard.type(' "B"');
     await press(page, 'Enter');
-    await hasFocus(folder(page, 'Warehouse "B"'));
+    await waitForFocus(folder(page, 'Warehouse "B"'));
 
     await press(page, 'Shift+F10', 'ArrowDown', 'Enter', 'x', 'Escape');
-    await hasFocus(folder(page, 'Warehouse "B"'));
+    await waitForFocus(folder(page, 'Warehouse "B"'));
     expect(main.calls('folder-rename')).toHaveLength(2);
   });
 
@@ -203,7 +197,7 @@ test('"Select all" takes the SOPs that were found, and no process', async () => 
   expect(await page.getByRole('listbox').getByRole('option', { selected: true }).count()).toBe(1);
   await button(page, 'Delete (1)').click();
   await button(page, 'Delete 1').click();
-  await hasFocus(button(page, 'Select'));
+  await waitForFocus(button(page, 'Select'));
   expect(main.calls('document-delete')).toEqual([['filling']]);
   expect(await titles(page)).toEqual([SHIFT, 'Production start']);
 });

@@ -1,15 +1,11 @@
-import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { failure } from '../../src/shared/reply.ts';
+import { button, item, step } from '../support/locators.ts';
+import { fakeSop } from '../support/pages/sample-library.ts';
 import type { WindowOptions } from './browser.ts';
-import { fakeSop } from './sample-library.ts';
 import { openWindow } from './window.ts';
 
 const PICTURE = '/work/frames/portal-list.png';
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-const card = (page: Page, name: string) => page.getByRole('option', { name, exact: true });
-const step = (page: Page, number: number) => page.getByRole('article', { name: `Step ${number}`, exact: true });
 
 /** The library with this SOP in it, and a click on its card. */
 async function read(facts: Parameters<typeof fakeSop>[2] = {}, prepare?: WindowOptions['prepare']) {
@@ -20,7 +16,7 @@ async function read(facts: Parameters<typeof fakeSop>[2] = {}, prepare?: WindowO
       return prepare?.(main);
     },
   });
-  await card(opened.page, 'Clean the vat').click();
+  await item(opened.page, 'Clean the vat').click();
   return { ...opened, sop, reader: opened.page.getByRole('region', { name: 'Clean the vat, read' }) };
 }
 
@@ -126,9 +122,9 @@ test('Escape closes the picture, then the SOP', async () => {
 test('a slow SOP that was left is cancelled, and its answer never lands in the next', async () => {
   const { page, main } = await openWindow();
   const loads = main.hold('document-load');
-  await card(page, 'Hand over the night shift').click();
+  await item(page, 'Hand over the night shift').click();
   await button(page, 'Back').click();
-  await card(page, 'Receive a short delivery').click();
+  await item(page, 'Receive a short delivery').click();
   const [slow, wanted] = [await loads.next(), await loads.next()];
   wanted.release();
   await page.getByRole('region', { name: 'Receive a short delivery, read' }).waitFor();

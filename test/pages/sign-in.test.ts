@@ -1,13 +1,13 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { failure } from '../../src/shared/reply.ts';
-import { CODE, EMAIL, PASSWORD, RESET_TOKEN } from './fake-device.ts';
-import type { FakeMain } from './fake-main.ts';
+import { button, press } from '../support/locators.ts';
+import { CODE, EMAIL, PASSWORD, RESET_TOKEN } from '../support/pages/fake-device.ts';
+import type { FakeMain } from '../support/pages/fake-main.ts';
 import { openWindow } from './window.ts';
 
 const signedOut = ({ device }: FakeMain) => Object.assign(device, { signedIn: false });
 const gate = (page: Page, name: string) => page.getByRole('dialog', { name, exact: true });
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const field = (page: Page, name: string) => page.getByLabel(name, { exact: true });
 const errorLine = (page: Page) => expect.poll(() => page.getByRole('alert').allTextContents());
 
@@ -28,18 +28,15 @@ test('a new user gets from the first start into the library by keyboard, asked f
   const { page, main } = await openWindow({
     prepare: ({ device }) => Object.assign(device, { signedIn: false, acceptance: null }),
   });
-  const press = async (...keys: string[]) => {
-    for (const key of keys) await page.keyboard.press(key);
-  };
 
   await gate(page, 'End User License Agreement').waitFor();
-  await press('Escape', 'Escape', 'Escape');
+  await press(page, 'Escape', 'Escape', 'Escape');
   expect(await button(page, 'Continue').isDisabled()).toBe(true);
-  await press('Tab', 'Tab', 'Enter', 'Tab', 'Space', 'Tab', 'Enter');
+  await press(page, 'Tab', 'Tab', 'Enter', 'Tab', 'Space', 'Tab', 'Enter');
   await gate(page, 'Sign in').waitFor();
   expect(main.calls('open-external')).toEqual([['https://ostrel.example/privacy']]);
 
-  await press('Shift+Tab', 'Enter', 'Tab');
+  await press(page, 'Shift+Tab', 'Enter', 'Tab');
   await typeThrough(page, ' Noor@Tarnvalley.example ', PASSWORD, PASSWORD);
   await page.getByText('noor@tarnvalley.example').waitFor();
   await page.keyboard.insertText(`Code: ${CODE.slice(0, 3)} ${CODE.slice(3)} 99`);

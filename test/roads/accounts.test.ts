@@ -9,7 +9,7 @@ import { readSop } from '../support/sop-package.ts';
 import { ADA, startTestService } from '../support/test-service.ts';
 import { acceptAgreement, libraryIsShown, signIn, signUp, startSignedIn } from './first-steps.ts';
 import { newComputer, type Program } from './program.ts';
-import { screenOf, sopsIn } from './screen.ts';
+import { screenOf, sopNamesIn } from './screen.ts';
 
 const signInIsAsked = ({ page }: Program) => page.getByRole('tab', { name: 'Create account' }).waitFor();
 
@@ -21,7 +21,7 @@ async function writeNewSop({ page }: Program, title: string): Promise<void> {
 }
 
 async function titlesIn(library: string) {
-  const files = sopsIn(library);
+  const files = sopNamesIn(library);
   return Promise.all(files.map(async (name) => (await readSop(path.join(library, name))).manifest.title));
 }
 

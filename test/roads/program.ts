@@ -128,7 +128,6 @@ function spawnProgram(env: NodeJS.ProcessEnv, { args = [], cwd }: StartOptions) 
       return windowAt(MAIN_PAGE);
     },
     output: () => output,
-    signal: (signal: NodeJS.Signals) => void child.kill(signal),
     /** The native question or message that the program shows. */
     dialog: () => windowAt('http://dialog.desktop.localhost/'),
   };

@@ -3,17 +3,15 @@
 import { readdirSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
+import { editorOn } from '../support/locators.ts';
 import { readSop } from '../support/sop-package.ts';
 
 export function screenOf(page: Page) {
-  const button = (name: string) => page.getByRole('button', { name, exact: true });
-  const field = (name: string) => page.getByRole('textbox', { name, exact: true });
-  const step = (number: number) => page.getByRole('article', { name: `Step ${number}`, exact: true });
+  const { button, field, step, saved } = editorOn(page);
   const picture = (number: number) => step(number).getByRole('img', { name: `Step ${number}` });
 
   return {
-    ...{ button, field, step },
-    saved: () => page.getByText('Saved', { exact: true }).waitFor(),
+    ...{ button, field, step, saved },
     says: (words: string | RegExp) => page.getByText(words).filter({ visible: true }).first().waitFor(),
     async edit(title: string) {
       await page.getByRole('option', { name: title }).click();
@@ -48,12 +46,12 @@ export function screenOf(page: Page) {
   };
 }
 
-export const sopsIn = (folder: string): string[] => readdirSync(folder).filter((name) => name.endsWith('.ostrel'));
+export const sopNamesIn = (folder: string): string[] => readdirSync(folder).filter((name) => name.endsWith('.ostrel'));
 
 export const instructionsIn = async (file: string) =>
   (await readSop(file)).manifest.steps?.map((step) => step.instruction);
 
 /** The instructions of every SOP in the folder, in an order that does not depend on file names. */
 export async function everyTextIn(folder: string) {
-  return (await Promise.all(sopsIn(folder).map((name) => instructionsIn(path.join(folder, name))))).sort();
+  return (await Promise.all(sopNamesIn(folder).map((name) => instructionsIn(path.join(folder, name))))).sort();
 }

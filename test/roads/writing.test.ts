@@ -7,7 +7,7 @@ import { pngPicture, readSop, type SopDraft, writeSop } from '../support/sop-pac
 import { tempFolder } from '../support/temp-folder.ts';
 import { startSignedIn } from './first-steps.ts';
 import { newComputer } from './program.ts';
-import { instructionsIn, screenOf, sopsIn } from './screen.ts';
+import { instructionsIn, screenOf, sopNamesIn } from './screen.ts';
 
 const RED: [number, number, number] = [200, 30, 40];
 
@@ -48,7 +48,7 @@ test('twenty steps with pictures, sections and warnings are written, undone, lef
   await button('Undo').click();
   await back();
 
-  const [name = '', ...others] = sopsIn(computer.library);
+  const [name = '', ...others] = sopNamesIn(computer.library);
   const file = path.join(computer.library, name);
   await expect.poll(async () => (await readSop(file)).manifest.version_pending).toBe(false);
   const { manifest, pictures } = await readSop(file);
@@ -111,7 +111,7 @@ test('a colleague’s version stays, and the edit goes on in a copy beside it', 
   await field('Step 1 instruction').fill('Mine, and more.');
   await saved();
 
-  const copies = sopsIn(library).filter((name) => name !== 'vat.ostrel');
+  const copies = sopNamesIn(library).filter((name) => name !== 'vat.ostrel');
   const texts = await Promise.all([file, ...copies.map((name) => path.join(library, name))].map(instructionsIn));
   expect([texts, await colourOf(1)]).toEqual([[['Theirs.'], ['Mine, and more.']], RED]);
 });

@@ -8,9 +8,10 @@ import { decide, type WriteGuardDeps, withWriteGuard } from '../../src/main/gate
 import type { WritePolicy } from '../../src/main/gate/write-route.ts';
 import { createLibrary } from '../../src/main/library/library.ts';
 import { createPackages } from '../../src/main/packages/packages.ts';
-import { BY_POSITION, type CapabilitiesView, type GovernedPosition } from '../../src/shared/capabilities.ts';
+import type { GovernedPosition } from '../../src/shared/capabilities.ts';
 import { type Clock, systemClock } from '../../src/shared/clock.ts';
 import type { DocumentView, EditPayload, StepEdit } from '../../src/shared/sop-view.ts';
+import { capabilitiesOf } from './capabilities.ts';
 import { fakeGate } from './fake-gate.ts';
 import { readSop } from './sop-package.ts';
 import { type FileWatcher, watchedFiles } from './watched-files.ts';
@@ -52,10 +53,7 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, ...gi
   const log = (line: string) => void lines.push(line);
   const trashed: string[] = [];
 
-  const capabilities = (): CapabilitiesView => ({
-    ...{ governed: true, position: set.role, reason: 'library-role', can: BY_POSITION[set.role] },
-    ...{ libraryId: null, rolesKnown: true, fetchedAt: null },
-  });
+  const capabilities = () => capabilitiesOf(set.role);
   const guard: WriteGuardDeps = {
     getCapabilities: capabilities,
     draftState: (slug) => documents.draftState(slug),

@@ -120,21 +120,17 @@ export function fakeWindow(made: WindowSpec = { width: 800, height: 600, page: {
   return window satisfies DeskWindow;
 }
 
-/** Keeps what it is handed, so that a test can make the requests. */
+/** Keeps the handlers of its schemes, so that a test can make the requests. */
 export function fakeProfile() {
-  const given = {
-    allow: (() => true) as Parameters<Profile['allowRequests']>[0],
-    answers: new Map<string, Parameters<Profile['serve']>[1]>(),
-    finders: new Map<string, Parameters<Profile['serveFiles']>[1]>(),
-  };
+  const answers = new Map<string, Parameters<Profile['serve']>[1]>();
   const profile: Profile = {
-    allowRequests: (allow) => void Object.assign(given, { allow }),
-    serve: (scheme, answer) => void given.answers.set(scheme, answer),
-    serveFiles: (scheme, find) => void given.finders.set(scheme, find),
+    allowRequests() {},
+    serve: (scheme, answer) => void answers.set(scheme, answer),
+    serveFiles() {},
     replaceHeaders: notFaked,
     refusePermissions: notFaked,
   };
-  return Object.assign(given, profile);
+  return { ...profile, answers };
 }
 
 function fakeMessages() {
@@ -155,8 +151,6 @@ function fakeMessages() {
 
   return { messages: { answer: register('ask'), hear: register('tell') }, from };
 }
-
-export type FakeDesktop = ReturnType<typeof fakeDesktop>;
 
 /** A desktop without a browser, in a temporary home folder. `seen` holds what the program did to it. */
 export function fakeDesktop(home = tempFolder()) {

@@ -1,17 +1,7 @@
 import { createGate, type GateDeps } from '../../src/main/gate/gate.ts';
-import { BY_POSITION, type CapabilitiesView, type GovernedPosition } from '../../src/shared/capabilities.ts';
 import type { Surface } from '../../src/shared/channels.ts';
+import { capabilitiesOf } from './capabilities.ts';
 import { fakeDesktop, fakeWindow } from './fake-desktop.ts';
-
-export const capabilitiesOf = (position: GovernedPosition): CapabilitiesView => ({
-  libraryId: 'library',
-  rolesKnown: true,
-  fetchedAt: 0,
-  governed: true,
-  reason: 'library-role',
-  position,
-  can: BY_POSITION[position],
-});
 
 /** The real request chain over a fake desktop; unless told otherwise, for an editor of established SOPs. */
 export function gateRig(given: Partial<GateDeps> = {}) {

@@ -1,7 +1,6 @@
 import { readdirSync } from 'node:fs';
 import path from 'node:path';
 import { startRoom } from './documents-room.ts';
-import type { FakeClock } from './fake-clock.ts';
 import { hastyClock } from './fake-clock.ts';
 import { type SopDraft, writeSop } from './sop-package.ts';
 import { tempFolder } from './temp-folder.ts';
@@ -14,7 +13,7 @@ export async function sopInRoom(draft: SopDraft = {}, name = 'guide.ostrel') {
   const home = tempFolder();
   const file = path.join(home, 'library', name);
   const sop = await writeSop(file, { title: 'Guide', steps: ['first'], ...draft });
-  const clock: FakeClock = hastyClock();
+  const clock = hastyClock();
   const room = await startRoom({ home, clock });
   return {
     home,

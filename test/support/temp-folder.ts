@@ -11,6 +11,10 @@ export function tempFolder(files: Record<string, string | Uint8Array> = {}): str
   return folder;
 }
 
+/** A temporary folder with an empty file under each name. */
+export const folderWith = (...names: string[]): string =>
+  tempFolder(Object.fromEntries(names.map((name) => [name, ''])));
+
 /** Writes files by their relative paths, with the folders above them. */
 export function putFiles(folder: string, files: Record<string, string | Uint8Array>): void {
   for (const [name, content] of Object.entries(files)) {

@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { diskFiles, type Files } from '../../src/main/kit/files.ts';
+import { codedError } from '../../src/shared/errors.ts';
 
 /** One call to the file system. `to` is the second path of a rename, link or copy. */
 export interface FileCall {
@@ -31,5 +32,12 @@ export function watchedFiles(watcher: FileWatcher): Files {
 
 /** An error as the system raises it, with its code and a path in the message. */
 export function systemError(code: string, file = path.resolve('somewhere')): Error {
-  return Object.assign(new Error(`${code}: the system refused '${file}'`), { code });
+  return codedError(code, `${code}: the system refused '${file}'`);
+}
+
+/** A watcher under which the chosen calls fail. */
+export function failWith(code: string, when: (call: FileCall) => boolean): FileWatcher {
+  return (call) => {
+    if (when(call)) throw systemError(code, call.file);
+  };
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { capabilitiesOf } from '../../../test/support/gate-rig.ts';
+import { capabilitiesOf } from '../../../test/support/capabilities.ts';
 import { type CapabilitiesView, capabilitiesFor } from '../../shared/capabilities.ts';
 import { checkLibraryCreateElsewhere, checkLibraryMove } from './library-rights.ts';
 

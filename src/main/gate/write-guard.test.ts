@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
-import { capabilitiesOf, gateRig } from '../../../test/support/gate-rig.ts';
+import { capabilitiesOf } from '../../../test/support/capabilities.ts';
+import { gateRig } from '../../../test/support/gate-rig.ts';
 import type { GovernedPosition, LibraryEntry } from '../../shared/capabilities.ts';
 import { fieldsOf } from '../../shared/plain.ts';
 import type { GateDeps } from './gate.ts';

@@ -1,16 +1,14 @@
 import { readdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { tempFolder } from '../../../test/support/temp-folder.ts';
+import { folderWith, tempFolder } from '../../../test/support/temp-folder.ts';
 import { rewriteTempPathFor, sweepRewriteTmp } from './rewrite-tmp.ts';
 
 const DAY_MS = 86_400_000;
 
 test('our own leftovers go after a minute, other computers’ after a week, other files never', async () => {
   const others = ['a.ostrel.tmp.12.34.0123abcd', 'b.ostrel.tmp.m00000000.12.34.0123abcd'];
-  const root = tempFolder(
-    Object.fromEntries([...others, 'notes.txt'].map((name) => [`.ostrel_library/tmp/${name}`, ''])),
-  );
+  const root = folderWith(...[...others, 'notes.txt'].map((name) => `.ostrel_library/tmp/${name}`));
   for (const stem of ['c', 'x'.repeat(248)]) {
     writeFileSync(await rewriteTempPathFor(path.join(root, `${stem}.ostrel`), root, 930), '');
   }

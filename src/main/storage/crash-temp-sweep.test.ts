@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { tempFolder } from '../../../test/support/temp-folder.ts';
+import { folderWith } from '../../../test/support/temp-folder.ts';
 import { temporaryBeside } from '../kit/write-file.ts';
 import { sweepCrashTemps, WEEK_MS } from './crash-temp-sweep.ts';
 
@@ -17,7 +17,7 @@ const SOMEBODYS = ['a.ostrel', 'notes.tmp.txt', '.git/a.ostrel.ver-tmp.12.0123ab
 
 test('left-overs go once they are a week old, and nothing else ever does', async () => {
   const all = [...LEFT_OVER, ...SOMEBODYS];
-  const root = tempFolder(Object.fromEntries(all.map((name) => [name, ''])));
+  const root = folderWith(...all);
   expect((await sweepCrashTemps(root, { now: Date.now() + WEEK_MS - 60_000 })).removed).toBe(0);
   await sweepCrashTemps(root, { now: Date.now() + WEEK_MS + 60_000 });
   expect(all.filter((name) => existsSync(path.join(root, name)))).toEqual(SOMEBODYS);

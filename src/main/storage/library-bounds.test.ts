@@ -1,13 +1,11 @@
 import { symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { tempFolder } from '../../../test/support/temp-folder.ts';
+import { folderWith } from '../../../test/support/temp-folder.ts';
 import { collectPackages } from './collect-packages.ts';
 import { findAncestorLibrary, findNestedLibraries, scanBelow } from './library-bounds.ts';
 import { isInsideVersionArchive } from './library-store.ts';
 import { sameFolder } from './same-folder.ts';
-
-const folderWith = (...files: string[]) => tempFolder(Object.fromEntries(files.map((file) => [file, ''])));
 
 test('nested libraries are found shallowest first and not entered; a linked hidden folder makes none', async () => {
   const root = folderWith('a/b/.ostrel_library/x', 'c/.ostrel_library/x', 'c/d/.ostrel_library/x', 'e/x');

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest';
-import { createFakeMain } from '../../../test/pages/fake-main.ts';
+import { createFakeMain } from '../../../test/support/pages/fake-main.ts';
 import { findBridge } from './client.ts';
 
 test('without a bridge every request still settles', async () => {

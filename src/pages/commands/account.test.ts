@@ -1,6 +1,7 @@
-import { describe, expect, onTestFinished, test, vi } from 'vitest';
-import { createFakeMain } from '../../../test/pages/fake-main.ts';
-import { startedApp } from '../../../test/pages/started-app.ts';
+import { describe, expect, test } from 'vitest';
+import { createFakeMain } from '../../../test/support/pages/fake-main.ts';
+import { startedApp } from '../../../test/support/pages/started-app.ts';
+import { silenceConsole } from '../../../test/support/silence-console.ts';
 import { failure } from '../../shared/reply.ts';
 import { acceptTerms, signOut, signOutEverywhere } from './account.ts';
 import { selectSop } from './open.ts';
@@ -71,8 +72,7 @@ describe('signing out', () => {
 
 describe('terms that the account lacks', () => {
   function lackingTerms() {
-    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-    onTestFinished(() => warn.mockRestore());
+    silenceConsole('warn');
     const main = createFakeMain();
     main.device.account.terms_accepted = false;
     return main;

@@ -1,8 +1,8 @@
 // Into the editor and out of it again, on every road.
 
 import { describe, expect, test } from 'vitest';
-import { capabilitiesOf } from '../../../test/pages/fake-device.ts';
-import { editing } from '../../../test/support/editing.ts';
+import { capabilitiesOf } from '../../../test/support/capabilities.ts';
+import { editing } from '../../../test/support/pages/editing.ts';
 import { failure } from '../../shared/reply.ts';
 import { createBlankSop, startNewSop } from './draft.ts';
 import { beginEdit, cancelEditing, deleteWhileEditing, doneEditing } from './edit.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { editing } from '../../../test/support/editing.ts';
+import { editing } from '../../../test/support/pages/editing.ts';
 import { failure } from '../../shared/reply.ts';
 import { startEvents } from './events.ts';
 import { appStartup } from './startup.ts';

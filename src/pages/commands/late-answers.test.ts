@@ -2,8 +2,8 @@
 
 import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
-import { createFakeMain, type FakeMain } from '../../../test/pages/fake-main.ts';
-import { startedApp } from '../../../test/pages/started-app.ts';
+import { createFakeMain, type FakeMain } from '../../../test/support/pages/fake-main.ts';
+import { startedApp } from '../../../test/support/pages/started-app.ts';
 import type { App } from '../app/app.ts';
 import { beginEdit, doneEditing } from './edit.ts';
 import { leavePlace, readerBack } from './leave.ts';

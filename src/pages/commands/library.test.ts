@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { createFakeMain } from '../../../test/pages/fake-main.ts';
 import { fakeClock } from '../../../test/support/fake-clock.ts';
+import { createFakeMain } from '../../../test/support/pages/fake-main.ts';
+import { silenceConsole } from '../../../test/support/silence-console.ts';
 import { allDocs } from '../../shared/listing.ts';
 import { failure } from '../../shared/reply.ts';
 import { createApp } from '../app/app.ts';
@@ -36,7 +37,7 @@ async function listedLibrary() {
   };
 }
 
-beforeEach(() => void vi.spyOn(console, 'error').mockImplementation(() => {}));
+beforeEach(() => silenceConsole('error'));
 
 describe('refreshing', () => {
   test('a listing that fails, or breaks, leaves the last one on screen', async () => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { startedApp } from '../../../test/pages/started-app.ts';
+import { startedApp } from '../../../test/support/pages/started-app.ts';
 import { failure } from '../../shared/reply.ts';
 import { changeSettings } from './settings.ts';
 

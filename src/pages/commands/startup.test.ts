@@ -1,17 +1,13 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
-import { capabilitiesOf } from '../../../test/pages/fake-device.ts';
-import { createFakeMain, type FakeMain } from '../../../test/pages/fake-main.ts';
-import { startedApp } from '../../../test/pages/started-app.ts';
+import { expect, test } from 'vitest';
+import { capabilitiesOf } from '../../../test/support/capabilities.ts';
+import { createFakeMain, type FakeMain } from '../../../test/support/pages/fake-main.ts';
+import { startedApp } from '../../../test/support/pages/started-app.ts';
+import { silenceConsole } from '../../../test/support/silence-console.ts';
 import { failure } from '../../shared/reply.ts';
 import type { Gate } from '../rules/gates.ts';
 import { postSignInLoad, retryConnection } from './startup.ts';
 
 const noReply = () => Promise.reject(new Error('No reply'));
-
-function expectLoggedErrors() {
-  const spy = vi.spyOn(console, 'error').mockImplementation(() => {});
-  onTestFinished(() => spy.mockRestore());
-}
 
 test.each<[string, (main: FakeMain) => unknown, Gate | null, boolean]>([
   ['all is well', () => {}, null, true],
@@ -31,7 +27,7 @@ test.each<[string, (main: FakeMain) => unknown, Gate | null, boolean]>([
 });
 
 test('a start that fails tries again by itself, on one timer however often the user asks too', async () => {
-  expectLoggedErrors();
+  silenceConsole('error');
   const main = createFakeMain();
   const mend = main.answer('api-health', noReply);
   const { app, clock, gate } = await startedApp(main);

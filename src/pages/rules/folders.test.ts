@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { processRow, sopRow, treeOf } from '../../../test/support/library-rows.ts';
+import { processRow, sopRow, treeOf } from '../../../test/support/pages/library-rows.ts';
 import {
   childFolders,
   countItemsByFolder,

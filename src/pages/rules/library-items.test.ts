@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { processRow, sopRow } from '../../../test/support/library-rows.ts';
+import { processRow, sopRow } from '../../../test/support/pages/library-rows.ts';
 import {
   filterLibraryItems,
   type LibraryFilters,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { capabilitiesOf } from '../../../test/pages/fake-device.ts';
+import { capabilitiesOf } from '../../../test/support/capabilities.ts';
 import { filterMenuByRights, type Right, toLibraryRights, versionEditRight, visibleProposals } from './rights.ts';
 
 const reader = toLibraryRights(capabilitiesOf('reader'));

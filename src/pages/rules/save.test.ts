@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { fakeStep } from '../../../test/pages/sample-library.ts';
+import { fakeStep } from '../../../test/support/pages/sample-library.ts';
 import { isBlankSop, newVersionAvailability, saveBeforeLeave, settleSaves } from './save.ts';
 
 const broken = () => Promise.reject(new Error('broken'));

@@ -5,7 +5,7 @@ import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { sopInRoom } from '../../../../test/support/sop-in-room.ts';
 import { pngPicture, readSop, writeZip } from '../../../../test/support/sop-package.ts';
-import { systemError } from '../../../../test/support/watched-files.ts';
+import { failWith } from '../../../../test/support/watched-files.ts';
 import type { StepEdit } from '../../../shared/sop-view.ts';
 import { DISK_FULL } from '../../kit/disk-sentences.ts';
 
@@ -133,9 +133,7 @@ describe('a changed picture', () => {
 
   test('that cannot be stored stays inline, unless it was to hide the old one', async () => {
     const { room, file, change } = await withPhoto();
-    room.set.onFileCall = ({ file, writes }) => {
-      if (writes && file.includes('edited_')) throw systemError('ENOSPC');
-    };
+    room.set.onFileCall = failWith('ENOSPC', ({ file, writes }) => writes && file.includes('edited_'));
     expect(await change({ image_data: EDITED_URI, blurred: true })).toEqual({ ok: false, error: DISK_FULL });
     expect(await change({ image_data: EDITED_URI })).toMatchObject({ ok: true });
     expect((await readSop(file)).manifest.steps[0]?.screenshot_b64).toBe(EDITED.toString('base64'));

@@ -3,7 +3,7 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import { sopInRoom } from '../../../../test/support/sop-in-room.ts';
 import { writeSop, writeZip } from '../../../../test/support/sop-package.ts';
-import { systemError } from '../../../../test/support/watched-files.ts';
+import { failWith } from '../../../../test/support/watched-files.ts';
 import { DISK_FULL } from '../../kit/disk-sentences.ts';
 import { NOT_FROM_HERE } from '../sentences.ts';
 
@@ -39,7 +39,7 @@ test('a package that changes under the read is still syncing; the last copy is s
 
 test('a failed open says why in a sentence', async () => {
   const { room, id, file } = await sopInRoom();
-  room.set.onFileCall = ({ name }) => name === 'writeFile' && Promise.reject(systemError('ENOSPC'));
+  room.set.onFileCall = failWith('ENOSPC', ({ name }) => name === 'writeFile');
   expect(await room.ask('document-load', id)).toEqual({ ok: false, error: DISK_FULL });
   await writeZip(file, { 'manifest.json': '{"cut' });
   expect(await room.ask('document-load', id)).toEqual({ ok: false, error: expect.stringContaining('is damaged') });

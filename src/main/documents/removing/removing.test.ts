@@ -5,7 +5,7 @@ import { sopsIn, stepsSaying, textsIn } from '../../../../test/support/documents
 import { LATER, sopInRoom, startsPackage } from '../../../../test/support/sop-in-room.ts';
 import { SOP_TIME, writeSop } from '../../../../test/support/sop-package.ts';
 import { putFiles } from '../../../../test/support/temp-folder.ts';
-import { systemError } from '../../../../test/support/watched-files.ts';
+import { failWith } from '../../../../test/support/watched-files.ts';
 import { BUSY_MESSAGE } from '../../kit/busy-retry.ts';
 import { DISK_FULL } from '../../kit/disk-sentences.ts';
 import { libraryCopyToken } from '../../library/find-package.ts';
@@ -85,7 +85,7 @@ describe('deleting', () => {
     ['EXDEV', 'The SOP could not be moved to the Recycle Bin. Nothing was deleted.'],
   ])('a Recycle Bin that answers %s leaves everything as it was', async (code, sentence) => {
     const { remove, room, binned, inWorkingArea } = await withHistory();
-    room.set.onFileCall = ({ name }) => name === 'trash' && Promise.reject(systemError(code));
+    room.set.onFileCall = failWith(code, ({ name }) => name === 'trash');
     expect(await remove()).toEqual({ ok: false, error: expect.stringContaining(sentence) });
     expect([binned(), inWorkingArea('_open').length]).toEqual([[], 1]);
   });
@@ -117,7 +117,7 @@ describe('blank SOPs', () => {
 
     rmSync(path.join(room.root, 'Team'), { recursive: true });
     expect(await room.ask('document-create-blank', {})).toMatchObject({ folder: '', slug: 'untitled_sop_01' });
-    room.set.onFileCall = (call) => startsPackage(call) && Promise.reject(systemError('ENOSPC'));
+    room.set.onFileCall = failWith('ENOSPC', startsPackage);
     expect(await room.ask('document-create-blank', {})).toEqual({ ok: false, error: DISK_FULL });
   });
 

@@ -5,7 +5,7 @@ import { sopsIn, startRoom, stepsSaying, textsIn } from '../../../../test/suppor
 import { sopInRoom, startsPackage } from '../../../../test/support/sop-in-room.ts';
 import { pngPicture, writeZip } from '../../../../test/support/sop-package.ts';
 import { putFiles } from '../../../../test/support/temp-folder.ts';
-import { type FileCall, systemError } from '../../../../test/support/watched-files.ts';
+import { type FileCall, failWith } from '../../../../test/support/watched-files.ts';
 import { libraryCopyToken } from '../../library/find-package.ts';
 import { KEPT_DIVERGED_CHANGE, KEPT_UNSAVED_CHANGE } from '../saving/fork.ts';
 import { openDir } from '../working/working-area.ts';
@@ -21,7 +21,7 @@ async function scene(name?: string) {
     wd: openDir(room.workingDir, id),
     save,
     async failToSave() {
-      room.set.onFileCall = (call) => startsPackage(call) && Promise.reject(systemError('ENOSPC'));
+      room.set.onFileCall = failWith('ENOSPC', startsPackage);
       await save();
       room.set.onFileCall = undefined;
     },
@@ -101,15 +101,13 @@ describe('the next start', () => {
     const { room, restart, copies } = await scene();
     await writeZip(path.join(room.root, 'old.ostrel'), { 'manifest.json': '{"title":"Old","steps":[]}' });
     const view = await room.open('old');
-    room.set.onFileCall = (call) => startsPackage(call) && Promise.reject(systemError('ENOSPC'));
+    room.set.onFileCall = failWith('ENOSPC', startsPackage);
     await room.save(view, { steps: stepsSaying('mine') });
     await restart();
     expect(await copies()).toEqual([[KEPT_UNSAVED_CHANGE, 0]]);
   });
 
-  const held = (when: (call: FileCall) => boolean, code = 'EBUSY') => ({
-    onFileCall: (call: FileCall) => when(call) && Promise.reject(systemError(code)),
-  });
+  const held = (when: (call: FileCall) => boolean, code = 'EBUSY') => ({ onFileCall: failWith(code, when) });
   const OBSTACLES = Object.entries({
     'a held manifest': held(({ name, file }) => name === 'readFile' && file.endsWith('guide.json')),
     'a held baseline': held(({ name, file }) => name === 'readFile' && file.endsWith('baseline.json')),
@@ -169,7 +167,7 @@ describe('opening an SOP whose last save from here was overwritten', () => {
 
   test.each([
     ['the right to add one', { role: 'reader' }],
-    ['room for one', { onFileCall: (call: FileCall) => startsPackage(call) && Promise.reject(systemError('ENOSPC')) }],
+    ['room for one', { onFileCall: failWith('ENOSPC', startsPackage) }],
   ])('without %s sets it aside for later', async (_name, obstacle) => {
     const { room, id, save, oldFileReturns, copies } = await scene();
     await save();

@@ -2,7 +2,7 @@ import { readFileSync, renameSync, rmSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { startRoom, stepsSaying, textsIn } from '../../../../test/support/documents-room.ts';
 import { placesPackage, sopInRoom, startsPackage } from '../../../../test/support/sop-in-room.ts';
-import { systemError } from '../../../../test/support/watched-files.ts';
+import { failWith } from '../../../../test/support/watched-files.ts';
 
 async function editing() {
   const scene = await sopInRoom();
@@ -22,9 +22,7 @@ async function editing() {
       return view.id;
     },
     failSaves() {
-      room.set.onFileCall = (call) => {
-        if (startsPackage(call)) throw systemError('ENOSPC');
-      };
+      room.set.onFileCall = failWith('ENOSPC', startsPackage);
     },
   };
 }
@@ -86,7 +84,7 @@ test.each<[reason: string, when: string, happen: (scene: Editing) => unknown]>([
 test('a failed Cancel can be tried again; one that meets a new file gives way', async () => {
   const { room, type, cancel, theirsArrives } = await editing();
   await type('one');
-  room.set.onFileCall = (call) => placesPackage(call) && Promise.reject(systemError('EIO'));
+  room.set.onFileCall = failWith('EIO', placesPackage);
   expect(await cancel()).toEqual({ ok: false, reason: 'write-failed' });
   room.set.onFileCall = (call) => startsPackage(call) && theirsArrives();
   expect(await cancel()).toEqual({ ok: false, reason: 'changed-elsewhere' });

@@ -5,7 +5,7 @@ import { sopsIn, stepsSaying, textsIn } from '../../../../test/support/documents
 import { LATER, placesPackage, sopInRoom, startsPackage } from '../../../../test/support/sop-in-room.ts';
 import { pngPicture, readSop, SOP_TIME, writeSop, writeZip } from '../../../../test/support/sop-package.ts';
 import { putFiles } from '../../../../test/support/temp-folder.ts';
-import { type FileCall, systemError } from '../../../../test/support/watched-files.ts';
+import { type FileWatcher, failWith, systemError } from '../../../../test/support/watched-files.ts';
 import { BUSY_MESSAGE, READONLY_MESSAGE } from '../../kit/busy-retry.ts';
 import { DISK_FULL } from '../../kit/disk-sentences.ts';
 import { FOLDER_GONE } from '../../storage/storage-root.ts';
@@ -15,9 +15,6 @@ import { SEAL_REFUSED_COPY } from './verdict.ts';
 type Scene = Awaited<ReturnType<typeof sopInRoom>>;
 
 const MINE = { steps: stepsSaying('mine') };
-const failWith = (code: string, when: (call: FileCall) => boolean) => (call: FileCall) => {
-  if (when(call)) throw systemError(code, call.file);
-};
 
 describe('what happened to the package while it was open', () => {
   const HARMLESS: Record<string, (scene: Scene) => unknown> = {
@@ -151,7 +148,7 @@ describe('between the verdict and the rename', () => {
 });
 
 describe('a disk that will not take the save', () => {
-  const FAULTS: [name: string, sentence: string, fault: (call: FileCall) => void][] = [
+  const FAULTS: [name: string, sentence: string, fault: FileWatcher][] = [
     ['full under the working copy', DISK_FULL, failWith('ENOSPC', ({ writes, name }) => writes && name === 'open')],
     ['full under the library', DISK_FULL, failWith('ENOSPC', startsPackage)],
     ['read-only', READONLY_MESSAGE, failWith('EROFS', startsPackage)],

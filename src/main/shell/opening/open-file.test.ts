@@ -3,7 +3,7 @@ import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
 import { fakeRun } from '../../../../test/support/fake-run.ts';
-import { tempFolder } from '../../../../test/support/temp-folder.ts';
+import { folderWith, tempFolder } from '../../../../test/support/temp-folder.ts';
 import { findOpenFileArg, placeInLibrary } from './file-association.ts';
 import { createFileOpener } from './open-file.ts';
 
@@ -18,7 +18,7 @@ function opener() {
     'really/loose.ostrel',
     'really/loose.osproc',
   ];
-  const top = tempFolder(Object.fromEntries(names.map((name) => [name, ''])));
+  const top = folderWith(...names);
   symlinkSync(path.join(top, 'real'), path.join(top, 'chosen'));
   symlinkSync(path.join(top, 'really/loose.ostrel'), path.join(top, 'real/link.ostrel'));
   const run = fakeRun();

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { fakeSop } from '../../../../test/pages/sample-library.ts';
 import { fakeClock } from '../../../../test/support/fake-clock.ts';
+import { fakeSop } from '../../../../test/support/pages/sample-library.ts';
 import { imagesFromTransfer } from '../photos/picture-files.ts';
 import { createEditSession } from './edit-session.ts';
 import { createOpenSop } from './open-sop.ts';

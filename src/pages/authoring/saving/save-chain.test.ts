@@ -2,10 +2,10 @@
 // Whatever happens, each word and photo ends in a file of its own SOP, unless the user was asked and gave it up.
 
 import { expect, test, vi } from 'vitest';
-import { capabilitiesOf } from '../../../../test/pages/fake-device.ts';
-import { fakeSop } from '../../../../test/pages/sample-library.ts';
+import { capabilitiesOf } from '../../../../test/support/capabilities.ts';
 import { fakeClock } from '../../../../test/support/fake-clock.ts';
-import { type Mishap, modelLibrary } from '../../../../test/support/model-library.ts';
+import { type Mishap, modelLibrary } from '../../../../test/support/pages/model-library.ts';
+import { fakeSop } from '../../../../test/support/pages/sample-library.ts';
 import { createAppBridge } from '../../../shared/bridge-objects.ts';
 import type { DocumentView } from '../../../shared/sop-view.ts';
 import { createApp } from '../../app/app.ts';

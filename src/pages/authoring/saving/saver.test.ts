@@ -1,5 +1,6 @@
-import { expect, test, vi } from 'vitest';
-import { editing } from '../../../../test/support/editing.ts';
+import { expect, test } from 'vitest';
+import { editing } from '../../../../test/support/pages/editing.ts';
+import { silenceConsole } from '../../../../test/support/silence-console.ts';
 import { failure } from '../../../shared/reply.ts';
 import { newPhotoPatch } from '../record/steps.ts';
 
@@ -33,7 +34,7 @@ test.for([
   { how: 'is refused', save: () => failure('The disk is full.'), told: 'The disk is full.' },
   { how: 'throws', save: () => Promise.reject(new Error('gone')), told: 'the file may be read-only or still syncing.' },
 ])('a save that $how is told once and tried again after 1, 3, 8, 20 and 45 s', async ({ save, told }) => {
-  vi.spyOn(console, 'error').mockImplementation(() => {});
+  silenceConsole('error');
   const { type, clock, main, toasts, state } = await editing();
   const seconds: number[] = [];
   const mend = main.answer('document-save', () => {

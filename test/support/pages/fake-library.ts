@@ -1,7 +1,7 @@
 // How the fake main process answers about its library: in memory, and only as thoroughly as the pages can tell.
 
-import { failure } from '../../src/shared/reply.ts';
-import type { DocumentView, EditPayload, StepEdit } from '../../src/shared/sop-view.ts';
+import { failure } from '../../../src/shared/reply.ts';
+import type { DocumentView, EditPayload, StepEdit } from '../../../src/shared/sop-view.ts';
 import type { Handlers } from './fake-main.ts';
 import { type FakeLibrary, fakeSop, fakeStep, listingOf, numbered } from './sample-library.ts';
 

@@ -1,6 +1,6 @@
 // Rows and trees of a library listing, written in few words.
 
-import type { LibraryTree, ListingRow, ProcessRow } from '../../src/shared/listing.ts';
+import type { LibraryTree, ListingRow, ProcessRow } from '../../../src/shared/listing.ts';
 
 const UNSIGNED = { folder: '', created_at: '', updated_at: '', author: '', department: '', syncing: false };
 

@@ -1,7 +1,7 @@
 // A small library of a dairy plant, for the pages' tests and for looking at them.
 
-import type { LibraryListing, ListingRow } from '../../src/shared/listing.ts';
-import type { DocumentView, StepView } from '../../src/shared/sop-view.ts';
+import type { LibraryListing, ListingRow } from '../../../src/shared/listing.ts';
+import type { DocumentView, StepView } from '../../../src/shared/sop-view.ts';
 
 export interface FakeSop {
   folder: string;

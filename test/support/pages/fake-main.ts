@@ -1,10 +1,10 @@
 // A main process in memory, behind the real bridge. A test can change its answers, hold them back and let them go
 // in any order, and push events. It serves a page in the browser as well as commands that run in Node.
 
-import type { BridgeKit } from '../../src/shared/bridge-kit.ts';
-import { createAppBridge } from '../../src/shared/bridge-objects.ts';
-import { failure } from '../../src/shared/reply.ts';
-import type { ArgsOf, EventName, Events, ReplyOf, RequestName } from '../../src/shared/requests/declared.ts';
+import type { BridgeKit } from '../../../src/shared/bridge-kit.ts';
+import { createAppBridge } from '../../../src/shared/bridge-objects.ts';
+import { failure } from '../../../src/shared/reply.ts';
+import type { ArgsOf, EventName, Events, ReplyOf, RequestName } from '../../../src/shared/requests/declared.ts';
 import { accountHandlers, deviceHandlers, sampleDevice } from './fake-device.ts';
 import { documentHandlers, folderHandlers } from './fake-library.ts';
 import { sampleLibrary } from './sample-library.ts';

@@ -1,12 +1,12 @@
 // The main process's side of saving as a model in memory: files, working copies with their baselines, verdicts,
 // kept copies and edit snapshots. Requests wait in a queue, so that a test decides when each runs and is answered.
 
-import type { BridgeKit } from '../../src/shared/bridge-kit.ts';
-import { failure } from '../../src/shared/reply.ts';
-import type { EditCancelReply, LoadReply } from '../../src/shared/requests/documents.ts';
-import type { SaveReply, SaveRequest } from '../../src/shared/save.ts';
-import type { DocumentView, StepView } from '../../src/shared/sop-view.ts';
-import { fakeStep } from '../pages/sample-library.ts';
+import type { BridgeKit } from '../../../src/shared/bridge-kit.ts';
+import { failure } from '../../../src/shared/reply.ts';
+import type { EditCancelReply, LoadReply } from '../../../src/shared/requests/documents.ts';
+import type { SaveReply, SaveRequest } from '../../../src/shared/save.ts';
+import type { DocumentView, StepView } from '../../../src/shared/sop-view.ts';
+import { fakeStep } from './sample-library.ts';
 
 /** A file is never changed in place: being the same record stands for having the same signature. */
 interface WorkingCopy {

@@ -1,11 +1,12 @@
 // How the fake main process answers about the account, the agreement and the settings.
 
-import { BY_POSITION, type CapabilitiesView, type GovernedPosition } from '../../src/shared/capabilities.ts';
-import { DEFAULT_PREFERENCES, type Preferences } from '../../src/shared/preferences.ts';
-import { failure } from '../../src/shared/reply.ts';
-import type { Account } from '../../src/shared/requests/accounts.ts';
-import type { EulaAcceptance } from '../../src/shared/requests/shell.ts';
-import { AGREEMENT_VERSION, TERMS_VERSION } from '../../src/shared/terms.ts';
+import type { GovernedPosition } from '../../../src/shared/capabilities.ts';
+import { DEFAULT_PREFERENCES, type Preferences } from '../../../src/shared/preferences.ts';
+import { failure } from '../../../src/shared/reply.ts';
+import type { Account } from '../../../src/shared/requests/accounts.ts';
+import type { EulaAcceptance } from '../../../src/shared/requests/shell.ts';
+import { AGREEMENT_VERSION, TERMS_VERSION } from '../../../src/shared/terms.ts';
+import { capabilitiesOf, LIBRARY_ID } from '../capabilities.ts';
 import type { Handlers } from './fake-main.ts';
 
 export const EMAIL = 'ines.duarte@tarnvalley.example';
@@ -42,11 +43,6 @@ export function sampleDevice(): FakeDevice {
     prefs: { ...DEFAULT_PREFERENCES },
     position: 'editor',
   };
-}
-
-export function capabilitiesOf(position: GovernedPosition): CapabilitiesView {
-  const can = BY_POSITION[position];
-  return { governed: true, position, reason: 'library-role', can, libraryId: 'tarn', rolesKnown: true, fetchedAt: 0 };
 }
 
 export function accountHandlers(device: FakeDevice): Handlers {
@@ -105,7 +101,7 @@ export function deviceHandlers(device: FakeDevice): Handlers {
     },
     'library-capabilities-get': () => capabilitiesOf(device.position),
     'library-identity-get': () => ({
-      ...{ id: 'tarn', state: 'ready', reason: null, minted: false, registration: 'registered' },
+      ...{ id: LIBRARY_ID, state: 'ready', reason: null, minted: false, registration: 'registered' },
       ...{ duplicates: [], nesting: [], notice: null },
     }),
     'library-proof-get': () => ({ kind: 'none' }),

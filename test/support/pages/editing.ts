@@ -1,14 +1,14 @@
 // The pages' commands with an SOP open in the editor, in plain Node: a fake main process and a clock turned by hand.
 
-import { createApp } from '../../src/pages/app/app.ts';
-import { watchOpenSop } from '../../src/pages/commands/edit.ts';
-import { openSop } from '../../src/pages/commands/open.ts';
-import type { Answer } from '../../src/pages/state/dialogs.ts';
-import { watchStore } from '../../src/pages/state/store.ts';
-import { capabilitiesOf } from '../pages/fake-device.ts';
-import { createFakeMain, type FakeMain } from '../pages/fake-main.ts';
-import { fakeSop } from '../pages/sample-library.ts';
-import { fakeClock } from './fake-clock.ts';
+import { createApp } from '../../../src/pages/app/app.ts';
+import { watchOpenSop } from '../../../src/pages/commands/edit.ts';
+import { openSop } from '../../../src/pages/commands/open.ts';
+import type { Answer } from '../../../src/pages/state/dialogs.ts';
+import { watchStore } from '../../../src/pages/state/store.ts';
+import { capabilitiesOf } from '../capabilities.ts';
+import { fakeClock } from '../fake-clock.ts';
+import { createFakeMain, type FakeMain } from './fake-main.ts';
+import { fakeSop } from './sample-library.ts';
 
 /** The SOP's id is "vat", its steps are "step-1", "step-2" … */
 export async function editing(facts: Parameters<typeof fakeSop>[2] = {}, prepare?: (main: FakeMain) => unknown) {

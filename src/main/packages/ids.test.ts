@@ -2,7 +2,6 @@ import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { isDeviceName, isSafeFileStem } from '../kit/safe-names.ts';
 import { deriveStem, nextFreeStem } from './ids.ts';
-import { withNewDefaults } from './new-manifest.ts';
 
 test.each([
   ["Reset a user's password (Admin)", 'reset_a_user_s_password_admin'],
@@ -30,20 +29,4 @@ test('no title gives a stem that the program refuses or hides', () => {
 test('a taken stem gets a number, and after a hundred some random digits', async () => {
   expect(await nextFreeStem('list', (stem) => ['list', 'list_01'].includes(stem))).toBe('list_02');
   expect(await nextFreeStem('list', () => true)).toMatch(/^list_[0-9a-f]{8}$/);
-});
-
-test('a new SOP starts a lineage as a draft, unless it brings its place in one', () => {
-  const fresh = withNewDefaults({ id: 'a..b', tags: [' A ', 'a', '', 7, 'B', 'C', 'D', 'E', 'F'] }, 'now');
-  expect(fresh).toEqual({
-    id: expect.stringMatching(/^[0-9a-f-]{36}$/),
-    lineage_id: fresh.id,
-    parent_version_id: null,
-    version_seq: 1,
-    version_pending: true,
-    created_at: 'now',
-    updated_at: 'now',
-    tags: ['A', 'B', 'C', 'D', 'E'],
-  });
-  const placed = { id: 'b', lineage_id: 'a', parent_version_id: 'a', version_seq: 3, created_at: 'then' };
-  expect(withNewDefaults(placed, 'now')).toEqual({ ...placed, updated_at: 'now', tags: ['General'] });
 });

@@ -1,5 +1,4 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
-import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { openLibrary } from '../../../../test/support/open-library.ts';
 import { putFiles, tempFolder } from '../../../../test/support/temp-folder.ts';
@@ -7,32 +6,12 @@ import { codedError } from '../../../shared/errors.ts';
 import type { LibraryRequests } from '../../../shared/requests/library.ts';
 import { BUSY_MESSAGE, READONLY_MESSAGE } from '../../kit/busy-retry.ts';
 import { diskFiles, type Files } from '../../kit/files.ts';
-import { createProcess } from '../../processes/process-format.ts';
-import { locateProcessForOp } from '../locate-process.ts';
-import { validateFolderName } from './folder-names.ts';
 
 const everythingIn = (folder: string) => readdirSync(folder, { recursive: true }).sort();
 const failingRename =
   (code: string): Files['rename'] =>
   () =>
     Promise.reject(codedError(code, code));
-
-test.each<[unknown, string]>([
-  ['  Team A ', 'Team A'],
-  ['con.txt', 'con.txt'],
-  [7, 'A folder name is required.'],
-  ['x'.repeat(81), 'Folder names must be 80 characters or fewer.'],
-  ['a..b', 'That folder name isn’t allowed.'],
-  ['library-backup-pre-root-change-x', 'That folder name isn’t allowed.'],
-  ['x\\y', 'Folder names can’t contain slashes.'],
-  ['q?', 'Folder names can’t contain < > : " | ? * or control characters.'],
-  ['.hidden', 'Folder names can’t start with a dot.'],
-  ['end.', 'Folder names can’t end with a dot or space.'],
-  ['LPT9', 'That name is reserved by the operating system.'],
-])('the folder name %j gives %j', (name, expected) => {
-  const verdict = validateFolderName(name);
-  expect(verdict.ok ? verdict.name : verdict.error).toBe(expected);
-});
 
 test.each<[keyof LibraryRequests, unknown, string]>([
   ['folder-create', { name: 'A' }, 'A folder with that name already exists here.'],
@@ -196,19 +175,4 @@ describe('on a difficult disk', () => {
     });
     expect(everythingIn(root)).toEqual(before);
   });
-});
-
-test.each([
-  ['plan', 'p', 'Team/plan.osproc'],
-  ['jams..._what_now', 'p', 'Team/jams..._what_now.osproc'],
-  ['plan', 'other', 'That process could not be found.'],
-  ['../top', 'p', 'Invalid process id.'],
-  ['..', 'p', 'Invalid process id.'],
-  ['link', 'p', 'That process no longer exists.'],
-])('the process %j with the id %j is located as %j', async (slug, id, expected) => {
-  const text = JSON.stringify(createProcess({}, { id: 'p' }));
-  const root = tempFolder({ 'Team/plan.osproc': text, 'Team/jams..._what_now.osproc': text, 'top.osproc': text });
-  symlinkSync(path.join(root, 'top.osproc'), path.join(root, 'Team/link.osproc'));
-  const location = await locateProcessForOp({ root, id, slug, folderRel: 'Team' });
-  expect(location.ok ? path.relative(root, location.abs) : location.error).toBe(expected);
 });

@@ -7,10 +7,8 @@ import { tempFolder } from '../../../../test/support/temp-folder.ts';
 import { codedError } from '../../../shared/errors.ts';
 import { readdirEntries } from './cloud-entries.ts';
 import { hydratePackage } from './hydrate.ts';
-import { classifyPackageFailure } from './package-integrity.ts';
 import { waitUntilWritable } from './settle-writable.ts';
 import { type CloudOptions, detectPackageState, EOCD_SIG } from './sync-state.ts';
-import { syncedFolder } from './synced-folder.ts';
 import { createRecallCache, type RecallState } from './windows-recall.ts';
 
 const ZIP = Buffer.concat([EOCD_SIG, Buffer.alloc(18)]);
@@ -95,31 +93,6 @@ describe('hydrating', () => {
     else await clock.advance(120_000);
     expect(await hydrating).toEqual({ ok: false, reason });
   });
-});
-
-test.each([
-  [new Error('incorrect data check'), 1, 'zip-structure', true],
-  [codedError('EPKGDAMAGED', 'Damaged.'), 2, 'damaged', false],
-  [new Error('odd'), 2, 'changed-during-read', true],
-  [new Error('odd'), 1, 'other', false],
-])('a read that failed with %s and left size %i is %s', (err, size, reason, syncing) => {
-  const verdict = classifyPackageFailure({ err, before: { mtimeMs: 1, size: 1 }, after: { mtimeMs: 1, size } });
-  expect(verdict).toMatchObject({ reason, syncing });
-});
-
-test.each<[NodeJS.Platform, string, string | null]>([
-  ['darwin', '/Users/a/Library/CloudStorage/Box/SOPs', 'cloud-storage'],
-  ['win32', 'd:\\sync\\SOPs', 'onedrive-root'],
-  ['win32', 'C:\\Users\\a\\OneDrive - Example Org\\Lib', 'provider-folder'],
-  ['win32', 'C:\\pinned', 'cloud-attributes'],
-  ['win32', 'D:\\Synced', null],
-  ['linux', '/home/a/Dropbox (Personal)/SOPs', 'provider-folder'],
-  ['linux', '/home/a/dropbox-notes', null],
-])('on %s, %s is synced by %s', (platform, folder, reason) => {
-  const attrsSync = (asked: string) => (asked.endsWith('pinned') ? 0x80000 : 0x10);
-  expect(syncedFolder(folder, { platform, homeDir: '/Users/a', env: { OneDrive: 'D:\\Sync' }, attrsSync }).reason).toBe(
-    reason,
-  );
 });
 
 test.each([

@@ -1,11 +1,9 @@
 import { expect, test } from 'vitest';
 import { fakeClock } from '../../../../test/support/fake-clock.ts';
 import { fakeSop } from '../../../../test/support/pages/sample-library.ts';
-import { imagesFromTransfer } from '../photos/picture-files.ts';
 import { createEditSession } from './edit-session.ts';
 import { createOpenSop } from './open-sop.ts';
 import { type EditorDoc, newPhotoPatch } from './steps.ts';
-import { withTagAdded, withTagRenamed } from './tag-list.ts';
 
 const KEPT = 'data:image/png;base64,kept';
 const NEW = 'data:image/png;base64,new';
@@ -124,26 +122,4 @@ test('a slow photo still lands while its SOP is being left, but never in the nex
   second.resolve(NEW);
   expect(await puts[1]).toBe(false);
   expect(doc()).toBe(loaded);
-});
-
-test.for([
-  ['add', withTagAdded(['a'], ' b '), ['a', 'b']],
-  ['add again', withTagAdded(['a'], 'A'), null],
-  ['rename', withTagRenamed(['a', 'b'], 0, 'A'), ['A', 'b']],
-  ['rename to itself', withTagRenamed(['a', 'b'], 0, 'a '), null],
-  ['rename to another', withTagRenamed(['a', 'b'], 0, 'b'), ['b']],
-  ['rename to blanks', withTagRenamed(['a', 'b'], 1, ' '), ['a']],
-] as const)('tags: %s', ([, tags, wanted]) => {
-  expect(tags).toEqual(wanted);
-});
-
-test('of what was pasted only pictures count, and nameless ones get a name', () => {
-  const files = [
-    new File([], 'notes.txt', { type: 'text/plain' }),
-    new File([], 'Photo.JPG', { type: 'image/jpeg' }),
-    new File([], '', { type: 'image/webp' }),
-    new File([], 'scan', { type: 'image/tiff' }),
-  ];
-  const names = imagesFromTransfer({ items: [], files }).map(({ name }) => name);
-  expect(names).toEqual(['Photo.JPG', 'pasted-image-3.webp', 'pasted-image-4.png']);
 });

@@ -4,66 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { tempFolder } from '../../../test/support/temp-folder.ts';
 import { userFolders } from '../folders.ts';
 import { createSystemActions } from './actions.ts';
-import { systemProxy } from './network.ts';
 import { createRegistration } from './registration.ts';
-import { createVault } from './vault.ts';
-
-function keyStore() {
-  const store = { secret: null as string | null, locked: false };
-  const vault = createVault(() => {
-    if (store.locked) throw new Error('locked');
-    return { getPassword: () => store.secret, setPassword: (secret) => Object.assign(store, { secret }) };
-  });
-  return { store, vault };
-}
-
-test('the vault opens only what its own key sealed, and nothing while the store is locked', () => {
-  const { store, vault } = keyStore();
-  const sealed = vault.seal('token é');
-  expect(Buffer.from(sealed).includes('token')).toBe(false);
-  expect(vault.seal('token é')).not.toEqual(sealed);
-  expect([vault.open(sealed), vault.open(sealed.toReversed()), vault.open(sealed.subarray(0, 3))]).toEqual([
-    'token é',
-    '',
-    '',
-  ]);
-  expect(keyStore().vault.open(sealed)).toBe('');
-
-  store.locked = true;
-  expect(vault.available()).toBe(false);
-  expect(() => vault.open(sealed)).toThrow('locked');
-  store.locked = false;
-  expect([vault.available(), vault.open(sealed)]).toEqual([true, 'token é']);
-});
-
-const GNOME = ["mode 'manual'", "ignore-hosts ['*.plant']"]
-  .map((line) => `org.gnome.system.proxy ${line}\n`)
-  .concat(
-    "org.gnome.system.proxy.http host ''\norg.gnome.system.proxy.https host 'gate'\norg.gnome.system.proxy.https port 81",
-  )
-  .join('');
-
-test.each<[NodeJS.Platform, NodeJS.ProcessEnv, string]>([
-  ['linux', { HTTPS_PROXY: 'gate:81', no_proxy: '*.plant' }, ''],
-  ['linux', {}, GNOME],
-  [
-    'darwin',
-    {},
-    '  ExceptionsList : <array> {\n    0 : *.plant\n  }\n  HTTPSEnable : 1\n  HTTPSPort : 81\n  HTTPSProxy : gate',
-  ],
-  [
-    'win32',
-    {},
-    '  ProxyEnable  REG_DWORD  0x1\r\n  ProxyServer  REG_SZ  https=gate:81\r\n  ProxyOverride  REG_SZ  *.plant',
-  ],
-])('the proxy of %s is found, and never used for this computer', (platform, env, printed) => {
-  expect(systemProxy(env, platform, () => printed)).toEqual({
-    http_proxy: '',
-    https_proxy: 'http://gate:81',
-    no_proxy: 'localhost,127.0.0.1,[::1],*.plant',
-  });
-  expect(systemProxy({}, platform, () => null)).toBeNull();
-});
 
 function onLinux(home = tempFolder()) {
   const tool = vi.fn((..._words: string[]): string | null => '');

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { failure } from '../../src/shared/reply.ts';
+import { dialogs } from '../support/locators.ts';
 import { openEditor, textWithCaret } from './editor-window.ts';
 
 test('a save that comes back moves neither text nor caret, even when the file tidied the text', async () => {
@@ -120,7 +121,7 @@ test('each key has one effect, and only where the focus is', async () => {
       .locator('.edit-tag')
       .allInnerTexts()
       .then((tags) => tags.map((tag) => tag.trim())),
-    dialogs: await page.getByRole('dialog').count(),
+    dialogs: await dialogs(page).count(),
   });
   await step(3).getByRole('button', { name: 'Delete step' }).click();
   const start = { texts: 'Drain. Rinse.', tags: ['vat'], dialogs: 0 };

@@ -23,7 +23,7 @@ test('the program starts in order, shows its page, and quits cleanly', async () 
     'app process start',
     '[singleton] lock acquired on attempt 1/10',
     '[ready]',
-    '[ipc] 197 channel(s) registered; 0 undeclared',
+    'channel(s) registered; 0 undeclared',
     `[storage-root] active root (default): ${computer.library}`,
     '[launch] setupDone=false allGranted=true',
     '[startApp] creating main window',

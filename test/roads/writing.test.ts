@@ -3,6 +3,7 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
+import { dialogs } from '../support/locators.ts';
 import { pngPicture, readSop, type SopDraft, writeSop } from '../support/sop-package.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { startSignedIn } from './first-steps.ts';
@@ -37,7 +38,7 @@ test('twenty steps with pictures, sections and warnings are written, undone, lef
     lines.push(text);
   }
   for (let number = 1; number <= 20; number++) {
-    if (number % 10 === 1) await add('+ Section', `Part from ${number}`);
+    if (number % 10 === 1) await add('+ Section', `From step ${number}`);
     await add(number % 4 === 0 ? '+ Image' : '+ Text', `Do thing ${number}.`);
     if (number % 4 === 0) await addPhoto(number, pngPicture(64, 36, [number, 0, 0]));
   }
@@ -133,7 +134,7 @@ test('a window whose last words cannot be saved asks once, and closes when they 
   await program.askToClose();
   await button('Keep Ostrel open').click();
   await program.page.getByText('Couldn’t save', { exact: true }).waitFor();
-  expect([await program.page.getByRole('dialog').count(), program.isRunning()]).toEqual([0, true]);
+  expect([await dialogs(program.page).count(), program.isRunning()]).toEqual([0, true]);
 
   rmSync(folder);
   renameSync(aside, folder);

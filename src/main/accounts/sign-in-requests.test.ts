@@ -7,7 +7,6 @@ import { fakeVault } from '../../../test/support/fake-vault.ts';
 import { accountsComputer } from '../../../test/support/test-accounts.ts';
 import { ADA, startTestService } from '../../../test/support/test-service.ts';
 
-const SOON = { timeout: 10_000 };
 const SIGNED_OUT = { authenticated: false, state: 'signed_out' };
 const NO_NETWORK = { ok: false, error: 'Network error — check your connection' };
 const offline = (offline_reason: string) => ({
@@ -67,7 +66,7 @@ test('a refused sign-in changes nothing; a good one ends the session it replaces
   expect(run.token()).toBe(token);
 
   await run.ask('auth-login', ADA);
-  await expect.poll(() => service.knows(token), SOON).toBe(false);
+  await expect.poll(() => service.knows(token)).toBe(false);
   expect(await service.knows(run.token())).toBe(true);
 });
 
@@ -143,7 +142,7 @@ test('a sign-out that the service missed reaches it at the next start', async ()
   expect(await offlineRun.ask('auth-logout')).toEqual({ ok: true });
 
   expect(await computer.start().ask('auth-check')).toEqual(SIGNED_OUT);
-  await expect.poll(() => readdirSync(computer.userDataDir), SOON).toEqual([]);
+  await expect.poll(() => readdirSync(computer.userDataDir)).toEqual([]);
   expect(await service.knows(token)).toBe(false);
 });
 
@@ -175,7 +174,7 @@ test('signing out everywhere signs out here in any case, and says when the other
   expect(run.fannedOut.at(-1)).toBeNull();
 
   await service.start();
-  await expect.poll(() => run.clock.advance(500).then(() => service.knows(token)), SOON).toBe(false);
+  await expect.poll(() => run.clock.advance(500).then(() => service.knows(token))).toBe(false);
 });
 
 test('without a key ring a sign-in works for the run, and the person is told so once', async () => {

@@ -114,7 +114,7 @@ test('an unproved facility is not used, and is proved again ever more rarely', a
   expect(lines.join()).not.toContain('watching');
   await clock.advance(1000);
   expect(proofsAt).toEqual([0, 5, 20, 50, 110, 410, 710]);
-  await expect.poll(() => lines.at(-1), PATIENCE).toContain('watching');
+  await expect.poll(() => lines.at(-1)).toContain('watching');
 });
 
 test('at the system’s limit of watches it backs off and says so once', async () => {

@@ -127,5 +127,4 @@ export function createPopoutBridges(kit: BridgeKit) {
 }
 
 export type AppBridge = ReturnType<typeof createAppBridge>;
-export type CaptureBridge = ReturnType<typeof createCaptureBridge>;
 export type PlatformBridge = ReturnType<typeof createPlatformBridge>;

@@ -82,10 +82,6 @@ export function createPage(deps: PageDeps): PageHost {
       // The page's last word may be that it has unsaved work.
       if (isClose) void Promise.resolve(link?.bridge?.caughtUp()).then(() => events.emit('closeWished'));
     });
-    target.on('crashed', (reason) => {
-      Object.assign(state, { crashed: true, loading: false });
-      if (!state.destroyed) events.emit('gone', reason);
-    });
   }
 
   async function connect(target: Target) {
@@ -188,6 +184,10 @@ export function createPage(deps: PageDeps): PageHost {
   const target = deps.open();
   const connected = target.then((opened) => {
     opened.on('closed', end);
+    opened.on('crashed', (reason) => {
+      Object.assign(state, { crashed: true, loading: false });
+      if (!state.destroyed) events.emit('gone', reason);
+    });
     return connect(opened);
   });
   target.catch((error) => {

@@ -2,8 +2,8 @@
 
 import { createHash } from 'node:crypto';
 import { isLibraryCopyToken } from '../../shared/listing.ts';
-import { collectPackages } from '../storage/collect-packages.ts';
 import { OSTREL_EXT } from '../storage/library-names.ts';
+import { collectPackages } from './collect-packages.ts';
 import { joinRel } from './listing/library-walk.ts';
 
 /** The same for as long as the file keeps its folder and its name. */

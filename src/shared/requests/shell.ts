@@ -1,6 +1,6 @@
 // Requests about this computer and this user rather than the library, and the events of the window itself.
 
-import type { Language } from '../languages.ts';
+import type { LanguageChoice } from '../languages.ts';
 import type { Preferences } from '../preferences.ts';
 import type { Reply } from '../reply.ts';
 import type { ManagedSettingsView } from './accounts.ts';
@@ -61,7 +61,7 @@ export interface ShellRequests {
   'set-login-item': { args: [{ openAtLogin: boolean }]; reply: Reply };
   'get-login-item': { args: []; reply: Reply & { openAtLogin: boolean } };
   'get-app-version': { args: []; reply: { ok: true; version: string } };
-  'get-languages': { args: []; reply: Language[] };
+  'get-languages': { args: []; reply: LanguageChoice[] };
   'branding-set-logo': { args: [{ bytes: Uint8Array }]; reply: Reply<{ logoPath: string }> };
   'branding-clear-logo': { args: []; reply: Reply };
   'open-external': { args: [url: string]; reply: Reply };

@@ -1,0 +1,150 @@
+// The fixed words that exported documents print, in each language.
+
+import { getLanguage } from './languages.ts';
+
+const ENGLISH = {
+  illustrated_sop_badge: 'Illustrated SOP',
+  procedure_heading: 'Procedure',
+  warnings_heading: 'Warnings',
+  changelog_heading: 'Change Log',
+  changelog_version: 'Version',
+  changelog_date: 'Date',
+  changelog_change: 'Change',
+  step_word: 'Step',
+  translated_badge: 'Translated',
+  machine_translated_notice: 'Machine-translated from {source}',
+};
+
+export type Labels = Readonly<typeof ENGLISH>;
+
+export const LABELS: Readonly<Record<string, Labels>> = {
+  en: ENGLISH,
+  es: {
+    illustrated_sop_badge: 'Procedimiento ilustrado',
+    procedure_heading: 'Procedimiento',
+    warnings_heading: 'Advertencias',
+    changelog_heading: 'Registro de cambios',
+    changelog_version: 'Versión',
+    changelog_date: 'Fecha',
+    changelog_change: 'Cambio',
+    step_word: 'Paso',
+    translated_badge: 'Traducido',
+    machine_translated_notice: 'Traducido automáticamente del {source}',
+  },
+  fr: {
+    illustrated_sop_badge: 'Procédure illustrée',
+    procedure_heading: 'Procédure',
+    warnings_heading: 'Avertissements',
+    changelog_heading: 'Journal des modifications',
+    changelog_version: 'Version',
+    changelog_date: 'Date',
+    changelog_change: 'Modification',
+    step_word: 'Étape',
+    translated_badge: 'Traduit',
+    machine_translated_notice: 'Traduit automatiquement depuis {source}',
+  },
+  de: {
+    illustrated_sop_badge: 'Illustrierte Anleitung',
+    procedure_heading: 'Verfahren',
+    warnings_heading: 'Warnungen',
+    changelog_heading: 'Änderungsprotokoll',
+    changelog_version: 'Version',
+    changelog_date: 'Datum',
+    changelog_change: 'Änderung',
+    step_word: 'Schritt',
+    translated_badge: 'Übersetzt',
+    machine_translated_notice: 'Maschinell übersetzt aus dem {source}',
+  },
+  it: {
+    illustrated_sop_badge: 'Procedura illustrata',
+    procedure_heading: 'Procedura',
+    warnings_heading: 'Avvertenze',
+    changelog_heading: 'Registro modifiche',
+    changelog_version: 'Versione',
+    changelog_date: 'Data',
+    changelog_change: 'Modifica',
+    step_word: 'Passaggio',
+    translated_badge: 'Tradotto',
+    machine_translated_notice: 'Tradotto automaticamente da {source}',
+  },
+  pt: {
+    illustrated_sop_badge: 'Procedimento ilustrado',
+    procedure_heading: 'Procedimento',
+    warnings_heading: 'Avisos',
+    changelog_heading: 'Registro de alterações',
+    changelog_version: 'Versão',
+    changelog_date: 'Data',
+    changelog_change: 'Alteração',
+    step_word: 'Passo',
+    translated_badge: 'Traduzido',
+    machine_translated_notice: 'Traduzido automaticamente do {source}',
+  },
+  id: {
+    illustrated_sop_badge: 'Prosedur Berilustrasi',
+    procedure_heading: 'Prosedur',
+    warnings_heading: 'Peringatan',
+    changelog_heading: 'Catatan Perubahan',
+    changelog_version: 'Versi',
+    changelog_date: 'Tanggal',
+    changelog_change: 'Perubahan',
+    step_word: 'Langkah',
+    translated_badge: 'Diterjemahkan',
+    machine_translated_notice: 'Diterjemahkan secara otomatis dari {source}',
+  },
+  vi: {
+    illustrated_sop_badge: 'Quy trình minh họa',
+    procedure_heading: 'Quy trình',
+    warnings_heading: 'Cảnh báo',
+    changelog_heading: 'Nhật ký thay đổi',
+    changelog_version: 'Phiên bản',
+    changelog_date: 'Ngày',
+    changelog_change: 'Thay đổi',
+    step_word: 'Bước',
+    translated_badge: 'Đã dịch',
+    machine_translated_notice: 'Được dịch tự động từ {source}',
+  },
+  'zh-Hans': {
+    illustrated_sop_badge: '图解操作规程',
+    procedure_heading: '操作步骤',
+    warnings_heading: '警告',
+    changelog_heading: '修订记录',
+    changelog_version: '版本',
+    changelog_date: '日期',
+    changelog_change: '变更',
+    step_word: '步骤',
+    translated_badge: '已翻译',
+    machine_translated_notice: '机器翻译自{source}',
+  },
+  ja: {
+    illustrated_sop_badge: '図解手順書',
+    procedure_heading: '手順',
+    warnings_heading: '警告',
+    changelog_heading: '変更履歴',
+    changelog_version: 'バージョン',
+    changelog_date: '日付',
+    changelog_change: '変更内容',
+    step_word: 'ステップ',
+    translated_badge: '翻訳済み',
+    machine_translated_notice: '{source}から機械翻訳',
+  },
+  ko: {
+    illustrated_sop_badge: '그림 작업 절차서',
+    procedure_heading: '작업 절차',
+    warnings_heading: '경고',
+    changelog_heading: '변경 이력',
+    changelog_version: '버전',
+    changelog_date: '날짜',
+    changelog_change: '변경 내용',
+    step_word: '단계',
+    translated_badge: '번역됨',
+    machine_translated_notice: '{source}에서 기계 번역됨',
+  },
+};
+
+export const labelsFor = (code: unknown): Labels => LABELS[getLanguage(code).code] ?? ENGLISH;
+
+export const label = (code: unknown, key: keyof Labels): string => labelsFor(code)[key];
+
+export function machineTranslatedNotice(exportLangCode: unknown, sourceName: string): string {
+  return label(exportLangCode, 'machine_translated_notice').replace('{source}', () => sourceName);
+}

@@ -1,39 +1,58 @@
-// Builds the pages into dist/pages, and the script that gives them their bridge into dist/preload.
+// Builds each folder of src/pages/windows, and each script of src/pages/bridge/scripts into dist/preload.
+// The main window's page is the top of dist/pages; every other kind has a folder of its name there.
 
-import { fileURLToPath } from 'node:url';
+import { globSync, readdirSync } from 'node:fs';
+import path from 'node:path';
 import react from '@vitejs/plugin-react';
-import { build, defineConfig, type Plugin } from 'vite';
+import { build, defineConfig, type InlineConfig, type Plugin } from 'vite';
 
-const inRepository = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+const WINDOWS = path.join(import.meta.dirname, 'src/pages/windows');
+const BRIDGE_SCRIPTS = path.join(import.meta.dirname, 'src/pages/bridge/scripts');
+const DIST = path.join(import.meta.dirname, 'dist');
 
-/** A build of its own: the runtime wants one classic script that imports nothing. */
-const bridgeScript: Plugin = {
-  name: 'bridge-script',
+/** Each kind is a build of its own, so that no window waits for a file that it only shares with another. */
+export function windowConfig(kind: string): InlineConfig {
+  const root = path.join(WINDOWS, kind);
+  return {
+    root,
+    base: './',
+    envPrefix: 'OSTREL_BUILD_',
+    plugins: [react()],
+    worker: { format: 'es' },
+    build: {
+      outDir: path.join(DIST, 'pages', kind === 'main' ? '' : kind),
+      emptyOutDir: true,
+      rolldownOptions: { input: globSync(path.join(root, '*.html')) },
+      target: 'chrome134',
+      modulePreload: { polyfill: false },
+      // The content policy admits no font from a data: address.
+      assetsInlineLimit: 0,
+      reportCompressedSize: false,
+      chunkSizeWarningLimit: 1000,
+    },
+  };
+}
+
+/** The runtime wants one classic script that imports nothing. */
+function bridgeScriptConfig(file: string): InlineConfig {
+  const fileName = () => file.replace(/\.ts$/, '.js');
+  return {
+    build: {
+      outDir: path.join(DIST, 'preload'),
+      emptyOutDir: false,
+      lib: { entry: path.join(BRIDGE_SCRIPTS, file), formats: ['iife'], name: 'bridge', fileName },
+    },
+  };
+}
+
+const allTheOthers: Plugin = {
+  name: 'all-the-others',
   async writeBundle() {
-    const entry = inRepository('src/pages/preload/main-window.ts');
-    await build({
-      configFile: false,
-      logLevel: 'warn',
-      build: {
-        outDir: inRepository('dist/preload'),
-        lib: { entry, formats: ['iife'], name: 'bridge', fileName: () => 'main-window.js' },
-      },
-    });
+    const kinds = readdirSync(WINDOWS).filter((kind) => kind !== 'main');
+    const configs = [...kinds.map(windowConfig), ...readdirSync(BRIDGE_SCRIPTS).map(bridgeScriptConfig)];
+    await Promise.all(configs.map((config) => build({ ...config, configFile: false, logLevel: 'warn' })));
   },
 };
 
-export default defineConfig({
-  root: inRepository('src/pages'),
-  envPrefix: 'OSTREL_BUILD_',
-  plugins: [react(), bridgeScript],
-  build: {
-    outDir: inRepository('dist/pages'),
-    emptyOutDir: true,
-    target: 'chrome134',
-    modulePreload: false,
-    // The content policy admits no font from a data: address.
-    assetsInlineLimit: 0,
-    reportCompressedSize: false,
-    chunkSizeWarningLimit: 1000,
-  },
-});
+const main = windowConfig('main');
+export default defineConfig({ ...main, plugins: [main.plugins, allTheOthers] });

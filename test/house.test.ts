@@ -4,35 +4,55 @@ import { globSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 
-/** A room of the main process may import those that stand before it. */
-const MAIN_ROOMS = ['kit', 'gate', 'shell', 'storage', 'packages', 'processes', 'library', 'documents', 'accounts'];
+/** In each plan a room may import those of the rows before its own. Rooms of one row don't know each other. */
+const PLANS: Record<string, string[]> = {
+  main: [
+    ...['kit', 'gate', 'shell'],
+    ...['storage', 'packages', 'processes', 'library', 'documents'],
+    ...['accounts'],
+    ...['pictures', 'models', 'text-reading'],
+    ...['capture', 'vision', 'versions', 'authoring'],
+    ...['export', 'review'],
+    ...['privacy', 'video'],
+    ...['duplicates', 'event-log'],
+    ...['wiring'],
+  ],
+  pages: ['ui rules bridge', 'sheet state', 'commands', 'screens', 'windows'],
+  'pages/screens': [
+    ...['account', 'waiting', 'export'],
+    ...['library', 'editor', 'versions', 'reader', 'process'],
+    ...['new-sop', 'capture'],
+    ...['settings', 'feedback'],
+  ],
+  'pages/windows': ['main popout setup intro'],
+};
 
 const SRC = path.join(import.meta.dirname, '..', 'src');
 const IMPORT = /^(?:import|export)\s(type\s)?(?:[^;'"]*?\sfrom\s)?'([^']+)'|\bimport\('([^']+)'\)/gm;
 
-/** "pages", "main/kit", or "main" for the files that put the program together. */
-function roomOf(file: string): string {
-  const [top = '', room, below] = path.relative(SRC, file).split(path.sep);
-  return top === 'main' && below ? `main/${room}` : top;
-}
+const foldersOf = (file: string) => path.relative(SRC, path.dirname(file)).split(path.sep);
+const rowOf = (plan: string[], room: string) => plan.findIndex((row) => row.split(' ').includes(room));
 
-function mayImport(from: string, to: string, typesOnly: boolean): boolean {
-  if (from === to || to === 'shared') return true;
-  if (from === 'main') return to === 'desktop' || to.startsWith('main/');
-  if (!from.startsWith('main/')) return false;
-  if (to === 'desktop') return typesOnly;
-  const [fromAt = -1, toAt = -1] = [from, to].map((room) => MAIN_ROOMS.indexOf(room.slice('main/'.length)));
-  return to.startsWith('main/') && toAt !== -1 && toAt < fromAt;
+/** Judged where the two paths part. */
+function mayImport(from: string[], to: string[], typesOnly: boolean): boolean {
+  const fork = Array.from({ length: from.length + 1 }).findIndex((_, depth) => from[depth] !== to[depth]);
+  if (fork === -1 || to[0] === 'shared') return true;
+  const putsTogether = from[0] === 'main' && (from[1] ?? 'wiring') === 'wiring';
+  if (fork === 0) return from[0] === 'main' && to[0] === 'desktop' && (typesOnly || putsTogether);
+
+  const plan = PLANS[from.slice(0, fork).join('/')];
+  if (!plan || putsTogether) return true;
+  const toRow = rowOf(plan, to[fork] ?? '');
+  return toRow !== -1 && toRow < rowOf(plan, from[fork] ?? '');
 }
 
 function wrongImports(file: string): string[] {
-  const from = roomOf(file);
+  const from = foldersOf(file);
   const wrong = [...readFileSync(file, 'utf8').matchAll(IMPORT)].filter(([, typesOnly, stated, dynamic]) => {
     const name = stated ?? dynamic ?? '';
-    if (!name.startsWith('.')) return from === 'shared' || (from === 'pages' && name.startsWith('node:'));
-    return (
-      !name.endsWith('/package.json') && !mayImport(from, roomOf(path.resolve(path.dirname(file), name)), !!typesOnly)
-    );
+    if (!name.startsWith('.')) return from[0] === 'shared' || (from[0] === 'pages' && name.startsWith('node:'));
+    const to = foldersOf(path.resolve(path.dirname(file), name));
+    return !name.endsWith('/package.json') && !mayImport(from, to, !!typesOnly);
   });
   return wrong.map(([statement]) => `${path.relative(SRC, file)}: ${statement}`);
 }

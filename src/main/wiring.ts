@@ -1,144 +1,26 @@
-// Builds each room once and ties them together. A room reaches one that is built after it only through a function,
-// which nobody calls before all of them stand.
+// Builds each room once and ties them together, a wing at a time (see wiring/). A room reaches one that is built after
+// it only through a function, which nobody calls before all of them stand.
 
-import path from 'node:path';
 import type { Desktop } from '../desktop/desktop.ts';
 import { createAccounts } from './accounts/accounts.ts';
-import { createDocuments, type Documents } from './documents/documents.ts';
-import { createGate, type Gate } from './gate/gate.ts';
-import type { SendEvent } from './gate/handle.ts';
-import { createNetFetch } from './kit/net-fetch.ts';
-import { resolveUnderRoot } from './library/folders/folder-names.ts';
-import { createLibrary, type Library } from './library/library.ts';
-import { docIdOrNull } from './packages/ids.ts';
-import { createPackages } from './packages/packages.ts';
 import type { Services } from './services.ts';
-import { type AiClient, createAiClient } from './shell/ai/ai-client.ts';
-import { type Run, runFolders } from './shell/run.ts';
-import { moveFavorites } from './shell/settings/favorites.ts';
-import { createPreferencesStore } from './shell/settings/preferences-file.ts';
-import { createShell, type Shell } from './shell/shell.ts';
-import { createStorage, type Storage } from './storage/storage.ts';
+import type { Run } from './shell/run.ts';
+import { type Core, wireCore } from './wiring/core.ts';
 
 /** Until the service has organisations, only a test's own `makeAccounts` can give the user a role. */
 export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAccounts): Services {
-  const { log, submitLog, clock } = run;
-  const folders = runFolders(desktop.life);
-  const userDataDir = folders.userData;
-  const netFetch = createNetFetch({
-    fetch: desktop.network.fetch,
-    isReady: () => !desktop.life.loading,
-    print: run.print,
-  });
+  const core = wireCore(desktop, run, makeAccounts);
 
-  const send: SendEvent = (event, ...payload) => shell.send(event, ...payload);
-  const trash = (file: string) => desktop.system.toTrash(file);
-  const root = () => storage.root();
-  const isDefaultRoot = () => storage.resolution().isDefault;
-  const capabilities = () => accounts.roles.current();
-  const activeOrg = () => accounts.orgPicker.activeOrgId();
-
-  const gate: Gate = createGate({
-    messages: desktop.messages,
-    log,
-    activeOrg,
-    getCapabilities: capabilities,
-    draftState: (slug) => documents.draftState(slug),
-    route: () => ({
-      policy: 'current',
-      library: { ...accounts.roles.laneFacts(), userId: accounts.orgPicker.personalOrgId() },
-    }),
-  });
-  const { guardedHandle } = gate;
-
-  const accounts = makeAccounts({
-    guardedHandle,
-    send,
-    log,
-    userDataDir,
-    vault: desktop.vault,
-    fetch: netFetch('auth'),
-    activeRoot: root,
-    tokenReceivers: [
-      (token) => ai.setToken(token),
-      (): unknown => storage.identity.resetRegistration(accounts.roles.sessionKey()),
-    ],
-  });
-  const serviceAddress = accounts.workerBase;
-  const ai: AiClient = createAiClient({ fetch: netFetch('ai'), serviceAddress, activeOrg, send, clock });
-
-  const { managedSettings } = accounts;
-  const preferences = createPreferencesStore(path.join(userDataDir, 'prefs.json'));
-  preferences.setPreferencesOverlay({ apply: managedSettings.effective, filterUpdate: managedSettings.filterUpdate });
-
-  const storage: Storage = createStorage({
-    guardedHandle,
-    send,
-    log,
-    folders,
-    trash,
-    capabilities,
-    sessionKey: accounts.roles.sessionKey,
-    onIdentity: (view) => accounts.roles.noteIdentity(view),
-  });
-
-  const packages = createPackages({ libraryRoot: root, schemaLog: run.schemaLog });
-  const forLibraryRooms = {
-    guardedHandle,
-    packages,
-    root,
-    isDefaultRoot,
-    userDataDir,
-    log: submitLog,
-    startupLog: log,
+  return {
+    ...coreServices(core),
   };
+}
 
-  const library: Library = createLibrary({
-    ...forLibraryRooms,
-    onMoved: (from, to) => moveFavorites(preferences, from, to),
-    resolvePackage: (token) => documents.resolveExistingPackage(token),
-    underLineageLock: (lineageId, work) => documents.lineageLocks.run(lineageId, work),
-  });
-
-  const documents: Documents = createDocuments({
-    ...forLibraryRooms,
-    send,
-    library,
-    trash,
-    capabilities,
-    workingDir: folders.working,
-    frameRoots: storage.frameRoots,
-    preferences: preferences.getPreferences,
-    accountName: accounts.displayName,
-    looseOpenPath: (token) => shell.looseOpenPath(token),
-    decide: gate.decide,
-  });
-
-  /** A file that was opened from the system may be newer than the index, or still be in the cloud. */
-  async function idOfPackage(file: string): Promise<string | null> {
-    const id = docIdOrNull((await packages.readManifest(file))?.id);
-    if (id && library.index.pathOf(id) !== file) await library.index.refresh();
-    if (!id || library.index.pathOf(id) !== file) void documents.watchUnreadableChanged([file]);
-    return id;
-  }
-
-  const shell: Shell = createShell({
-    desktop,
-    run,
-    gate,
-    preferences,
-    serviceAddress,
-    idOfPackage,
-    resolveUnderRoot,
-    libraryRoot: root,
-    frameRoots: storage.frameRoots,
-    managedView: managedSettings.view,
-  });
-
+function coreServices({ run, gate, shell, storage, documents, accounts, ai, packages, library, root }: Core) {
   async function sweepRewriteTmp(): Promise<void> {
     const { removed, skipped, error } = await packages.sweepRewriteTmp(root());
-    if (error) log(`[rewrite-tmp-sweep] error: ${error}`);
-    if (removed > 0) log(`[rewrite-tmp-sweep] removed=${removed} skipped=${skipped}`);
+    if (error) run.log(`[rewrite-tmp-sweep] error: ${error}`);
+    if (removed > 0) run.log(`[rewrite-tmp-sweep] removed=${removed} skipped=${skipped}`);
   }
 
   function handTokenToAi(): void {

@@ -6,10 +6,11 @@ import { type BrowserContextOptions, chromium, type Page } from 'playwright-core
 import { build, type InlineConfig } from 'vite';
 import { findBrowser } from '../../src/desktop/find-browser.ts';
 import { loadableUrl } from '../../src/shared/page-address.ts';
+import { windowConfig } from '../../vite.config.ts';
 import { createFakeMain, type FakeMain } from '../support/pages/fake-main.ts';
 
 const REPOSITORY = join(import.meta.dirname, '../..');
-const PICTURES = join(REPOSITORY, 'src/pages/account/sample');
+const PICTURES = join(REPOSITORY, 'src/pages/screens/account/sample');
 const ORIGIN = loadableUrl('ostrel-app://app');
 const FRAMES = loadableUrl('ostrel://frame');
 const BUILD_SETTINGS = { 'import.meta.env.OSTREL_BUILD_WEBSITE': JSON.stringify('https://ostrel.example') };
@@ -58,12 +59,13 @@ async function connect(page: Page, main: FakeMain, bridgeScript: string) {
   });
 }
 
-export async function launchPages() {
+/** `kind` is a folder of src/pages/windows. */
+export async function launchPages(kind = 'main') {
   // The test runner says "test", which would build the slow development React instead of the one that ships.
   process.env.NODE_ENV = 'production';
   const entry = join(import.meta.dirname, 'fake-bridge-script.ts');
   const [files, script] = await Promise.all([
-    buildInMemory({ configFile: join(REPOSITORY, 'vite.config.ts'), define: BUILD_SETTINGS }),
+    buildInMemory({ ...windowConfig(kind), configFile: false, define: BUILD_SETTINGS }),
     buildInMemory({ configFile: false, build: { lib: { entry, formats: ['iife'], name: 'fakeBridge' } } }),
   ]);
   const browser = await chromium.launch({

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { tempFolder } from '../support/temp-folder.ts';
 import { openEditor } from './editor-window.ts';
 
-const SAMPLES = join(import.meta.dirname, '../../src/pages/account/sample');
+const SAMPLES = join(import.meta.dirname, '../../src/pages/screens/account/sample');
 const [LIST, DETAIL] = [join(SAMPLES, 'portal-list.png'), join(SAMPLES, 'portal-detail.png')];
 const REFUSED = 'That file isn’t a picture that Ostrel can show.';
 

@@ -1,11 +1,12 @@
 // From the token that a page sends (an id, a file stem, a copy token or a loose-open token) to a package file.
 
+import { SOP_ENDING } from '../../shared/file-endings.ts';
 import { isLibraryCopyToken } from '../../shared/listing.ts';
 import { failure } from '../../shared/reply.ts';
 import type { LoadFailure } from '../../shared/requests/documents.ts';
 import { pathExists } from '../kit/files.ts';
 import { docIdOrNull, isValidDocId } from '../packages/ids.ts';
-import { SOP_ENDING, vetLoosePath } from '../shell/opening/file-association.ts';
+import { vetLoosePath } from '../shell/opening/file-association.ts';
 import { detectPackageState } from '../storage/cloud/sync-state.ts';
 import type { Downloads } from './loading/downloads.ts';
 import { NOT_FOUND } from './sentences.ts';

@@ -3,8 +3,8 @@
 
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
+import { SOP_ENDING } from '../../shared/file-endings.ts';
 import { isDeviceName, isSafeToken } from '../kit/safe-names.ts';
-import { SOP_ENDING } from '../shell/opening/file-association.ts';
 
 const MAX_DOC_ID_LEN = 64;
 const MAX_STEM_LEN = 50;

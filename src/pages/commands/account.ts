@@ -3,9 +3,9 @@
 import { failure, type Reply } from '../../shared/reply.ts';
 import type { AuthCheckResult } from '../../shared/requests/accounts.ts';
 import { AGREEMENT_VERSION, TERMS_VERSION } from '../../shared/terms.ts';
-import type { App } from '../app/app.ts';
 import { shouldAutoAcceptTerms } from '../rules/gates.ts';
 import { watchStore } from '../state/store.ts';
+import type { App } from './app.ts';
 import { leavePlace } from './leave.ts';
 import { resetLibrary } from './library.ts';
 

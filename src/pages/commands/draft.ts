@@ -1,7 +1,7 @@
 // Starting a new SOP: the panel, and the blank SOP that opens in the editor with its title in focus.
 
-import type { App } from '../app/app.ts';
 import { navOpen } from '../rules/nav-stack.ts';
+import type { App } from './app.ts';
 import { beginMove, dispatchNav, leavePlace, leavePlaceAfterAsking } from './leave.ts';
 import { refreshLibrary } from './library.ts';
 import { enterEditor, loadSop } from './open.ts';

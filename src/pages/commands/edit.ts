@@ -2,12 +2,12 @@
 
 import { shownTitle } from '../../shared/manifest.ts';
 import type { EditCancelReply } from '../../shared/requests/documents.ts';
-import type { App } from '../app/app.ts';
-import { holdsUnsavedWork } from '../authoring/record/open-sop.ts';
 import { navBack, navTop } from '../rules/nav-stack.ts';
 import { versionEditRight } from '../rules/rights.ts';
 import { editCancelReasonText } from '../rules/save.ts';
+import { holdsUnsavedWork } from '../state/open-sop/open-sop.ts';
 import { watchStore } from '../state/store.ts';
+import type { App } from './app.ts';
 import { beginMove, closeEditor, dispatchNav, leaveOpenSop, renameReaderTop, whileSettling } from './leave.ts';
 import { deleteSop, refreshLibrary } from './library.ts';
 import { enterEditor, loadSop } from './open.ts';

@@ -1,9 +1,9 @@
 // What the page does when the main process or the window has news. The subscriptions last as long as the page.
 
 import type { DeepLink } from '../../shared/requests/shell.ts';
-import type { App } from '../app/app.ts';
 import { isReady } from '../rules/gates.ts';
 import { refreshAuth, sessionEnded, watchTerms } from './account.ts';
+import type { App } from './app.ts';
 import { watchOpenSop } from './edit.ts';
 import { quitWithUnsaved } from './leave.ts';
 import { refreshLibrary } from './library.ts';

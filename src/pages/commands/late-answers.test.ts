@@ -4,7 +4,7 @@ import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { createFakeMain, type FakeMain } from '../../../test/support/pages/fake-main.ts';
 import { startedApp } from '../../../test/support/pages/started-app.ts';
-import type { App } from '../app/app.ts';
+import type { App } from './app.ts';
 import { beginEdit, doneEditing } from './edit.ts';
 import { leavePlace, readerBack } from './leave.ts';
 import { openSop, selectSop } from './open.ts';

@@ -1,7 +1,6 @@
 // Moving the reader and leaving the editor. Every road out of an SOP that is being edited runs through here:
 // it saves first, asks when that fails, and only then lets the record go.
 
-import type { App } from '../app/app.ts';
 import {
   dropSaveEffects,
   type HasContent,
@@ -17,7 +16,8 @@ import {
   type ReaderNavStack,
 } from '../rules/nav-stack.ts';
 import { hasUnsavedChanges, isBlankSop, type LeaveAnswer, saveBeforeLeave } from '../rules/save.ts';
-import type { ConfirmRequest } from '../state/dialogs.ts';
+import type { ConfirmRequest } from '../ui/question.ts';
+import type { App } from './app.ts';
 import { refreshLibrary } from './library.ts';
 
 type Move = (nav: ReaderNavStack, closing: { hasContent: HasContent }) => NavResult;

@@ -4,7 +4,7 @@ import { createFakeMain } from '../../../test/support/pages/fake-main.ts';
 import { silenceConsole } from '../../../test/support/silence-console.ts';
 import { allDocs } from '../../shared/listing.ts';
 import { failure } from '../../shared/reply.ts';
-import { createApp } from '../app/app.ts';
+import { createApp } from '../windows/main/create-app.ts';
 import {
   bulkDeleteSops,
   deleteSop,

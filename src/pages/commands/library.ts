@@ -4,8 +4,8 @@
 import { counted } from '../../shared/counted.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import { type Failure, failure } from '../../shared/reply.ts';
-import type { App } from '../app/app.ts';
 import type { MoveSubject } from '../rules/folders.ts';
+import type { App } from './app.ts';
 
 const REFRESH_DELAY_MS = 1500;
 const RECYCLE_BIN = 'the Recycle Bin (the Trash on a Mac), where you can restore';

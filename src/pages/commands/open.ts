@@ -2,10 +2,10 @@
 
 import type { LoadCancelled, LoadFailure } from '../../shared/requests/documents.ts';
 import type { DocumentView } from '../../shared/sop-view.ts';
-import type { App } from '../app/app.ts';
-import { openFailureMessage, syncingOpenMessage } from '../reader/open-answers.ts';
 import { navOpen } from '../rules/nav-stack.ts';
+import { openFailureMessage, syncingOpenMessage } from '../rules/open-answers.ts';
 import { versionEditRight } from '../rules/rights.ts';
+import type { App } from './app.ts';
 import { beginMove, changeTop, dispatchNav, leavePlace, leavePlaceAfterAsking, navigateWithLeave } from './leave.ts';
 import { refreshLibrary } from './library.ts';
 

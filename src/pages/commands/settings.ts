@@ -1,7 +1,7 @@
 // Reading the settings, and saving what the user changed: only that, and a second after the last change.
 
 import type { Preferences } from '../../shared/preferences.ts';
-import type { App } from '../app/app.ts';
+import type { App } from './app.ts';
 
 const SAVE_DELAY_MS = 1000;
 

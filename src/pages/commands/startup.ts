@@ -1,7 +1,7 @@
 // From the page's first moment to a library on screen; the same road is taken again after every sign-in.
 
-import type { App } from '../app/app.ts';
 import { readAgreement, takeAuthCheck } from './account.ts';
+import type { App } from './app.ts';
 import { refreshLibrary } from './library.ts';
 import { loadSettings } from './settings.ts';
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { fakeClock } from '../../../test/support/fake-clock.ts';
-import { type ConfirmRequest, createDialogsStore } from './dialogs.ts';
+import type { ConfirmRequest } from '../ui/question.ts';
+import { createDialogsStore } from './dialogs.ts';
 
 function setUp() {
   const clock = fakeClock();

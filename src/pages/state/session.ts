@@ -1,30 +1,16 @@
 // Who is signed in, what they have agreed to, and how far the start has come.
 
 import type { Account } from '../../shared/requests/accounts.ts';
+import type { GateFacts } from '../rules/gates.ts';
 import { createStore } from './store.ts';
 
-export type AuthState = 'loading' | 'unauthenticated' | 'authenticated-unverified' | 'authenticated-verified';
-
-export interface SessionState {
-  authState: AuthState;
-  /** The account as the service last described it. Null while signed out, and after a start without network. */
-  user: Account | null;
+export interface SessionState extends GateFacts {
   unverifiedEmail: string;
   /** The address in the sign-in form and in the reset form. */
   signInEmail: string;
   /** Something the person must know before signing in. */
   signInNotice: string | null;
-  /** Shows in place of the sign-in form. */
-  resetShowing: boolean;
   resetToken: string;
-  /** Null until this computer's record is read. */
-  eulaAccepted: boolean | null;
-  deviceTermsVersion: string | null;
-  /** Of recording on the account what was accepted on this computer. */
-  termsAttempt: 'idle' | 'running' | 'over';
-  loading: boolean;
-  /** The main process has answered, and the library was asked for. */
-  connected: boolean;
 }
 
 export type SessionStore = ReturnType<typeof createSessionStore>;

@@ -1,10 +1,10 @@
 // A question with up to three answers. The harmless one has the focus, and Escape gives it.
 
 import { type KeyboardEvent, useState } from 'react';
-import type { Answer, ConfirmRequest } from '../state/dialogs.ts';
 import { Button } from './Button.tsx';
 import { Dialog } from './Dialog.tsx';
 import { Field } from './Field.tsx';
+import type { Answer, ConfirmRequest } from './question.ts';
 
 interface ConfirmDialogProps extends ConfirmRequest {
   onAnswer(answer: Answer, text?: string): void;

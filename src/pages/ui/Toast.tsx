@@ -1,11 +1,10 @@
 // One short sentence at the bottom of the window. It never catches the pointer.
 
 import { useLayoutEffect, useRef } from 'react';
-import type { DialogsState } from '../state/dialogs.ts';
 import { watchBottomClearance } from './bottom-clearance.ts';
 import './Toast.css';
 
-export function Toast({ toast }: Pick<DialogsState, 'toast'>) {
+export function Toast({ toast }: { toast: { message: string; shown: boolean } }) {
   const region = useRef<HTMLDivElement>(null);
 
   useLayoutEffect(() => {

@@ -1,10 +1,10 @@
 // The pages' commands with an SOP open in the editor, in plain Node: a fake main process and a clock turned by hand.
 
-import { createApp } from '../../../src/pages/app/app.ts';
 import { watchOpenSop } from '../../../src/pages/commands/edit.ts';
 import { openSop } from '../../../src/pages/commands/open.ts';
-import type { Answer } from '../../../src/pages/state/dialogs.ts';
 import { watchStore } from '../../../src/pages/state/store.ts';
+import type { Answer } from '../../../src/pages/ui/question.ts';
+import { createApp } from '../../../src/pages/windows/main/create-app.ts';
 import { capabilitiesOf } from '../capabilities.ts';
 import { fakeClock } from '../fake-clock.ts';
 import { createFakeMain, type FakeMain } from './fake-main.ts';

@@ -1,9 +1,9 @@
 // The page's commands without a page: started as the entry starts them, on a fake main process and a fake clock.
 
-import { createApp } from '../../../src/pages/app/app.ts';
 import { startEvents } from '../../../src/pages/commands/events.ts';
 import { appStartup } from '../../../src/pages/commands/startup.ts';
 import { pageGate } from '../../../src/pages/rules/gates.ts';
+import { createApp } from '../../../src/pages/windows/main/create-app.ts';
 import { fakeClock } from '../fake-clock.ts';
 import { createFakeMain } from './fake-main.ts';
 

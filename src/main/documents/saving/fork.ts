@@ -2,6 +2,7 @@
 
 import path from 'node:path';
 import { errorMessage } from '../../../shared/errors.ts';
+import { localDay } from '../../../shared/local-day.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { listOf, textOr, textOrNull } from '../../../shared/plain.ts';
 import { pathExists } from '../../kit/files.ts';
@@ -32,11 +33,6 @@ interface ForkFacts {
   keptOf: string | null;
   keptFrom: string | null;
   change: string;
-}
-
-function localDay(iso: string): string {
-  const time = new Date(iso);
-  return new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, 10);
 }
 
 function buildForkFields({ forkId, baseline, doc, nowIso, keptOf, keptFrom, change }: ForkFacts): StoredManifest {

@@ -3,10 +3,8 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { PROCESS_ENDING, SOP_ENDING } from '../../../shared/file-endings.ts';
 import { realFileNoFollow, realPathOrNull } from '../../kit/path-confine.ts';
-
-export const SOP_ENDING = /\.ostrel$/i;
-export const PROCESS_ENDING = /\.osproc$/i;
 
 export type Vetted =
   { ok: true; safePath: string } | { ok: false; reason: 'missing' | 'extension' | 'symlink' | 'confinement' };

@@ -2,9 +2,10 @@
 // is opened for viewing only, under a token, so that the page never names a path of its own choosing.
 
 import path from 'node:path';
+import { PROCESS_ENDING, SOP_ENDING } from '../../../shared/file-endings.ts';
 import type { DeepLink } from '../../../shared/requests/shell.ts';
 import type { Run } from '../run.ts';
-import { PROCESS_ENDING, placeInLibrary, SOP_ENDING, vetLoosePath } from './file-association.ts';
+import { placeInLibrary, vetLoosePath } from './file-association.ts';
 
 const LOOSE_OPENS_MAX = 64;
 

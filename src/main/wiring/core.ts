@@ -1,0 +1,139 @@
+// The rooms that every other one leans on: the gate, the account, the library with its documents, and the shell.
+
+import path from 'node:path';
+import type { Desktop } from '../../desktop/desktop.ts';
+import { createAccounts } from '../accounts/accounts.ts';
+import { createDocuments, type Documents } from '../documents/documents.ts';
+import { createGate, type Gate } from '../gate/gate.ts';
+import type { SendEvent } from '../gate/handle.ts';
+import { createNetFetch } from '../kit/net-fetch.ts';
+import { resolveUnderRoot } from '../library/folders/folder-names.ts';
+import { createLibrary, type Library } from '../library/library.ts';
+import { docIdOrNull } from '../packages/ids.ts';
+import { createPackages } from '../packages/packages.ts';
+import { type AiClient, createAiClient } from '../shell/ai/ai-client.ts';
+import { type Run, runFolders } from '../shell/run.ts';
+import { moveFavorites } from '../shell/settings/favorites.ts';
+import { createPreferencesStore } from '../shell/settings/preferences-file.ts';
+import { createShell, type Shell } from '../shell/shell.ts';
+import { createStorage, type Storage } from '../storage/storage.ts';
+
+export type Core = ReturnType<typeof wireCore>;
+
+export function wireCore(desktop: Desktop, run: Run, makeAccounts = createAccounts) {
+  const { log, submitLog, clock } = run;
+  const folders = runFolders(desktop.life);
+  const userDataDir = folders.userData;
+  const netFetch = createNetFetch({
+    fetch: desktop.network.fetch,
+    isReady: () => !desktop.life.loading,
+    print: run.print,
+  });
+
+  const send: SendEvent = (event, ...payload) => shell.send(event, ...payload);
+  const trash = (file: string) => desktop.system.toTrash(file);
+  const root = () => storage.root();
+  const isDefaultRoot = () => storage.resolution().isDefault;
+  const capabilities = () => accounts.roles.current();
+  const activeOrg = () => accounts.orgPicker.activeOrgId();
+
+  const gate: Gate = createGate({
+    messages: desktop.messages,
+    log,
+    activeOrg,
+    getCapabilities: capabilities,
+    draftState: (slug) => documents.draftState(slug),
+    route: () => ({
+      policy: 'current',
+      library: { ...accounts.roles.laneFacts(), userId: accounts.orgPicker.personalOrgId() },
+    }),
+  });
+  const { guardedHandle } = gate;
+
+  const accounts = makeAccounts({
+    guardedHandle,
+    send,
+    log,
+    userDataDir,
+    vault: desktop.vault,
+    fetch: netFetch('auth'),
+    activeRoot: root,
+    tokenReceivers: [
+      (token) => ai.setToken(token),
+      (): unknown => storage.identity.resetRegistration(accounts.roles.sessionKey()),
+    ],
+  });
+  const serviceAddress = accounts.workerBase;
+  const ai: AiClient = createAiClient({ fetch: netFetch('ai'), serviceAddress, activeOrg, send, clock });
+
+  const { managedSettings } = accounts;
+  const preferences = createPreferencesStore(path.join(userDataDir, 'prefs.json'));
+  preferences.setPreferencesOverlay({ apply: managedSettings.effective, filterUpdate: managedSettings.filterUpdate });
+
+  const storage: Storage = createStorage({
+    guardedHandle,
+    send,
+    log,
+    folders,
+    trash,
+    capabilities,
+    sessionKey: accounts.roles.sessionKey,
+    onIdentity: (view) => accounts.roles.noteIdentity(view),
+  });
+
+  const packages = createPackages({ libraryRoot: root, schemaLog: run.schemaLog });
+  const forLibraryRooms = {
+    guardedHandle,
+    packages,
+    root,
+    isDefaultRoot,
+    userDataDir,
+    log: submitLog,
+    startupLog: log,
+  };
+
+  const library: Library = createLibrary({
+    ...forLibraryRooms,
+    onMoved: (from, to) => moveFavorites(preferences, from, to),
+    resolvePackage: (token) => documents.resolveExistingPackage(token),
+    underLineageLock: (lineageId, work) => documents.lineageLocks.run(lineageId, work),
+  });
+
+  const documents: Documents = createDocuments({
+    ...forLibraryRooms,
+    send,
+    library,
+    trash,
+    capabilities,
+    workingDir: folders.working,
+    frameRoots: storage.frameRoots,
+    preferences: preferences.getPreferences,
+    accountName: accounts.displayName,
+    looseOpenPath: (token) => shell.looseOpenPath(token),
+    decide: gate.decide,
+  });
+
+  /** A file that was opened from the system may be newer than the index, or still be in the cloud. */
+  async function idOfPackage(file: string): Promise<string | null> {
+    const id = docIdOrNull((await packages.readManifest(file))?.id);
+    if (id && library.index.pathOf(id) !== file) await library.index.refresh();
+    if (!id || library.index.pathOf(id) !== file) void documents.watchUnreadableChanged([file]);
+    return id;
+  }
+
+  const shell: Shell = createShell({
+    desktop,
+    run,
+    gate,
+    preferences,
+    serviceAddress,
+    idOfPackage,
+    resolveUnderRoot,
+    libraryRoot: root,
+    frameRoots: storage.frameRoots,
+    managedView: managedSettings.view,
+  });
+
+  const rooms = { gate, accounts, ai, preferences, storage, packages, library, documents, shell };
+  return { ...rooms, desktop, run, folders, netFetch, guardedHandle, send, root, trash, capabilities };
+}

@@ -1,0 +1,40 @@
+// The record that every command takes: the stores, the bridge, and the ways to talk to the user.
+
+import type { AppBridge } from '../../shared/bridge-objects.ts';
+import type { Clock } from '../../shared/clock.ts';
+import type { DialogsStore } from '../state/dialogs.ts';
+import type { LibraryStore } from '../state/library.ts';
+import type { EditSession } from '../state/open-sop/edit-session.ts';
+import type { OpenSopStore } from '../state/open-sop/open-sop.ts';
+import type { Saver } from '../state/open-sop/saver.ts';
+import type { PlacesStore } from '../state/places.ts';
+import type { ReaderStore } from '../state/reader.ts';
+import type { Latest } from '../state/runs.ts';
+import type { SessionStore } from '../state/session.ts';
+import type { SettingsStore } from '../state/settings.ts';
+
+export interface Stores {
+  session: SessionStore;
+  places: PlacesStore;
+  library: LibraryStore;
+  reader: ReaderStore;
+  openSop: OpenSopStore;
+  settings: SettingsStore;
+  dialogs: DialogsStore;
+}
+
+export interface App {
+  stores: Stores;
+  bridge: AppBridge;
+  clock: Clock;
+  saver: Saver;
+  editor: EditSession;
+  ask: DialogsStore['ask'];
+  toast: DialogsStore['toast'];
+  /** Answers come late: after every wait a command tests that it is still the newest of its kind… */
+  latest: Latest;
+  /** …and that its SOP is still the one on screen. If not, it only toasts and refreshes. */
+  stillOpen(id: string): boolean;
+  /** Who signs new content. */
+  profile(): { author: string; department: string };
+}

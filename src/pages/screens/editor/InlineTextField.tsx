@@ -1,0 +1,90 @@
+// A text on the sheet that is typed in where it stands. It takes font and colour from its place and grows with its text.
+
+import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { useApp } from '../../commands/context.ts';
+import type { EditorDoc } from '../../state/open-sop/steps.ts';
+import { classes } from '../../ui/classes.ts';
+
+interface InlineTextFieldProps {
+  /** Finds its text in the open record; undefined when that is gone. */
+  read(doc: EditorDoc): string | undefined;
+  /** The place of the step that the text belongs to: changes to other steps then cost the field nothing. */
+  ofStep?: number;
+  /** Told the whole text on every change; false when it was not taken. */
+  onChange(text: string): boolean;
+  /** The focus has gone on to something else in this window. */
+  onLeave?(): void;
+  label: string;
+  placeholder: string;
+  multiline?: boolean;
+  autoFocus?: boolean;
+  selectOnFocus?: boolean;
+  className?: string;
+}
+
+export function InlineTextField(props: InlineTextFieldProps) {
+  const { read, ofStep, onChange, onLeave, label, placeholder, className } = props;
+  const { multiline = true, autoFocus, selectOnFocus } = props;
+  const { openSop } = useApp().stores;
+  const field = useRef<HTMLTextAreaElement>(null);
+  // Coming back from another window, the next letter must not replace the whole text.
+  const windowWasLeft = useRef(false);
+
+  function showRecord() {
+    const doc = openSop.get().activeDoc;
+    const text = doc ? read(doc) : undefined;
+    if (!field.current || text === undefined) return;
+    if (field.current.value !== text) field.current.value = text;
+    // Even an unseen placeholder is styled anew on every key.
+    const hint = text ? '' : placeholder;
+    if (field.current.placeholder !== hint) field.current.placeholder = hint;
+  }
+
+  // Past React: a typed letter is in the field already, and drawing it again would walk down the whole sheet.
+  useLayoutEffect(() => {
+    showRecord();
+    return ofStep === undefined ? openSop.subscribe(showRecord) : openSop.subscribeToStep(ofStep, showRecord);
+  });
+  useLayoutEffect(() => {
+    if (autoFocus) field.current?.focus();
+  }, [autoFocus]);
+
+  function report({ target }: ChangeEvent<HTMLTextAreaElement>) {
+    if (!multiline && target.value.includes('\n')) joinLines(target);
+    if (!onChange(target.value)) showRecord();
+  }
+
+  function onFocus({ currentTarget }: FocusEvent<HTMLTextAreaElement>) {
+    if (selectOnFocus && !windowWasLeft.current) currentTarget.select();
+  }
+
+  function onBlur({ currentTarget }: FocusEvent<HTMLTextAreaElement>) {
+    windowWasLeft.current = document.activeElement === currentTarget;
+    if (!windowWasLeft.current) onLeave?.();
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (!multiline && event.key === 'Enter' && !event.nativeEvent.isComposing) event.preventDefault();
+  }
+
+  return (
+    <textarea
+      className={classes('edit-text', className)}
+      rows={1}
+      ref={field}
+      aria-label={label}
+      aria-multiline={multiline}
+      autoComplete="off"
+      onChange={report}
+      {...{ onFocus, onBlur, onKeyDown }}
+    />
+  );
+}
+
+/** Setting a field's text sends the caret to its end, so it is put back behind what was pasted. */
+function joinLines(field: HTMLTextAreaElement) {
+  const joined = (text: string) => text.replace(/\s*\n\s*/g, ' ');
+  const caret = joined(field.value.slice(0, field.selectionEnd)).length;
+  field.value = joined(field.value);
+  field.setSelectionRange(caret, caret);
+}

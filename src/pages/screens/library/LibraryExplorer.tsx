@@ -1,0 +1,143 @@
+// The library browser: folders on the left; on the right one folder with everything below it.
+
+import { useState } from 'react';
+import type { Favorite } from '../../../shared/requests/shell.ts';
+import { folderName, folderPathLabel, LIBRARY_ROOT_REL, type MoveSubject, sopSubject } from '../../rules/folders.ts';
+import { isSopItem, type LibraryItem } from '../../rules/library-items.ts';
+import { type LibraryRights, visibleProposals } from '../../rules/rights.ts';
+import type { ShownListing } from '../../state/library.ts';
+import { classes } from '../../ui/classes.ts';
+import { InlineNameField } from '../../ui/InlineNameField.tsx';
+import type { LibraryActions } from './actions.ts';
+import { EmptyFolder, NoMatches } from './EmptyList.tsx';
+import { FolderTree } from './FolderTree.tsx';
+import { LibraryItemView, ListHead } from './LibraryItemView.tsx';
+import { LibraryTools } from './LibraryTools.tsx';
+import { MoveToDialog } from './MoveToDialog.tsx';
+import { libraryMenus } from './menus.ts';
+import { SelectBar } from './SelectBar.tsx';
+import { Favorites, SideColumn } from './SideColumn.tsx';
+import { useContextMenu } from './use-context-menu.tsx';
+import { useFolderTree } from './use-folder-tree.ts';
+import { useMoveDrag } from './use-move-drag.ts';
+import { useSelection } from './use-selection.ts';
+import { useShownItems } from './use-shown-items.ts';
+import { type Slot, VirtualLibraryView } from './VirtualLibraryView.tsx';
+
+interface LibraryExplorerProps {
+  listing: ShownListing;
+  /** The folder on screen; it is in the listing. */
+  rel: string;
+  favorites: readonly Favorite[];
+  rights: LibraryRights;
+  query: string;
+  includeKeywords: boolean;
+  hydratingId: string | null;
+  actions: LibraryActions;
+}
+
+export function LibraryExplorer(props: LibraryExplorerProps) {
+  const { listing, rel, favorites, rights, hydratingId, actions } = props;
+  const { tree, rootName } = listing;
+  const shown = useShownItems(tree, rel, props, actions.search);
+  const folders = useFolderTree(tree, rootName, rel, actions);
+  const selection = useSelection(rel);
+  const [moving, setMoving] = useState<MoveSubject | null>(null);
+  const drag = useMoveDrag(rights.move, (subject, dest) => actions.move(subject, dest, folderName(rootName, dest)));
+  const { menu, menuOn } = useContextMenu(rights);
+  const menus = libraryMenus({ actions, favorites, beginNaming: folders.beginNaming, askWhereTo: setMoving });
+  const { selected } = selection;
+
+  function drawItem(item: LibraryItem, slot: Slot) {
+    const sop = isSopItem(item) ? item : null;
+    return (
+      <LibraryItemView
+        item={item}
+        view={shown.view}
+        rootName={rootName}
+        selected={selected ? sop !== null && selected.has(sop.id) : undefined}
+        downloading={sop !== null && sop.id === hydratingId}
+        proposed={visibleProposals(rights, sop?.proposals).length > 0}
+        onPress={sop && (() => (selected ? selection.toggle(sop.id) : actions.openSop(sop.id)))}
+        {...menuOn(item.title, () => (sop && !selected ? menus.sop(sop) : []))}
+        {...(sop && !selected && drag.source(sopSubject(sop)))}
+        {...slot}
+      />
+    );
+  }
+
+  return (
+    <div className="library">
+      <SideColumn rootName={rootName} onNewSop={rights.create ? actions.newSop : undefined}>
+        <FolderTree
+          folders={folders}
+          rootName={rootName}
+          currentRel={rel}
+          mayCreate={rights.create}
+          drag={drag}
+          menuOn={(folder) => menuOn(folderName(rootName, folder), () => menus.folder(folder))}
+          onShow={actions.showFolder}
+        />
+        <Favorites
+          favorites={favorites}
+          rootName={rootName}
+          currentRel={rel}
+          menuOn={(favorite) => menuOn(favorite.name, () => menus.favorite(favorite.rel))}
+          onShow={actions.showFolder}
+        />
+      </SideColumn>
+
+      <div className={classes('library-main', selected && 'library-selecting')}>
+        <LibraryTools
+          shown={shown}
+          selecting={selected !== null}
+          onSelect={rights.remove ? selection.begin : undefined}
+        >
+          {folders.naming?.kind === 'new-above-items' && (
+            <InlineNameField className="library-new-folder" {...folders.fieldFor(folders.naming)} />
+          )}
+          {selected && (
+            <SelectBar
+              selected={selected}
+              items={shown.items}
+              onChange={selection.replace}
+              onCancel={selection.end}
+              onDelete={rights.remove ? actions.deleteSops : undefined}
+            />
+          )}
+        </LibraryTools>
+        <div
+          className="library-items"
+          {...menuOn(folderName(rootName, rel), () => (shown.filtering || selected ? [] : menus.list(rel)))}
+        >
+          {shown.view === 'list' && shown.items.length > 0 && <ListHead selecting={selected !== null} />}
+          {shown.items.length > 0 ? (
+            <VirtualLibraryView
+              listKey={JSON.stringify([rel, shown.sort, shown.filtering && shown.filters])}
+              label={`Documents in ${folderName(rootName, rel)}`}
+              view={shown.view}
+              items={shown.items}
+              selecting={selected !== null}
+              drawItem={drawItem}
+            />
+          ) : shown.filtering ? (
+            <NoMatches type={shown.filters.type} />
+          ) : (
+            <EmptyFolder isRoot={rel === LIBRARY_ROOT_REL} mayCreate={rights.create} />
+          )}
+        </div>
+      </div>
+
+      {menu}
+      {moving && (
+        <MoveToDialog
+          subject={moving}
+          listing={listing}
+          onCreateFolder={actions.createFolder}
+          onClose={() => setMoving(null)}
+          onConfirm={(dest) => actions.move(moving, dest, folderPathLabel(rootName, dest))}
+        />
+      )}
+    </div>
+  );
+}

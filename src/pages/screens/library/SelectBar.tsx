@@ -1,0 +1,44 @@
+// The toolbar of select mode.
+
+import { useEffect, useRef } from 'react';
+import { isSopItem, type LibraryItem } from '../../rules/library-items.ts';
+import { Button } from '../../ui/Button.tsx';
+
+interface SelectBarProps {
+  selected: ReadonlySet<string>;
+  /** The items on screen; "Select all" takes their SOPs. */
+  items: LibraryItem[];
+  onChange(selected: ReadonlySet<string>): void;
+  onCancel(): void;
+  /** Answers false when the user backed out. */
+  onDelete: ((ids: string[]) => Promise<boolean>) | undefined;
+}
+
+export function SelectBar({ selected, items, onChange, onCancel, onDelete }: SelectBarProps) {
+  const selectable = items.filter(isSopItem).map(({ id }) => id);
+  const hasAll = selectable.length > 0 && selectable.every((id) => selected.has(id));
+
+  // The Select button, which had the focus, has just gone.
+  const first = useRef<HTMLButtonElement>(null);
+  useEffect(() => first.current?.focus(), []);
+
+  return (
+    <div className="library-select-bar" role="toolbar" aria-label="Selection">
+      <b role="status">{selected.size} selected</b>
+      <Button ref={first} kind="link" onClick={() => onChange(new Set(hasAll ? [] : selectable))}>
+        {hasAll ? 'Deselect all' : 'Select all'}
+      </Button>
+      <span className="grow" />
+      <Button onClick={onCancel}>Cancel</Button>
+      {onDelete && (
+        <Button
+          kind="danger"
+          disabled={selected.size === 0}
+          onClick={async () => (await onDelete([...selected])) && onCancel()}
+        >
+          Delete ({selected.size})
+        </Button>
+      )}
+    </div>
+  );
+}

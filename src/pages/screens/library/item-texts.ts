@@ -1,0 +1,38 @@
+// The words on an item's card and row.
+
+import { counted } from '../../../shared/counted.ts';
+import type { ListingRow, ProcessRow } from '../../../shared/listing.ts';
+import { formatShortDate } from '../../rules/dates.ts';
+import { isProcessItem, type LibraryItem } from '../../rules/library-items.ts';
+
+const SYNCED_COPY =
+  'A second copy of this SOP, made while two computers were syncing. ' +
+  'Open it to check it, and delete whichever you don’t need.';
+
+export const dateText = (item: LibraryItem) => formatShortDate(item.created_at || item.updated_at);
+export const creatorText = (item: LibraryItem) => (item.syncing ? 'Syncing…' : item.author.trim() || '—');
+export const versionOf = (row: ListingRow) => row.version || '1.0';
+
+export function stepsText({ syncing, step_count }: ProcessRow): string {
+  if (syncing) return 'In cloud';
+  return step_count === null ? '—' : counted(step_count, 'step');
+}
+
+export function copyTexts({ copyLabel }: LibraryItem): { text: string; tip: string } {
+  const text = copyLabel?.trim() || 'Copy';
+  return { text, tip: text === 'Copy' ? SYNCED_COPY : text };
+}
+
+export function itemTip(item: LibraryItem): string | undefined {
+  if (isProcessItem(item)) {
+    return item.unreadable
+      ? 'Ostrel couldn’t read this process file. If it lives in cloud storage it may still be downloading.'
+      : 'This version of Ostrel can’t open processes yet.';
+  }
+  if (item.syncing) return 'Still syncing from your cloud storage…';
+  if (!item.idConflict) return undefined;
+  return (
+    'Another document shares this one’s identity — opening it may show the wrong document. ' +
+    'Re-save a copy to give it a fresh identity.'
+  );
+}

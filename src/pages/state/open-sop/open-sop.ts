@@ -1,0 +1,160 @@
+// The one SOP that is open in the editor: its record, its save status, and the work that has not reached it yet.
+// Every edit installs a new record, so "did it change meanwhile?" is a comparison of two references.
+
+import { type DocStatus, hasUnsavedChanges } from '../../rules/save.ts';
+import { createStore } from '../store.ts';
+import { watchSteps } from './step-watch.ts';
+import type { EditorDoc } from './steps.ts';
+
+/** The edit that Cancel can take back. It keeps its id when a save moves the SOP to a copy. */
+export interface EditMarker {
+  id: string;
+  /** Settles when the main process is ready to keep the file as it was; never rejects. */
+  begun: Promise<unknown>;
+  /** A colleague's version was taken over since: putting the old file back would undo their work too. */
+  overtaken?: true;
+}
+
+export interface OpenSopState {
+  activeId: string | null;
+  activeDoc: EditorDoc | null;
+  docStatus: DocStatus;
+  /** Opened from a file outside the library: never saved. */
+  isViewOnly: boolean;
+  /** Rises whenever a record is opened or closed. Whoever waited and finds another number changes nothing. */
+  openNo: number;
+  /** Rises whenever earlier records stop being this one's past, so that nothing can be undone into them. */
+  historyNo: number;
+  /** Part of every picture address. It stays through the page's own saves, or each would fetch all pictures again. */
+  pictureStamp: string;
+  /** The title in the file; a blank one never replaces it. */
+  storedTitle: string;
+  marker: EditMarker | null;
+  focusTitle: boolean;
+  /** How many moves are waiting for the SOP to be whole. Meanwhile nothing can be edited and no timer runs. */
+  settling: number;
+  /** A move has waited long enough to be told. */
+  slow: boolean;
+  saving: boolean;
+  /** Input that is not in the record yet: a tag half typed, a photo being read. */
+  pendingInputs: number;
+}
+
+/** Puts uncommitted input into the record. Before an autosave `leaving` is false: the user may still be typing it. */
+export type Flush = (leaving: boolean) => void;
+
+export type OpenSopStore = ReturnType<typeof createOpenSop>;
+
+const CLOSED = {
+  activeId: null,
+  activeDoc: null,
+  isViewOnly: false,
+  pictureStamp: '',
+  storedTitle: '',
+  marker: null,
+  focusTitle: false,
+};
+
+export function createOpenSop() {
+  const { set, get, subscribe } = createStore<OpenSopState>({
+    ...CLOSED,
+    docStatus: 'draft',
+    openNo: 0,
+    historyNo: 0,
+    settling: 0,
+    slow: false,
+    saving: false,
+    pendingInputs: 0,
+  });
+  const flushes = new Set<Flush>();
+  const arriving = new Set<Promise<unknown>>();
+  const conversions = new Set<Promise<unknown>>();
+  let flushing = false;
+
+  const nextRecord = () => ({ docStatus: 'saved' as const, openNo: get().openNo + 1, historyNo: get().historyNo + 1 });
+  const fromFile = (doc: EditorDoc) => ({ activeDoc: doc, pictureStamp: doc.updated_at, storedTitle: doc.title });
+
+  /** Counts up until the returned function is called. */
+  function count(counter: 'settling' | 'pendingInputs'): () => void {
+    let counted = true;
+    set({ [counter]: get()[counter] + 1 });
+    return () => {
+      if (counted) set({ [counter]: get()[counter] - 1 });
+      counted = false;
+    };
+  }
+
+  function keepWhileRunning<T>(works: Set<Promise<unknown>>, work: Promise<T>): Promise<T> {
+    works.add(work);
+    return work.finally(() => works.delete(work));
+  }
+
+  return {
+    get,
+    subscribe,
+    subscribeToStep: watchSteps({ get, subscribe }),
+
+    openRecord(
+      id: string,
+      doc: EditorDoc,
+      how: Partial<Pick<OpenSopState, 'isViewOnly' | 'marker' | 'focusTitle'>> = {},
+    ) {
+      set({ ...CLOSED, ...how, ...fromFile(doc), ...nextRecord(), activeId: id });
+    },
+    closeRecord: () => set({ ...CLOSED, ...nextRecord() }),
+    markDocEdited: (doc: EditorDoc) => set({ activeDoc: doc, docStatus: 'edited' }),
+    /** False while a move waits, except for the flush that the move itself asks for. */
+    takesEdits: () => get().settling === 0 || flushing,
+    beginSettling: () => count('settling'),
+
+    // What the saver learns.
+    setSaving: (saving: boolean) => set({ saving }),
+    setSlow: (slow: boolean) => set({ slow }),
+    setStoredTitle: (storedTitle: string) => set({ storedTitle }),
+    markSaved: (doc: EditorDoc) => set({ activeDoc: doc, docStatus: 'saved' }),
+    markSaveFailed: () => set({ docStatus: 'save-error' }),
+    moveToCopy: (id: string) => set({ activeId: id, historyNo: get().historyNo + 1 }),
+    takeOver(doc: EditorDoc) {
+      const { marker, historyNo } = get();
+      set({
+        ...fromFile(doc),
+        docStatus: 'saved',
+        historyNo: historyNo + 1,
+        marker: marker && { ...marker, overtaken: true },
+      });
+    },
+
+    /** An editor registers while it holds input of its own; meanwhile the window counts as having unsaved work. */
+    registerFlush(flush: Flush): () => void {
+      flushes.add(flush);
+      const uncount = count('pendingInputs');
+      return () => {
+        flushes.delete(flush);
+        uncount();
+      };
+    },
+    flushEditors(leaving: boolean) {
+      flushing = true;
+      for (const flush of [...flushes]) {
+        try {
+          flush(leaving);
+        } catch (error) {
+          console.error('An editor could not hand over its input:', error);
+        }
+      }
+      flushing = false;
+    },
+
+    /** Work that will still change the record or its file. Leaving waits for it. */
+    expect: <T>(work: Promise<T>) => keepWhileRunning(arriving, work).finally(count('pendingInputs')),
+    expected: () => [...arriving],
+    /** Work that reads a picture file which the next save would remove. Saves wait for it. */
+    convert: <T>(work: Promise<T>) => keepWhileRunning(conversions, work),
+    converting: () => [...conversions],
+  };
+}
+
+/** Whether closing the window now could lose something. */
+export function holdsUnsavedWork(state: OpenSopState): boolean {
+  return state.activeId !== null && (hasUnsavedChanges(state) || state.saving || state.pendingInputs > 0);
+}

@@ -1,0 +1,188 @@
+// One save of the open SOP: sending the record, and what the page makes of the reply and of the file read back.
+
+import type { LoadReply } from '../../../shared/requests/documents.ts';
+import type { SaveReply } from '../../../shared/save.ts';
+import type { EditPayload } from '../../../shared/sop-view.ts';
+import { forkNoticeText } from '../../rules/save.ts';
+import type { OpenSopStore } from './open-sop.ts';
+import {
+  adoptOwnSave,
+  factsOf,
+  leavesPicturesOut,
+  pictureWeight,
+  stillUntouched,
+  toSavePayload,
+  type UntouchedFacts,
+  withMovedFrames,
+} from './payload.ts';
+import type { EditorDoc } from './steps.ts';
+
+/** A record with more picture data than this is not read back after a plain save: that alone would stall typing. */
+const HEAVY_PICTURE_CHARS = 1_000_000;
+
+const FAILURE_WITHOUT_WORDS = 'the file may be read-only or still syncing.';
+const NOTICE_MS = 9000;
+
+export interface DocumentWriter {
+  saveDocument(id: string, data: EditPayload, finalize: boolean, basedOn?: string): Promise<SaveReply>;
+  getDocument(id: string): Promise<LoadReply>;
+}
+
+export interface RoundDeps {
+  openSop: OpenSopStore;
+  writer: DocumentWriter;
+  toast(message: string, durationMs?: number): void;
+  refreshLibrary(): void;
+}
+
+/** What saving knows about one opened record. It ends with that record, so a late reply cannot reach the next. */
+export interface SaveMemory {
+  readonly openNo: number;
+  /** `updated_at` of the file on which the page's text stands. */
+  basedOn: string | undefined;
+  /** False when reading back may have put somebody else's file into the working copy. */
+  inStep: boolean;
+  /** A record whose pictures the working copy is known to hold. */
+  stored: EditorDoc | null;
+  untouched: UntouchedFacts;
+  failureShown: boolean;
+  lastWarning: string | undefined;
+  lastForkNotice: string | undefined;
+  finalized: boolean;
+}
+
+type Written = Extract<SaveReply, { ok: true }>;
+
+export function saveMemoryFor(openNo: number, doc: EditorDoc): SaveMemory {
+  return {
+    openNo,
+    ...standingOn(doc),
+    failureShown: false,
+    lastWarning: undefined,
+    lastForkNotice: undefined,
+    finalized: false,
+  };
+}
+
+function standingOn(file: EditorDoc) {
+  return { basedOn: file.updated_at || undefined, inStep: true, stored: file, untouched: factsOf(file) };
+}
+
+/** True when the record was written. */
+export async function saveRound(deps: RoundDeps, memory: SaveMemory, finalize: boolean): Promise<boolean> {
+  const { openSop } = deps;
+  const { activeId: id, activeDoc: sent, openNo } = openSop.get();
+  if (openNo !== memory.openNo || !id || !sent) return false;
+  const isOpen = () => openSop.get().openNo === openNo;
+
+  memory.untouched = stillUntouched(memory.untouched, sent);
+  const payload = toSavePayload(sent, memory.untouched, memory.stored);
+  const reply = await send(deps, memory, id, payload, finalize);
+  if (!reply.ok) {
+    // The edit may have been merged without being sealed.
+    memory.stored = null;
+    if (!memory.failureShown || !isOpen())
+      deps.toast(`Couldn’t save: ${reply.error || FAILURE_WITHOUT_WORDS}`, NOTICE_MS);
+    memory.failureShown = true;
+    if (isOpen() && openSop.get().activeDoc === sent) openSop.markSaveFailed();
+    return false;
+  }
+  if (!isOpen()) return true;
+
+  noteWritten(deps, memory, sent, reply);
+  if (reply.forked && leavesPicturesOut(payload)) {
+    // The copy may have been made from somebody else's pictures: it gets the whole record with the next save.
+    memory.stored = null;
+    openSop.markDocEdited({ ...(openSop.get().activeDoc ?? sent) });
+  }
+  const worthReading = reply.forked || (openSop.get().activeDoc === sent && mayDiffer(sent, reply));
+  const fresh = worthReading ? await readBack(deps, memory, reply.forked ? reply.id : id, reply) : null;
+  if (isOpen()) showOutcome(openSop, memory, sent, reply, fresh);
+  return true;
+}
+
+async function send(
+  { writer }: RoundDeps,
+  memory: SaveMemory,
+  id: string,
+  payload: EditPayload,
+  finalize: boolean,
+): Promise<SaveReply> {
+  try {
+    return await writer.saveDocument(id, payload, finalize, memory.basedOn);
+  } catch (error) {
+    console.error('Save failed:', error);
+    // The file may have been written after all, and the next save must not take it for a colleague's.
+    // Out of step, though, `basedOn` is all that protects a colleague's version: a needless copy is the lesser evil.
+    if (memory.inStep) memory.basedOn = undefined;
+    return { ok: false, error: '' };
+  }
+}
+
+function noteWritten(
+  { openSop, toast, refreshLibrary }: RoundDeps,
+  memory: SaveMemory,
+  sent: EditorDoc,
+  reply: Written,
+) {
+  memory.basedOn = reply.savedUpdatedAt ?? undefined;
+  memory.inStep = true;
+  memory.stored = sent;
+  memory.finalized ||= !reply.forked && reply.finalized === true;
+  if (sent.title.trim()) openSop.setStoredTitle(sent.title);
+
+  const notices = reply.warning && reply.warning !== memory.lastWarning ? [reply.warning] : [];
+  memory.lastWarning = reply.warning;
+  if (reply.forked) {
+    if (memory.lastForkNotice !== reply.id) notices.unshift(forkNoticeText(reply));
+    memory.lastForkNotice = reply.id;
+    if (openSop.get().activeId !== reply.id) openSop.moveToCopy(reply.id);
+    refreshLibrary();
+  }
+  // The toast that told of the failure may still be on screen.
+  if (memory.failureShown && notices.length === 0) toast('Your changes are saved now.');
+  memory.failureShown = false;
+  // One toast: a second would replace the first before anybody has read it.
+  if (notices.length > 0) toast(notices.join(' '), NOTICE_MS);
+}
+
+function mayDiffer(sent: EditorDoc, reply: Written): boolean {
+  const wasChanged = reply.warning !== undefined || reply.id !== sent.id || (!reply.forked && reply.finalized === true);
+  return wasChanged || pictureWeight(sent) <= HEAVY_PICTURE_CHARS;
+}
+
+async function readBack({ writer }: RoundDeps, memory: SaveMemory, id: string, reply: Written) {
+  const answer = await writer.getDocument(id).catch(() => null);
+  const fresh = answer?.ok ? answer : null;
+  if (!fresh || !isOwnFile(fresh, reply)) {
+    memory.inStep = false;
+    memory.stored = null;
+  }
+  return fresh;
+}
+
+function isOwnFile(fresh: EditorDoc, { savedUpdatedAt }: Written): boolean {
+  return savedUpdatedAt === null || fresh.updated_at === savedUpdatedAt;
+}
+
+function showOutcome(
+  openSop: OpenSopStore,
+  memory: SaveMemory,
+  sent: EditorDoc,
+  reply: Written,
+  fresh: EditorDoc | null,
+) {
+  const live = openSop.get().activeDoc ?? sent;
+  if (live !== sent) {
+    if (reply.forked && fresh && isOwnFile(fresh, reply)) openSop.markDocEdited(withMovedFrames(live, sent, fresh));
+  } else if (!fresh) {
+    openSop.markSaved({ ...sent, updated_at: reply.savedUpdatedAt ?? sent.updated_at });
+  } else if (isOwnFile(fresh, reply)) {
+    memory.stored = adoptOwnSave(sent, fresh, Boolean(reply.dropped_tags?.length));
+    openSop.markSaved(memory.stored);
+  } else {
+    // A colleague's file has landed since. Undoing into the old text would write over it.
+    Object.assign(memory, standingOn(fresh));
+    openSop.takeOver(fresh);
+  }
+}

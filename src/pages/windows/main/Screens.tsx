@@ -1,0 +1,57 @@
+// The screen of the moment. The library stays mounted under the others, so coming back costs nothing
+// and finds the same scroll place and the same card in focus.
+
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { useApp } from '../../commands/context.ts';
+import { leavePlace } from '../../commands/leave.ts';
+import { LibraryScreen } from '../../screens/library/LibraryScreen.tsx';
+import { NewSopPanel } from '../../screens/new-sop/NewSopPanel.tsx';
+import { SopScreen } from '../../screens/reader/SopScreen.tsx';
+import { useStore } from '../../state/store.ts';
+import { ScreenGuard } from './ScreenGuard.tsx';
+
+function useShownScreen(): 'library' | 'sop' | 'draft' {
+  const { places, reader } = useApp().stores;
+  const isDrafting = useStore(places, ({ aiProcess }) => aiProcess !== null);
+  const isReading = useStore(reader, ({ nav }) => nav.entries.length > 0);
+  if (isDrafting) return 'draft';
+  return isReading ? 'sop' : 'library';
+}
+
+function Underneath({ covered, children }: { covered: boolean; children: ReactNode }) {
+  const lastFocused = useRef<HTMLElement | null>(null);
+  useLayoutEffect(() => {
+    if (!covered) lastFocused.current?.focus({ preventScroll: true });
+  }, [covered]);
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only notes where the focus was
+    <div
+      className="screen"
+      inert={covered}
+      onFocus={({ target }) => {
+        if (!target.closest('dialog, [popover]')) lastFocused.current = target;
+      }}
+    >
+      {children}
+    </div>
+  );
+}
+
+export function Screens() {
+  const app = useApp();
+  const shown = useShownScreen();
+  const guarded = (screen: ReactNode) => <ScreenGuard onLeave={() => leavePlace(app)}>{screen}</ScreenGuard>;
+  return (
+    <main className="screens">
+      <Underneath covered={shown !== 'library'}>{guarded(LIBRARY)}</Underneath>
+      {shown !== 'library' && (
+        <div className="screen" key={shown}>
+          {guarded(shown === 'sop' ? <SopScreen /> : <NewSopPanel />)}
+        </div>
+      )}
+    </main>
+  );
+}
+
+/** One element for good, so that opening and closing an SOP does not draw the library again. */
+const LIBRARY = <LibraryScreen />;

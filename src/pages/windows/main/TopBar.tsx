@@ -1,0 +1,73 @@
+// The strip across the top of the window: where you are at the left, the places and the save status at the right.
+
+import { Check, Eye, Library, Pencil } from 'lucide-react';
+import { useApp } from '../../commands/context.ts';
+import { leavePlace } from '../../commands/leave.ts';
+import { useSaveStatus } from '../../screens/editor/save-status.ts';
+import { useStore } from '../../state/store.ts';
+import { Button } from '../../ui/Button.tsx';
+import { Crumbs } from '../../ui/Crumbs.tsx';
+import { Icon } from '../../ui/Icon.tsx';
+import { Spinner } from '../../ui/Spinner.tsx';
+import './TopBar.css';
+
+const SAVE_ERROR_HINT =
+  'Your last change could not be saved — the file may be read-only or in a sync folder. ' +
+  'Your edit is kept; fix access and try again.';
+
+const STATUS_LOOKS = {
+  saved: { word: 'Saved', sign: <Icon of={Check} size={14} stroke={2} /> },
+  edited: { word: 'Edited', sign: <Icon of={Pencil} size={12} /> },
+  saving: { word: 'Saving…', sign: <Spinner /> },
+  'save-error': { word: 'Couldn’t save', sign: <Icon of={Pencil} size={12} /> },
+  'view-only': { word: 'View only', sign: <Icon of={Eye} size={14} /> },
+};
+
+function SaveStatus() {
+  const status = useSaveStatus();
+  if (!status) return null;
+  const { word, sign } = STATUS_LOOKS[status];
+  const failed = status === 'save-error';
+  // Only a failure is read out: "Edited" and "Saved" take turns with every sentence typed.
+  return (
+    <span className="top-bar-status" role={failed ? 'alert' : undefined} title={failed ? SAVE_ERROR_HINT : undefined}>
+      {sign}
+      <span className="top-bar-word">{word}</span>
+    </span>
+  );
+}
+
+function FolderCrumbs() {
+  const app = useApp();
+  const { library } = app.stores;
+  const rel = useStore(library, ({ libraryRel }) => libraryRel);
+  const rootName = useStore(library, ({ listing }) => listing?.rootName || 'All SOPs');
+
+  async function goTo(folder: string) {
+    if (await leavePlace(app)) library.showFolder(folder);
+  }
+
+  return rel && <Crumbs label="Current folder" rootName={rootName} rel={rel} onNavigate={goTo} />;
+}
+
+export function TopBar() {
+  const app = useApp();
+  const inLibrary = useStore(app.stores.places, ({ screen }) => screen === 'library');
+  return (
+    <header className="top-bar">
+      {inLibrary && <FolderCrumbs />}
+      <div className="top-bar-end">
+        <SaveStatus />
+        <Button
+          kind="quiet"
+          icon={Library}
+          title="Library"
+          aria-current={inLibrary ? 'page' : undefined}
+          onClick={() => leavePlace(app)}
+        >
+          <span className="top-bar-word">Library</span>
+        </Button>
+      </div>
+    </header>
+  );
+}

@@ -1,0 +1,60 @@
+// Makes the main window's stores and ties them into the record that every command takes.
+
+import type { AppBridge } from '../../../shared/bridge-objects.ts';
+import { type Clock, systemClock } from '../../../shared/clock.ts';
+import type { App, Stores } from '../../commands/app.ts';
+import { refreshLibrary, scheduleLibraryRefresh } from '../../commands/library.ts';
+import { navTop } from '../../rules/nav-stack.ts';
+import { defaultAuthor, defaultDepartment } from '../../rules/profile.ts';
+import { frameImageUrl } from '../../sheet/picture.ts';
+import { stepPictureToDataUrl } from '../../sheet/picture-data.ts';
+import { createDialogsStore } from '../../state/dialogs.ts';
+import { createLibraryStore } from '../../state/library.ts';
+import { createEditSession } from '../../state/open-sop/edit-session.ts';
+import { createOpenSop } from '../../state/open-sop/open-sop.ts';
+import { createSaver } from '../../state/open-sop/saver.ts';
+import { createPlacesStore } from '../../state/places.ts';
+import { createReaderStore } from '../../state/reader.ts';
+import { createLatest } from '../../state/runs.ts';
+import { createSessionStore } from '../../state/session.ts';
+import { createSettingsStore } from '../../state/settings.ts';
+
+export function createApp(bridge: AppBridge, clock: Clock = systemClock): App {
+  const stores: Stores = {
+    session: createSessionStore(),
+    places: createPlacesStore(),
+    library: createLibraryStore(clock),
+    reader: createReaderStore(),
+    openSop: createOpenSop(),
+    settings: createSettingsStore(),
+    dialogs: createDialogsStore(clock),
+  };
+  const app: App = {
+    stores,
+    bridge,
+    clock,
+    saver: createSaver({
+      openSop: stores.openSop,
+      writer: { saveDocument: (...args) => bridge.documentSave(...args), getDocument: (id) => bridge.documentLoad(id) },
+      clock,
+      toast: stores.dialogs.toast,
+      refreshLibrary: () => void refreshLibrary(app),
+      scheduleLibraryRefresh: () => scheduleLibraryRefresh(app),
+    }),
+    editor: createEditSession({
+      openSop: stores.openSop,
+      clock,
+      copyPicture: (step) => stepPictureToDataUrl(frameImageUrl(step.frame_path, stores.openSop.get().pictureStamp)),
+    }),
+    ask: stores.dialogs.ask,
+    toast: stores.dialogs.toast,
+    latest: createLatest(),
+    stillOpen: (id) => navTop(stores.reader.get().nav)?.id === id,
+    profile() {
+      const { managed } = stores.settings.get();
+      const { user } = stores.session.get();
+      return { author: defaultAuthor(managed, user), department: defaultDepartment(managed, user) };
+    },
+  };
+  return app;
+}

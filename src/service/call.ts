@@ -20,6 +20,8 @@ export interface Records {
 
 export interface Call {
   body: PlainRecord;
+  /** What stood for `{id}` in the route's path; empty for a route without one. */
+  id: string;
   /** The network address that the call came from. */
   sender: string;
 }
@@ -31,7 +33,8 @@ export interface UserCall extends Call {
 
 export interface Answer {
   status: number;
-  body: object;
+  /** A record is sent as JSON, a text as a web page. */
+  body: object | string;
   headers?: Record<string, string>;
 }
 

@@ -34,3 +34,22 @@ export const ROUTES: Readonly<Record<string, Route>> = Object.freeze({
 
   'POST /v1/messages': { who: 'verified', maxBodyBytes: 32 * 2 ** 20, answer: () => NO_MODEL },
 });
+
+export interface FoundRoute {
+  /** As in the table, so that a log never holds an id. */
+  name: string;
+  route: Route;
+  id: string;
+}
+
+/** An exact path wins over one with `{id}`, which stands for the second of its segments. */
+export function findRoute(method: string, path: string): FoundRoute | null {
+  const segments = path.split('/');
+  const id = segments[2] ?? '';
+  const exact = { name: `${method} ${path}`, id: '' };
+  for (const asked of id ? [exact, { name: `${method} ${segments.with(2, '{id}').join('/')}`, id }] : [exact]) {
+    const route = ROUTES[asked.name];
+    if (route) return { ...asked, route };
+  }
+  return null;
+}

@@ -11,13 +11,16 @@ import { type Answer, refusal } from './call.ts';
 import { dispatch } from './dispatch.ts';
 import { hostnameOf, isForeign, ownNames } from './own-names.ts';
 import { openRecords, type RecordsOptions } from './records.ts';
-import { ROUTES } from './route-table.ts';
+import { type FoundRoute, findRoute } from './route-table.ts';
 
 const TIME_LIMITS = Object.freeze({
   headersTimeout: 10_000,
   requestTimeout: 60_000,
   connectionsCheckingInterval: 5000,
 });
+
+/** The service's few web pages are text with a style, and nothing else. */
+const PAGE_POLICY = "default-src 'none'; style-src 'unsafe-inline'; frame-ancestors 'none'";
 
 export interface ServiceOptions extends Omit<RecordsOptions, 'clock'> {
   clock?: Clock;
@@ -52,27 +55,26 @@ export async function createService(options: ServiceOptions): Promise<Service> {
   const records = openRecords({ ...options, clock });
   const underWay = new Set<Promise<void>>();
 
-  async function answerTo(request: IncomingMessage, name: string): Promise<Answer> {
+  async function answerTo(request: IncomingMessage, found: FoundRoute | null): Promise<Answer> {
     if (isForeign(request.headers, scheme, names)) {
       return refusal(421, 'The service doesn’t answer under this name, and never to web pages.');
     }
-    const route = ROUTES[name];
-    if (!route) return refusal(404, 'The service doesn’t know this request.');
+    if (!found) return refusal(404, 'The service doesn’t know this request.');
     try {
-      return await dispatch(records, route, request);
+      return await dispatch(records, found, request);
     } catch (error) {
-      if (request.complete) print(`${name} failed: ${errorMessage(error)}`);
+      if (request.complete) print(`${found.name} failed: ${errorMessage(error)}`);
       return refusal(500, 'The service ran into a problem. Try again in a moment.');
     }
   }
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const startedAt = clock.elapsed();
-    const name = `${request.method} ${request.url?.split('?')[0]}`;
-    const answer = await answerTo(request, name);
+    const found = findRoute(request.method ?? '', request.url?.split('?')[0] ?? '');
+    const answer = await answerTo(request, found);
     request.resume();
     writeAnswer(response, answer);
-    const route = name in ROUTES ? name : `${request.method} (unknown)`;
+    const route = found?.name ?? `${request.method} (unknown)`;
     log?.(`${route} ${answer.status} ${Math.round(clock.elapsed() - startedAt)} ms`);
   }
 
@@ -99,11 +101,13 @@ export async function createService(options: ServiceOptions): Promise<Service> {
 }
 
 function writeAnswer(response: ServerResponse, { status, body, headers }: Answer): void {
+  const isPage = typeof body === 'string';
   response.writeHead(status, {
-    'content-type': 'application/json; charset=utf-8',
+    'content-type': `${isPage ? 'text/html' : 'application/json'}; charset=utf-8`,
+    ...(isPage && { 'content-security-policy': PAGE_POLICY }),
     'cache-control': 'no-store',
     'x-content-type-options': 'nosniff',
     ...headers,
   });
-  response.end(JSON.stringify(body));
+  response.end(isPage ? body : JSON.stringify(body));
 }

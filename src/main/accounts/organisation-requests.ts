@@ -4,7 +4,7 @@
 import path from 'node:path';
 import { fieldsOf } from '../../shared/plain.ts';
 import { failure } from '../../shared/reply.ts';
-import type { OrgPickerSnapshot } from '../../shared/requests/accounts.ts';
+import type { OrgPickerSnapshot } from '../../shared/requests/organisations.ts';
 import type { GuardedHandle } from '../gate/handle.ts';
 
 const SIGNED_OUT = Object.freeze({ status: 'signed-out' } as const);

@@ -9,7 +9,8 @@ import {
   type LibraryEntry,
   type RegistrationState,
 } from '../../shared/capabilities.ts';
-import type { ManagedSettingsView, OrgEntry, OrgPickerSnapshot } from '../../shared/requests/accounts.ts';
+import type { ManagedSettingsView } from '../../shared/requests/accounts.ts';
+import type { OrgEntry, OrgPickerSnapshot } from '../../shared/requests/organisations.ts';
 
 /** Never "ok": nothing may follow from a list that is empty because nobody was asked. */
 const notFetched = async (_reason?: string) => 'offline' as const;

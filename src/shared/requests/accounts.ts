@@ -1,7 +1,8 @@
-// Requests about the account and its organisations. Pages never talk to the service and never see the token.
+// Requests about the account. Pages never talk to the service and never see the token.
 
-import type { CapabilitiesView, OrgRole } from '../capabilities.ts';
-import type { Failure, Reply } from '../reply.ts';
+import type { CapabilitiesView } from '../capabilities.ts';
+import type { Reply } from '../reply.ts';
+import type { OrganisationRequests, OrgPickerSnapshot, ProofView } from './organisations.ts';
 
 /** The account as the service describes it. */
 export interface Account {
@@ -41,21 +42,6 @@ export interface SignedIn {
 
 export type Profile = Pick<Account, 'display_name' | 'department'>;
 
-export interface OrgEntry {
-  orgId: string;
-  name: string;
-  role: OrgRole;
-  personal: boolean;
-  active: boolean;
-}
-
-export interface OrgPickerSnapshot {
-  status: 'ok' | 'offline' | 'signed-out' | 'unknown-org' | 'cached';
-  orgs: readonly OrgEntry[];
-  selectedOrgId: string | null;
-  activeOrgId: string | null;
-}
-
 export interface ManagedField {
   key: string;
   locked: boolean;
@@ -70,11 +56,6 @@ export interface ManagedSettingsView {
   orgId: string | null;
   orgName: string | null;
   fields: Readonly<Record<string, ManagedField>>;
-}
-
-/** The folder check of the open library. Without shared libraries there is never anything to show. */
-export interface ProofView {
-  kind: 'none';
 }
 
 interface SignInRequests {
@@ -101,31 +82,6 @@ interface UpkeepRequests {
     args: [];
     reply: Reply<{ accepted_terms_version: string | null; accepted_terms_at: number | null }>;
   };
-}
-
-type ForOrg = [{ orgId?: string }];
-type ForLibrary = [{ libraryId: string }];
-
-/** The service has no organisations yet, so these answer as they do for somebody who is signed out. */
-interface OrganisationRequests {
-  'orgs-list': { args: []; reply: OrgPickerSnapshot };
-  'orgs-select': { args: ForOrg; reply: OrgPickerSnapshot & { landing: 'none' } };
-  'org-leave': { args: ForOrg; reply: Failure };
-  'org-libraries-list': { args: ForOrg; reply: Failure & { libraries: [] } };
-  'org-libraries-open': { args: [{ orgId: string; libraryId: string }]; reply: Failure };
-  'org-libraries-add': { args: [{ orgId: string; source: string; name?: string; placeId?: string }]; reply: Failure };
-  'org-libraries-unlink': { args: ForLibrary; reply: Failure };
-  'org-libraries-remove-info': { args: ForLibrary; reply: Failure };
-  'org-libraries-remove': { args: [{ libraryId: string; confirm: string }]; reply: Failure };
-  'org-libraries-forget': { args: ForLibrary; reply: Failure };
-  'library-new-places': { args: ForOrg; reply: Failure };
-  'library-access-info': { args: []; reply: { ok: true; email: null; folderName: string; openable: []; addTo: null } };
-  'invites-mine': { args: []; reply: { status: 'signed-out' } };
-  'invite-accept': { args: [{ id: string }]; reply: { status: 'signed-out' } };
-  'invite-decline': { args: [{ id: string }]; reply: { status: 'signed-out' } };
-  'library-proof-get': { args: []; reply: ProofView };
-  'library-proof-choose': { args: [{ libraryId: string; key: number }]; reply: Failure };
-  'library-proof-reset': { args: [{ libraryId: string; password: string }]; reply: Failure & { status: 'signed-out' } };
 }
 
 export type AccountRequests = SignInRequests & UpkeepRequests & OrganisationRequests;

@@ -16,7 +16,7 @@ export interface MessageRequest {
   model: string;
   max_tokens: number;
   system?: string;
-  messages: { role: 'user'; content: string | ContentBlock[] }[];
+  messages: { role: 'user' | 'assistant'; content: string | ContentBlock[] }[];
   thinking?: { type: 'disabled' };
   output_config?: PlainRecord;
 }

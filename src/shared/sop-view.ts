@@ -33,8 +33,10 @@ export interface StepView {
   has_screenshot: boolean;
   /** A loaded step always has one (the whole picture when none is stored); the editor clears it to null. */
   crop_hint: CropView | null;
-  /** The edited picture as a data URI; it is shown in place of `frame_path`. */
+  /** A picture that is no file: one that the manifest holds inline, or that the page has yet to save. A data URI. */
   image_data: string | null;
+  /** The file of an added, turned or blurred picture, in the working copy. It is shown in place of `frame_path`. */
+  edited_path?: string;
   image_edited: boolean;
   annotations: Mark[];
   blur_strokes?: BlurStrokeView[];
@@ -107,6 +109,8 @@ export interface StepEdit extends PictureFlags {
   is_section_header?: boolean | null;
   crop_hint?: CropView | null;
   frame_path?: string | null;
+  /** Counts only for a step that has no edited picture in the file, such as a deleted one that Undo brought back. */
+  edited_path?: string | null;
   annotations?: Mark[] | null;
   blur_strokes?: BlurStrokeView[] | null;
   image_data?: string | null;

@@ -1,6 +1,6 @@
 // View and merge, seen from the page on one side and the package on the other.
 
-import { rmSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { sopInRoom } from '../../../../test/support/sop-in-room.ts';
@@ -118,9 +118,24 @@ describe('a changed picture', () => {
     expect(await change(edit)).not.toHaveProperty('warning');
     // The next save does not send the picture again.
     const view = await room.open('odd');
-    expect(view.steps[0]?.image_data).toBe(edit.image_data ?? null);
-    await room.save(view, { steps: view.steps.map((step) => ({ ...step, image_data: null })) });
+    const { image_data, edited_path } = view.steps[0] ?? {};
+    expect([image_data, edited_path && readFileSync(edited_path)]).toEqual([null, edit.image_data && EDITED]);
+    await room.save(view);
     expect([...(await readSop(file)).pictures.values()]).toEqual(carried);
+  });
+
+  test('comes back with its deleted step, and goes on hiding the captured one', async () => {
+    const { room, change } = await withPhoto();
+    await change({ image_data: EDITED_URI });
+    const view = await room.open('odd');
+    await room.save(view, { steps: [] });
+    await room.save(await room.open('odd'), { steps: view.steps });
+    expect((await room.open('odd')).steps[0]).toMatchObject({ image_edited: true });
+  });
+
+  test.each(['frames/gone.png', '../outside.png'])('that is named as %s has no path', async (edited_path) => {
+    const { view } = await openManifest({ steps: [{ id: 's', edited_path }] });
+    expect(view.steps[0]).not.toHaveProperty('edited_path');
   });
 
   test('that was removed from an old SOP does not give way to that of another step', async () => {
@@ -143,7 +158,7 @@ describe('a changed picture', () => {
     const { room, file, change } = await withPhoto();
     const secret = path.join(path.dirname(room.workingDir), 'session.json');
     await writeZip(secret, { token: 'secret' });
-    await change({ frame_path: secret });
+    await change({ frame_path: secret, edited_path: secret });
     expect([...(await readSop(file)).pictures.keys()]).not.toContain('frames/session.json');
   });
 });

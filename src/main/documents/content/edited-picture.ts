@@ -1,13 +1,14 @@
-// Pictures that were changed on the page travel as data URIs and rest as files, named by their content.
+// Pictures that were changed on the page arrive as data URIs and rest as files, named by their content.
+// They go back as paths: a hundred photos as text are more than one reply can hold.
 
 import { subtle } from 'node:crypto';
 import path from 'node:path';
 import { textOrNull } from '../../../shared/plain.ts';
-import type { Files } from '../../kit/files.ts';
+import { type Files, pathExists } from '../../kit/files.ts';
 import { isLexicallyUnderRoots } from '../../kit/path-confine.ts';
 import { writeFileSafely } from '../../kit/write-file.ts';
 import { FRAMES_DIR } from '../../packages/package-limits.ts';
-import { extForImageMime, imageMimeForPath } from '../../packages/step-image.ts';
+import { extForImageMime } from '../../packages/step-image.ts';
 import type { Disk } from '../surroundings.ts';
 
 export const DATA_IMAGE_RE = /^data:(image\/[a-z0-9.+-]+);base64,/i;
@@ -24,7 +25,7 @@ export function readDataUri(uri: string): SentPicture | null {
   return base64 === '' || base64.includes('\n') || base64.includes('\r') ? null : { mime, base64 };
 }
 
-/** Every save carries every edited picture again, so nearly always the file is already there. */
+/** After a failed save or an Undo the page sends a picture again, and its file is already there. */
 export async function writeEditedImage(wd: string, { mime, base64 }: SentPicture, { files, clock }: Disk) {
   const bytes = Buffer.from(base64, 'base64');
   const digest = Buffer.from(await subtle.digest('SHA-256', bytes)).toString('hex');
@@ -36,11 +37,10 @@ export async function writeEditedImage(wd: string, { mime, base64 }: SentPicture
   return file;
 }
 
-/** Null when the file cannot be read or lies outside the working folder. */
-export async function readEditedImage(editedPath: unknown, wd: string, files: Files): Promise<string | null> {
+/** Null when the file is missing or lies outside the working folder. */
+export async function findEditedImage(editedPath: unknown, wd: string, files: Files): Promise<string | null> {
   const named = textOrNull(editedPath);
   const file = named === null ? null : path.resolve(wd, named);
   if (file === null || !isLexicallyUnderRoots(file, [wd])) return null;
-  const bytes = await files.readFile(file).catch(() => null);
-  return bytes && `data:${imageMimeForPath(file)};base64,${bytes.toString('base64')}`;
+  return (await pathExists(file, files)) ? file : null;
 }

@@ -8,7 +8,7 @@ import { textOr, textOrNull, type Untested } from '../../../shared/plain.ts';
 import type { StepEdit } from '../../../shared/sop-view.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { sanitizeBlurStrokes } from '../../packages/blur-strokes.ts';
-import { INLINE_IMAGE_FIELDS, imageMimeForPath } from '../../packages/step-image.ts';
+import { hasEditedImage, INLINE_IMAGE_FIELDS, imageMimeForPath } from '../../packages/step-image.ts';
 import { pictureIn } from '../working/working-area.ts';
 import { readDataUri, type SentPicture } from './edited-picture.ts';
 import { stepIdOf } from './step-ids.ts';
@@ -38,6 +38,8 @@ function without(step: StoredStep, keys: readonly string[]): StoredStep {
 function withEditedFields(stored: StoredStep, edit: Edit, wd: string): StoredStep {
   const sentPath = textOr(edit.frame_path);
   const namesAnotherPicture = sentPath !== '' && pictureIn(wd, sentPath) !== stored.frame_path;
+  // Without its edited picture, a step that comes back would show what that picture hides.
+  const returningPicture = hasEditedImage(stored) ? '' : pictureIn(wd, textOr(edit.edited_path));
   const blur_strokes = sanitizeBlurStrokes(edit.blur_strokes);
   return {
     ...stored,
@@ -51,6 +53,7 @@ function withEditedFields(stored: StoredStep, edit: Edit, wd: string): StoredSte
     ...(Boolean(edit.crop_hint) && { crop_hint: edit.crop_hint }),
     ...(Boolean(edit.annotations) && { annotations: edit.annotations }),
     ...(namesAnotherPicture && { frame_path: sentPath }),
+    ...(returningPicture && { edited_path: returningPicture }),
     ...(blur_strokes && { blur_strokes }),
   };
 }

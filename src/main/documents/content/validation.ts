@@ -19,8 +19,8 @@ const failing = (record: PlainRecord, keys: string[], test: Test) =>
 
 const STEP_RULES: [keys: string[], test: Test, demand: string][] = [
   [['id', 'instruction', 'notes', 'image_caption', 'heading'], isText, 'must be text'],
-  [['frame_path'], isText, 'must be a path string'],
-  [['frame_path'], (value) => !String(value).includes('\0'), 'is malformed'],
+  [['frame_path', 'edited_path'], isText, 'must be a path string'],
+  [['frame_path', 'edited_path'], (value) => !String(value).includes('\0'), 'is malformed'],
   [['image_data'], isText, 'must be a data URI'],
   [['image_data'], (value) => value === '' || DATA_IMAGE_RE.test(String(value)), 'must be a data:image/... URI'],
   [['has_screenshot', 'is_section_header', 'photo_removed'], isFlag, 'must be true or false'],

@@ -10,7 +10,7 @@ import { sanitizeBlurStrokes } from '../../packages/blur-strokes.ts';
 import { docIdOrNull } from '../../packages/ids.ts';
 import { hasEditedImage, inlineImageDataUri, resolveStepFramePaths } from '../../packages/step-image.ts';
 import type { WorkingManifest } from '../working/working-manifest.ts';
-import { readEditedImage } from './edited-picture.ts';
+import { findEditedImage } from './edited-picture.ts';
 import { stepIdOf } from './step-ids.ts';
 
 const DEFAULT_GROUP = 'General';
@@ -74,19 +74,17 @@ function changelogView(entry: unknown): ChangelogView {
 async function stepViews(doc: StoredManifest, wd: string, files: Files): Promise<StepView[]> {
   const steps = stepsOf(doc);
   const framePaths = resolveStepFramePaths({ ...doc, steps });
-  const views: StepView[] = [];
-  // One picture after the other: turning many into text at once would hold up the main process.
-  for (const [position, step] of steps.entries()) {
-    const image_data = inlineImageDataUri(step) ?? (await readEditedImage(step.edited_path, wd, files));
-    const shown = { id: stepIdOf(doc, step, position), frame_path: framePaths[position] ?? '', image_data };
-    views.push(stepView(step, shown, isIllustrated(doc)));
-  }
-  return views;
+  const editedPaths = await Promise.all(steps.map((step) => findEditedImage(step.edited_path, wd, files)));
+  return steps.map((step, position) => {
+    const id = stepIdOf(doc, step, position);
+    const shown = { id, frame_path: framePaths[position] ?? '', edited_path: editedPaths[position] ?? '' };
+    return stepView(step, shown, isIllustrated(doc));
+  });
 }
 
 function stepView(
   step: StoredStep,
-  { id, frame_path, image_data }: Pick<StepView, 'id' | 'frame_path' | 'image_data'>,
+  { id, frame_path, edited_path }: Pick<StepView, 'id' | 'frame_path' | 'edited_path'>,
   illustrated: boolean,
 ): StepView {
   const blur_strokes = sanitizeBlurStrokes(step.blur_strokes);
@@ -101,7 +99,8 @@ function stepView(
     has_screenshot:
       typeof step.has_screenshot === 'boolean' ? step.has_screenshot : hasEditedImage(step) || illustrated,
     crop_hint: cropView(step.crop_hint),
-    image_data,
+    image_data: inlineImageDataUri(step),
+    ...(edited_path && { edited_path }),
     image_edited: hasEditedImage(step),
     annotations: listOf(step.annotations).filter(isStoredMark),
     ...(blur_strokes && { blur_strokes }),

@@ -25,7 +25,6 @@ const NOTICEABLE_MS = 50;
 const HOUR = { minutes: 60, savesAMinute: 2 };
 const SENTENCE = 'Check the seal and sign the log. ';
 
-/** Captured pictures stay files; edited ones are text inside the page's record. */
 const KINDS = ['captured', 'edited'] as const;
 
 const middleStep = (page: Page) => page.locator(`[aria-label="Step ${STEPS / 2} instruction"]`);

@@ -71,7 +71,7 @@ export function isBlankSop(doc: Pick<DocumentView, 'title' | 'overview' | 'warni
 
 export function stepHasContent(step: StepView): boolean {
   const written = [step.instruction, step.notes, step.image_caption].some((text) => text.trim() !== '');
-  return written || Boolean(step.image_data || step.frame_path);
+  return written || Boolean(step.image_data || step.edited_path || step.frame_path);
 }
 
 export function newVersionAvailability(established: boolean, steps: StepView[]): { enabled: boolean; reason: string } {

@@ -20,7 +20,8 @@ export async function pictureToDataUrl(file: Blob): Promise<string | null> {
  * The picture file behind a step, byte for byte: drawing a large screenshot anew would stop typing for half a second.
  * Null when it cannot be read.
  */
-export async function stepPictureToDataUrl(address: string): Promise<string | null> {
+export async function stepPictureToDataUrl(address: string | null): Promise<string | null> {
+  if (address === null) return null;
   try {
     const response = await fetch(address);
     return response.ok ? await pictureToDataUrl(await response.blob()) : null;

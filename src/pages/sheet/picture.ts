@@ -3,7 +3,7 @@
 import { loadableUrl } from '../../shared/page-address.ts';
 import type { CropView, StepView } from '../../shared/sop-view.ts';
 
-type PictureFields = Pick<StepView, 'image_data' | 'image_edited' | 'frame_path'>;
+type PictureFields = Pick<StepView, 'image_data' | 'image_edited' | 'edited_path' | 'frame_path'>;
 
 /** `stamp` tells versions apart: a colleague may put another picture under the same file name. */
 export function frameImageUrl(framePath: string, stamp = ''): string {
@@ -17,9 +17,9 @@ export function embeddedPictureUrl({ image_data }: Pick<StepView, 'image_data'>)
 }
 
 export function stepPictureSource(step: PictureFields, stamp = ''): string | null {
-  // The file of an edited step still shows what the edit may have hidden, so it never stands in.
-  const file = step.frame_path && !step.image_edited ? frameImageUrl(step.frame_path, stamp) : null;
-  return embeddedPictureUrl(step) ?? file;
+  // The captured file of an edited step still shows what the edit may have hidden, so it never stands in.
+  const file = step.image_edited ? step.edited_path : step.frame_path;
+  return embeddedPictureUrl(step) ?? (file ? frameImageUrl(file, stamp) : null);
 }
 
 export function isFullPicture(crop: CropView | null): boolean {

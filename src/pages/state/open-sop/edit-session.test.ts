@@ -72,19 +72,23 @@ test('undo leaves what belongs to the file as it is now', () => {
   expect(doc()).toMatchObject({ title: 'Vat', version_pending: true, updated_at: 'later' });
 });
 
-test.for(['deleteStep', 'deletePhoto'] as const)(
-  'after %s the photo comes back, however far one undoes',
-  async (remove) => {
-    const { edit, clock, doc } = session([{ frame_path: '/a.png' }, 'b']);
-    edit.patchStep('step-2', { instruction: 'typed' });
-    edit[remove]('step-1');
-    await clock.advance(0);
-    edit.undo();
-    edit.undo();
-    expect(doc().steps).toMatchObject([{ image_data: KEPT, replaces_photo: true }, { instruction: 'b' }]);
-    expect(doc().steps[0]?.photo_removed).toBeFalsy();
-  },
-);
+const ADDED = { edited_path: '/added.png', image_edited: true };
+
+test.for([
+  ['deleteStep', { frame_path: '/a.png' }],
+  ['deletePhoto', { frame_path: '/a.png' }],
+  ['deleteStep', ADDED],
+  ['deletePhoto', ADDED],
+] as const)('after %s the photo %j comes back, however far one undoes', async ([remove, photo]) => {
+  const { edit, clock, doc } = session([photo, 'b']);
+  edit.patchStep('step-2', { instruction: 'typed' });
+  edit[remove]('step-1');
+  await clock.advance(0);
+  edit.undo();
+  edit.undo();
+  expect(doc().steps).toMatchObject([{ image_data: KEPT, replaces_photo: true }, { instruction: 'b' }]);
+  expect(doc().steps[0]?.photo_removed).toBeFalsy();
+});
 
 test('undoing a new photo tells the save to remove it', () => {
   const { edit, doc } = session();

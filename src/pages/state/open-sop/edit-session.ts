@@ -11,6 +11,7 @@ import {
   newPhotoPatch,
   newStep,
   newStepId,
+  pictureOf,
   removedPhotoPatch,
   type StepKind,
   stepIndex,
@@ -43,8 +44,7 @@ export function createEditSession({ openSop, clock, copyPicture }: EditSessionDe
 
   /** The next save drops the file from the package, so Undo needs a copy of its own. */
   function keepForUndo(lost: EditorStep) {
-    // The file of an edited step shows what the edit may have hidden: it never comes back as the picture.
-    if (lost.image_data || lost.image_edited || !lost.frame_path) return;
+    if (lost.image_data || !pictureOf(lost)) return;
     const { historyNo } = openSop.get();
     const keeping = copyPicture(lost).then((dataUrl) => {
       if (dataUrl && openSop.get().historyNo === historyNo) set(keepPicture(store.get(), lost, dataUrl));

@@ -22,7 +22,7 @@ export function recordChange(history: EditHistory, before: EditorDoc, now: numbe
 
 /** Gives the step's picture file, which the next save drops from the package, to every snapshot that shows it. */
 export function keepPicture(history: EditHistory, lost: EditorStep, dataUrl: string): EditHistory {
-  const shows = (step: EditorStep) => step.id === lost.id && step.frame_path === lost.frame_path && !step.image_data;
+  const shows = (step: EditorStep) => step.id === lost.id && pictureOf(step) === pictureOf(lost);
   const snapshots = history.snapshots.map((doc) => ({
     ...doc,
     steps: doc.steps.map((step) => (shows(step) ? { ...step, image_data: dataUrl } : step)),
@@ -48,9 +48,9 @@ export function undoChange(history: EditHistory, live: EditorDoc): { history: Ed
 function restoredStep(then: EditorStep, now: EditorStep | undefined): EditorStep {
   if (then === now) return then;
   if (now && pictureOf(now) === pictureOf(then)) {
-    const { frame_path, image_edited, photo_removed, replaces_photo, blurred } = now;
-    return { ...then, frame_path, image_edited, photo_removed, replaces_photo, blurred };
+    const { frame_path, edited_path, image_edited, photo_removed, replaces_photo, blurred } = now;
+    return { ...then, frame_path, edited_path, image_edited, photo_removed, replaces_photo, blurred };
   }
   if (then.image_data) return { ...then, replaces_photo: true };
-  return then.frame_path ? then : { ...then, photo_removed: true };
+  return pictureOf(then) ? then : { ...then, photo_removed: true };
 }

@@ -51,9 +51,10 @@ export function leavesPicturesOut(payload: EditPayload): boolean {
   return payload.steps.some((step) => step.image_data === undefined);
 }
 
-/** Characters of picture data that the record carries. */
+/** Characters of picture data that reading the record back would bring. A picture that the page sent returns as a path. */
 export function pictureWeight(doc: EditorDoc): number {
-  return doc.steps.reduce((sum, step) => sum + (step.image_data?.length ?? 0), 0);
+  const inline = doc.steps.filter((step) => !step.replaces_photo && !step.blurred);
+  return inline.reduce((sum, step) => sum + (step.image_data?.length ?? 0), 0);
 }
 
 /**
@@ -76,10 +77,12 @@ export function adoptOwnSave(sent: EditorDoc, fresh: EditorDoc, tagsWereDropped:
 /** After a fork the pictures lie in the copy's working folder, and the old folder may be gone. */
 export function withMovedFrames(live: EditorDoc, sent: EditorDoc, fresh: EditorDoc): EditorDoc {
   const before = new Map(sent.steps.map((step) => [step.id, pictureOf(step)]));
-  const paths = new Map(fresh.steps.map((step) => [step.id, step.frame_path]));
+  const inCopy = new Map(fresh.steps.map((step) => [step.id, step]));
   const steps = live.steps.map((step) => {
-    const frame_path = paths.get(step.id);
-    return frame_path && before.get(step.id) === pictureOf(step) ? { ...step, frame_path } : step;
+    const moved = inCopy.get(step.id);
+    if (!moved || before.get(step.id) !== pictureOf(step)) return step;
+    const { frame_path, edited_path } = moved;
+    return { ...step, ...(frame_path && { frame_path }), ...(step.edited_path && edited_path && { edited_path }) };
   });
   return { ...live, steps };
 }

@@ -134,6 +134,15 @@ test('a photo travels once, and again when a failure leaves the working copy in 
   expect(saves().map(({ data }) => data.steps[1]?.image_data)).toEqual([PHOTO, undefined, PHOTO]);
 });
 
+test('a large photo that is saved is held as its path from then on', async () => {
+  const { edit, clock, main, file, state } = await editing();
+  const asPath = { image_data: null, edited_path: '/vat/edited.png', image_edited: true };
+  main.answer('document-load', () => ({ ...file.doc, steps: file.doc.steps.map((step) => ({ ...step, ...asPath })) }));
+  edit.patchStep('step-2', newPhotoPatch(PHOTO + 'A'.repeat(4_000_000)));
+  await clock.advance(600);
+  expect(state().activeDoc?.steps[1]).toMatchObject(asPath);
+});
+
 test('a save that went into a copy moves the editor there, with all of its pictures', async () => {
   const { type, clock, main, file, saves, stack, toasts, edit } = await editing({
     steps: [{ frame_path: '/vat/a.png' }, { image_data: PHOTO }],

@@ -19,6 +19,7 @@ export const removedPhotoPatch = {
   image_caption: '',
   crop_hint: null,
   frame_path: '',
+  edited_path: '',
   annotations: [],
 } satisfies Partial<EditorStep>;
 
@@ -39,7 +40,7 @@ export function newPhotoPatch(dataUrl: string): Partial<EditorStep> {
 
 /** What tells one picture from another; "" for a step without one. */
 export function pictureOf(step: EditorStep): string {
-  return step.image_data || step.frame_path;
+  return step.image_data || step.edited_path || step.frame_path;
 }
 
 export function newStepId(now: number, random: () => number = Math.random): string {

@@ -6,7 +6,7 @@ import type { App, Stores } from '../../commands/app.ts';
 import { refreshLibrary, scheduleLibraryRefresh } from '../../commands/library.ts';
 import { navTop } from '../../rules/nav-stack.ts';
 import { defaultAuthor, defaultDepartment } from '../../rules/profile.ts';
-import { frameImageUrl } from '../../sheet/picture.ts';
+import { stepPictureSource } from '../../sheet/picture.ts';
 import { stepPictureToDataUrl } from '../../sheet/picture-data.ts';
 import { createDialogsStore } from '../../state/dialogs.ts';
 import { createLibraryStore } from '../../state/library.ts';
@@ -44,7 +44,7 @@ export function createApp(bridge: AppBridge, clock: Clock = systemClock): App {
     editor: createEditSession({
       openSop: stores.openSop,
       clock,
-      copyPicture: (step) => stepPictureToDataUrl(frameImageUrl(step.frame_path, stores.openSop.get().pictureStamp)),
+      copyPicture: (step) => stepPictureToDataUrl(stepPictureSource(step, stores.openSop.get().pictureStamp)),
     }),
     ask: stores.dialogs.ask,
     toast: stores.dialogs.toast,

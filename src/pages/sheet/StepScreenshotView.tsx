@@ -1,0 +1,80 @@
+// A picture in its 16:9 frame, which the user may frame anew: drag to pan, wheel to zoom, double-click to reset.
+// The owner keeps the framing.
+
+import { type PointerEvent, useState } from 'react';
+import type { Mark } from '../../shared/marks.ts';
+import type { CropView } from '../../shared/sop-view.ts';
+import { classes } from '../ui/classes.ts';
+import { useWheel } from '../ui/use-wheel.ts';
+import { type Framing, normalizeCrop, panCrop, WHOLE_PICTURE, wheelZoomCrop } from './framing.ts';
+import { MarkLayer } from './MarkLayer.tsx';
+import { cropStyle, cropWidth } from './picture.ts';
+import './StepImage.css';
+import './StepScreenshotView.css';
+
+type ChangeFraming = (update: (framing: Framing) => Framing) => void;
+
+interface StepScreenshotViewProps {
+  src: string;
+  alt: string;
+  interactive?: boolean;
+  cropHint?: CropView | null;
+  /** The owner applies the update to the framing that it keeps, and passes the result back as `cropHint`. */
+  onLiveChange?: ChangeFraming;
+  annotations?: Mark[];
+  className?: string;
+}
+
+export function StepScreenshotView(props: StepScreenshotViewProps) {
+  const { src, alt, interactive = false, cropHint = null, onLiveChange, annotations = [], className } = props;
+  const [failedSrc, setFailedSrc] = useState<string | null>(null);
+  return (
+    <div className={classes('step-image', className)}>
+      <span className="step-image-plane" style={cropStyle(cropHint)} hidden={failedSrc === src}>
+        <img src={src} alt={alt} loading="lazy" draggable={false} onError={() => setFailedSrc(src)} />
+        {annotations.length > 0 && <MarkLayer marks={annotations} cropWidth={interactive ? 1 : cropWidth(cropHint)} />}
+      </span>
+      {interactive && onLiveChange && <FramingGrip framing={normalizeCrop(cropHint)} onChange={onLiveChange} />}
+    </div>
+  );
+}
+
+/** Lies over the picture and takes the pointer. */
+function FramingGrip({ framing, onChange }: { framing: Framing; onChange: ChangeFraming }) {
+  const [grip, setGrip] = useState<HTMLElement | null>(null);
+  // A pan is measured from its press, so that rounding does not add up.
+  const [press, setPress] = useState<{ clientX: number; clientY: number; from: Framing } | null>(null);
+
+  function pictureSize(): [number, number] {
+    const picture = grip?.parentElement?.querySelector('img');
+    return [picture?.naturalWidth ?? 0, picture?.naturalHeight ?? 0];
+  }
+
+  useWheel(grip, ({ deltaY }) => onChange((now) => wheelZoomCrop(now, deltaY, ...pictureSize())));
+
+  function onPointerDown({ currentTarget, pointerId, clientX, clientY }: PointerEvent) {
+    currentTarget.setPointerCapture(pointerId);
+    setPress({ clientX, clientY, from: framing });
+  }
+
+  function onPointerMove({ currentTarget: { clientWidth }, clientX, clientY }: PointerEvent) {
+    if (!press) return;
+    const [dx, dy] = [clientX - press.clientX, clientY - press.clientY];
+    onChange((now) => panCrop(now, press.from.x, press.from.y, dx, dy, clientWidth, ...pictureSize()));
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: a surface for the pointer; its owner offers the buttons
+    <div
+      ref={setGrip}
+      className={classes('framing-grip', press && 'framing-grip-held')}
+      onPointerDown={onPointerDown}
+      onPointerMove={onPointerMove}
+      onLostPointerCapture={() => setPress(null)}
+      onMouseDown={(event) => event.preventDefault()}
+      onDoubleClick={() => onChange(() => WHOLE_PICTURE)}
+    >
+      <span>Dbl-click to reset</span>
+    </div>
+  );
+}

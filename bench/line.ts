@@ -12,9 +12,11 @@ export interface Line {
   aim?: number;
 }
 
-export function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
+export function percentile(values: number[], share: number): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length * share)] ?? Number.NaN;
 }
+
+export const median = (values: number[]): number => percentile(values, 0.5);
 
 /** The median time of `work`, after one run that warms it up. */
 export async function medianMs(runs: number, work: () => unknown): Promise<number> {

@@ -2,19 +2,11 @@
 // the runtime with the same one-line page, and the whole program with its first screen.
 
 import { type Line, median } from './line.ts';
+import { paintedAt } from './support/in-page.ts';
 import { openStage, type Subject } from './support/subjects.ts';
 
 const ROUNDS = 11;
 const SUBJECTS: Subject[] = ['bare', 'runtime', 'program'];
-
-function paintedAt(): Promise<number> {
-  return new Promise((resolve) => {
-    new PerformanceObserver((list) => {
-      const [paint] = list.getEntriesByName('first-contentful-paint');
-      if (paint) resolve(performance.timeOrigin + paint.startTime);
-    }).observe({ type: 'paint', buffered: true });
-  });
-}
 
 export async function measure(): Promise<Line[]> {
   const stage = await openStage();

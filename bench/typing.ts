@@ -5,21 +5,18 @@ import { randomBytes } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { ensureBuilt } from '../scripts/build-pages.ts';
 import { acceptAgreement, signIn } from '../test/roads/first-steps.ts';
 import { button } from '../test/support/locators.ts';
 import { pngPicture, readSop, writeSop } from '../test/support/sop-package.ts';
 import { startTestService } from '../test/support/test-service.ts';
-import { type Line, median } from './line.ts';
+import { type Line, median, percentile } from './line.ts';
+import { BURSTS, keyToScreenMs } from './support/in-page.ts';
 import { openStage } from './support/subjects.ts';
 
 const STEPS = 200;
 const PICTURE_BYTES = 100_000;
-const BURSTS = 16;
-const KEY_GAP_MS = 60;
-const AUTOSAVE_MS = 600;
 const NOTICEABLE_MS = 50;
 /** About 8,000 keys, 120 saves and 60 photos. */
 const HOUR = { minutes: 60, savesAMinute: 2 };
@@ -38,30 +35,6 @@ function writeBigSop(file: string, kind: (typeof KINDS)[number]) {
     ...(kind === 'edited' && { edited_path: `frames/shot_${index + 1}.png` }),
   }));
   return writeSop(file, { steps });
-}
-
-/** Each key's time until its frame is painted. Each burst begins while the autosave of the last is on its way. */
-async function keyToScreenMs(page: Page): Promise<number[]> {
-  const listening = await page.evaluateHandle(() => {
-    const times: number[] = [];
-    const onKey = ({ timeStamp }: Event) =>
-      requestAnimationFrame(() => {
-        // A message posted from within a frame arrives once that frame has been painted.
-        const { port1, port2 } = new MessageChannel();
-        port1.onmessage = () => times.push(performance.now() - timeStamp);
-        port2.postMessage(null);
-      });
-    addEventListener('keydown', onKey);
-    return { times, stop: () => removeEventListener('keydown', onKey) };
-  });
-  for (let burst = 0; burst < BURSTS; burst++) {
-    const presses = [];
-    // A person does not wait for a key to be taken before pressing the next.
-    for (const key of 'andrinse') presses.push(page.keyboard.press(key), await sleep(KEY_GAP_MS));
-    await Promise.all(presses);
-    await sleep(AUTOSAVE_MS - KEY_GAP_MS + burst * 10);
-  }
-  return listening.evaluate(({ times, stop }) => stop() ?? times);
 }
 
 /** Sentences, each saved at once; a step added with a photo, and deleted again. */
@@ -128,7 +101,7 @@ async function measureEditor(page: Page, library: string, bareMs: number): Promi
     if (!JSON.stringify(manifest).includes('andrinse'.repeat(BURSTS)))
       throw new Error('What was typed is not in the file.');
 
-    const slow = times.toSorted((a, b) => a - b)[Math.floor(times.length * 0.95)] ?? Number.NaN;
+    const slow = percentile(times, 0.95);
     const sop = `${STEPS} ${kind} pictures`;
     lines.push(
       { name: `a usual key, ${sop}`, ours: median(times), limit: bareMs, against: 'a bare text area', aim: 2 },

@@ -20,6 +20,8 @@ export interface Running {
   startedAt: number;
   /** The memory of all its processes, shared pages counted once. Linux only; elsewhere 0. */
   megabytes(): number;
+  /** The processor time that its own main thread has had. Linux only. */
+  busyMs(): number;
   stop(): Promise<void>;
 }
 
@@ -80,6 +82,7 @@ export async function openStage() {
       page: await findPage(port),
       startedAt,
       megabytes: () => megabytesOf(child.pid ?? 0),
+      busyMs: () => Number.parseInt(readFileSync(`/proc/${child.pid}/schedstat`, 'utf8'), 10) / 1e6,
       async stop() {
         child.kill();
         await ended;

@@ -7,13 +7,18 @@ import { fakeRun } from '../../test/support/fake-run.ts';
 import type { DeskWindow } from '../desktop/desktop.ts';
 import { main } from './main.ts';
 import type { Services } from './services.ts';
+import type { LibraryChange } from './storage/watcher/burst.ts';
 
 /** The story with a stand-in for every service, the later ones included, each of which notes when it is called. */
 function story({ failing = [] as string[], available = true, editsGivenUp = false } = {}) {
   const fake = fakeDesktop();
   const root = path.join(fake.home, 'library');
   const steps: string[] = [];
-  const hooks = { window: (_: DeskWindow) => {}, change: (_: string[]): unknown => null, uncaught: (_: unknown) => {} };
+  const hooks = {
+    window: (_: DeskWindow) => {},
+    change: (_: LibraryChange): unknown => null,
+    uncaught: (_: unknown) => {},
+  };
 
   const step = (name: string) => () => {
     steps.push(name);
@@ -46,7 +51,7 @@ function story({ failing = [] as string[], available = true, editsGivenUp = fals
         await slow('watcher')();
       },
     },
-    library: { sweepRewriteTmp: slow('rewrite sweep'), refreshIdIndex: slow('index') },
+    library: { sweepRewriteTmp: slow('rewrite sweep'), buildIdIndex: slow('index'), followChange: slow('index') },
     documents: {
       wipeAtStart: slow('wipe'),
       rescueKeptEdits: slow('rescue'),
@@ -74,17 +79,17 @@ function story({ failing = [] as string[], available = true, editsGivenUp = fals
     main(fake.desktop, run, () => {
       steps.push('wire');
       return services;
-    });
+    }).then(() => nextTurn());
   /** The steps since the last look. */
   const taken = () => steps.splice(0).join(', ');
   return { ...fake, root, run, hooks, window, start, taken };
 }
 
 const START =
-  'wire, accounts, ready, wipe, to packages, rewrite sweep, crash sweep, ids, lineages, consolidate, identity, index, ' +
-  'serve, token, capture, updater, arguments, reconcile, rescue, download, watcher, fingerprints';
+  'wire, accounts, ready, wipe, to packages, rewrite sweep, crash sweep, ids, lineages, consolidate, identity, ' +
+  'serve, token, capture, updater, arguments, reconcile, index, watcher, fingerprints, rescue, download';
 
-test('the window opens once the library is prepared, without waiting for the rescue or the download', async () => {
+test('the window opens once the library is prepared, without waiting for the index and what follows it', async () => {
   const { start, taken } = story();
   await start();
   expect(taken()).toBe(START);
@@ -95,7 +100,7 @@ test('the library is prepared while the browser starts, and the window waits for
   const browser = Promise.withResolvers<void>();
   desktop.life.ready = () => browser.promise;
   const started = start();
-  await vi.waitUntil(() => taken().endsWith('index'));
+  await vi.waitUntil(() => taken().endsWith('identity'));
   browser.resolve();
   await started;
   expect(taken()).toMatch(/^serve, token/);
@@ -153,7 +158,7 @@ test.each([[[]], [['index']]])(
     await start();
     taken();
     broken.push(...failing);
-    await hooks.change(['a.ostrel']);
+    await hooks.change({ files: ['a.ostrel'], onlyThese: true });
     expect(taken()).toBe('fingerprints, reconcile, index, library-changed, download later, watch placeholders');
   },
 );

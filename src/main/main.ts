@@ -14,6 +14,7 @@ import { APP_SCHEME } from './shell/pages/app-scheme.ts';
 import { FRAME_SCHEME } from './shell/pages/frame-protocol.ts';
 import type { Run } from './shell/run.ts';
 import { acquireSingleInstanceLock } from './shell/single-instance.ts';
+import type { LibraryChange } from './storage/watcher/burst.ts';
 import { wireServices } from './wiring.ts';
 
 const FINGERPRINT_DELAY_MS = Object.freeze({ afterStart: 9000, afterChange: 2000 });
@@ -103,13 +104,13 @@ async function prepareLibrary({ run, storage, library, documents, ...later }: Pr
   await migrate('lineage-migration', migrations?.assignLineage);
   await storage.consolidate('startup');
   await storage.establishIdentity('startup');
-  await library.refreshIdIndex();
 }
 
-/** Nothing waits for these. */
-function startLibraryWork({ run, documents, libraryDownload }: Program): void {
-  void attempt(run, 'working-rescue', () => documents.rescueKeptEdits('startup'));
-  void attempt(run, 'download', () => libraryDownload?.start());
+/** The window waits for none of these. Its requests about the library wait for the index. */
+function startLibraryWork({ run, library, documents, libraryDownload }: Program): void {
+  const indexed = library.buildIdIndex();
+  void attempt(run, 'working-rescue', () => indexed.then(() => documents.rescueKeptEdits('startup')));
+  void attempt(run, 'download', () => indexed.then(() => libraryDownload?.start()));
 }
 
 function openWindow({ desktop, run, shell }: Program): void {
@@ -122,22 +123,22 @@ function openWindow({ desktop, run, shell }: Program): void {
 async function startBackgroundWork(program: Program): Promise<void> {
   program.reconcileSweep?.schedule('startup');
   await program.storage
-    .startWatcher((files) => afterLibraryChange(program, files))
+    .startWatcher((change) => afterLibraryChange(program, change))
     .catch((error) => program.run.log(`[watcher] init failed: ${errorMessage(error)}`));
   program.fingerprintSweep?.schedule('startup-backfill', FINGERPRINT_DELAY_MS.afterStart);
 }
 
-async function afterLibraryChange({ run, shell, library, documents, ...later }: Program, files: string[]) {
+async function afterLibraryChange({ run, shell, library, documents, ...later }: Program, change: LibraryChange) {
   later.fingerprintSweep?.schedule('watcher', FINGERPRINT_DELAY_MS.afterChange);
   later.reconcileSweep?.schedule('watcher');
 
   // The page hears of the change only when the index knows it, or it would ask for SOPs that cannot be found yet.
   const refresh = timing.start('library refresh');
-  await attempt(run, 'watcher', () => timing.run(refresh, library.refreshIdIndex));
+  await attempt(run, 'watcher', () => timing.run(refresh, () => library.followChange(change)));
   refresh.done();
   shell.send('library-changed');
   later.libraryDownload?.scheduleAfterChange();
-  await attempt(run, 'hydrate-watch', () => documents.watchUnreadableChanged(files));
+  await attempt(run, 'hydrate-watch', () => documents.watchUnreadableChanged(change.files));
 }
 
 /** What lives with the main window. */

@@ -5,6 +5,7 @@ import type { Documents } from './documents/documents.ts';
 import type { Gate } from './gate/gate.ts';
 import type { Shell } from './shell/shell.ts';
 import type { Storage } from './storage/storage.ts';
+import type { LibraryChange } from './storage/watcher/burst.ts';
 
 export interface Services extends LaterServices {
   gate: Pick<Gate, 'refuseUnbuilt' | 'report'>;
@@ -20,7 +21,8 @@ export interface Services extends LaterServices {
   };
   library: {
     sweepRewriteTmp(): Promise<void>;
-    refreshIdIndex(): Promise<unknown>;
+    buildIdIndex(): Promise<unknown>;
+    followChange(change: LibraryChange): Promise<unknown>;
   };
   documents: Pick<
     Documents,

@@ -33,6 +33,6 @@ function coreServices({ run, gate, shell, storage, documents, accounts, ai, pack
     storage,
     documents,
     accounts: { start: accounts.start, handTokenToAi },
-    library: { sweepRewriteTmp, refreshIdIndex: library.index.refresh },
+    library: { sweepRewriteTmp, buildIdIndex: library.index.build, followChange: library.index.follow },
   };
 }

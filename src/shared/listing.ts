@@ -35,7 +35,7 @@ export interface ListingRow {
   folder: string;
   created_at: string;
   updated_at: string;
-  /** Null while syncing. */
+  /** Null for syncing and unreadable rows. */
   version: string | null;
   versionCount: number;
   department: string;
@@ -45,6 +45,8 @@ export interface ListingRow {
   lineage_id: string | null;
   /** The bytes are not on this disk yet. Such a row has only the fields above, most of them empty. */
   syncing: boolean;
+  /** The file is damaged, or may not be read. Such a row is as empty as a syncing one. */
+  unreadable?: true;
 
   parent_version_id?: string | null;
   version_seq?: number | null;

@@ -8,6 +8,8 @@ test.each([
   ['an @ typed with AltGr on Windows', '@', 'KeyQ', 'ctrl alt', false, false],
   ['selecting by words', 'ArrowLeft', 'ArrowLeft', 'ctrl shift', false, false],
   ['the element inspector', 'C', 'KeyC', 'ctrl shift', false, true],
+  ['the task manager', 'Escape', 'Escape', 'shift', false, true],
+  ['a plain Escape', 'Escape', 'Escape', '', false, false],
   ['moving by words on a Mac', 'ArrowLeft', 'ArrowLeft', 'alt', true, false],
   ['the line above on a Mac', 'p', 'KeyP', 'ctrl', true, false],
   ['printing on a Mac', 'p', 'KeyP', 'meta', true, true],

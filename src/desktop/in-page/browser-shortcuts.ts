@@ -18,6 +18,7 @@ export function isBrowserShortcut(key: Key, devTools: boolean, mac = navigator.p
   if (devTools && (name === 'F12' || (command && name === 'i'))) return false;
   if (/^F\d+$/.test(name)) return !['F4', 'F10', 'F11'].includes(name);
   if (/^Browser/.test(name)) return true;
+  if (name === 'Escape' && key.shiftKey) return true;
   if (!command) return !mac && key.altKey && ['ArrowLeft', 'ArrowRight', 'Home'].includes(name);
   // Windows reports AltGr, with which people type, as Ctrl and Alt.
   if (!mac && key.altKey) return false;

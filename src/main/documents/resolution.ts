@@ -53,7 +53,7 @@ export function createResolution(around: Surroundings, downloads: Downloads) {
   }
 
   async function byId(id: string, { hydrate, signal }: ResolveOptions): Promise<string | null> {
-    const found = (await indexedFile(id)) ?? (hydrate ? await afterDownload(id, signal) : null);
+    const found = (await index.whenBuilt(() => indexedFile(id))) ?? (hydrate ? await afterDownload(id, signal) : null);
     return found ?? ((await index.refreshAfterMiss()) ? indexedFile(id) : null);
   }
 

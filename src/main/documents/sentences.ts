@@ -8,10 +8,11 @@ import { FOLDER_GONE } from '../storage/storage-root.ts';
 
 export const INVALID_ID = 'Invalid document id';
 export const NOT_FOUND = 'Document not found.';
+export const NOT_READABLE = 'You don’t have permission to read this SOP’s file.';
 export const NOT_FROM_HERE = 'This SOP can’t be opened from its current location.';
 
 /** These errors were worded for people where they arose. */
-const WORDED_CODES = ['EBUSY_TIMEOUT', 'EPKGDAMAGED', 'EPKGCHANGED', 'EPKGREADONLY'];
+const WORDED_CODES = ['EBUSY_TIMEOUT', 'EPKGDAMAGED', 'EPKGCHANGED', 'EPKGREADONLY', 'EPKGFORBIDDEN'];
 
 const UNEXPECTED = Object.freeze({
   open: 'This SOP couldn’t be opened. Try again in a moment.',

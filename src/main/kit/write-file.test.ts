@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { filesFailing } from '../../../test/support/failing-files.ts';
@@ -55,4 +55,11 @@ test('the guard looks again before every try, so a file that lands during the re
   });
   await expect(writing).rejects.toThrow('changed');
   expect(contents(folder)).toEqual({ a: 'theirs' });
+});
+
+test.skipIf(process.platform === 'win32').each([0o600, 0o666])('a file of mode %i keeps it', async (mode) => {
+  const file = path.join(tempFolder({ a: 'old' }), 'a');
+  chmodSync(file, mode);
+  await writeFileSafely(file, 'new');
+  expect(statSync(file).mode & 0o777).toBe(mode);
 });

@@ -13,6 +13,7 @@ import { diskFiles, type Files, pathExists } from './files.ts';
 export type Content = string | Uint8Array | ((file: FileHandle) => Promise<void>);
 
 export interface WriteOptions extends Omit<BusyOptions, 'target'> {
+  /** By default that of the file which is replaced. */
   mode?: number;
   /** Where the bytes wait; must be on the target's device. By default beside the target. */
   temporary?: string;
@@ -22,6 +23,8 @@ export interface WriteOptions extends Omit<BusyOptions, 'target'> {
   beforeRename?: (temporary: string) => void | Promise<void>;
   files?: Files;
 }
+
+const OWNER_ACCESS = 0o600;
 
 /** A name that the sweep of crash left-overs recognises. */
 export const temporaryBeside = (target: string): string =>
@@ -33,7 +36,7 @@ export async function writeFileSafely(target: string, content: Content, options:
   let written = false;
 
   async function attempt(): Promise<void> {
-    if (!written) await writeFlushed(temporary, content, options.mode, files);
+    if (!written) await writeFlushed(temporary, content, await accessFor(target, options), files);
     written = true;
     await options.beforeRename?.(temporary);
     await (options.createOnly ? placeNew(temporary, target, files) : files.rename(temporary, target));
@@ -49,9 +52,22 @@ export async function writeFileSafely(target: string, content: Content, options:
   }
 }
 
-async function writeFlushed(file: string, content: Content, mode: number | undefined, files: Files): Promise<void> {
-  const handle = await files.open(file, 'w', mode);
+/** Who may read and write a file. With a `gid` it is that of the file which is being replaced. */
+type Access = { mode: number; gid: number } | { mode: number | undefined; gid?: undefined };
+
+async function accessFor(target: string, { mode, createOnly, files = diskFiles }: WriteOptions): Promise<Access> {
+  const replaced = mode === undefined && !createOnly ? await files.stat(target).catch(() => null) : null;
+  return replaced ? { mode: replaced.mode & 0o777, gid: replaced.gid } : { mode };
+}
+
+async function writeFlushed(file: string, content: Content, { mode, gid }: Access, files: Files): Promise<void> {
+  const handle = await files.open(file, 'w', gid === undefined ? mode : mode | OWNER_ACCESS);
   try {
+    if (gid !== undefined) {
+      // Many shares know neither groups nor modes.
+      await handle.chown(-1, gid).catch(() => {});
+      await handle.chmod(mode | OWNER_ACCESS).catch(() => {});
+    }
     await (typeof content === 'function' ? content(handle) : handle.writeFile(content));
     await handle.sync();
   } finally {

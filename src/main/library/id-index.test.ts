@@ -48,6 +48,25 @@ test('of a draft approved twice the identical copy goes; copies that differ or w
   expect(readdirSync(root).sort()).toEqual(['plain (1).ostrel', 'plain.ostrel', 'report (2).ostrel', 'report.ostrel']);
 });
 
+test('a saved file is read again by itself; anything else that a change brings takes a walk', async () => {
+  const { library, put, at } = openLibrary();
+  const { index } = library;
+  const changed = (name: string, onlyThese = true) => index.follow({ files: [at(`${name}.ostrel`)], onlyThese });
+  await put('report', { id: 'v1', lineage_id: 'L', title: 'Report' });
+  await index.refresh();
+  await put('unannounced', { id: 'other', title: 'Other' });
+
+  await put('report', { id: 'v1', lineage_id: 'L', title: 'Renamed' });
+  await changed('report');
+  expect(index.titles()).toEqual(['Renamed']);
+  await changed('report', false);
+  expect(index.titles()).toEqual(['Renamed', 'Other']);
+
+  await put('report', { id: 'v2', lineage_id: 'L' });
+  await changed('report');
+  expect(['v1', 'v2'].map(index.pathOf)).toEqual([null, at('report.ostrel')]);
+});
+
 describe('while a walk is under way', () => {
   /** An index whose walks end when the test says what they found. */
   function slowIndex() {
@@ -56,6 +75,7 @@ describe('while a walk is under way', () => {
     const index = createIdIndex({
       root: () => state.root,
       log: (line) => state.lines.push(line),
+      readPackage: async () => null,
       readPackages() {
         const walk = Promise.withResolvers<ReadPackage[]>();
         walks.push(walk);
@@ -79,6 +99,15 @@ describe('while a walk is under way', () => {
     expect([index.pathOf('a'), ended]).toEqual(['/lib/a', [0]]);
     await find(1, { b: '/lib/b' });
     expect([index.pathOf('a'), index.pathOf('b'), ended, walks.length]).toEqual([null, '/lib/b', [0, 1, 2, 3], 2]);
+  });
+
+  test('requests wait for the first one, and for no later one', async () => {
+    const { index, find } = slowIndex();
+    void index.build();
+    const early = index.whenBuilt(() => index.pathOf('a'));
+    await find(0, { a: '/lib/a' });
+    void index.refresh();
+    expect([await early, index.whenBuilt(() => index.pathOf('a'))]).toEqual(['/lib/a', '/lib/a']);
   });
 
   test('what the program did meanwhile is not undone by it', async () => {

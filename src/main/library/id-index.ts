@@ -9,14 +9,17 @@ import type { LogLine } from '../kit/log-file.ts';
 import { confinedRealFile } from '../kit/path-confine.ts';
 import { OSTREL_EXT } from '../storage/library-names.ts';
 import { versionsLineageSourceDirs } from '../storage/library-store.ts';
+import type { LibraryChange } from '../storage/watcher/burst.ts';
 import { buildIndexTables, type Duplicate, type IndexTables, type Sibling } from './index-tables.ts';
-import type { ReadPackage } from './listing/library-walk.ts';
+import type { Member } from './listing/lineage-roles.ts';
 
 export type IdIndex = ReturnType<typeof createIdIndex>;
 
 interface Deps {
   root: () => string;
-  readPackages: (root: string) => Promise<ReadPackage[]>;
+  readPackages: (root: string) => Promise<Member[]>;
+  /** Null for a file that cannot be read now. */
+  readPackage: (file: string) => Promise<Member | null>;
   log: LogLine;
   /** Hears of ids that lie in several files, after each rebuild that found any. */
   onDuplicates?: (duplicates: Duplicate[]) => void;
@@ -32,7 +35,7 @@ interface Walk {
   spoiled: boolean;
 }
 
-export function createIdIndex({ root, readPackages, log, onDuplicates }: Deps) {
+export function createIdIndex({ root, readPackages, readPackage, log, onDuplicates }: Deps) {
   let tables = buildIndexTables([]);
   // These only grow: a file that is online only, or a version that was archived, is still known by them.
   const lastKnown = {
@@ -42,6 +45,7 @@ export function createIdIndex({ root, readPackages, log, onDuplicates }: Deps) {
   };
   let running: { walk: Walk; ended: Promise<void>; next?: Promise<void> } | null = null;
   let loggedDuplicates = '';
+  let building: Promise<void> | null = null;
 
   function adopt(fresh: IndexTables): void {
     tables = fresh;
@@ -61,7 +65,7 @@ export function createIdIndex({ root, readPackages, log, onDuplicates }: Deps) {
   }
 
   async function rebuild(walk: Walk): Promise<void> {
-    let found: ReadPackage[];
+    let found: Member[];
     do {
       walk.spoiled = false;
       walk.patches = [];
@@ -97,6 +101,30 @@ export function createIdIndex({ root, readPackages, log, onDuplicates }: Deps) {
     running?.walk.patches.push(patch);
   }
 
+  /** Reads a saved file and its siblings again. False when it is not the one that was known at this place. */
+  async function reread(file: string): Promise<boolean> {
+    const lineageId = lastKnown.lineageAtPath.get(file) ?? '';
+    const known = tables.lineages.get(lineageId);
+    if (!known?.siblings.some((sibling) => sibling.path === file)) return false;
+    const read = await Promise.all(known.siblings.map((sibling) => readPackage(sibling.path)));
+    const fresh = buildIndexTables(read.filter((member) => member !== null));
+    const lineage = fresh.lineages.get(lineageId);
+    const isAsKnown = ({ id, path }: Sibling) =>
+      fresh.paths.get(id) === path && !tables.duplicates.some((duplicate) => duplicate.id === id);
+    if (lineage?.siblings.length !== read.length || !known.siblings.every(isAsKnown)) return false;
+    if (running || tables.lineages.get(lineageId) !== known) return false;
+    tables.lineages.set(lineageId, lineage);
+    for (const [id, place] of fresh.paths) tables.paths.set(id, place);
+    for (const [place, title] of fresh.titles) tables.titles.set(place, title);
+    return true;
+  }
+
+  /** A walk through a large library takes seconds, and while somebody types a change comes every second. */
+  async function follow({ files, onlyThese }: LibraryChange): Promise<void> {
+    if (!onlyThese) return refresh();
+    for (const file of files) if (!(await reread(file))) return refresh();
+  }
+
   /** A package, or a folder with all below it, now lies elsewhere. */
   function moved(from: string, to: string): void {
     const follow = (file: string) =>
@@ -127,7 +155,16 @@ export function createIdIndex({ root, readPackages, log, onDuplicates }: Deps) {
   }
 
   return {
+    /** The first walk, which `whenBuilt` waits for. */
+    build(): Promise<void> {
+      building = refresh().then(() => {
+        building = null;
+      });
+      return building;
+    },
+    whenBuilt: <T>(work: () => T | Promise<T>): T | Promise<T> => (building ? building.then(work) : work()),
     refresh,
+    follow,
     /** For lookups that missed: joins their running refresh or starts one; false when one began too recently. */
     refreshAfterMiss: createRefreshGate({ refresh }).run,
 
@@ -136,7 +173,7 @@ export function createIdIndex({ root, readPackages, log, onDuplicates }: Deps) {
     lastKnownLineageAt: (file: string): string | null => lastKnown.lineageAtPath.get(file) ?? null,
     siblingsOf: (lineageId: string): Sibling[] => structuredClone(tables.lineages.get(lineageId)?.siblings ?? []),
     duplicates: (): readonly Duplicate[] => tables.duplicates,
-    titles: (): readonly string[] => tables.titles,
+    titles: (): string[] => [...tables.titles.values()].filter(Boolean),
     currentIdForStaleToken,
 
     /** Saving a copy must not draw the id away from the file that stands for it. */

@@ -1,8 +1,7 @@
 // The tables of the id index, made from the packages that one walk could read.
 
 import { byIndexPreference } from './current-version.ts';
-import type { ReadPackage } from './listing/library-walk.ts';
-import { byOwnName } from './listing/lineage-roles.ts';
+import { byOwnName, type Member } from './listing/lineage-roles.ts';
 
 export interface Sibling {
   path: string;
@@ -21,12 +20,13 @@ export interface IndexTables {
   duplicates: Duplicate[];
   /** `preferred`, one of the siblings, is the newest that is not a kept copy: a quick guess at the tip. */
   lineages: Map<string, { preferred: Sibling; siblings: Sibling[] }>;
-  titles: string[];
+  /** By file. */
+  titles: Map<string, string>;
 }
 
-export function buildIndexTables(found: ReadPackage[]): IndexTables {
+export function buildIndexTables(found: Member[]): IndexTables {
   const packages = found.filter(({ facts }) => facts.id !== null);
-  const titles = packages.map(({ facts }) => facts.title).filter(Boolean);
+  const titles = new Map(packages.map(({ abs, facts }) => [abs, facts.title]));
   const tables: IndexTables = { paths: new Map(), duplicates: [], lineages: new Map(), titles };
 
   for (const [id, holders] of Map.groupBy(packages, ({ facts }) => facts.id)) {

@@ -60,6 +60,7 @@ export function createLibrary(options: LibraryOptions) {
   const index = createIdIndex({
     root,
     readPackages: async (folder) => (await probePackages(await walkFolders(folder), probe)).filter(isRead),
+    readPackage,
     log: startupLog,
     onDuplicates: (duplicates) => void tidy(duplicates).catch(() => {}),
   });
@@ -78,6 +79,11 @@ export function createLibrary(options: LibraryOptions) {
 
   const locks = createLocks();
   const inTurn = <T>(work: () => Promise<T>) => locks.run('folders', work);
+
+  async function readPackage(abs: string): Promise<Member | null> {
+    const { facts } = await probe(abs);
+    return typeof facts === 'object' && facts.id ? { abs, stem: stemOfPackage(abs), facts } : null;
+  }
 
   async function tidy(duplicates: Duplicate[]): Promise<void> {
     if (!options.approvals) return;
@@ -112,11 +118,7 @@ export function createLibrary(options: LibraryOptions) {
   async function listedRoleOf(file: string, siblingPaths: readonly string[]): Promise<Role | null> {
     const paths = new Set([file, ...siblingPaths].map((given) => path.resolve(given)));
     if (paths.size === 1) return 'main';
-    const members: Member[] = [];
-    for (const abs of paths) {
-      const { facts } = await probe(abs);
-      if (typeof facts === 'object' && facts.id) members.push({ abs, stem: stemOfPackage(abs), facts });
-    }
+    const members = (await Promise.all([...paths].map(readPackage))).filter((member) => member !== null);
     const own = members.find(({ abs }) => abs === path.resolve(file));
     return own ? classifyLineage(members, index.pathOf).roleOf(own) : null;
   }

@@ -129,7 +129,12 @@ describe('opening', () => {
     ['an unknown compression', [{ name: 'a', method: 14 }, MANIFEST], corrupted],
     ['a name twice', [MANIFEST, MANIFEST], damaged('duplicate-entry')],
     ['two names for one file', [{ name: 'a/b' }, { name: 'a//b' }, MANIFEST], damaged('duplicate-entry')],
-    ['no manifest', [{ name: 'a' }], { message: expect.stringContaining('Package missing manifest.json') }],
+    ['no manifest', [{ name: 'a' }], damaged('no-manifest')],
+    [
+      'millions of values',
+      [{ ...MANIFEST, bytes: Buffer.from(`{"a":[${'{},'.repeat(600_000)}0]}`) }],
+      { code: 'EPKGTOOLARGE' },
+    ],
     ['a manifest that is a list', [{ ...MANIFEST, bytes: Buffer.from('[]') }], damaged('manifest-not-a-record')],
   ])('refuses %s, and the old working folder stays', async (_what, entries, failure) => {
     const { area, file, workingDir } = places();
@@ -137,6 +142,14 @@ describe('opening', () => {
     await craft(file, entries);
     await expect(createPackages().openPackage(file, workingDir)).rejects.toMatchObject(failure);
     expect(filesIn(area)).toEqual(['_open/abc/report.json']);
+  });
+
+  test('takes what other programs make of a package: names that begin with "./", a byte-order mark', async () => {
+    const { area, file, workingDir } = places();
+    const manifest = { name: './manifest.json', bytes: Buffer.from('\ufeff{"title":"Re-packed"}') };
+    await craft(file, [{ name: './' }, { name: './frames/' }, { name: './frames/a.png' }, manifest]);
+    expect((await createPackages().openPackage(file, workingDir)).doc.title).toBe('Re-packed');
+    expect(filesIn(area)).toContain('_open/abc/frames/a.png');
   });
 
   test('opens of one folder take turns, also after one that fails', async () => {

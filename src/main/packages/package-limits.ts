@@ -12,6 +12,8 @@ export const PACKAGE_LIMITS = Object.freeze({
   maxEntries: 2000,
   maxEntryBytes: 64 * MIB,
   maxManifestBytes: 64 * MIB,
+  /** Parsing costs by the value, not by the byte: a few KB can unpack to millions of empty records. */
+  maxManifestValues: 1_000_000,
   maxTotalBytes: 768 * MIB,
   maxPackageBytes: 512 * MIB,
 });
@@ -49,9 +51,22 @@ export function assertPackageBounds(entries: readonly Sized[]): void {
   }
 }
 
-export function assertWritableEntries(entries: readonly Sized[]): void {
+/** Counted by commas and brackets, without parsing. A picture inside the text has one comma. */
+export function hasTooManyValues(manifest: Buffer): boolean {
+  if (manifest.length <= PACKAGE_LIMITS.maxManifestValues) return false;
+  let count = 0;
+  for (const sign of Buffer.from(',[{')) {
+    for (let at = manifest.indexOf(sign); at !== -1; at = manifest.indexOf(sign, at + 1)) {
+      if (++count > PACKAGE_LIMITS.maxManifestValues) return true;
+    }
+  }
+  return false;
+}
+
+export function assertWritableEntries(others: readonly Sized[], manifest: Buffer): void {
+  if (hasTooManyValues(manifest)) throw tooLarge('This SOP is too large to save: it has too many steps and marks.');
   let total = 0;
-  for (const { name, size } of entries) {
+  for (const { name, size } of [...others, { name: MANIFEST_NAME, size: manifest.length }]) {
     if (size > limitOf(name)) {
       const what = name === MANIFEST_NAME ? 'its text and data' : 'one image';
       throw tooLarge(`This SOP is too large to save: ${what} is over ${inMb(limitOf(name))} MB.`);

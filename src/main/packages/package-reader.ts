@@ -8,7 +8,14 @@ import type { StoredManifest } from '../../shared/manifest.ts';
 import { isRecord } from '../../shared/plain.ts';
 import type { Files } from '../kit/files.ts';
 import type { StatSignature } from '../storage/cloud/package-integrity.ts';
-import { assertPackageBounds, damagedFile, MANIFEST_NAME, PACKAGE_LIMITS, tooLarge } from './package-limits.ts';
+import {
+  assertPackageBounds,
+  damagedFile,
+  hasTooManyValues,
+  MANIFEST_NAME,
+  PACKAGE_LIMITS,
+  tooLarge,
+} from './package-limits.ts';
 import type { ZipEntry } from './zip/zip-format.ts';
 import { readZip, type ZipArchive } from './zip/zip-reader.ts';
 
@@ -75,7 +82,7 @@ export function createPackageReader({ files, clock }: { files: Files; clock: Clo
 export async function contentsOf(opened: PackageFile, file: string) {
   assertPackageBounds(opened.entries);
   const entry = opened.entries.find(isManifestEntry);
-  if (!entry) throw new Error(`Package missing ${MANIFEST_NAME}: ${file}`);
+  if (!entry) throw damagedFile('no-manifest', `Package missing ${MANIFEST_NAME}: ${file}`);
   return {
     manifest: parseManifest(await opened.unpacked(entry)),
     others: opened.entries.filter((other) => other !== entry),
@@ -83,7 +90,8 @@ export async function contentsOf(opened: PackageFile, file: string) {
 }
 
 export function parseManifest(bytes: Buffer): StoredManifest {
-  const manifest: unknown = JSON.parse(bytes.toString('utf8'));
+  if (hasTooManyValues(bytes)) throw tooLarge('Package too large: the manifest has too many values');
+  const manifest: unknown = JSON.parse(bytes.toString('utf8').replace(/^\ufeff/, ''));
   if (!isRecord(manifest)) throw damagedFile('manifest-not-a-record');
   return manifest;
 }

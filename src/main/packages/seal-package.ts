@@ -136,7 +136,7 @@ export function createSealer({ writer, packedPictures, shadowCheck, files }: Dep
     const text = Buffer.from(manifestText(manifest));
 
     const sizes = pictures.map(({ name, stats }) => ({ name, size: stats.size }));
-    assertWritableEntries([...sizes, { name: MANIFEST_NAME, size: text.length }]);
+    assertWritableEntries(sizes, text);
     shadowCheck(manifest, 'seal', [...pictures.map(({ name }) => name), MANIFEST_NAME]);
 
     const plan = await step('pack', async () => {

@@ -33,7 +33,7 @@ export function createStamper(deps: { reader: PackageReader; writer: PackageWrit
     stamped.manifest_rev = Math.max(integerOrNull(stamped.manifest_rev) ?? 0, 0) + 1;
     const text = Buffer.from(manifestText(stamped));
     shadowCheck(stamped, 'stamp', [...others.map(({ name }) => name), MANIFEST_NAME]);
-    assertWritableEntries([...others, { name: MANIFEST_NAME, size: text.length }]);
+    assertWritableEntries(others, text);
 
     const entries = [...others.map((entry) => carryEntry(entry)), await packEntry(MANIFEST_NAME, text)];
     await writer.writePackage(file, signature, planZip(entries));

@@ -17,6 +17,7 @@ import { createIdentityRuns } from './identity/identity-runs.ts';
 import { IDENTITY_STATE_DIRNAME } from './identity/known-roots.ts';
 import { isInnerLibrary } from './library-bounds.ts';
 import { deriveFrameRoots, describeRoot, resolveActiveRoot, storageConfigPath } from './storage-root.ts';
+import type { LibraryChange } from './watcher/burst.ts';
 import { createLibraryWatcher } from './watcher/watcher.ts';
 
 export interface StorageDeps {
@@ -97,7 +98,7 @@ export function createStorage(deps: StorageDeps) {
       const { removed } = await sweepCrashTemps(root());
       if (removed > 0) log(`[crash-temp-sweep] removed=${removed}`);
     },
-    async startWatcher(onChange: (files: string[]) => unknown): Promise<void> {
+    async startWatcher(onChange: (change: LibraryChange) => unknown): Promise<void> {
       const note: LogLine = (line) => log(`[watcher] ${line}`);
       watcher = createLibraryWatcher({
         getRoot: root,

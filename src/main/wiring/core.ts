@@ -5,7 +5,7 @@ import type { Desktop } from '../../desktop/desktop.ts';
 import { createAccounts } from '../accounts/accounts.ts';
 import { createDocuments, type Documents } from '../documents/documents.ts';
 import { createGate, type Gate } from '../gate/gate.ts';
-import type { SendEvent } from '../gate/handle.ts';
+import type { GuardedHandle, SendEvent } from '../gate/handle.ts';
 import { createNetFetch } from '../kit/net-fetch.ts';
 import { resolveUnderRoot } from '../library/folders/folder-names.ts';
 import { createLibrary, type Library } from '../library/library.ts';
@@ -48,10 +48,9 @@ export function wireCore(desktop: Desktop, run: Run, makeAccounts = createAccoun
       library: { ...accounts.roles.laneFacts(), userId: accounts.orgPicker.personalOrgId() },
     }),
   });
-  const { guardedHandle } = gate;
 
   const accounts = makeAccounts({
-    guardedHandle,
+    guardedHandle: gate.guardedHandle,
     send,
     log,
     userDataDir,
@@ -71,7 +70,7 @@ export function wireCore(desktop: Desktop, run: Run, makeAccounts = createAccoun
   preferences.setPreferencesOverlay({ apply: managedSettings.effective, filterUpdate: managedSettings.filterUpdate });
 
   const storage: Storage = createStorage({
-    guardedHandle,
+    guardedHandle: gate.guardedHandle,
     send,
     log,
     folders,
@@ -82,6 +81,9 @@ export function wireCore(desktop: Desktop, run: Run, makeAccounts = createAccoun
   });
 
   const packages = createPackages({ libraryRoot: root, schemaLog: run.schemaLog });
+  /** The window opens before the library is indexed; what it asks about the library waits until then. */
+  const guardedHandle: GuardedHandle = (channel, handler) =>
+    gate.guardedHandle(channel, (...call) => library.index.whenBuilt(() => handler(...call)));
   const forLibraryRooms = {
     guardedHandle,
     packages,
@@ -127,7 +129,7 @@ export function wireCore(desktop: Desktop, run: Run, makeAccounts = createAccoun
     gate,
     preferences,
     serviceAddress,
-    idOfPackage,
+    idOfPackage: async (file) => library.index.whenBuilt(() => idOfPackage(file)),
     resolveUnderRoot,
     libraryRoot: root,
     frameRoots: storage.frameRoots,

@@ -9,7 +9,7 @@ import { holdsUnsavedWork } from '../state/open-sop/open-sop.ts';
 import { watchStore } from '../state/store.ts';
 import type { App } from './app.ts';
 import { beginMove, closeEditor, dispatchNav, leaveOpenSop, renameReaderTop, whileSettling } from './leave.ts';
-import { deleteSop, refreshLibrary } from './library.ts';
+import { deleteSop, refreshLibrary, refreshUnlessEditing } from './library.ts';
 import { enterEditor, loadSop } from './open.ts';
 
 const REFUSAL_MS = 9000;
@@ -120,6 +120,11 @@ export function watchOpenSop(app: App): () => void {
       () => {
         if (!mayEditOpenSop(app)) void doneEditing(app);
       },
+    ),
+    watchStore(
+      openSop,
+      ({ activeId }) => activeId,
+      () => library.isStale() && refreshUnlessEditing(app),
     ),
     followCopies(app),
     saveWhenHidden(app),

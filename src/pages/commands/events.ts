@@ -6,7 +6,7 @@ import { refreshAuth, sessionEnded, watchTerms } from './account.ts';
 import type { App } from './app.ts';
 import { watchOpenSop } from './edit.ts';
 import { quitWithUnsaved } from './leave.ts';
-import { refreshLibrary } from './library.ts';
+import { refreshUnlessEditing } from './library.ts';
 import { openAfterDownload, openSop, openSopFromPath } from './open.ts';
 import { loadSettings, saveSettings } from './settings.ts';
 
@@ -39,7 +39,7 @@ async function handleDeepLink(app: App, { action, params }: DeepLink) {
 
 function libraryChanged(app: App) {
   if (app.stores.session.get().authState !== 'authenticated-verified') return;
-  void refreshLibrary(app);
+  refreshUnlessEditing(app);
   app.stores.reader.reload();
   // A folder that is back may take the save now, also when its retries ran out long ago.
   if (app.stores.openSop.get().docStatus === 'save-error') app.saver.saveIfDue();

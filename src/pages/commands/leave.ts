@@ -22,15 +22,17 @@ import { refreshLibrary } from './library.ts';
 
 type Move = (nav: ReaderNavStack, closing: { hasContent: HasContent }) => NavResult;
 
-const NOT_SAVED_YET: ConfirmRequest = {
+const USUAL_REASON =
+  'Ostrel could not write your latest changes to disk — this usually means a cloud sync app (Proton Drive, OneDrive, Dropbox, iCloud) has the file open for a moment.';
+
+const notSavedYet = ({ saver }: App): ConfirmRequest => ({
   title: 'Your changes aren’t saved yet',
-  description:
-    'Ostrel could not write your latest changes to disk — this usually means a cloud sync app (Proton Drive, OneDrive, Dropbox, iCloud) has the file open for a moment. Try saving again, or leave and lose these changes.',
+  description: `${saver.lastError() ?? USUAL_REASON} Try saving again, or leave and lose these changes.`,
   confirmLabel: 'Leave and lose changes',
   cancelLabel: 'Keep editing',
   extraLabel: 'Try saving again',
   danger: true,
-};
+});
 
 /** Begins a move. An SOP that is still loading for an earlier move will not open after all. */
 export function beginMove(app: App): () => boolean {
@@ -117,7 +119,7 @@ export async function quitWithUnsaved(app: App): Promise<void> {
 
 async function askBeforeQuit(app: App): Promise<boolean> {
   const labels = { confirmLabel: 'Close and lose changes', cancelLabel: 'Keep Ostrel open' };
-  const answer = await app.ask({ ...NOT_SAVED_YET, ...labels, first: true });
+  const answer = await app.ask({ ...notSavedYet(app), ...labels, first: true });
   if (answer !== 'extra') return answer === 'confirm';
   app.saver.resetRetries();
   return app.saver.settle();
@@ -140,7 +142,7 @@ export function leaveOpenSop(app: App, finalize = false): Promise<LeaveAnswer> {
   return saveBeforeLeave({
     save: () => app.saver.settle({ finalize }),
     async ask() {
-      const answer = await app.ask(NOT_SAVED_YET);
+      const answer = await app.ask(notSavedYet(app));
       if (answer !== 'extra') return answer === 'confirm' ? 'discard' : 'stay';
       app.saver.resetRetries();
       return 'retry';

@@ -43,11 +43,18 @@ async function refreshFavorites(app: App) {
   if (reply.ok && isLatest()) app.stores.library.setFavorites(reply.favorites);
 }
 
+/** Listing a large library makes typing stutter, so behind the editor it waits until that is closed. */
+export function refreshUnlessEditing(app: App): void {
+  const { openSop, library } = app.stores;
+  if (openSop.get().activeId === null) void refreshLibrary(app);
+  else library.markStale();
+}
+
 /** One refresh, once the calls have stopped coming. */
 export function scheduleLibraryRefresh(app: App): void {
   const isLatest = app.latest('library-refresh');
   app.clock.after(REFRESH_DELAY_MS, () => {
-    if (isLatest()) void refreshLibrary(app);
+    if (isLatest()) refreshUnlessEditing(app);
   });
 }
 

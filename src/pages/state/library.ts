@@ -47,6 +47,7 @@ export function createLibraryStore(clock: Clock) {
   const hidden = createHiddenItemsTracker(clock.elapsed);
   // Listings run side by side. Their tickets tell which was asked for last, whichever answers last.
   let newest: { answer: ShownListing | null; ticket: number } = { answer: null, ticket: 0 };
+  let stale = false;
 
   function showNewest(change: Partial<LibraryState> = {}) {
     const { answer, ticket } = newest;
@@ -55,7 +56,15 @@ export function createLibraryStore(clock: Clock) {
 
   return {
     ...store,
-    listingStarted: hidden.listingStarted,
+    listingStarted() {
+      stale = false;
+      return hidden.listingStarted();
+    },
+    /** The library has changed, and no listing has been asked for since. */
+    isStale: () => stale,
+    markStale() {
+      stale = true;
+    },
     showListing(answer: ShownListing, ticket: number) {
       if (ticket < newest.ticket) return;
       newest = { answer, ticket };

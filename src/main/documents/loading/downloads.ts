@@ -1,5 +1,6 @@
 // Brings down packages whose bytes are still in the cloud, and watches those that take their time.
 
+import { isOneOf } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { LoadCancelled, LoadFailure } from '../../../shared/requests/documents.ts';
 import { outsideOrgPin } from '../../gate/org-pin.ts';
@@ -25,6 +26,8 @@ interface DownloadOptions {
 
 export const HYDRATE_TIMEOUT_MS = 120_000;
 
+const LANDED = ['ready', 'cut-off'];
+
 const TIMED_OUT: LoadFailure = Object.freeze({
   ok: false,
   syncing: true,
@@ -35,7 +38,8 @@ const TIMED_OUT: LoadFailure = Object.freeze({
 
 export function createDownloads({ library, root, isDefaultRoot, send, log, files, clock }: Surroundings) {
   const watches = createMaterializationWatches<{ label: string; silent: boolean }>({
-    detect: detectPackageState,
+    // One that turns out to be cut off has landed as far as it ever will.
+    detect: (file) => detectPackageState(file).then(({ reason }) => ({ materialized: isOneOf(LANDED, reason) })),
     async onLanded(_file, { label, silent }) {
       await library.index.refresh();
       send('document-hydrated', { slug: label, silent });

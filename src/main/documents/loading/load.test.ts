@@ -1,10 +1,12 @@
-import { mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { sopInRoom } from '../../../../test/support/sop-in-room.ts';
-import { writeSop, writeZip } from '../../../../test/support/sop-package.ts';
+import { SOP_TIME, writeSop, writeZip } from '../../../../test/support/sop-package.ts';
 import { failWith } from '../../../../test/support/watched-files.ts';
+import { allDocs } from '../../../shared/listing.ts';
 import { DISK_FULL } from '../../kit/disk-sentences.ts';
+import { DAMAGED_PACKAGE_MESSAGE } from '../../packages/package-limits.ts';
 import { NOT_FROM_HERE } from '../sentences.ts';
 
 test('an SOP opens by its id, by its file name, and at once after its folder was renamed', async () => {
@@ -44,6 +46,25 @@ test('a failed open says why in a sentence', async () => {
   await writeZip(file, { 'manifest.json': '{"cut' });
   expect(await room.ask('document-load', id)).toEqual({ ok: false, error: expect.stringContaining('is damaged') });
 });
+
+const cutOff = (whole: Buffer) => whole.subarray(0, 60);
+const withFlippedBit = (whole: Buffer) => Buffer.from(whole.map((byte, at) => (at === 70 ? byte ^ 1 : byte)));
+
+test.each([
+  ['cut off', 'Lab', cutOff, { error: DAMAGED_PACKAGE_MESSAGE }],
+  ['with a flipped bit', 'Lab', withFlippedBit, { error: DAMAGED_PACKAGE_MESSAGE }],
+  ['with a flipped bit', 'Dropbox', withFlippedBit, { syncing: true }],
+])(
+  'a file %s that has lain still in %s is blamed on the cloud only where there is one',
+  async (_, folder, spoil, reply) => {
+    const { room, file } = await sopInRoom({}, `${folder}/guide.ostrel`);
+    writeFileSync(file, spoil(readFileSync(file)));
+    utimesSync(file, new Date(SOP_TIME), new Date(SOP_TIME));
+    const [row] = allDocs((await room.library.getLibrary()).tree);
+    expect(row).toMatchObject({ title: 'guide', syncing: false, unreadable: true });
+    expect(await room.ask('document-load', row?.id)).toMatchObject({ ok: false, ...reply });
+  },
+);
 
 /** The SOP is half there. When the page is told of the download, `onDownload` runs. */
 async function placeholder(onDownload: (scene: Awaited<ReturnType<typeof sopInRoom>>, land: () => void) => unknown) {

@@ -85,11 +85,9 @@ export async function precheckSeal({ canFork, ...facts }: SaveFacts & { canFork:
   const signature = await statSignature(facts.pkgPath);
   const verdict = await classifySave({ ...facts, signature });
   const state = verdict.verdict === 'unknown' && signature ? await detectPackageState(facts.pkgPath) : null;
-  return {
-    signature,
-    verdict,
-    decision: sealDecision(verdict, { materialized: state?.materialized ?? null, canFork }),
-  };
+  // A file that will never be whole is not waited for: the work goes into a copy.
+  const materialized = state && (state.materialized || state.reason === 'cut-off' || state.reason === 'forbidden');
+  return { signature, verdict, decision: sealDecision(verdict, { materialized, canFork }) };
 }
 
 export function sealRefusal({ reason, retryable }: Refused): SaveFailure {

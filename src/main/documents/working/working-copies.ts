@@ -2,14 +2,16 @@
 // Everything here expects the caller to hold that folder's lock.
 
 import path from 'node:path';
-import { codedError } from '../../../shared/errors.ts';
+import { codedError, errorCode } from '../../../shared/errors.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { isLexicallyUnder } from '../../kit/path-confine.ts';
 import { stemOfPackage } from '../../packages/ids.ts';
+import { damagedFile } from '../../packages/package-limits.ts';
 import { classifyPackageFailure, type StatSignature, statSignature } from '../../storage/cloud/package-integrity.ts';
-import { detectPackageState } from '../../storage/cloud/sync-state.ts';
+import { detectPackageState, isAtRest } from '../../storage/cloud/sync-state.ts';
 import type { Rescue } from '../rescue/rescue.ts';
 import type { Resolution } from '../resolution.ts';
+import { NOT_READABLE } from '../sentences.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { sessionOnOpening } from './ancestry.ts';
 import { baselineFor, baselinePath, baselineText, readBaseline } from './baseline.ts';
@@ -40,6 +42,16 @@ export function createWorkingCopies(
     }
   }
 
+  async function whyNotOpened(pkg: string, before: StatSignature | null, err: unknown): Promise<unknown> {
+    const [after, state] = await Promise.all([statSignature(pkg), detectPackageState(pkg)]);
+    const atRest = after !== null && isAtRest(pkg, after.mtimeMs);
+    const { syncing, reason, message, underlying } = classifyPackageFailure({ err, before, after, state, atRest });
+    log(`[open] ${stemOfPackage(pkg)}: ${reason} — ${underlying}`);
+    if (syncing) return Object.assign(codedError(STILL_SYNCING, message, err), { syncReason: reason });
+    if (reason === 'forbidden') return codedError('EPKGFORBIDDEN', NOT_READABLE, err);
+    return reason === 'damaged' && errorCode(err) !== 'EPKGDAMAGED' ? damagedFile('at-rest', underlying) : err;
+  }
+
   async function unpack(wd: string, pkg: string): Promise<WorkingCopy> {
     // Judged by the very manifest that was unpacked, and the baseline arrives in the same rename as the rest.
     async function beforePromote(staging: string, opened: StoredManifest, signature: StatSignature) {
@@ -55,10 +67,7 @@ export function createWorkingCopies(
       const { slug, doc } = await packages.openPackage(pkg, wd, { beforePromote });
       return { wd, slug, doc, pkg };
     } catch (err) {
-      const [after, state] = await Promise.all([statSignature(pkg), detectPackageState(pkg)]);
-      const { syncing, reason, message, underlying } = classifyPackageFailure({ err, before, after, state });
-      log(`[open] ${stemOfPackage(pkg)}: ${reason} — ${underlying}`);
-      throw syncing ? Object.assign(codedError(STILL_SYNCING, message, err), { syncReason: reason }) : err;
+      throw await whyNotOpened(pkg, before, err);
     }
   }
 

@@ -65,7 +65,15 @@ describe('the tree', () => {
 
     const { tree, departments } = await ask('library-list');
 
-    expect(tree.rootDocs.map((row) => row.title).sort()).toEqual(['sound', 'strange']);
+    const titles = (unreadable?: true) =>
+      tree.rootDocs
+        .filter((row) => row.unreadable === unreadable)
+        .map((row) => row.title)
+        .sort();
+    expect([titles(), titles(true)]).toEqual([
+      ['sound', 'strange'],
+      ['cut', 'no-manifest', 'nothing'],
+    ]);
     const row = tree.rootDocs.find(({ title }) => title === 'strange');
     expect(row).toMatchObject({ id: token, created_at: '', version: '1.0', tags: ['a'], versionCount: 3 });
     expect(Date.parse(row?.updated_at ?? '')).toBeGreaterThan(0);

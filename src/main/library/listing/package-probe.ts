@@ -6,15 +6,11 @@ import { errorCode } from '../../../shared/errors.ts';
 import { createLruCache } from '../../kit/lru-cache.ts';
 import type { Packages } from '../../packages/packages.ts';
 import { type StatSignature, signatureChanged } from '../../storage/cloud/package-integrity.ts';
-import {
-  type CloudOptions,
-  hasReadableZipCentralDirectoryAsync,
-  placeholderReason,
-} from '../../storage/cloud/sync-state.ts';
+import { type CloudOptions, placeholderReason, stateOfBytes } from '../../storage/cloud/sync-state.ts';
 import { factsOf, type PackageFacts } from './package-facts.ts';
 
 export interface Probed {
-  /** "broken": whole on this disk, but without a manifest that can be read. */
+  /** "broken": on this disk as far as it will ever be, but without a manifest that can be read. */
   facts: PackageFacts | 'syncing' | 'broken';
   /** When the file was last written; 0 when unknown. */
   fileTimeMs: number;
@@ -38,7 +34,11 @@ export function createPackageProbe(readManifest: Packages['readManifest'], platf
       return facts;
     } catch (error) {
       if (errorCode(error) === 'EPKGTIMEOUT') return 'syncing';
-      return (await hasReadableZipCentralDirectoryAsync(file, size)) ? 'broken' : 'syncing';
+      // Reading these again would cost as much, and end the same.
+      if (error instanceof SyntaxError || errorCode(error) === 'EPKGTOOLARGE') {
+        cache.set(file, { mtimeMs, size, facts: 'broken' });
+      }
+      return (await stateOfBytes(file, { mtimeMs, size })) === 'no-central-directory' ? 'syncing' : 'broken';
     }
   }
 

@@ -18,7 +18,8 @@ export const isoTime = (ms = 0): string => (ms > 0 ? new Date(ms).toISOString() 
 
 const tokenOf = ({ folder, stem }: WalkedPackage) => libraryCopyToken(folder, stem);
 
-function syncingRow(found: WalkedPackage): ListingRow {
+/** A file that is still on its way, or damaged: only its name and place are known. */
+function unreadRow(found: WalkedPackage): ListingRow {
   return {
     id: tokenOf(found),
     title: found.stem,
@@ -34,7 +35,8 @@ function syncingRow(found: WalkedPackage): ListingRow {
     author: '',
     tags: [],
     lineage_id: null,
-    syncing: true,
+    syncing: found.facts === 'syncing',
+    ...(found.facts === 'broken' && { unreadable: true }),
   };
 }
 
@@ -112,8 +114,6 @@ export function sopRows(packages: WalkedPackage[], archive: Map<string, Archived
     return [{ found: main, row: mainRow }, ...copies];
   }
 
-  const syncing = packages
-    .filter(({ facts }) => facts === 'syncing')
-    .map((found) => ({ found, row: syncingRow(found) }));
-  return [...Map.groupBy(readable, familyOf)].flatMap(rowsOfFamily).concat(syncing);
+  const unread = packages.filter((found) => !isRead(found)).map((found) => ({ found, row: unreadRow(found) }));
+  return [...Map.groupBy(readable, familyOf)].flatMap(rowsOfFamily).concat(unread);
 }

@@ -111,7 +111,8 @@ function parseDirectory(directory: Buffer): ZipEntry[] {
     const nameEnd = at + RECORD.central + directory.readUInt16LE(at + 28);
     const extraEnd = nameEnd + directory.readUInt16LE(at + 30);
     const entry = {
-      name: directory.toString('utf8', at + RECORD.central, nameEnd),
+      // Some programs begin every name with "./".
+      name: directory.toString('utf8', at + RECORD.central, nameEnd).replace(/^\.\/(?=.)/, ''),
       method: directory.readUInt16LE(at + 10),
       crc: directory.readUInt32LE(at + 16),
       packedSize: directory.readUInt32LE(at + 20),

@@ -5,7 +5,7 @@ import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { confinedRealFile } from '../../kit/path-confine.ts';
-import { hasReadableZipCentralDirectoryAsync, readJsonFile } from './sync-state.ts';
+import { hasZipEnd, readJsonFile } from './sync-state.ts';
 
 const HYDRATE = Object.freeze({ timeoutMs: 120_000, chunkBytes: 2 ** 20 });
 
@@ -67,7 +67,7 @@ export async function hydrateFile(
 }
 
 export function hydratePackage(file: string, options: HydrateOptions): Promise<HydrateAnswer> {
-  return hydrateFile(file, { ...options, verify: hasReadableZipCentralDirectoryAsync });
+  return hydrateFile(file, { ...options, verify: (here) => hasZipEnd(here).catch(() => false) });
 }
 
 /** Also serves any other small JSON record. */

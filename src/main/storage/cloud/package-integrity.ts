@@ -46,8 +46,10 @@ export function classifyPackageFailure(failed: {
   before?: StatSignature | null;
   after?: StatSignature | null;
   state?: PackageState | null;
+  /** See `isAtRest`. */
+  atRest?: boolean;
 }): PackageFailure {
-  const { err, before, after, state } = failed;
+  const { err, before, after, state, atRest } = failed;
   const underlying = err ? errorMessage(err) : 'unknown';
   const syncing = (reason: PackageFailure['reason']) => ({
     syncing: true,
@@ -55,6 +57,7 @@ export function classifyPackageFailure(failed: {
     message: STILL_SYNCING_MESSAGE,
     underlying,
   });
+  const lasting = (reason: PackageFailure['reason']) => ({ syncing: false, reason, message: underlying, underlying });
 
   if (errorCode(err) === 'EPKGTIMEOUT' || fieldsOf(err).syncing) return syncing('read-timeout');
   if (errorCode(err) === 'EPKGDAMAGED') {
@@ -62,7 +65,9 @@ export function classifyPackageFailure(failed: {
     return { syncing: false, reason: 'damaged', message: underlying, underlying: cause };
   }
   if (before && signatureChanged(before, after)) return syncing('changed-during-read');
+  if (state?.reason === 'forbidden') return lasting('forbidden');
+  if (state?.reason === 'cut-off') return lasting('damaged');
   if (state && !state.materialized) return syncing(state.reason);
-  if (isZipStructureError(err)) return syncing('zip-structure');
-  return { syncing: false, reason: 'other', message: underlying, underlying };
+  if (isZipStructureError(err)) return atRest ? lasting('damaged') : syncing('zip-structure');
+  return lasting('other');
 }

@@ -6,6 +6,7 @@ import { errorCode, errorMessage } from '../../../shared/errors.ts';
 import { parseJson } from '../../../shared/plain.ts';
 import { pathExists } from '../../kit/files.ts';
 import type { LogLine } from '../../kit/log-file.ts';
+import { syncedFolder } from './synced-folder.ts';
 import { cachedRecallState, type RecallState } from './windows-recall.ts';
 
 export const MAX_JSON_FILE_BYTES = 16 * 2 ** 20;
@@ -14,6 +15,8 @@ const END_RECORD_BYTES = 22;
 const LONGEST_ZIP_COMMENT = 65_535;
 /** NTFS keeps a file this small inside its own record, with no blocks. */
 const NTFS_RESIDENT_BYTES = 1024;
+/** No copy or download that is still under way leaves its file alone for this long. */
+const AT_REST_MS = 3 * 60_000;
 
 export type SyncingReason = 'cloud-placeholder' | 'icloud-placeholder' | 'dataless' | 'no-central-directory';
 
@@ -21,7 +24,8 @@ export interface PackageState {
   materialized: boolean;
   /** The file is there, but its bytes are not, or not all of them. */
   syncing: boolean;
-  reason: 'ready' | 'missing' | 'not-a-file' | SyncingReason;
+  /** "forbidden": the user may not read it. "cut-off": it is not whole, and no more of it is coming. */
+  reason: 'ready' | 'missing' | 'not-a-file' | 'forbidden' | 'cut-off' | SyncingReason;
   mtimeMs?: number;
   birthtimeMs?: number;
 }
@@ -41,19 +45,30 @@ export function icloudPlaceholderPath(file: string): string {
 
 export const hasIcloudPlaceholderAsync = (file: string): Promise<boolean> => pathExists(icloudPlaceholderPath(file));
 
-export async function hasReadableZipCentralDirectoryAsync(file: string, knownSize?: number): Promise<boolean> {
+/** Whether a file that is no placeholder will stay as it is: nothing known syncs its folder, and nothing writes it. */
+export function isAtRest(file: string, mtimeMs: number): boolean {
+  return Math.abs(Date.now() - mtimeMs) > AT_REST_MS && !syncedFolder(path.dirname(file)).synced;
+}
+
+export async function hasZipEnd(file: string, knownSize?: number): Promise<boolean> {
+  await using handle = await fs.open(file, 'r');
+  const size = knownSize ?? (await handle.stat()).size;
+  // Our own packages have no comment, so the short look nearly always settles it.
+  for (const wanted of [END_RECORD_BYTES, END_RECORD_BYTES + LONGEST_ZIP_COMMENT]) {
+    const length = Math.min(size, wanted);
+    const { buffer } = await handle.read(Buffer.alloc(length), 0, length, size - length);
+    if (buffer.includes(EOCD_SIG)) return true;
+  }
+  return false;
+}
+
+/** What the last bytes of a package that is no placeholder say about it. */
+export async function stateOfBytes(file: string, { size, mtimeMs }: { size: number; mtimeMs: number }) {
   try {
-    await using handle = await fs.open(file, 'r');
-    const size = knownSize ?? (await handle.stat()).size;
-    // Our own packages have no comment, so the short look nearly always settles it.
-    for (const wanted of [END_RECORD_BYTES, END_RECORD_BYTES + LONGEST_ZIP_COMMENT]) {
-      const length = Math.min(size, wanted);
-      const { buffer } = await handle.read(Buffer.alloc(length), 0, length, size - length);
-      if (buffer.includes(EOCD_SIG)) return true;
-    }
-    return false;
-  } catch {
-    return false;
+    if (await hasZipEnd(file, size)) return 'ready';
+    return isAtRest(file, mtimeMs) ? 'cut-off' : 'no-central-directory';
+  } catch (error) {
+    return errorCode(error) === 'EACCES' ? 'forbidden' : 'no-central-directory';
   }
 }
 
@@ -111,8 +126,7 @@ export async function detectPackageState(
   const times = { mtimeMs: found.mtimeMs, birthtimeMs: found.birthtimeMs };
   if (!found.isFile()) return { materialized: false, syncing: false, reason: 'not-a-file', ...times };
   const elsewhere = await placeholderReason(file, found, options);
-  if (!elsewhere && (await hasReadableZipCentralDirectoryAsync(file, found.size))) {
-    return { materialized: true, syncing: false, reason: 'ready', ...times };
-  }
-  return { materialized: false, syncing: true, reason: elsewhere ?? 'no-central-directory', ...times };
+  const reason = elsewhere ?? (await stateOfBytes(file, found));
+  const syncing = elsewhere !== null || reason === 'no-central-directory';
+  return { materialized: reason === 'ready', syncing, reason, ...times };
 }

@@ -5,24 +5,35 @@ import type { Cancel, Clock } from '../../../shared/clock.ts';
 
 const SIZE_POLL_MS = 100;
 
+export interface LibraryChange {
+  /** Those that arrived or changed. */
+  files: string[];
+  /** False when more may have happened: a removal, a folder, a time in which nobody watched. */
+  onlyThese: boolean;
+}
+
 export interface BurstOptions {
   debounceMs: number;
   clock: Clock;
-  /** Gets the files that arrived or changed; none when the burst held only removals and folders. */
-  onEnd(files: string[]): void;
+  onEnd(change: LibraryChange): void;
 }
 
 export function createBurst({ debounceMs, clock, onEnd }: BurstOptions) {
   const arrived = new Set<string>();
   const growing = new Map<string, { cancel?: Cancel }>();
+  let onlyThese = true;
   let cancelQuiet: Cancel | undefined;
 
-  function count(): void {
+  /** Without a file, the change is one that only a walk can find. */
+  function count(file?: string): void {
+    if (file === undefined) onlyThese = false;
+    else arrived.add(file);
     cancelQuiet?.();
     cancelQuiet = clock.after(debounceMs, () => {
-      const files = [...arrived];
+      const change = { files: [...arrived], onlyThese };
       arrived.clear();
-      onEnd(files);
+      onlyThese = true;
+      onEnd(change);
     });
   }
 
@@ -40,8 +51,7 @@ export function createBurst({ debounceMs, clock, onEnd }: BurstOptions) {
         return;
       }
       growing.delete(file);
-      if (size !== null) arrived.add(file);
-      count();
+      count(size === null ? undefined : file);
     }
     void look(null, clock.elapsed());
   }

@@ -9,12 +9,15 @@ import { createLibraryWatcher, type WatcherOptions } from './watcher.ts';
 
 const PATIENCE = { timeout: 10_000, interval: 10 };
 
+const MORE = 'and maybe more';
+
 async function watching(root: string, options: Partial<WatcherOptions> = {}) {
   const heard: (string[] | 'arrivals')[] = [];
   const lines: string[] = [];
   const watcher = createLibraryWatcher({
     getRoot: () => root,
-    onChange: (files) => heard.push(files.map((file) => path.relative(root, file))),
+    onChange: ({ files, onlyThese }) =>
+      heard.push([...files.map((file) => path.relative(root, file)), ...(onlyThese ? [] : [MORE])]),
     onDraftsChange: () => heard.push('arrivals'),
     log: (line) => lines.push(line),
     debounceMs: 50,
@@ -44,7 +47,7 @@ describe('on a real disk', () => {
     const noise = { 'notes.txt': '', '~$a.ostrel': '', '.ostrel_library/versions/l/v.ostrel': '' };
     expect(await after(() => putFiles(root, { ...noise, 'a.ostrel': '' }))).toEqual(['a.ostrel']);
     expect(await after(() => putFiles(root, { '.ostrel_library/arrivals/ana/b.ostrel': '' }))).toBe('arrivals');
-    expect(await after(() => fs.rmSync(path.join(root, 'a.ostrel')))).toEqual([]);
+    expect(await after(() => fs.rmSync(path.join(root, 'a.ostrel')))).toEqual([MORE]);
   });
 
   test('changes deep inside a folder are still heard after it was moved in, and after it was renamed', async () => {
@@ -83,7 +86,7 @@ test('a file counts after 400 ms of stable size, and the burst ends 400 ms later
   const file = path.join(tempFolder({ a: '' }), 'a');
   const clock = fakeClock();
   const ended: [number, string[]][] = [];
-  createBurst({ clock, debounceMs: 400, onEnd: (files) => ended.push([clock.elapsed(), files]) }).countWhenWritten(
+  createBurst({ clock, debounceMs: 400, onEnd: ({ files }) => ended.push([clock.elapsed(), files]) }).countWhenWritten(
     file,
   );
   while (ended.length === 0) {

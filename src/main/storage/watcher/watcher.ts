@@ -8,7 +8,7 @@ import { errorMessage } from '../../../shared/errors.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { lstatOrNull } from '../../kit/path-confine.ts';
 import { realFolder } from '../library-bounds.ts';
-import { createBurst } from './burst.ts';
+import { createBurst, type LibraryChange } from './burst.ts';
 import {
   isWatchLimit,
   loadWatchFacility,
@@ -25,7 +25,7 @@ const BACK_OFF = Object.freeze({ delaysMs: [5000, 15_000, 30_000, 60_000], lastM
 
 export interface WatcherOptions {
   getRoot(): string;
-  onChange(files: string[]): unknown;
+  onChange(change: LibraryChange): unknown;
   onDraftsChange(): unknown;
   log: LogLine;
   debounceMs?: number;
@@ -65,7 +65,11 @@ export function createLibraryWatcher(options: WatcherOptions) {
   }
 
   const bursts = {
-    library: createBurst({ debounceMs, clock, onEnd: (files) => endBurst('onChange', () => options.onChange(files)) }),
+    library: createBurst({
+      debounceMs,
+      clock,
+      onEnd: (change) => endBurst('onChange', () => options.onChange(change)),
+    }),
     arrivals: createBurst({ debounceMs, clock, onEnd: () => endBurst('onDraftsChange', options.onDraftsChange) }),
   };
 

@@ -163,6 +163,7 @@ function Title({ id, item }: { id: string; item: LibraryItem }) {
 function Extent({ item }: { item: LibraryItem }) {
   if (isProcessItem(item)) return <span title="SOPs linked in this process">{stepsText(item)}</span>;
   if (item.syncing) return <span title="In your cloud storage — open it to download">In cloud</span>;
+  if (item.unreadable) return <span>Unreadable</span>;
   return (
     <span className="figure library-version" title={`Current version ${versionOf(item)}`}>
       v{versionOf(item)}

@@ -30,6 +30,7 @@ export function itemTip(item: LibraryItem): string | undefined {
       : 'This version of Ostrel can’t open processes yet.';
   }
   if (item.syncing) return 'Still syncing from your cloud storage…';
+  if (item.unreadable) return 'Ostrel couldn’t read this SOP’s file.';
   if (!item.idConflict) return undefined;
   return (
     'Another document shares this one’s identity — opening it may show the wrong document. ' +

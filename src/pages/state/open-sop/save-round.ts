@@ -46,6 +46,8 @@ export interface SaveMemory {
   stored: EditorDoc | null;
   untouched: UntouchedFacts;
   failureShown: boolean;
+  /** Why the last save failed, when the main process said so. */
+  lastError: string | undefined;
   lastWarning: string | undefined;
   lastForkNotice: string | undefined;
   finalized: boolean;
@@ -58,6 +60,7 @@ export function saveMemoryFor(openNo: number, doc: EditorDoc): SaveMemory {
     openNo,
     ...standingOn(doc),
     failureShown: false,
+    lastError: undefined,
     lastWarning: undefined,
     lastForkNotice: undefined,
     finalized: false,
@@ -78,6 +81,7 @@ export async function saveRound(deps: RoundDeps, memory: SaveMemory, finalize: b
   memory.untouched = stillUntouched(memory.untouched, sent);
   const payload = toSavePayload(sent, memory.untouched, memory.stored);
   const reply = await send(deps, memory, id, payload, finalize);
+  memory.lastError = reply.ok ? undefined : reply.error || undefined;
   if (!reply.ok) {
     // The edit may have been merged without being sealed.
     memory.stored = null;

@@ -198,6 +198,7 @@ export function createSaver(deps: SaverDeps) {
     resetRetries() {
       if (saving) saving.retries = 0;
     },
+    lastError: () => saving?.memory.lastError,
     /** Whether a save of the open record has finalised its version. */
     hasFinalized: () => saving?.memory.finalized ?? false,
   };

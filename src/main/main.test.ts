@@ -147,7 +147,7 @@ test('a library folder that cannot be made is shown to the user, and the program
   writeFileSync(root, '');
   await start();
   expect(seen).toMatchObject({ errors: [expect.stringContaining(root)], quits: 1 });
-  expect(taken()).toBe('wire, accounts');
+  expect(taken()).toBe('wire, accounts, ready');
 });
 
 test.each([[[]], [['index']]])(

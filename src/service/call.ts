@@ -6,12 +6,18 @@ import type { Database } from './database.ts';
 import type { Limits } from './limits.ts';
 import type { PasswordHasher } from './password-hash.ts';
 import type { Session, Sessions } from './sessions.ts';
+import type { Libraries } from './teams/libraries.ts';
+import type { Orgs } from './teams/orgs.ts';
+import type { Settings } from './teams/settings.ts';
 import type { User, Users } from './users.ts';
 
 export interface Records {
   users: Users;
   sessions: Sessions;
   codes: Codes;
+  orgs: Orgs;
+  libraries: Libraries;
+  settings: Settings;
   limits: Limits;
   hasher: PasswordHasher;
   atomically: Database['atomically'];
@@ -42,6 +48,9 @@ export const done = (fields: object = {}): Answer => ({ status: 200, body: { ok:
 
 /** The program shows `error` word for word, except for the few code words that it compares. */
 export const refusal = (status: number, error: string): Answer => ({ status, body: { error } });
+
+/** About a library: the program tells these cases apart by their `code`. */
+export const conflict = (code: string, fields: object = {}): Answer => ({ status: 409, body: { code, ...fields } });
 
 export function tooOften(what: string, waitMs: number): Answer {
   const minutes = Math.ceil(waitMs / 60_000);

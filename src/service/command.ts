@@ -5,6 +5,8 @@ import path from 'node:path';
 import { parseArgs } from 'node:util';
 import { LOCAL_SERVICE } from '../shared/account-rules.ts';
 import { codedError, errorCode } from '../shared/errors.ts';
+import { ADMIN_USAGE, administer } from './admin/administer.ts';
+import { ADMIN_OPTIONS } from './admin/order.ts';
 import { outboxDirOf } from './data-folder.ts';
 import { readOutbox } from './outbox.ts';
 import { createService, type Service } from './service.ts';
@@ -17,7 +19,10 @@ npm run service -- outbox [--data …]  shows the codes that wait to be passed o
   --port <number>             the port to listen on (${LOCAL_SERVICE.port})
   --name <host name>          a further name under which people call this computer; may be repeated
   --cert <file> --key <file>  speak https, which any address but loopback needs
-  --plain-http                do without, although passwords then cross the network readable`;
+  --plain-http                do without, although passwords then cross the network readable
+
+For teams, beside the running service (docs/teams.md):
+${ADMIN_USAGE}`;
 
 const OPTIONS = {
   data: { type: 'string' },
@@ -28,6 +33,7 @@ const OPTIONS = {
   key: { type: 'string' },
   'plain-http': { type: 'boolean' },
   help: { type: 'boolean' },
+  ...ADMIN_OPTIONS,
 } as const;
 
 export interface CommandSetting {
@@ -50,6 +56,11 @@ export async function runServiceCommand(args: string[], setting: CommandSetting)
   }
   if (command === 'outbox') {
     print(readOutbox(outboxDirOf(dataDir)).join('\n――――\n\n') || `No code waits in ${outboxDirOf(dataDir)}.`);
+    return null;
+  }
+  const administered = administer(positionals, dataDir, { options: values, cwd, now: Date.now });
+  if (administered !== null) {
+    print(administered);
     return null;
   }
   if (command) throw codedError('EUSAGE', `The service has no command “${command}”.\n\n${USAGE}`);

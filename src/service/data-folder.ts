@@ -14,6 +14,7 @@ export interface DataFolder {
   codeKey: Buffer;
 }
 
+export const databaseFileOf = (dataDir: string): string => path.join(dataDir, 'service.db');
 export const outboxDirOf = (dataDir: string): string => path.join(dataDir, 'outbox');
 
 export function prepareDataFolder(dataDir: string): DataFolder {
@@ -24,12 +25,11 @@ export function prepareDataFolder(dataDir: string): DataFolder {
     chmodSync(folder, OWNER_ONLY.folder);
   }
   // SQLite gives its log and index files the mode of the database file.
-  const databaseFile = privateFile(dataDir, 'service.db');
-  return { databaseFile, outboxDir, codeKey: keyIn(privateFile(dataDir, 'code.key')) };
+  const databaseFile = privateFile(databaseFileOf(dataDir));
+  return { databaseFile, outboxDir, codeKey: keyIn(privateFile(path.join(dataDir, 'code.key'))) };
 }
 
-function privateFile(folder: string, name: string): string {
-  const file = path.join(folder, name);
+function privateFile(file: string): string {
   if (!existsSync(file)) appendFileSync(file, '', { mode: OWNER_ONLY.file });
   chmodSync(file, OWNER_ONLY.file);
   return file;

@@ -10,6 +10,9 @@ import { createLimits } from './limits.ts';
 import { createOutbox, type Deliver } from './outbox.ts';
 import { createPasswordHasher, type HashCost } from './password-hash.ts';
 import { createSessions } from './sessions.ts';
+import { createLibraries } from './teams/libraries.ts';
+import { createOrgs } from './teams/orgs.ts';
+import { createSettings } from './teams/settings.ts';
 import { createUsers } from './users.ts';
 
 const SWEEP_EVERY_MS = 60_000;
@@ -48,6 +51,9 @@ export function openRecords({ dataDir, clock, print, deliver, hashCost }: Record
     users: createUsers(db, now),
     sessions,
     codes,
+    orgs: createOrgs(db, now),
+    libraries: createLibraries(db, now),
+    settings: createSettings(db),
     limits,
     hasher: createPasswordHasher(hashCost),
     atomically: db.atomically,

@@ -3,6 +3,18 @@
 import { type Answer, type Call, done, type Records, refusal, type UserCall } from './call.ts';
 import { acceptTerms, changePassword, describeAccount, updateProfile } from './routes/account.ts';
 import { requestPasswordReset, resendVerification, resetPassword, verifyEmail } from './routes/letters.ts';
+import {
+  describeLibrary,
+  describeRemoval,
+  listLibraries,
+  registerLibrary,
+  removeLibrary,
+  unlinkLibrary,
+} from './routes/libraries.ts';
+import { onlyFor } from './routes/library-callers.ts';
+import { orgPage } from './routes/org-page.ts';
+import { acceptInvite, declineInvite, leaveOrg, listInvites, listManagedSettings, listOrgs } from './routes/orgs.ts';
+import { checkProof, proveLink, resetProof, rotateProof, setProofs } from './routes/proofs.ts';
 import { logIn, logOut, signOutEverywhere, signOutOthers, signUp } from './routes/sign-in.ts';
 
 type Answering<Given> = (records: Records, call: Given) => Answer | Promise<Answer>;
@@ -31,6 +43,26 @@ export const ROUTES: Readonly<Record<string, Route>> = Object.freeze({
   'POST /auth/logout': { who: 'signed-in', answer: logOut },
   'POST /auth/sign-out-others': { who: 'signed-in', answer: signOutOthers },
   'POST /auth/sign-out-everywhere': { who: 'signed-in', answer: signOutEverywhere },
+
+  'GET /org': { who: 'anybody', answer: orgPage },
+  'GET /orgs': { who: 'signed-in', answer: listOrgs },
+  'POST /orgs/{id}/leave': { who: 'verified', answer: leaveOrg },
+  'GET /managed-settings/mine': { who: 'verified', answer: listManagedSettings },
+  'GET /invites/mine': { who: 'signed-in', answer: listInvites },
+  'POST /invites/{id}/accept': { who: 'verified', answer: acceptInvite },
+  'POST /invites/{id}/decline': { who: 'verified', answer: declineInvite },
+
+  'GET /libraries': { who: 'verified', answer: listLibraries },
+  'POST /libraries/register': { who: 'verified', answer: registerLibrary },
+  'POST /libraries/proofs': { who: 'verified', answer: setProofs },
+  'POST /libraries/{id}/unlink': { who: 'verified', answer: unlinkLibrary },
+  'GET /libraries/{id}': { who: 'verified', answer: onlyFor('whoever sees it', describeLibrary) },
+  'GET /libraries/{id}/remove': { who: 'verified', answer: onlyFor('its personal owner', describeRemoval) },
+  'POST /libraries/{id}/remove': { who: 'verified', answer: onlyFor('its personal owner', removeLibrary) },
+  'POST /libraries/{id}/proof/check': { who: 'verified', answer: onlyFor('whoever sees it', checkProof) },
+  'POST /libraries/{id}/proof/prove': { who: 'verified', answer: onlyFor('a linker', proveLink) },
+  'POST /libraries/{id}/proof/rotate': { who: 'verified', answer: onlyFor('its owner or an admin', rotateProof) },
+  'POST /libraries/{id}/proof/reset': { who: 'verified', answer: onlyFor('its owner or an admin', resetProof) },
 
   'POST /v1/messages': { who: 'verified', maxBodyBytes: 32 * 2 ** 20, answer: () => NO_MODEL },
 });

@@ -108,4 +108,21 @@ export const MIGRATIONS: readonly string[] = [
     PRIMARY KEY (requestId, userId)
   ) STRICT;
   `,
+  `
+  -- What an organisation fixes for one member; it goes with the membership.
+  CREATE TABLE memberSetting (
+    orgId TEXT NOT NULL,
+    userId TEXT NOT NULL,
+    key TEXT NOT NULL,
+    value TEXT NOT NULL,
+    locked INTEGER NOT NULL,
+    PRIMARY KEY (orgId, userId, key),
+    FOREIGN KEY (orgId, userId) REFERENCES member ON DELETE CASCADE
+  ) STRICT;
+  CREATE INDEX memberByUser ON member (userId);
+  CREATE INDEX linkByUser ON libraryLink (userId);
+
+  -- Stays set when that library has become a team's.
+  ALTER TABLE user ADD COLUMN hadPersonalLibrary INTEGER NOT NULL DEFAULT FALSE;
+  `,
 ];

@@ -16,7 +16,8 @@ function rawPost(url: string, headers: OutgoingHttpHeaders) {
   return { request, response };
 }
 
-const OPEN_TO_ALL = /health|signup|login|verify-email|resend-verification|request-password-reset|reset-password/;
+const OPEN_TO_ALL = /health|signup|login|verify-email|resend-verification|request-password-reset|reset-password|\/org$/;
+const FOR_THE_VERIFIED = /v1\/messages|libraries|managed-settings|\/(leave|accept|decline)$(?<!terms\/accept)/;
 
 test.each(Object.keys(ROUTES))('who may call %s', async (route) => {
   const service = await startTestService();
@@ -37,7 +38,7 @@ test.each(Object.keys(ROUTES))('who may call %s', async (route) => {
     if (status === 401 || status === 403) turnedAway.push(`${who} ${status}`);
   }
   const strangers = OPEN_TO_ALL.test(route) ? [] : ['stranger 401', 'madeUp 401', 'ended 401'];
-  expect(turnedAway).toEqual(route.endsWith('/v1/messages') ? [...strangers, 'unverified 403'] : strangers);
+  expect(turnedAway).toEqual(FOR_THE_VERIFIED.test(route) ? [...strangers, 'unverified 403'] : strangers);
 });
 
 test('a request whose session ends while its body is under way is turned away', async () => {

@@ -13,6 +13,7 @@ export interface User {
   signupOrigin: 'self' | 'invite';
   termsVersion: string | null;
   termsAcceptedAt: number | null;
+  hadPersonalLibrary: 0 | 1;
 }
 
 export type Users = ReturnType<typeof createUsers>;
@@ -48,7 +49,6 @@ export function createUsers(db: Database, now: () => number) {
     byId,
     byEmail,
     add,
-    everHadPersonalLibrary: (id: string) => db.one('SELECT 1 FROM library WHERE orgId = ?', id) !== null,
     markVerified(id: string): void {
       db.run('UPDATE user SET emailVerifiedAt = ifnull(emailVerifiedAt, ?) WHERE id = ?', now(), id);
     },

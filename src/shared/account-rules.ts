@@ -10,3 +10,12 @@ export const LOCAL_SERVICE = Object.freeze({ host: '127.0.0.1', port: 27431 });
 export const LOOPBACK_HOSTS: readonly string[] = ['localhost', '127.0.0.1', '[::1]'];
 
 export const isLoopbackHost = (hostname: string): boolean => LOOPBACK_HOSTS.includes(hostname);
+
+/** Typed by whoever removes a personal library from their account. */
+export const CONFIRM_WORD = 'Remove';
+/** Folder proofs in one request about one library, and libraries in one request that sets their proofs. */
+export const MAX_PROOFS = 4;
+export const MAX_PROOF_BATCH = 50;
+
+/** The one bare path that a page may have opened: it is the service's, whose address the pages don't know. */
+export const ORG_PAGE = '/org';

@@ -1,8 +1,9 @@
 import { onTestFinished } from 'vitest';
+import { runServiceCommand } from '../../src/service/command.ts';
 import { outboxDirOf } from '../../src/service/data-folder.ts';
 import { type CodeKind, readOutbox } from '../../src/service/outbox.ts';
 import { createService, type Service, type ServiceOptions } from '../../src/service/service.ts';
-import { fieldsOf, textOr } from '../../src/shared/plain.ts';
+import { fieldsOf, parseJson, textOr } from '../../src/shared/plain.ts';
 import type { Credentials } from '../../src/shared/requests/accounts.ts';
 import { tempFolder } from './temp-folder.ts';
 
@@ -41,7 +42,7 @@ export async function startTestService(options: Partial<ServiceOptions> = {}) {
     const [method, path] = route.split(' ');
     const headers = { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) };
     const response = await fetch(url + path, { method, headers, body: body && JSON.stringify(body) });
-    return { status: response.status, body: fieldsOf(await response.json()) };
+    return { status: response.status, body: fieldsOf(parseJson(await response.text())) };
   }
 
   const letters = () => readOutbox(outboxDirOf(dataDir));
@@ -68,7 +69,16 @@ export async function startTestService(options: Partial<ServiceOptions> = {}) {
     return token;
   }
 
+  /** A line of the service's command line, split at blanks; further words may hold blanks. Answers what it printed. */
+  async function administer(line: string, ...words: string[]): Promise<string> {
+    const lines: string[] = [];
+    const setting = { defaultDataDir: dataDir, cwd: dataDir, print: (text: string) => void lines.push(text) };
+    await runServiceCommand([...line.split(' '), ...words], setting);
+    return lines.join('\n');
+  }
+
   return {
+    administer,
     url,
     dataDir,
     printed,

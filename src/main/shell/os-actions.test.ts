@@ -8,6 +8,8 @@ test.each([
   [' ht\ntps://example.org', 'https://example.org/'],
   ['mailto:ada@example.org', 'mailto:ada@example.org'],
   ['http://127.0.0.1:27431/privacy', 'http://127.0.0.1:27431/privacy'],
+  ['/org', 'http://127.0.0.1:27431/org'],
+  ['/auth/logout', 'Invalid URL'],
   ['http://127.0.0.1:631/admin', 'URL scheme not allowed'],
   ['blob:http://127.0.0.1:27431/x', 'URL scheme not allowed'],
   ['file:///bin/sh', 'URL scheme not allowed'],

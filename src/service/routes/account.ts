@@ -10,7 +10,7 @@ const MAX_PROFILE_LENGTH = 80;
 /** Not 401: that would say that the session is over. */
 const WRONG_PASSWORD = refusal(403, 'That isn’t your current password.');
 
-export function describeAccount({ users }: Records, { user }: UserCall): Answer {
+export function describeAccount(_: Records, { user }: UserCall): Answer {
   const account: Account = {
     id: user.id,
     user_id: user.id,
@@ -21,7 +21,7 @@ export function describeAccount({ users }: Records, { user }: UserCall): Answer 
     display_name: user.displayName,
     department: user.department,
     signup_origin: user.signupOrigin,
-    first_run_pending: user.signupOrigin === 'self' && !users.everHadPersonalLibrary(user.id),
+    first_run_pending: user.signupOrigin === 'self' && !user.hadPersonalLibrary,
   };
   return { status: 200, body: account };
 }

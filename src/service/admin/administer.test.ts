@@ -1,0 +1,93 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { pngPicture } from '../../../test/support/sop-package.ts';
+import { tempFolder } from '../../../test/support/temp-folder.ts';
+import { ADA, startTestService } from '../../../test/support/test-service.ts';
+import { foundOrg, joinAs, person, registerAtService } from '../../../test/support/test-team.ts';
+
+async function acme() {
+  const service = await startTestService();
+  const orgId = await foundOrg(service, 'Acme', ADA);
+  const id = await registerAtService(service, ADA, { orgId, name: 'Plant' });
+  await joinAs(service, { orgId, id }, person('bo'), 'reader');
+  const token = await service.logIn(person('bo'));
+  return { service, orgId, id, bo: async (route: string) => (await service.call(route, { token })).body };
+}
+
+test('what is set on the command line reaches a member at once, and can be shown and taken back', async () => {
+  const { service, id, bo } = await acme();
+  writeFileSync(path.join(service.dataDir, 'logo.png'), pngPicture());
+  await service.administer(`role ${id.slice(0, 8)} BO@example.org editor`);
+  await service.administer('set acme branding.highlight_color #5ecba1 --locked');
+  await service.administer('set Acme branding.sop_banner_text true');
+  await service.administer('set Acme branding.logo logo.png');
+  await service.administer('set Acme branding.logo --blank --locked --library Plant');
+  await service.administer('folder Plant --macos ~/Plant --locked');
+
+  expect((await bo('GET /libraries')).libraries).toMatchObject([{ id, mode: 'managed', role: 'editor' }]);
+  expect((await bo('GET /managed-settings/mine')).orgs).toMatchObject([
+    { settings: {}, libraries: [] },
+    {
+      settings: {
+        'branding.highlight_color': { value: '#5ECBA1', locked: true },
+        'branding.sop_banner_text': { value: 'true', locked: false },
+        'branding.logo': { value: expect.stringMatching(/^data:image\/png/) },
+      },
+      libraries: [
+        {
+          library_id: id,
+          settings: { 'branding.logo': { value: null, locked: true } },
+          storage: { macos: '~/Plant', locked: { macos: true, windows: false } },
+        },
+      ],
+    },
+  ]);
+  expect(await service.administer('org show Acme')).toMatch(
+    /owner +ada@.*Plant \(managed\)\n +editor +bo@.*logo = blank \(locked\).*~\/Plant \(locked\).*logo = a picture/s,
+  );
+
+  await service.administer('unset Acme branding.logo --library Plant');
+  await service.administer('folder Plant');
+  expect((await bo('GET /managed-settings/mine')).orgs).toMatchObject([{}, { libraries: [] }]);
+  await service.administer('library Plant remove');
+  expect((await bo('GET /libraries')).libraries).toEqual([]);
+});
+
+test('a command that cannot be meant is refused with the reason, and changes nothing', async () => {
+  const { service } = await acme();
+  await registerAtService(service, ADA, { name: 'Private' });
+  await service.signUp(person('unverified'));
+  const before = await service.administer('org show Acme');
+  const refusals = {
+    'org create Two --owner unverified@example.org': 'verify that address',
+    'org show Personal': 'No team’s organization',
+    'library Private open': 'No team’s library',
+    'member Acme ada@example.org remove': 'never changed or removed',
+    'member Acme bo@example.org owner': 'admin, member or remove',
+    'invite Acme bo@example.org': 'a member of Acme already',
+    'invite Acme': 'invite <org> <email>',
+    'role Plant bo@example.org editor --locked': 'That command reads',
+    'role Plant unverified@example.org editor': 'isn’t a member',
+    'set Acme toString 1': 'There is no setting',
+    'set Acme branding.highlight_color green': 'takes a colour',
+    'set Acme branding.logo code.key': 'takes a PNG or WebP',
+    'set Acme branding.logo --blank': 'Add --locked',
+    'set Acme ai.step_hints true --locked': 'can’t be locked',
+    'set Acme release.channel beta --library Plant': '--library is only for',
+    'set Acme release.channel beta --member bo@example.org': 'no other setting is',
+    'folder Plant --windows %APPDATA%\\Plant --macos ~/Plant': 'A Windows folder',
+    [`org list --data ${tempFolder()}`]: 'No service keeps its data',
+  };
+  for (const [line, words] of Object.entries(refusals))
+    await expect(service.administer(line), line).rejects.toThrow(words);
+  expect(await service.administer('org show Acme')).toBe(before);
+});
+
+test('names that users chose cannot steer the terminal, nor pass for one another', async () => {
+  const { service, orgId, id } = await acme();
+  await registerAtService(service, ADA, { orgId, name: 'A\u001b[2J\nB' });
+  expect(await service.administer('org show Acme')).toContain('A[2JB');
+  await registerAtService(service, ADA, { orgId, name: 'plant' });
+  await expect(service.administer('library Plant open')).rejects.toThrow(id);
+});

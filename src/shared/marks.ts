@@ -1,6 +1,7 @@
 // The marks drawn over a step's picture: their kinds, palette, limits and sizes, and the test before saving.
 // They are stored as data, never burnt in; every view and export draws them by these same rules.
 
+import { contrastRatio, parseHex, WHITE } from './color.ts';
 import { finiteOrNull, isOneOf, isRecord, listOf, type PlainRecord } from './plain.ts';
 
 /** A mark stores the key, never the value. */
@@ -94,14 +95,8 @@ export function markBaseSizes(viewWidth: number, cropWidth = 1, drawnWidth = vie
 
 /** Dark or white, whichever has the better WCAG contrast on the colour. */
 export function contrastText(hex: string): '#1A1A18' | '#FFFFFF' {
-  const digits = /^#?([0-9a-f]{6})$/i.exec(hex)?.[1];
-  if (!digits) return '#FFFFFF';
-  const linear = (at: number) => {
-    const channel = Number.parseInt(digits.slice(at, at + 2), 16) / 255;
-    return channel <= 0.03928 ? channel / 12.92 : ((channel + 0.055) / 1.055) ** 2.4;
-  };
-  const light = 0.2126 * linear(0) + 0.7152 * linear(2) + 0.0722 * linear(4) + 0.05;
-  return light / 0.05 >= 1.05 / light ? '#1A1A18' : '#FFFFFF';
+  const color = parseHex(hex);
+  return color && contrastRatio(color, [0, 0, 0]) >= contrastRatio(color, WHITE) ? '#1A1A18' : '#FFFFFF';
 }
 
 /**

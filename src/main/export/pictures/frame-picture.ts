@@ -1,0 +1,30 @@
+// Burns a step's crop and marks into its picture: what lies outside the crop is in no byte of the result.
+
+import sharp, { type Sharp } from 'sharp';
+import { annotationSvg } from './annotation-svg.ts';
+import { type Letterbox, letterboxOf } from './letterbox.ts';
+
+const CLEAR = Object.freeze({ r: 0, g: 0, b: 0, alpha: 0 });
+
+/** One chain, so that neither an intermediate file nor a canvas of the full size is ever made. */
+function onCanvas(picture: Sharp, { canvas, shown }: Letterbox): Sharp {
+  if (!shown) return sharp({ create: { ...canvas, channels: 4, background: CLEAR } });
+  const { left, top, width, height } = shown.to;
+  const margins = { left, top, right: canvas.width - left - width, bottom: canvas.height - top - height };
+  const cut = picture.extract(shown.from).resize(width, height, { fit: 'fill' });
+  return Object.values(margins).some(Boolean) ? cut.extend({ ...margins, background: CLEAR }) : cut;
+}
+
+/** `clean` has been through the sandboxed decoder. The result is a PNG of 16:9. */
+export async function framePicture(
+  clean: Uint8Array,
+  cropHint: unknown,
+  marks: unknown[],
+  lang: string,
+): Promise<Uint8Array> {
+  const picture = sharp(clean, { autoOrient: true });
+  const letterbox = letterboxOf((await picture.metadata()).autoOrient, cropHint);
+  const overlay = await annotationSvg(marks, letterbox, lang);
+  const framed = onCanvas(picture, letterbox);
+  return (overlay ? framed.composite([{ input: overlay, left: 0, top: 0 }]) : framed).png().toBuffer();
+}

@@ -1,0 +1,72 @@
+// The picture of every step, ready for any writer: chosen as the reader chooses it, cleaned, framed and marked.
+// A picture that fails anywhere on that way is left out. It never goes out showing more than its author meant it to.
+
+import { errorCode, errorMessage } from '../../../shared/errors.ts';
+import { type StoredManifest, type StoredStep, stepsOf } from '../../../shared/manifest.ts';
+import { isRecord, listOf } from '../../../shared/plain.ts';
+import type { Files } from '../../kit/files.ts';
+import type { LogLine } from '../../kit/log-file.ts';
+import { confinedRealFile } from '../../kit/path-confine.ts';
+import { sideBySide } from '../../kit/side-by-side.ts';
+import { resolveStepFramePaths, stepImageSources } from '../../packages/step-image.ts';
+import type { Workshop } from '../workshop/workshop.ts';
+
+export interface PictureDeps {
+  sanitizeImage(bytes: Uint8Array): Promise<Uint8Array>;
+  /** Cleans ahead, and tells the main window how far it is. */
+  prewarm(pictures: Uint8Array[]): Promise<unknown>;
+  workshop: Workshop;
+  files: Files;
+  log: LogLine;
+}
+
+const AT_ONCE = 3;
+
+export function createStepPictures({ sanitizeImage, prewarm, workshop, files, log }: PictureDeps) {
+  function leaveOut(position: number, reason: string): null {
+    log(`[export] the picture of entry ${position + 1} is left out: ${reason}`);
+    return null;
+  }
+
+  async function readUnder(folder: string, file: string): Promise<Uint8Array | null> {
+    const found = confinedRealFile(file, folder);
+    return found.ok ? files.readFile(found.safePath).catch(() => null) : null;
+  }
+
+  async function storedPicture(step: StoredStep, position: number, framePath: string, wd: string) {
+    const sources = step.is_section_header ? [] : stepImageSources(step, framePath);
+    for (const source of sources) {
+      if (source.kind === 'inline') return Buffer.from(source.b64, 'base64');
+      const bytes = await readUnder(wd, source.path);
+      if (bytes) return bytes;
+      // The pictures behind an edited one may show what the edit hid.
+      if (source.kind === 'edited') break;
+    }
+    return sources.length > 0 ? leaveOut(position, 'its file cannot be read') : null;
+  }
+
+  async function finished(stored: Uint8Array, { crop_hint, annotations }: StoredStep, lang: string) {
+    const clean = await sanitizeImage(stored);
+    const marks = listOf(annotations);
+    return workshop.run('framePicture', clean, crop_hint, marks, lang).catch((error: unknown) => {
+      if (isRecord(crop_hint) || marks.length > 0) throw error;
+      return clean;
+    });
+  }
+
+  /** One entry for each of `stepsOf(doc)`: numbers may repeat or be missing, so pictures go by position. */
+  return async function stepPictures(doc: StoredManifest, wd: string, lang: string): Promise<(Uint8Array | null)[]> {
+    const steps = stepsOf(doc);
+    const framePaths = resolveStepFramePaths({ ...doc, steps });
+    const found = await sideBySide([...steps.entries()], AT_ONCE, async ([position, step]) => {
+      return { position, step, stored: await storedPicture(step, position, framePaths[position] ?? '', wd) };
+    });
+    await prewarm(found.map(({ stored }) => stored).filter((stored) => stored !== null));
+    return sideBySide(found, AT_ONCE, async ({ position, step, stored }) => {
+      return (
+        stored &&
+        finished(stored, step, lang).catch((error) => leaveOut(position, errorCode(error) ?? errorMessage(error)))
+      );
+    });
+  };
+}

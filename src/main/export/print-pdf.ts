@@ -1,0 +1,45 @@
+// Prints a finished page to PDF, in a hidden page that runs no script and can load nothing but the page itself.
+// The page is served from memory: no copy of it lies in the temp folder.
+
+import { randomUUID } from 'node:crypto';
+import type { Desktop, Profile, SchemeGrant } from '../../desktop/desktop.ts';
+import { codedError } from '../../shared/errors.ts';
+
+export const PRINT_SCHEME: SchemeGrant = { name: 'ostrel-print', standard: true };
+export const PRINT_FAILED = 'PRINT_FAILED';
+
+const PDF_OPTIONS = Object.freeze({ paper: 'Letter', backgrounds: true, marginInches: 0.4 });
+
+export function createPrinter({ profiles, windows }: Pick<Desktop, 'profiles' | 'windows'>) {
+  /** By address, while they are being printed. */
+  const pages = new Map<string, Uint8Array>();
+  let profile: Profile | undefined;
+
+  function closedProfile(): Profile {
+    const made = profiles.temporary(PRINT_SCHEME.name);
+    made.refusePermissions();
+    made.allowRequests(({ url, type }) => /^data:/i.test(url) || (type === 'mainFrame' && pages.has(url)));
+    made.serve(PRINT_SCHEME.name, async ({ url }) => {
+      const headers = { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' };
+      return new Response(pages.get(url), { status: pages.has(url) ? 200 : 404, headers });
+    });
+    return made;
+  }
+
+  /** Prints may overlap. */
+  return async function printPdf(html: Uint8Array): Promise<Uint8Array> {
+    profile ??= closedProfile();
+    const address = `${PRINT_SCHEME.name}://page/${randomUUID()}`;
+    const page = windows.openPage({ profile, scripts: false });
+    pages.set(address, html);
+    try {
+      await page.load(address);
+      return await page.printToPdf(PDF_OPTIONS);
+    } catch (error) {
+      throw codedError(PRINT_FAILED, 'The PDF could not be made. Try again.', error);
+    } finally {
+      pages.delete(address);
+      page.close();
+    }
+  };
+}

@@ -1,0 +1,206 @@
+// The steps of an SOP in Word, in each of the three templates.
+
+import {
+  AlignmentType,
+  BorderStyle,
+  HeadingLevel,
+  HeightRule,
+  type ImageRun,
+  Paragraph,
+  type ParagraphChild,
+  ShadingType,
+  Table,
+  TableCell,
+  TableRow,
+  VerticalAlignTable,
+  WidthType,
+} from 'docx';
+import type { ExportTemplate } from '../../../shared/export.ts';
+import { label } from '../../../shared/labels.ts';
+import { type ExportSection, type ExportSop, type ExportStep, quadrantRows } from '../export-sop.ts';
+import {
+  CONTENT_WIDTH,
+  cellBorders,
+  GRAY_COLOR,
+  LIGHT_BORDER,
+  NO_BORDER,
+  tableBorders,
+  textRuns,
+  wordColor,
+} from './word-parts.ts';
+import type { Room, WordPictures } from './word-pictures.ts';
+
+export type Block = Paragraph | Table;
+
+interface Card extends Pick<ExportStep, 'heading' | 'instruction' | 'notes'> {
+  disc: ImageRun;
+  photo: ImageRun | null;
+}
+
+const PHOTO_ROOM: Record<ExportTemplate, Room> = {
+  standard: { width: 546, height: 340 },
+  'two-column': { width: 292, height: 205 },
+  quadrant: { width: 282, height: 160 },
+};
+const QUAD = Object.freeze({
+  textBand: 1440,
+  imageBand: 2880,
+  gutter: 240,
+  below: 160,
+  card: (CONTENT_WIDTH - 240) / 2,
+});
+
+const headingRuns = ({ disc, heading }: Card, size: number) => [disc, ...textRuns(`  ${heading}`, { size })];
+const photoParagraph = (photo: ImageRun | null, space = 0) =>
+  new Paragraph({
+    alignment: AlignmentType.CENTER,
+    spacing: { before: space, after: space },
+    children: photo ? [photo] : [],
+  });
+
+const divider = ({ title }: ExportSection, color: string) =>
+  new Paragraph({
+    spacing: { before: 280, after: 140 },
+    keepLines: true,
+    keepNext: true,
+    border: { bottom: { style: BorderStyle.SINGLE, size: 8, color: wordColor(color) } },
+    children: textRuns(title, { size: 26, bold: true }),
+  });
+
+function standardStep(card: Card, color: string): Block[] {
+  const { instruction, notes, photo } = card;
+  const paragraphs = [
+    new Paragraph({
+      heading: HeadingLevel.HEADING_2,
+      spacing: { before: 240, after: 80 },
+      keepLines: true,
+      keepNext: Boolean(instruction || notes || photo),
+      children: headingRuns(card, 26),
+    }),
+    instruction &&
+      new Paragraph({
+        spacing: { before: 40, after: 60 },
+        keepNext: Boolean(notes || photo),
+        children: textRuns(instruction, { size: 22 }),
+      }),
+    notes &&
+      new Paragraph({
+        spacing: { before: 40, after: 80 },
+        keepNext: Boolean(photo),
+        border: { left: { style: BorderStyle.THICK, size: 12, color: wordColor(color), space: 6 } },
+        shading: { type: ShadingType.CLEAR, fill: 'F5F5F3' },
+        indent: { left: 200 },
+        children: textRuns(notes, { size: 18, color: GRAY_COLOR, italics: true }),
+      }),
+    photo && photoParagraph(photo, 80),
+  ];
+  return paragraphs.filter((paragraph) => paragraph instanceof Paragraph);
+}
+
+/** The heading and the instruction inside a cell. */
+function cardText(card: Card, size: { heading: number; text: number }, keepNext: boolean): Paragraph[] {
+  const paragraph = (children: ParagraphChild[], after: number) =>
+    new Paragraph({ spacing: { before: 0, after }, keepNext, children });
+  const heading = paragraph(headingRuns(card, size.heading), card.instruction ? 40 : 0);
+  return card.instruction ? [heading, paragraph(textRuns(card.instruction, { size: size.text }), 0)] : [heading];
+}
+
+/** A row that may not split loses what does not fit on one page, so one with that much text is let split. */
+function fitsOnAPage({ heading, instruction }: Card): boolean {
+  const [lettersInALine, lines] = [20, 40];
+  return (
+    `${heading}\n${instruction}`
+      .split('\n')
+      .reduce((sum, line) => sum + Math.ceil((line.length + 1) / lettersInALine), 0) <= lines
+  );
+}
+
+function twoColumnStep(card: Card): Block[] {
+  const half = (children: Paragraph[]) =>
+    new TableCell({
+      width: { size: 50, type: WidthType.PERCENTAGE },
+      borders: cellBorders(LIGHT_BORDER),
+      margins: { top: 80, bottom: 80, left: 140, right: 140 },
+      verticalAlign: VerticalAlignTable.CENTER,
+      children,
+    });
+  const cells = [half(cardText(card, { heading: 24, text: 20 }, false)), half([photoParagraph(card.photo)])];
+  const table = new Table({
+    width: { size: 100, type: WidthType.PERCENTAGE },
+    columnWidths: [CONTENT_WIDTH / 2, CONTENT_WIDTH / 2],
+    borders: tableBorders(LIGHT_BORDER),
+    rows: [new TableRow({ cantSplit: fitsOnAPage(card), children: cells })],
+  });
+  return [table, new Paragraph({ spacing: { after: 140 } })];
+}
+
+const emptyCell = (width: number, keepNext: boolean) =>
+  new TableCell({
+    width: { size: width, type: WidthType.DXA },
+    borders: cellBorders(NO_BORDER),
+    children: [new Paragraph({ keepNext })],
+  });
+
+const quadrantText = (card: Card) =>
+  new TableCell({
+    width: { size: QUAD.card, type: WidthType.DXA },
+    margins: { top: 80, bottom: 40, left: 120, right: 120 },
+    verticalAlign: VerticalAlignTable.TOP,
+    borders: { ...cellBorders(LIGHT_BORDER), bottom: NO_BORDER },
+    children: cardText(card, { heading: 22, text: 18 }, true),
+  });
+
+const quadrantPhoto = ({ photo }: Card) =>
+  new TableCell({
+    width: { size: QUAD.card, type: WidthType.DXA },
+    margins: { top: 0, bottom: 40, left: 120, right: 120 },
+    verticalAlign: VerticalAlignTable.CENTER,
+    borders: { ...cellBorders(LIGHT_BORDER), top: NO_BORDER },
+    children: [photoParagraph(photo)],
+  });
+
+/** Each card is one outlined box over two rows of exact height, so that the pictures line up. */
+function quadrantPair([left, right]: Card[]): Block[] {
+  function band(height: number, draw: (card: Card) => TableCell, keepNext: boolean): TableRow {
+    const side = (card: Card | undefined) => (card ? draw(card) : emptyCell(QUAD.card, keepNext));
+    const children = [side(left), emptyCell(QUAD.gutter, keepNext), side(right)];
+    return new TableRow({ cantSplit: true, height: { value: height, rule: HeightRule.EXACT }, children });
+  }
+  const table = new Table({
+    width: { size: CONTENT_WIDTH, type: WidthType.DXA },
+    columnWidths: [QUAD.card, QUAD.gutter, QUAD.card],
+    borders: tableBorders(NO_BORDER),
+    rows: [band(QUAD.textBand, quadrantText, true), band(QUAD.imageBand, quadrantPhoto, false)],
+  });
+  return [table, new Paragraph({ spacing: { before: 0, after: QUAD.below } })];
+}
+
+export async function stepBlocks(
+  { steps, lang }: ExportSop,
+  color: string,
+  template: ExportTemplate,
+  pictures: WordPictures,
+): Promise<Block[]> {
+  async function cardOf({ number, heading, instruction, notes, picture }: ExportStep): Promise<Card> {
+    const altText = { title: `Step ${number}`, name: `img${number}` };
+    return {
+      heading: heading || `${label(lang, 'step_word')} ${number}`,
+      instruction,
+      notes,
+      disc: await pictures.numberDisc(number, color),
+      photo: picture && (await pictures.picture(picture, PHOTO_ROOM[template], altText)),
+    };
+  }
+
+  const blocks: Block[] = [];
+  for (const item of template === 'quadrant' ? quadrantRows(steps) : steps) {
+    if (Array.isArray(item)) {
+      const cards: Card[] = [];
+      for (const step of item) cards.push(await cardOf(step));
+      blocks.push(...quadrantPair(cards));
+    } else if (item.kind === 'section') blocks.push(divider(item, color));
+    else if (template === 'standard') blocks.push(...standardStep(await cardOf(item), color));
+    else blocks.push(...twoColumnStep(await cardOf(item)));
+  }
+  return blocks;
+}

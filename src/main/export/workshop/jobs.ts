@@ -1,0 +1,22 @@
+// What the workshop can do. A job takes plain data and gives the bytes of a file; its libraries load at its first use.
+
+function job<Args extends unknown[]>(load: () => Promise<(...args: Args) => Promise<Uint8Array>>) {
+  return async (...args: Args) => (await load())(...args);
+}
+
+export const JOBS = {
+  framePicture: job(async () => (await import('../pictures/frame-picture.ts')).framePicture),
+  sopHtml: job(async () => (await import('../html/sop-html.ts')).sopHtml),
+  sopWord: job(async () => (await import('../word/sop-word.ts')).sopWord),
+};
+
+export type JobName = keyof typeof JOBS;
+export type JobArgs<Name extends JobName> = Parameters<(typeof JOBS)[Name]>;
+
+export interface Order {
+  id: number;
+  name: JobName;
+  args: unknown[];
+}
+
+export type Delivery = { id: number; bytes: Uint8Array } | { id: number; error: string };

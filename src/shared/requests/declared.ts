@@ -3,12 +3,18 @@
 
 import type { AccountEvents, AccountRequests } from './accounts.ts';
 import type { DocumentEvents, DocumentRequests } from './documents.ts';
+import type { ExportRequests } from './export.ts';
 import type { LibraryEvents, LibraryRequests } from './library.ts';
 import type { ShellEvents, ShellRequests } from './shell.ts';
 import type { StorageEvents, StorageRequests } from './storage.ts';
 
 /** Channel name → `{ args: [...]; reply: ... }`. */
-export type Requests = ShellRequests & StorageRequests & DocumentRequests & LibraryRequests & AccountRequests;
+export type Requests = ShellRequests &
+  StorageRequests &
+  DocumentRequests &
+  ExportRequests &
+  LibraryRequests &
+  AccountRequests;
 
 /** Event name → its payload; `undefined` for an event that carries none. */
 export type Events = ShellEvents & StorageEvents & DocumentEvents & LibraryEvents & AccountEvents;

@@ -35,12 +35,8 @@ const instances = new Map<string, Promise<Pick<Face, 'font' | 'data'>>>();
 
 /** With every axis pinned: a PDF holds a variable face only as drawings, at four times the size. */
 async function makeInstance({ path, axes }: FontFile, weight: Weight) {
-  const data = await subsetFont(await readFile(path), '', {
-    keepAllGlyphs: true,
-    keepFeatures: FEATURES,
-    targetFormat: 'sfnt',
-    variationAxes: { ...axes, wght: weight },
-  });
+  const whole = { keepAllGlyphs: true, keepFeatures: FEATURES, variationAxes: { ...axes, wght: weight } };
+  const data = await subsetFont(await readFile(path), '', { ...whole, targetFormat: 'sfnt' });
   const font = create(data);
   if ('fonts' in font) throw new Error(`${path} is not a single font`);
   return { font, data };

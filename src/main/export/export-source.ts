@@ -1,0 +1,92 @@
+// The package that an export reads, unpacked into a folder of its own: never into one that an editor saves from.
+
+import { randomUUID } from 'node:crypto';
+import path from 'node:path';
+import type { StoredManifest } from '../../shared/manifest.ts';
+import { textOr } from '../../shared/plain.ts';
+import { type Failure, failure, type Reply } from '../../shared/reply.ts';
+import { stripSurrogates } from '../documents/content/view.ts';
+import type { Documents } from '../documents/documents.ts';
+import { NOT_FOUND, sentenceFor } from '../documents/sentences.ts';
+import { EXPORT_DIR } from '../documents/working/working-area.ts';
+import type { Files } from '../kit/files.ts';
+import { isValidSlug } from '../kit/safe-names.ts';
+import { deriveStem, stemOfPackage } from '../packages/ids.ts';
+import type { Packages } from '../packages/packages.ts';
+import { removeFolder } from '../packages/working-folder.ts';
+
+export interface ExportSource {
+  doc: StoredManifest;
+  /** Where its pictures lie. */
+  wd: string;
+  /** Of the file name to propose. */
+  nameStem: string;
+}
+
+export interface SourceDeps {
+  documents: Pick<Documents, 'resolveExistingPackage' | 'hydratePathIfPlaceholder'>;
+  packages: Pick<Packages, 'readManifest' | 'openPackage'>;
+  /** The archived file of a version of this tip's lineage, or null. */
+  findVersion(tipPath: string, tip: StoredManifest, versionId: string): Promise<string | null>;
+  workingDir: string;
+  files: Files;
+}
+
+type Located = Reply<{ file: string; nameStem: string }>;
+
+export function createExportSources({ documents, packages, findVersion, workingDir, files }: SourceDeps) {
+  async function download(file: string, otherwise: string): Promise<Failure | null> {
+    const reply = await documents.hydratePathIfPlaceholder(file);
+    return reply.ok ? null : failure(('error' in reply && reply.error) || otherwise);
+  }
+
+  async function locateEarlier(tipPath: string, tip: StoredManifest, versionId: string): Promise<Located> {
+    const file = await findVersion(tipPath, tip, versionId);
+    if (file === null || file === tipPath) return failure('That version can’t be exported.');
+    const refusal = await download(file, 'That version is still downloading from the cloud — try again.');
+    if (refusal) return refusal;
+    const found = await packages.readManifest(file).catch(() => null);
+    if (found?.id !== versionId || found.lineage_id !== tip.lineage_id)
+      return failure('That version could not be read safely.');
+    const version = stripSurrogates(found.version).replace(/[^\d.]/g, '') || 'prior';
+    return { ok: true, file, nameStem: `${stemOfPackage(tipPath)}_v${version}` };
+  }
+
+  async function locate(token: string, versionId: unknown): Promise<Located> {
+    const file = await documents.resolveExistingPackage(token, { hydrate: true });
+    if (file === null) return failure(NOT_FOUND);
+    const refusal = await download(file, NOT_FOUND);
+    if (refusal) return refusal;
+    const tip = await packages.readManifest(file);
+    if (!tip) return failure('Document has no manifest.');
+    if (isValidSlug(versionId) && versionId !== tip.id) return locateEarlier(file, tip, versionId);
+    const title = textOr(tip.title).trim();
+    return { ok: true, file, nameStem: title ? deriveStem(title) : stemOfPackage(file) };
+  }
+
+  async function unpack(token: string, versionId: unknown, wd: string): Promise<Reply<ExportSource>> {
+    try {
+      const found = await locate(token, versionId);
+      if (!found.ok) return found;
+      const { doc } = await packages.openPackage(found.file, wd);
+      return { ok: true, doc, wd, nameStem: found.nameStem };
+    } catch (error) {
+      return failure(sentenceFor(error, 'open'));
+    }
+  }
+
+  /** The folder lives as long as `work`. Without a version's id, the current version is meant. */
+  return async function withExportSource<Result>(
+    token: string,
+    versionId: unknown,
+    work: (source: ExportSource) => Promise<Result>,
+  ): Promise<Result | Failure> {
+    const wd = path.join(workingDir, EXPORT_DIR, randomUUID());
+    try {
+      const source = await unpack(token, versionId, wd);
+      return source.ok ? await work(source) : source;
+    } finally {
+      await removeFolder(wd, files);
+    }
+  };
+}

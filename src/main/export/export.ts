@@ -1,0 +1,73 @@
+// The room where SOPs leave the program as files. The four formats are one flow with four writers.
+
+import type { Desktop, DeskWindow } from '../../desktop/desktop.ts';
+import { type ExportFormat, type ExportResult, type ExportTemplate, templateOf } from '../../shared/export.ts';
+import { langTag } from '../../shared/languages.ts';
+import { fieldsOf } from '../../shared/plain.ts';
+import type { Preferences } from '../../shared/preferences.ts';
+import { failure } from '../../shared/reply.ts';
+import type { ExportRequest } from '../../shared/requests/export.ts';
+import { INVALID_ID } from '../documents/sentences.ts';
+import type { GuardedHandle } from '../gate/handle.ts';
+import { diskFiles, type Files } from '../kit/files.ts';
+import { isValidSlug } from '../kit/safe-names.ts';
+import { readBranding } from './branding.ts';
+import type { ExportSop } from './export-sop.ts';
+import { createExportSources, type SourceDeps } from './export-source.ts';
+import { buildSopMarkdown } from './markdown/sop-markdown.ts';
+import { createSopPreparer, languagesOf, type PrepareDeps } from './prepare-sop.ts';
+import { createPrinter } from './print-pdf.ts';
+import { createExportSaver, type FileContent } from './save-export.ts';
+import { createWorkshop, type Workshop } from './workshop/workshop.ts';
+
+export interface ExportDeps extends Omit<SourceDeps & PrepareDeps, 'files' | 'workshop'> {
+  guardedHandle: GuardedHandle;
+  desktop: Pick<Desktop, 'life' | 'profiles' | 'prompts' | 'system' | 'windows'>;
+  preferences(): Preferences;
+  readCleanImage(file: string): Promise<Uint8Array>;
+  files?: Files;
+  workshop?: Workshop;
+}
+
+const CHANNELS = [
+  ['document-export-html', 'html'],
+  ['export-pdf', 'pdf'],
+  ['export-docx', 'docx'],
+  ['export-markdown', 'md'],
+] as const;
+
+export type Exports = ReturnType<typeof createExports>;
+
+export function createExports({ files = diskFiles, workshop = createWorkshop(), ...rest }: ExportDeps) {
+  const deps = { ...rest, files, workshop };
+  const withExportSource = createExportSources(deps);
+  const prepareSop = createSopPreparer(deps);
+  const printPdf = createPrinter(deps.desktop);
+  const saveExport = createExportSaver(deps);
+  const branding = () => readBranding(deps.preferences(), deps.readCleanImage);
+
+  async function contentOf(sop: ExportSop, format: ExportFormat, template: ExportTemplate): Promise<FileContent> {
+    if (format === 'md') return (imagesFolder) => buildSopMarkdown(sop, { imagesFolder });
+    const file = await workshop.run(format === 'docx' ? 'sopWord' : 'sopHtml', sop, await branding(), template);
+    return format === 'pdf' ? printPdf(file) : file;
+  }
+
+  async function exportSop(format: ExportFormat, request: unknown, owner: DeskWindow | null): Promise<ExportResult> {
+    const { slug, version_id, lang, template, hints, includeChangelog, openFolder } = fieldsOf<ExportRequest>(request);
+    if (!isValidSlug(slug)) return failure(INVALID_ID);
+    return withExportSource(slug, version_id, (source) => {
+      const { translatedFrom } = languagesOf(source.doc, lang);
+      const stem = translatedFrom === null ? source.nameStem : `${source.nameStem}_${langTag(lang)}`;
+      const choices = { lang, hints: hints !== false, includeChangelog: includeChangelog !== false };
+      return saveExport({ owner, stem, format, openFolder: Boolean(openFolder) }, async () =>
+        contentOf(await prepareSop(source, choices), format, templateOf(template)),
+      );
+    });
+  }
+
+  for (const [channel, format] of CHANNELS) {
+    deps.guardedHandle(channel, ({ page }, request) => exportSop(format, request, deps.desktop.windows.ofPage(page)));
+  }
+
+  return { exportSop, withExportSource, prepareSop, branding, workshop, printPdf, saveExport };
+}

@@ -1,0 +1,69 @@
+// The end of every export: ask where, make the file, write it safely, show it.
+
+import path from 'node:path';
+import type { Desktop, DeskWindow } from '../../desktop/desktop.ts';
+import { errorMessage } from '../../shared/errors.ts';
+import type { Exported, ExportFormat, ExportResult } from '../../shared/export.ts';
+import { failure } from '../../shared/reply.ts';
+import { diskSentenceFor } from '../kit/disk-sentences.ts';
+import type { Files } from '../kit/files.ts';
+import { writeFileSafely } from '../kit/write-file.ts';
+import { orFailure } from '../shell/or-failure.ts';
+import { type MarkdownBundle, writeMarkdownBundle } from './markdown/bundle.ts';
+
+export interface Destination {
+  /** Whose dialog it is. */
+  owner: DeskWindow | null;
+  /** Of the proposed name. */
+  stem: string;
+  format: ExportFormat;
+  openFolder: boolean;
+}
+
+/** The bytes of a file, or for Markdown a function of the name that its pictures' folder will have. */
+export type FileContent = Uint8Array | ((imagesFolder: string) => MarkdownBundle);
+
+export interface SaveDeps {
+  desktop: Pick<Desktop, 'life' | 'prompts' | 'system'>;
+  files: Files;
+}
+
+const KIND_NAMES = Object.freeze({ pdf: 'PDF Document', docx: 'Word Document', html: 'HTML Document', md: 'Markdown' });
+
+export function createExportSaver({ desktop, files }: SaveDeps) {
+  async function write(file: string, content: FileContent): Promise<Exported> {
+    if (content instanceof Uint8Array) return writeFileSafely(file, content, { files }).then(() => ({ path: file }));
+    return writeMarkdownBundle(file, content, files).catch((error: unknown) => {
+      throw new Error(`Markdown export failed: ${diskSentenceFor(error) ?? errorMessage(error)}`);
+    });
+  }
+
+  function reveal(file: string): void {
+    try {
+      desktop.system.showInFolder(file);
+    } catch {
+      // The file is written all the same.
+    }
+  }
+
+  /** `make` runs only once a place is chosen. What it throws becomes the reply's sentence, and nothing is written. */
+  return function saveExport(
+    { owner, stem, format, openFolder }: Destination,
+    make: () => Promise<FileContent>,
+  ): Promise<ExportResult> {
+    return orFailure(async (): Promise<ExportResult> => {
+      if (!owner || owner.destroyed) return failure('No window to own the save dialog');
+      const file = await desktop.prompts.saveFile(owner, {
+        suggested: path.join(desktop.life.folder('documents'), `${stem}.${format}`),
+        kinds: [
+          { name: KIND_NAMES[format], extensions: [format] },
+          { name: 'All Files', extensions: ['*'] },
+        ],
+      });
+      if (!file) return { ok: false, canceled: true };
+      const written = await write(file, await make());
+      if (openFolder) reveal(file);
+      return { ok: true, ...written };
+    });
+  };
+}

@@ -4,6 +4,7 @@
 import { mkdirSync } from 'node:fs';
 import type { Desktop } from '../desktop/desktop.ts';
 import { errorMessage } from '../shared/errors.ts';
+import { PRINT_SCHEME } from './export/print-pdf.ts';
 import { setBusyLog } from './kit/busy-retry.ts';
 import { describeArgv } from './kit/log-words.ts';
 import { makeFatalHandler } from './kit/stdio-guard.ts';
@@ -48,7 +49,7 @@ export async function main(desktop: Desktop, run: Run, wire: Wire = wireServices
 function load(desktop: Desktop, run: Run, wire: Wire): Program {
   const { life } = desktop;
   desktop.menu.installTextMenu();
-  desktop.schemes.declare([FRAME_SCHEME, APP_SCHEME]);
+  desktop.schemes.declare([FRAME_SCHEME, APP_SCHEME, PRINT_SCHEME]);
   life.setWindowsAppId('com.ostrel.app');
   setBusyLog(run.log);
   timing.setTimingLog(run.log);

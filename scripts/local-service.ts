@@ -2,6 +2,7 @@
 // password goes to whoever else may hold the usual one: another program, or the Ostrel of another user.
 
 import path from 'node:path';
+import { describeModel, type ModelSetting } from '../src/service/ai/model.ts';
 import { createService, type Service } from '../src/service/service.ts';
 import { LOCAL_SERVICE } from '../src/shared/account-rules.ts';
 import { errorCode, errorMessage } from '../src/shared/errors.ts';
@@ -14,6 +15,7 @@ export const localDataDir = (userDataDir: string): string => path.join(userDataD
 export interface LocalServiceOptions {
   dataDir: string;
   print(line: string): void;
+  model?: ModelSetting;
   usualPort?: number;
 }
 
@@ -24,13 +26,14 @@ export interface LocalService extends Pick<Service, 'close'> {
 
 /** Never fails: who is signed in can work without the service. */
 export async function startLocalService(options: LocalServiceOptions): Promise<LocalService> {
-  const { dataDir, print, usualPort = LOCAL_SERVICE.port } = options;
+  const { dataDir, print, model, usualPort = LOCAL_SERVICE.port } = options;
   try {
-    const { url, close } = await createService({ dataDir, print, port: usualPort }).catch((error) => {
+    const { url, close } = await createService({ dataDir, print, model, port: usualPort }).catch((error) => {
       if (errorCode(error) !== 'EADDRINUSE') throw error;
-      return createService({ dataDir, print, port: NO_PORT });
+      return createService({ dataDir, print, model, port: NO_PORT });
     });
     print('The account service runs on this computer. It sends no e-mail: this terminal says where each code waits.');
+    print(describeModel(model));
     return { env: { OSTREL_LOCAL_PORT: new URL(url).port }, close };
   } catch (error) {
     print(`The account service couldn’t start: ${errorMessage(error)}`);

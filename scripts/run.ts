@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import path from 'node:path';
 import { userDataFolder } from '../src/desktop/folders.ts';
 import { guardStdio } from '../src/main/kit/stdio-guard.ts';
+import { takeModelSetting } from '../src/service/ai/model.ts';
 import { runServiceCommand } from '../src/service/command.ts';
 import { codedError, errorCode, errorMessage } from '../src/shared/errors.ts';
 import { ensureBuilt } from './build-pages.ts';
@@ -45,7 +46,7 @@ const COMMANDS: Record<string, Command> = {
 
   async service(args) {
     const setting = { defaultDataDir: localDataDir(userDataFolder()), cwd: callersFolder(), print: console.log };
-    const service = await runServiceCommand(args, setting);
+    const service = await runServiceCommand(args, { ...setting, model: takeModelSetting(process.env) });
     if (service) await Promise.race([once(process, 'SIGINT'), once(process, 'SIGTERM')]).then(service.close);
     return 0;
   },

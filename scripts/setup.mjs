@@ -40,7 +40,7 @@ function install() {
   const how = existsSync(ownNode) ? ['install', '--no-save'] : ['ci'];
   // Every package comes ready-built, so none needs to run a script. npm's warnings are about the old Node.js.
   const args = [...how, '--include=dev', '--include=optional', '--ignore-scripts', '--loglevel=error'];
-  const options = { cwd: root, stdio: 'inherit' };
+  const options = { cwd: root, stdio: 'inherit', env: { ...process.env, OSTREL_AI_KEY: undefined } };
   const { npm_execpath: npm, npm_node_execpath: npmsNode = process.execPath } = process.env;
   const { status } = npm?.endsWith('npm-cli.js')
     ? spawnSync(npmsNode, [npm, ...args], options)

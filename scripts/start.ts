@@ -3,6 +3,7 @@
 
 import { userDataFolder } from '../src/desktop/folders.ts';
 import { readServiceAddress } from '../src/main/accounts/service-address.ts';
+import { takeModelSetting } from '../src/service/ai/model.ts';
 import { codedError } from '../src/shared/errors.ts';
 import { ensureBuilt } from './build-pages.ts';
 import { localDataDir, startLocalService } from './local-service.ts';
@@ -11,6 +12,8 @@ import { ensureSystemPackages } from './system-packages.ts';
 import { lacksDisplay, startVirtualDisplay } from './virtual-display.ts';
 
 export async function start(args: string[]): Promise<number> {
+  // Before any other program is started.
+  const model = takeModelSetting(process.env);
   const userDataDir = userDataFolder();
   const address = readServiceAddress(userDataDir);
   if (!address.ok) throw codedError('ESETUP', address.error);
@@ -23,7 +26,7 @@ export async function start(args: string[]): Promise<number> {
     console.log(`There is no display, so Ostrel runs on a virtual one: DISPLAY=${DISPLAY} XAUTHORITY=${XAUTHORITY}`);
   }
   const dataDir = localDataDir(userDataDir);
-  const service = address.isOwn ? await startLocalService({ dataDir, print: console.log }) : null;
+  const service = address.isOwn ? await startLocalService({ dataDir, model, print: console.log }) : null;
   try {
     return await runScript('src/main/boot.mjs', args, {
       cwd: callersFolder(),

@@ -11,7 +11,7 @@ const PLANS: Record<string, string[]> = {
     ...['storage', 'packages', 'processes', 'library', 'documents'],
     ...['accounts'],
     ...['pictures', 'models', 'text-reading'],
-    ...['capture', 'vision', 'versions', 'authoring'],
+    ...['vision', 'capture', 'versions', 'authoring'],
     ...['export', 'review'],
     ...['privacy', 'video'],
     ...['duplicates', 'event-log'],

@@ -5,6 +5,7 @@
 //   windows/   the window around a page, and its menus
 //   dialogs/   questions and choosers
 //   system/    what the operating system does for us, without the browser
+//   helpers/   scripts that run as processes of their own
 //   in-page/   the code that runs inside pages
 
 import os from 'node:os';
@@ -16,6 +17,7 @@ import type { Desktop, FolderName } from './desktop.ts';
 import { createPrompts } from './dialogs/prompts.ts';
 import { offerWayOut } from './dialogs/stuck-page.ts';
 import type { Foundation } from './foundation.ts';
+import { createHelpers } from './helpers/helpers.ts';
 import { createLife } from './lifecycle.ts';
 import { createChannels } from './pages/bridge.ts';
 import { preparePageScripts } from './pages/page-scripts.ts';
@@ -45,6 +47,7 @@ export function createDesktop(foundation: Foundation, options: DesktopOptions): 
   const { screens, claimLinks, ...ofTheSystem } = reachSystem(foundation, options);
   const workArea = () => screens.primary().workArea;
 
+  const helpers = createHelpers(env);
   const channels = createChannels();
   const windows = createWindows({ name, browsers, channels, profiles, workArea, isReady: () => life.isReady, log });
   const life = createLife({
@@ -61,6 +64,7 @@ export function createDesktop(foundation: Foundation, options: DesktopOptions): 
       return browser;
     },
     async stop() {
+      helpers.killAll();
       await browsers.close();
       profiles.close();
     },
@@ -93,6 +97,7 @@ export function createDesktop(foundation: Foundation, options: DesktopOptions): 
     menu: createMenu(windows, life.quit),
     prompts,
     screens,
+    helpers,
   };
 }
 

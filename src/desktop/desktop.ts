@@ -26,9 +26,9 @@ export interface Desktop {
   system: SystemActions;
   vault: Vault;
   network: Network;
-  // Not built yet: they come with capture, text reading and the updater.
+  helpers: Helpers;
+  // Not built yet: they come with capture and the updater.
   hotkeys?: Hotkeys;
-  helpers?: Helpers;
   updates?: Updates;
 }
 
@@ -334,6 +334,7 @@ export interface Helper {
   on(event: 'ended', run: (code: number | null) => void): Off;
 }
 export interface Helpers {
+  /** The script exports `serve(port: HelperPort)`. It has no standard streams, and never outlives the program. */
   start(script: string, o: { name: string }): Helper;
 }
 /** What the helper's own script is given. */

@@ -1,6 +1,7 @@
 // What a route is given and what it answers. Routes know nothing of HTTP beyond a status.
 
 import type { PlainRecord } from '../shared/plain.ts';
+import type { ModelSetting } from './ai/model.ts';
 import type { Codes } from './codes.ts';
 import type { Database } from './database.ts';
 import type { Limits } from './limits.ts';
@@ -20,6 +21,8 @@ export interface Records {
   settings: Settings;
   limits: Limits;
   hasher: PasswordHasher;
+  /** Without one the service writes by rule. */
+  model?: ModelSetting;
   atomically: Database['atomically'];
   now(): number;
 }
@@ -30,6 +33,9 @@ export interface Call {
   id: string;
   /** The network address that the call came from. */
   sender: string;
+  header(name: string): string | null;
+  /** Aborts when nobody waits for the answer any more. */
+  hungUp: AbortSignal;
 }
 
 export interface UserCall extends Call {

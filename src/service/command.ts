@@ -7,6 +7,7 @@ import { LOCAL_SERVICE } from '../shared/account-rules.ts';
 import { codedError, errorCode } from '../shared/errors.ts';
 import { ADMIN_USAGE, administer } from './admin/administer.ts';
 import { ADMIN_OPTIONS } from './admin/order.ts';
+import { describeModel, type ModelSetting } from './ai/model.ts';
 import { outboxDirOf } from './data-folder.ts';
 import { readOutbox } from './outbox.ts';
 import { createService, type Service } from './service.ts';
@@ -22,7 +23,9 @@ npm run service -- outbox [--data …]  shows the codes that wait to be passed o
   --plain-http                do without, although passwords then cross the network readable
 
 For teams, beside the running service (docs/teams.md):
-${ADMIN_USAGE}`;
+${ADMIN_USAGE}
+
+With OSTREL_AI_KEY in its environment it asks an AI model; OSTREL_AI_URL and OSTREL_AI_MODEL name another one.`;
 
 const OPTIONS = {
   data: { type: 'string' },
@@ -41,11 +44,12 @@ export interface CommandSetting {
   /** Where relative paths start. */
   cwd: string;
   print(line: string): void;
+  model?: ModelSetting;
 }
 
 /** Answers the running service, or null when the command is done. What it throws has a sentence for the terminal. */
 export async function runServiceCommand(args: string[], setting: CommandSetting): Promise<Service | null> {
-  const { defaultDataDir, cwd, print } = setting;
+  const { defaultDataDir, cwd, print, model } = setting;
   const { values, positionals } = parseArgs({ args, options: OPTIONS, allowPositionals: true });
   const dataDir = path.resolve(cwd, values.data ?? defaultDataDir);
   const command = positionals.join(' ');
@@ -71,6 +75,7 @@ export async function runServiceCommand(args: string[], setting: CommandSetting)
   const service = await createService({
     dataDir,
     print,
+    model,
     log: (line) => print(`${new Date().toISOString()} ${line}`),
     host: values.host,
     port: Number(values.port),
@@ -85,5 +90,6 @@ export async function runServiceCommand(args: string[], setting: CommandSetting)
     );
   });
   print(`The Ostrel service listens on ${service.url} and keeps its data in ${dataDir}`);
+  print(describeModel(model));
   return service;
 }

@@ -1,7 +1,7 @@
 // From an HTTP request to its route's answer: the caller first, then the body, then the route.
 
 import type { IncomingMessage } from 'node:http';
-import { isRecord, type PlainRecord, parseJson } from '../shared/plain.ts';
+import { isRecord, type PlainRecord, parseJson, textOrNull } from '../shared/plain.ts';
 import { type Answer, type Records, refusal, type UserCall } from './call.ts';
 import type { FoundRoute, Route } from './route-table.ts';
 
@@ -9,13 +9,19 @@ const MAX_BODY_BYTES = 64 * 1024;
 
 type Refused = { refused: Answer };
 
-export async function dispatch(records: Records, { route, id }: FoundRoute, request: IncomingMessage): Promise<Answer> {
+export async function dispatch(
+  records: Records,
+  { route, id }: FoundRoute,
+  request: IncomingMessage,
+  hungUp: AbortSignal,
+): Promise<Answer> {
   const early = route.who === 'anybody' ? null : callerOf(records, route, request);
   if (early && 'refused' in early) return early.refused;
 
   const read = await readBody(request, route.maxBodyBytes ?? MAX_BODY_BYTES);
   if ('refused' in read) return read.refused;
-  const call = { body: read.body, id, sender: request.socket.remoteAddress ?? 'unknown' };
+  const header = (name: string) => textOrNull(request.headers[name.toLowerCase()]);
+  const call = { body: read.body, id, sender: request.socket.remoteAddress ?? 'unknown', header, hungUp };
   if (route.who === 'anybody') return route.answer(records, call);
 
   // Asked again: a body may be held back on purpose until after its session was ended.

@@ -2,6 +2,7 @@
 
 import type { Clock } from '../shared/clock.ts';
 import { errorMessage } from '../shared/errors.ts';
+import type { ModelSetting } from './ai/model.ts';
 import type { Records } from './call.ts';
 import { createCodes } from './codes.ts';
 import { prepareDataFolder } from './data-folder.ts';
@@ -25,9 +26,11 @@ export interface RecordsOptions {
   /** Takes the place of the outbox, for example a mail sender. */
   deliver?: Deliver;
   hashCost?: HashCost;
+  model?: ModelSetting;
 }
 
-export function openRecords({ dataDir, clock, print, deliver, hashCost }: RecordsOptions): Records & { close(): void } {
+export function openRecords(options: RecordsOptions): Records & { close(): void } {
+  const { dataDir, clock, print, deliver, hashCost, model } = options;
   const { now } = clock;
   const { databaseFile, outboxDir, codeKey } = prepareDataFolder(dataDir);
   const db = openDatabase(databaseFile);
@@ -55,6 +58,7 @@ export function openRecords({ dataDir, clock, print, deliver, hashCost }: Record
     libraries: createLibraries(db, now),
     settings: createSettings(db),
     limits,
+    model,
     hasher: createPasswordHasher(hashCost),
     atomically: db.atomically,
     now,

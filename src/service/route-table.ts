@@ -1,6 +1,7 @@
 // Every route, and who may call it. A route never tests that itself.
 
-import { type Answer, type Call, done, type Records, refusal, type UserCall } from './call.ts';
+import { answerMessages } from './ai/messages.ts';
+import { type Answer, type Call, done, type Records, type UserCall } from './call.ts';
 import { acceptTerms, changePassword, describeAccount, updateProfile } from './routes/account.ts';
 import { requestPasswordReset, resendVerification, resetPassword, verifyEmail } from './routes/letters.ts';
 import {
@@ -23,8 +24,6 @@ export type Route = { maxBodyBytes?: number } & (
   | { who: 'anybody'; answer: Answering<Call> }
   | { who: 'signed-in' | 'verified'; answer: Answering<UserCall> }
 );
-
-const NO_MODEL = refusal(501, 'This Ostrel service has no AI model to ask yet.');
 
 export const ROUTES: Readonly<Record<string, Route>> = Object.freeze({
   'GET /health': { who: 'anybody', answer: () => done({ service: 'ostrel-service' }) },
@@ -64,7 +63,7 @@ export const ROUTES: Readonly<Record<string, Route>> = Object.freeze({
   'POST /libraries/{id}/proof/rotate': { who: 'verified', answer: onlyFor('its owner or an admin', rotateProof) },
   'POST /libraries/{id}/proof/reset': { who: 'verified', answer: onlyFor('its owner or an admin', resetProof) },
 
-  'POST /v1/messages': { who: 'verified', maxBodyBytes: 32 * 2 ** 20, answer: () => NO_MODEL },
+  'POST /v1/messages': { who: 'verified', maxBodyBytes: 32 * 2 ** 20, answer: answerMessages },
 });
 
 export interface FoundRoute {

@@ -76,7 +76,7 @@ test('bodies are limited by route, and every refusal is JSON', async () => {
   const token = await service.addAccount();
   const body = { text: 'x'.repeat(65 * 1024) };
   expect((await service.call('POST /auth/login', { body })).status).toBe(413);
-  expect((await service.call('POST /v1/messages', { token, body })).status).toBe(501);
+  expect((await service.call('POST /v1/messages', { token, body })).status).toBe(400);
   expect((await service.call('POST /auth/login', { body: [] })).status).toBe(400);
   expect((await service.call('GET /auth/login')).status).toBe(404);
 });

@@ -55,13 +55,13 @@ export async function createService(options: ServiceOptions): Promise<Service> {
   const records = openRecords({ ...options, clock });
   const underWay = new Set<Promise<void>>();
 
-  async function answerTo(request: IncomingMessage, found: FoundRoute | null): Promise<Answer> {
+  async function answerTo(request: IncomingMessage, found: FoundRoute | null, hungUp: AbortSignal): Promise<Answer> {
     if (isForeign(request.headers, scheme, names)) {
       return refusal(421, 'The service doesn’t answer under this name, and never to web pages.');
     }
     if (!found) return refusal(404, 'The service doesn’t know this request.');
     try {
-      return await dispatch(records, found, request);
+      return await dispatch(records, found, request, hungUp);
     } catch (error) {
       if (request.complete) print(`${found.name} failed: ${errorMessage(error)}`);
       return refusal(500, 'The service ran into a problem. Try again in a moment.');
@@ -71,7 +71,9 @@ export async function createService(options: ServiceOptions): Promise<Service> {
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const startedAt = clock.elapsed();
     const found = findRoute(request.method ?? '', request.url?.split('?')[0] ?? '');
-    const answer = await answerTo(request, found);
+    const caller = new AbortController();
+    response.on('close', () => caller.abort());
+    const answer = await answerTo(request, found, caller.signal);
     request.resume();
     writeAnswer(response, answer);
     const route = found?.name ?? `${request.method} (unknown)`;

@@ -6,7 +6,7 @@ import path from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { vi } from 'vitest';
 import { createDesktop, type DesktopOptions } from '../../src/desktop/create-desktop.ts';
-import type { Desktop } from '../../src/desktop/desktop.ts';
+import type { Desktop, SchemeGrant } from '../../src/desktop/desktop.ts';
 import { layFoundation } from '../../src/desktop/foundation.ts';
 import { APP, type Pages, serveSite } from './site.ts';
 
@@ -21,6 +21,8 @@ export interface Rig {
 
 interface RigOptions extends Pick<DesktopOptions, 'pulse'> {
   env?: NodeJS.ProcessEnv;
+  /** Beside the site's own. */
+  schemes?: SchemeGrant[];
 }
 
 export function testEnvironment(home: string, more: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv {
@@ -28,12 +30,12 @@ export function testEnvironment(home: string, more: NodeJS.ProcessEnv = {}): Nod
   return { ...process.env, ...apart, OSTREL_HEADLESS: more.DISPLAY ? '' : '1', ...more };
 }
 
-export async function startRig(pages: Pages, { env, pulse }: RigOptions = {}): Promise<Rig> {
+export async function startRig(pages: Pages, { env, pulse, schemes }: RigOptions = {}): Promise<Rig> {
   const home = realpathSync(mkdtempSync(path.join(os.tmpdir(), 'ostrel-test-')));
   const exit = Promise.withResolvers<number>();
   const foundation = layFoundation({ ...APP, env: testEnvironment(home, env) });
   const desktop = createDesktop(foundation, { ...APP, pulse, exit: exit.resolve });
-  serveSite(desktop, pages);
+  serveSite(desktop, pages, schemes);
   await desktop.life.ready();
 
   const opened: { destroy(): void }[] = [];

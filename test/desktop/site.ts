@@ -2,7 +2,7 @@
 // the whole kit to the page as `probe`.
 
 import path from 'node:path';
-import type { Desktop, DeskWindow, WindowSpec } from '../../src/desktop/desktop.ts';
+import type { Desktop, DeskWindow, SchemeGrant, WindowSpec } from '../../src/desktop/desktop.ts';
 
 export const APP = { name: 'Ostrel', version: '1.2.3', appFolder: path.join(import.meta.dirname, '..', '..') };
 export const BRIDGE = path.join(import.meta.dirname, 'probe-bridge.js');
@@ -10,10 +10,11 @@ export const HOME_PAGE = 'site://app/index.html';
 
 export type Pages = Record<string, string | ((request: Request) => Response | Promise<Response>)>;
 
-export function serveSite(desktop: Desktop, pages: Pages): void {
+export function serveSite(desktop: Desktop, pages: Pages, schemes: SchemeGrant[] = []): void {
   desktop.schemes.declare([
     { name: 'site', standard: true, secure: true, fetchable: true },
     { name: 'picture', cors: true },
+    ...schemes,
   ]);
   desktop.profiles.standard.serve('site', async (request) => {
     const page = pages[new URL(request.url).pathname];

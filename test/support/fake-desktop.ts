@@ -222,6 +222,7 @@ export function fakeDesktop(home = tempFolder()) {
       showInFolder: notFaked,
     },
     vault: { available: () => false, seal: notFaked, open: notFaked },
+    helpers: { start: notFaked },
     network: { fetch, online: () => true },
   };
 

@@ -27,6 +27,7 @@ export function shellRig({ platform = 'linux', ...given }: Partial<ShellDeps> & 
     idOfPackage: async (file) => `id of ${path.basename(file)}`,
     managedView: () => ({ orgId: null, orgName: null, fields: {} }),
     serviceAddress: () => 'http://127.0.0.1:27431',
+    sanitizeImage: async (bytes) => bytes,
     ...given,
   });
   gate.refuseUnbuilt();

@@ -34,7 +34,7 @@ export interface ShellDeps extends FavoritesDeps, Pick<OpenFileDeps, 'idOfPackag
   hasWalkthrough?: boolean;
   setupWindow?: SetupWindow;
   replaceShortcuts?: ReplaceShortcuts;
-  sanitizeImage?: SanitizeImage;
+  sanitizeImage: SanitizeImage;
 }
 
 function registerRequests(deps: ShellDeps): void {

@@ -11,6 +11,8 @@ import { resolveUnderRoot } from '../library/folders/folder-names.ts';
 import { createLibrary, type Library } from '../library/library.ts';
 import { docIdOrNull } from '../packages/ids.ts';
 import { createPackages } from '../packages/packages.ts';
+import { CACHE_DIRNAME, createFrameCache } from '../pictures/frame-cache.ts';
+import { createSandboxDecoder } from '../pictures/sandbox-decoder.ts';
 import { type AiClient, createAiClient } from '../shell/ai/ai-client.ts';
 import { type Run, runFolders } from '../shell/run.ts';
 import { moveFavorites } from '../shell/settings/favorites.ts';
@@ -49,6 +51,13 @@ export function wireCore(desktop: Desktop, run: Run, makeAccounts = createAccoun
     }),
   });
 
+  const pictures = createFrameCache({
+    dir: path.join(userDataDir, CACHE_DIRNAME),
+    decode: createSandboxDecoder({ desktop, clock }),
+    progress: (report) => send('image-prep-progress', report),
+    print: run.print,
+  });
+
   const accounts = makeAccounts({
     guardedHandle: gate.guardedHandle,
     send,
@@ -59,6 +68,7 @@ export function wireCore(desktop: Desktop, run: Run, makeAccounts = createAccoun
     activeRoot: root,
     tokenReceivers: [
       (token) => ai.setToken(token),
+      (token) => token === null && pictures.clearCache(),
       (): unknown => storage.identity.resetRegistration(accounts.roles.sessionKey()),
     ],
   });
@@ -134,8 +144,9 @@ export function wireCore(desktop: Desktop, run: Run, makeAccounts = createAccoun
     libraryRoot: root,
     frameRoots: storage.frameRoots,
     managedView: managedSettings.view,
+    sanitizeImage: pictures.sanitizeImage,
   });
 
-  const rooms = { gate, accounts, ai, preferences, storage, packages, library, documents, shell };
+  const rooms = { gate, accounts, ai, preferences, storage, packages, library, documents, pictures, shell };
   return { ...rooms, desktop, run, folders, netFetch, guardedHandle, send, root, trash, capabilities };
 }

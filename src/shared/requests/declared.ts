@@ -5,6 +5,7 @@ import type { AccountEvents, AccountRequests } from './accounts.ts';
 import type { DocumentEvents, DocumentRequests } from './documents.ts';
 import type { ExportRequests } from './export.ts';
 import type { LibraryEvents, LibraryRequests } from './library.ts';
+import type { PictureEvents } from './pictures.ts';
 import type { ShellEvents, ShellRequests } from './shell.ts';
 import type { StorageEvents, StorageRequests } from './storage.ts';
 
@@ -17,7 +18,7 @@ export type Requests = ShellRequests &
   AccountRequests;
 
 /** Event name → its payload; `undefined` for an event that carries none. */
-export type Events = ShellEvents & StorageEvents & DocumentEvents & LibraryEvents & AccountEvents;
+export type Events = ShellEvents & PictureEvents & StorageEvents & DocumentEvents & LibraryEvents & AccountEvents;
 
 export type RequestName = keyof Requests;
 export type EventName = keyof Events;

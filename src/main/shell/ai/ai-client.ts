@@ -3,6 +3,7 @@
 
 import type { Clock } from '../../../shared/clock.ts';
 import { fieldsOf, isRecord, parseJson, textOrNull } from '../../../shared/plain.ts';
+import { PROMPT_HEADER, type PromptKind } from '../../../shared/prompt-kinds.ts';
 import type { SendEvent } from '../../gate/handle.ts';
 import { type ActiveOrg, requestOrg } from '../../gate/org-pin.ts';
 import type { MessageReply, MessageRequest } from './ai-messages.ts';
@@ -18,6 +19,8 @@ const FIXED_HEADERS = {
 };
 
 export interface CallOptions {
+  /** What the request is for. A service without a model answers only the kinds that it knows. */
+  kind?: PromptKind;
   /** A failure tells the page nothing; the caller reports once for many calls, with `reportAuthError`. */
   suppressAuthEvents?: boolean;
   headers?: Record<string, string>;
@@ -70,11 +73,12 @@ export function createAiClient(deps: AiClientDeps) {
   // Kept beside the error, not on it: errors get logged.
   const tokenUsed = new WeakMap<AiServiceError, string | null>();
 
-  function headersFor(extra: CallOptions['headers']): Headers {
+  function headersFor({ kind, headers: extra }: CallOptions): Headers {
     const headers = new Headers(FIXED_HEADERS);
     const orgId = requestOrg(deps.activeOrg);
     if (token) headers.set('Authorization', `Bearer ${token}`);
     if (orgId !== null && ORG_ID.test(orgId)) headers.set('X-Ostrel-Org', orgId);
+    if (kind) headers.set(PROMPT_HEADER, kind);
     for (const [name, value] of Object.entries(extra ?? {})) headers.set(name, value);
     return headers;
   }
@@ -86,7 +90,7 @@ export function createAiClient(deps: AiClientDeps) {
     const timeout = AbortSignal.timeout(options.timeout ?? LIMITS.timeoutMs);
     const response = await deps.fetch(`${address}/v1/messages`, {
       method: 'POST',
-      headers: headersFor(options.headers),
+      headers: headersFor(options),
       body: JSON.stringify(request),
       // Somebody's documents must not follow a redirect to another host.
       redirect: 'error',

@@ -12,13 +12,13 @@ import { orFailure } from '../or-failure.ts';
 const MAX_LOGO_BYTES = 256 * 1024;
 const PNG_SIGNATURE = [137, 80, 78, 71, 13, 10, 26, 10];
 
-/** Decodes a picture where it can do no harm and encodes it anew as PNG. Comes with screen capture. */
+/** Decodes a picture where it can do no harm and encodes it anew as PNG. */
 export type SanitizeImage = (bytes: Uint8Array) => Promise<Uint8Array>;
 
 export function registerLogoRequests(
   guardedHandle: GuardedHandle,
   brandingFolder: string,
-  sanitizeImage?: SanitizeImage,
+  sanitizeImage: SanitizeImage,
 ): void {
   const logoPath = path.join(brandingFolder, 'logo.png');
 
@@ -29,7 +29,6 @@ export function registerLogoRequests(
     }),
   );
 
-  if (!sanitizeImage) return;
   guardedHandle('branding-set-logo', (_, payload) =>
     orFailure(async () => {
       const { bytes } = fieldsOf(payload);

@@ -1,0 +1,82 @@
+// The one door for pictures from outside: each is decoded where it can do no harm and encoded anew, and only once.
+
+import { readFile } from 'node:fs/promises';
+import { errorMessage } from '../../shared/errors.ts';
+import type { LogLine } from '../kit/log-file.ts';
+import { createCacheFolder } from './cache-folder.ts';
+import { sniffImageType } from './picture-type.ts';
+import { type Decode, type DecodeOptions, NOT_ACCEPTED, pictureError, reencode } from './pixels.ts';
+
+export const CACHE_DIRNAME = 'frame-cache';
+const CACHE_MAX_BYTES = 2 ** 30;
+
+export interface FrameCacheDeps {
+  dir: string;
+  decode: Decode;
+  progress(report: { done: number; total: number }): void;
+  print: LogLine;
+  maxBytes?: number;
+}
+
+export type Pictures = ReturnType<typeof createFrameCache>;
+
+/** Off the main thread: a photo takes longer to hash than a click may wait. */
+async function keyOf(bytes: Uint8Array): Promise<string> {
+  return Buffer.from(await crypto.subtle.digest('SHA-256', new Uint8Array(bytes))).toString('hex');
+}
+
+export function createFrameCache({ dir, decode, progress, print, maxBytes = CACHE_MAX_BYTES }: FrameCacheDeps) {
+  const folder = createCacheFolder(dir, maxBytes);
+  const underWay = new Map<string, Promise<Buffer>>();
+  let generation = 0;
+
+  async function findOrClean(bytes: Uint8Array, key: string, began: number, options: DecodeOptions): Promise<Buffer> {
+    const kept = await folder.read(key);
+    if (kept) return kept;
+    const clean = await reencode(bytes, sniffImageType(bytes) === 'jpeg' ? 'jpeg' : 'png', { ...options, decode });
+    const cleanKey = await keyOf(clean);
+    // Whoever has signed out meanwhile must not find their pictures back in the folder.
+    if (began !== generation) return clean;
+    await folder
+      .store(key, cleanKey, clean)
+      .catch((error) => print(`[frame-cache] could not store a clean image: ${errorMessage(error)}`));
+    return clean;
+  }
+
+  /** A JPEG stays one; all else becomes a PNG. `pictureSentence` words the failures. */
+  async function sanitizeImage(bytes: Uint8Array, options: DecodeOptions = {}): Promise<Buffer> {
+    if (!sniffImageType(bytes)) throw pictureError(NOT_ACCEPTED);
+    const began = generation;
+    const key = await keyOf(bytes);
+    const cleaning = underWay.get(key) ?? findOrClean(bytes, key, began, options).finally(() => underWay.delete(key));
+    underWay.set(key, cleaning);
+    return cleaning;
+  }
+
+  /** Cleans ahead what is not clean yet, and reports its progress. Failures show when the picture is asked for. */
+  async function prewarm(pictures: readonly Uint8Array[]): Promise<void> {
+    const work = new Map<string, Uint8Array>();
+    for (const bytes of pictures.filter(({ length }) => length > 0)) {
+      const key = await keyOf(bytes);
+      if (!(await folder.has(key))) work.set(key, bytes);
+    }
+    for (const [at, bytes] of [...work.values()].entries()) {
+      await sanitizeImage(bytes).catch(() => {});
+      progress({ done: at + 1, total: work.size });
+    }
+  }
+
+  async function clearCache(): Promise<void> {
+    generation++;
+    await folder.clear().catch((error) => print(`[frame-cache] could not clear: ${errorMessage(error)}`));
+  }
+
+  return {
+    sanitizeImage,
+    prewarm,
+    clearCache,
+    readCleanImage: async (file: string) => sanitizeImage(await readFile(file)),
+    /** For a picture that must be a PNG whatever it was. It is not kept. */
+    reencodePng: (bytes: Uint8Array, options?: DecodeOptions) => reencode(bytes, 'png', { ...options, decode }),
+  };
+}

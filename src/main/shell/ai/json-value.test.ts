@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import { extractJsonValue } from './json-value.ts';
+
+test.each([
+  ['```json\n{"a":1}\n```', { a: 1 }],
+  ['```\n{"a":1}', { a: 1 }],
+  ['Here [it] is:\n```JSON {"a":1} ```', { a: 1 }],
+  ['Sure! {"a":"} \\" {"} Done.', { a: '} " {' }],
+  ['The steps: [{"a":1}] and {"b":2}', [{ a: 1 }]],
+  ['See [note] {"a":1}', { a: 1 }],
+  [' null ', null],
+])('reads %j', (reply, value) => expect(extractJsonValue(reply)).toEqual(value));
+
+test.each([
+  ['', /could not turn this into steps/],
+  ['{"title": "cut o', /could not turn this into steps/],
+  [undefined, /empty response/],
+])('refuses %j', (reply, sentence) => expect(() => extractJsonValue(reply)).toThrow(sentence));

@@ -1,0 +1,82 @@
+// The AI model that the service asks, when whoever runs it has given it a key.
+
+import { codedError } from '../../shared/errors.ts';
+import { isRecord, type PlainRecord, parseJson } from '../../shared/plain.ts';
+import { type Answer, refusal } from '../call.ts';
+
+const PUBLIC_ADDRESS = 'https://api.anthropic.com';
+const MESSAGES_PATH = '/v1/messages';
+const VERSION = Object.freeze({ header: 'anthropic-version', usual: '2023-06-01' });
+
+/** Not 401: that would ask the user to sign in again. */
+const KEY_REFUSED = refusal(403, 'The AI model refused this service’s key. Tell whoever runs your Ostrel service.');
+const OUT_OF_REACH = refusal(502, 'The AI model couldn’t be reached. Try again in a moment.');
+
+export interface ModelSetting {
+  key: string;
+  url?: string;
+  /** Takes the place of the name that the program asks for. */
+  name?: string;
+}
+
+/** Takes the key out of the environment, so that no child process inherits it. */
+export function takeModelSetting(env: NodeJS.ProcessEnv): ModelSetting | undefined {
+  const key = env.OSTREL_AI_KEY?.trim();
+  delete env.OSTREL_AI_KEY;
+  if (!key) return undefined;
+  const url = env.OSTREL_AI_URL || undefined;
+  if (url && !/^https?:$/.test(URL.parse(url)?.protocol ?? '')) {
+    throw codedError('ESETUP', 'OSTREL_AI_URL must be an address that begins with https:// or http://.');
+  }
+  return { key, url, name: env.OSTREL_AI_MODEL || undefined };
+}
+
+/** The line with which a service starts: nobody should have to guess where their screenshots go. */
+export function describeModel(model: ModelSetting | undefined): string {
+  return model
+    ? `Pictures and texts that the AI is to write about are sent to ${new URL(model.url ?? PUBLIC_ADDRESS).origin}.`
+    : 'OSTREL_AI_KEY is not set, so the service writes steps by rule and sends nothing to an AI model.';
+}
+
+function endpointOf({ url = PUBLIC_ADDRESS }: ModelSetting): string {
+  const base = url.replace(/\/+$/, '');
+  return base.endsWith(MESSAGES_PATH) ? base : base + MESSAGES_PATH;
+}
+
+export interface Forwarded {
+  body: PlainRecord;
+  header(name: string): string | null;
+  hungUp: AbortSignal;
+}
+
+/** Of the caller's headers only the protocol's version travels on. */
+export async function askModel(model: ModelSetting, { body, header, hungUp }: Forwarded): Promise<Answer> {
+  try {
+    const response = await fetch(endpointOf(model), {
+      method: 'POST',
+      headers: {
+        'content-type': 'application/json',
+        [VERSION.header]: header(VERSION.header) ?? VERSION.usual,
+        'x-api-key': model.key,
+      },
+      body: JSON.stringify(model.name ? { ...body, model: model.name } : body),
+      // The key must not follow a redirect to another host.
+      redirect: 'error',
+      signal: hungUp,
+    });
+    const text = await response.text();
+    return passOn(response, parseJson(response.ok ? text : text.replaceAll(model.key, '…')));
+  } catch {
+    // Not logged: the reason may quote a header.
+    return OUT_OF_REACH;
+  }
+}
+
+function passOn({ ok, status, headers }: Response, body: unknown): Answer {
+  if (status === 401 || status === 403) return KEY_REFUSED;
+  const retryAfter = headers.get('retry-after');
+  const answer = isRecord(body)
+    ? { status, body }
+    : refusal(ok ? 502 : status, 'The AI model gave an answer that couldn’t be read.');
+  return retryAfter === null ? answer : { ...answer, headers: { 'retry-after': retryAfter } };
+}

@@ -1,0 +1,10 @@
+// The rule for each kind of request, for a service that has no model to ask.
+
+import type { PromptKind } from '../../shared/prompt-kinds.ts';
+import type { Rule } from './prompt.ts';
+import { overview, screenshots } from './rules/screenshots.ts';
+
+export const RULES: Readonly<Record<PromptKind, Rule>> = Object.freeze({
+  screenshots,
+  overview,
+});

@@ -1,0 +1,57 @@
+// Steps for screenshots without looking at them: all that is known of each stands in its label.
+
+import { LABEL_MARKS } from '../../../shared/prompt-kinds.ts';
+import { asJson, type Rule, wholeSop } from '../prompt.ts';
+
+interface Label {
+  number: number;
+  app: string;
+  title: string;
+  note: string;
+}
+
+const NUMBER = new RegExp(`^${LABEL_MARKS.start}(\\d+)`);
+const AFTER_POINTER = new RegExp(`^-?[\\d.]+, -?[\\d.]+\\)(?=$|${LABEL_MARKS.note})`);
+
+/** From the right: a window's title may hold any of the marks. */
+function splitAtPointer(text: string): [place: string, note: string] {
+  const { pointer } = LABEL_MARKS;
+  for (let at = text.lastIndexOf(pointer); at >= 0; at = at > 0 ? text.lastIndexOf(pointer, at - 1) : -1) {
+    const rest = text.slice(at + pointer.length);
+    const numbers = AFTER_POINTER.exec(rest);
+    if (numbers) return [text.slice(0, at), rest.slice(numbers[0].length)];
+  }
+  return ['', text];
+}
+
+function readLabel(block: string): Label[] {
+  const numbered = NUMBER.exec(block);
+  if (!numbered) return [];
+  const [place, note] = splitAtPointer(block.slice(numbered[0].length));
+  const [app = '', ...title] = place.slice(LABEL_MARKS.app.length).split(LABEL_MARKS.title);
+  const number = Number(numbered[1]);
+  return [{ number, app, title: title.join(LABEL_MARKS.title), note: note.slice(LABEL_MARKS.note.length).trim() }];
+}
+
+function instructionFor({ app, title, note }: Label): string {
+  if (note) return note;
+  if (!app) return 'Do what this picture shows.';
+  return `In ${title ? `“${title}” (${app})` : app}, do what this picture shows.`;
+}
+
+/** Of equally common ones, the first. */
+function commonest(texts: string[]): string {
+  const groups = [...Map.groupBy(texts.filter(Boolean), (text) => text).values()];
+  return groups.toSorted((a, b) => b.length - a.length)[0]?.[0] ?? '';
+}
+
+export const screenshots: Rule = ({ blocks }) => {
+  const labels = blocks.slice(0, -1).flatMap(readLabel);
+  if (labels.length === 0) return { refused: 'There is no screenshot to write a step for.' };
+  const steps = labels.map((label) => ({ step_number: label.number, instruction: instructionFor(label), notes: '' }));
+  const title = commonest(labels.map((label) => label.title)) || commonest(labels.map((label) => label.app));
+  return asJson(wholeSop(blocks.at(-1) ?? '', { title, steps }));
+};
+
+/** Empty texts leave those of the first part standing. */
+export const overview: Rule = () => asJson({ title: '', overview: '', category: '', subcategory: '' });

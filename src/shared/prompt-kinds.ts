@@ -1,0 +1,25 @@
+// What the program and its service agree on about requests to the AI model. A service without a model answers by
+// rule, and for that it must know what a request is for, and where in the prompt its material stands.
+
+export const PROMPT_HEADER = 'X-Ostrel-Prompt';
+
+/** Each has its rule in service/ai/rule-table.ts. */
+export type PromptKind = 'screenshots' | 'overview';
+
+/** The lines with which a prompt for a whole SOP gives its details. */
+export const DETAIL_MARKS = Object.freeze({
+  author: 'AUTHOR: ',
+  department: 'DEPARTMENT: ',
+  createdAt: 'CREATED_AT: ',
+});
+
+/** "Screenshot 2 — captured in Mail - Inbox (mouse at 820, 450) — the user's note" */
+export const LABEL_MARKS = Object.freeze({
+  start: 'Screenshot ',
+  app: ' — captured in ',
+  title: ' - ',
+  pointer: ' (mouse at ',
+  note: ' — ',
+});
+
+export const WRITTEN_BY_RULE = 'Written by rule, without an AI model. Check every step.';

@@ -1,0 +1,34 @@
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { pictureSentence } from '../../src/main/pictures/pixels.ts';
+import { createSandboxDecoder } from '../../src/main/pictures/sandbox-decoder.ts';
+import { APP_SCHEME } from '../../src/main/shell/pages/app-scheme.ts';
+import { systemClock } from '../../src/shared/clock.ts';
+import { plainPicture } from '../support/pictures.ts';
+import { type Rig, startRig } from './rig.ts';
+
+let rig: Rig;
+beforeAll(async () => {
+  rig = await startRig({}, { schemes: [APP_SCHEME] });
+});
+afterAll(() => rig.stop());
+
+test('a picture comes back upright and with its own pixels; a broken, huge or hanging one costs only itself', async () => {
+  let hangs = false;
+  const clock = { ...systemClock, after: (ms: number, run: () => void) => systemClock.after(hangs ? 0 : ms, run) };
+  const decode = createSandboxDecoder({ desktop: rig.desktop, clock });
+  const sentenceFor = (decoding: Promise<unknown>) => decoding.catch((error) => pictureSentence('It', error));
+  const png = await plainPicture({ width: 40, height: 10, color: '#102030' });
+
+  const broken = Buffer.concat([png.subarray(0, 12), Buffer.alloc(200, 7)]);
+  expect(await sentenceFor(decode(broken))).toBe('It is damaged and can’t be read.');
+  expect(await sentenceFor(decode(png, { maxPixels: 399 }))).toBe('It is too large.');
+  hangs = true;
+  expect(await sentenceFor(decode(png))).toBe('It took too long to read.');
+  hangs = false;
+
+  const turned = await sharp(png).withMetadata({ orientation: 6 }).jpeg().toBuffer();
+  const [plain, photo] = await Promise.all([decode(png, { maxPixels: 400 }), decode(turned)]);
+  expect([plain.width, plain.height, ...plain.data.subarray(-4)]).toEqual([40, 10, 16, 32, 48, 255]);
+  expect([photo.width, photo.height]).toEqual([10, 40]);
+});

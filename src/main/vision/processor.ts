@@ -1,0 +1,139 @@
+// Makes the document of a new SOP from screenshots: with the model's words, or with the user's own notes.
+
+import path from 'node:path';
+import type { Size } from '../../desktop/desktop.ts';
+import type { Clock } from '../../shared/clock.ts';
+import { codedError } from '../../shared/errors.ts';
+import { BLANK_TITLE, type Manifest, type Step } from '../../shared/manifest.ts';
+import type { LogLine } from '../kit/log-file.ts';
+import type { Pictures } from '../pictures/frame-cache.ts';
+import { pictureSentence } from '../pictures/pixels.ts';
+import { persistOriginalFrame, type SavedFrame, sessionFolderName } from './frame-files.ts';
+import { modelCopyOf } from './model-copy.ts';
+import { frameLabel, isWritten } from './prompts/instructions.ts';
+import { buildVisionSystemPrompt } from './prompts/system-prompt.ts';
+import { reconcileFramesToSteps } from './reconcile.ts';
+import { manualCrop, stepCrop } from './step-crop.ts';
+import { frameHasCaptureMetadata, type SubmitFrame } from './submit-frames.ts';
+import { type Shown, UNWRITTEN, type Writer, writeUp } from './write-up.ts';
+
+/** An SOP that has no id and no package yet. Its pictures lie in a working folder, named by absolute paths. */
+export type DraftDocument = Partial<Omit<Manifest, 'id'>> & { steps: Step[] };
+
+export type ManualItem = { type: 'frame'; frame: SubmitFrame } | { type: 'note'; text: string };
+
+interface Session {
+  author: string;
+  department: string;
+  /** The working folder. After a failure it is the caller's to remove. */
+  outputDir: string;
+}
+
+export interface VisionDeps {
+  client: Writer['client'];
+  pictures: Pick<Pictures, 'sanitizeImage'>;
+  /** The user's choices at the moment of the build. */
+  voice(): { language: string; generateHints: boolean };
+  screenSize(): Size;
+  clock: Clock;
+  log: LogLine;
+}
+
+export type VisionProcessor = ReturnType<typeof createVisionProcessor>;
+
+export function createVisionProcessor({ client, pictures, voice, screenSize, clock, log }: VisionDeps) {
+  async function safeFrame(frame: SubmitFrame, number: number): Promise<Uint8Array> {
+    if (frame.trusted_capture) return frame.png_bytes;
+    return pictures.sanitizeImage(frame.png_bytes).catch((error) => {
+      const sentence = pictureSentence(frame.name ? `“${frame.name}”` : `Picture ${number}`, error);
+      throw sentence ? codedError('EPICTURE', sentence, error) : error;
+    });
+  }
+
+  function placesFor({ outputDir }: Session) {
+    const name = sessionFolderName(new Date(clock.now()));
+    return { folder: path.join(outputDir, 'frames', name), frames_dir: `dev-library/frames/${name}` };
+  }
+
+  async function prepare(frames: SubmitFrame[], folder: string) {
+    const saved: SavedFrame[] = [];
+    const shown: Shown[] = [];
+    for (const [at, frame] of frames.entries()) {
+      const bytes = await safeFrame(frame, at + 1);
+      // Both have ended before a failure lets the caller remove the folder.
+      const work = [persistOriginalFrame(folder, at + 1, bytes), modelCopyOf(bytes, frame)] as const;
+      const [file, jpeg] = await Promise.allSettled(work).then(() => Promise.all(work));
+      saved.push(file);
+      shown.push({ jpeg, label: frameLabel(frame, at + 1) });
+    }
+    return { saved, shown };
+  }
+
+  /** `stepFrameIdx` gives each step's place in `frames`, or null for one that the model wrote beyond them. */
+  async function processSession(session: Session & { frames: SubmitFrame[] }) {
+    const { author, department, frames } = session;
+    const { language, generateHints } = voice();
+    const { folder, frames_dir } = placesFor(session);
+    log(`processSession: called with ${frames.length} frame(s), screenSize=${JSON.stringify(screenSize())}`);
+
+    const { saved, shown } = await prepare(frames, folder);
+    const hasCaptureMetadata = frames.some(frameHasCaptureMetadata);
+    const system = buildVisionSystemPrompt({ hasCaptureMetadata, language, generateHints });
+    const details = { author, department, createdAt: new Date(clock.now()).toISOString() };
+    const written = await writeUp({ client, system, details, log }, shown);
+
+    const pairings = reconcileFramesToSteps(written.steps.length, frames.length);
+    const original_frames: SavedFrame[] = [];
+    const steps = pairings.map(({ step, frame }, at) => {
+      const { proposedCrop, ...words } = written.steps[step ?? -1] ?? UNWRITTEN;
+      const file = saved[frame ?? -1];
+      if (file) original_frames.push({ ...file, step_number: at + 1 });
+      return {
+        step_number: at + 1,
+        ...words,
+        ...(!generateHints && { notes: '' }),
+        crop_hint: stepCrop(frames[frame ?? -1], proposedCrop, screenSize()),
+        has_screenshot: file !== undefined,
+        ...(file && { frame_path: file.original_path }),
+      };
+    });
+    log(
+      `processSession: ${frames.length} frame(s) → ${steps.length} step(s), ${steps.filter(isWritten).length} written`,
+    );
+
+    const document: DraftDocument = {
+      ...written.details,
+      category: written.details.category || 'General',
+      subcategory: written.details.subcategory ?? '',
+      steps,
+      original_frames,
+      frames_dir,
+      authoring_language: language,
+      ...(written.analysis && { provenance: { procedure_analysis: written.analysis } }),
+    };
+    return { document, stepFrameIdx: pairings.map(({ frame }) => frame) };
+  }
+
+  async function assembleManualSession(session: Session & { items: ManualItem[] }): Promise<DraftDocument> {
+    const { author, department, items } = session;
+    const { folder, frames_dir } = placesFor(session);
+    const steps: Step[] = [];
+    const original_frames: SavedFrame[] = [];
+    for (const [at, item] of items.entries()) {
+      const step = { step_number: at + 1, ...UNWRITTEN };
+      if (item.type === 'note') {
+        steps.push({ ...step, instruction: item.text, crop_hint: null, has_screenshot: false });
+        continue;
+      }
+      const file = await persistOriginalFrame(folder, at + 1, await safeFrame(item.frame, at + 1));
+      const picture = { crop_hint: manualCrop(item.frame, screenSize()), frame_path: file.original_path };
+      steps.push({ ...step, instruction: item.frame.annotation ?? '', has_screenshot: true, ...picture });
+      original_frames.push(file);
+    }
+    log(`assembleManualSession: built ${steps.length} step(s), ${original_frames.length} frame(s)`);
+    const blank = { title: BLANK_TITLE, overview: '', warnings: [], tags: [], category: 'General', subcategory: '' };
+    return { ...blank, author, department, steps, original_frames, frames_dir, authoring_language: voice().language };
+  }
+
+  return { processSession, assembleManualSession };
+}

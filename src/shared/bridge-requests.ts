@@ -13,6 +13,8 @@ interface Signer {
 const signedBy = (profile?: Signer | null) =>
   profile ? { author: profile.author, department: profile.department } : {};
 
+import type { NewVersionChoice } from './requests/versions.ts';
+
 function shellMembers(kit: BridgeKit) {
   const { bare, packs, passes } = memberMakers(kit);
   return {
@@ -116,7 +118,7 @@ function documentMembers(kit: BridgeKit) {
 function versionMembers(kit: BridgeKit) {
   const { ask, bare, packs, passes } = memberMakers(kit);
   return {
-    documentCommitVersion: ({ token, versionKind, origin, author }: PlainRecord) =>
+    documentCommitVersion: ({ token, versionKind, origin, author }: NewVersionChoice & { token: string }) =>
       ask('document-commit-version', { token, version_kind: versionKind, origin, author }),
     documentFinalizeVersion: (token: string, aiChangelog?: boolean) =>
       ask('document-finalize-version', { token, aiChangelog: Boolean(aiChangelog) }),

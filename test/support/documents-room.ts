@@ -8,6 +8,8 @@ import { decide, type WriteGuardDeps, withWriteGuard } from '../../src/main/gate
 import type { WritePolicy } from '../../src/main/gate/write-route.ts';
 import { createLibrary } from '../../src/main/library/library.ts';
 import { createPackages } from '../../src/main/packages/packages.ts';
+import type { MessageReply, MessageRequest } from '../../src/main/shell/ai/ai-messages.ts';
+import { createVersions, type Versions } from '../../src/main/versions/versions.ts';
 import type { GovernedPosition } from '../../src/shared/capabilities.ts';
 import { type Clock, systemClock } from '../../src/shared/clock.ts';
 import type { DocumentView, EditPayload, StepEdit } from '../../src/shared/sop-view.ts';
@@ -25,6 +27,7 @@ interface Switches {
   onFileCall?: FileWatcher;
   onEvent?: (name: string) => unknown;
   loose: Map<string, string>;
+  model(request: MessageRequest): Promise<MessageReply>;
 }
 
 interface RoomOptions extends Partial<Switches> {
@@ -34,6 +37,8 @@ interface RoomOptions extends Partial<Switches> {
   clock?: Clock;
 }
 
+const noModel = () => Promise.reject(new Error('There is no AI service here.'));
+
 /** Starts as the program does: wipe, index, rescue. Starting one again on the same folders is a restart. */
 export async function startRoom({ home, user = 'Ann', clock = systemClock, ...given }: RoomOptions) {
   const root = path.join(home, 'library');
@@ -42,7 +47,7 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, ...gi
   const bin = path.join(userDataDir, 'bin');
   for (const folder of [root, bin]) mkdirSync(folder, { recursive: true });
 
-  const set: Switches = { role: 'editor', policy: 'current', loose: new Map(), ...given };
+  const set: Switches = { role: 'editor', policy: 'current', loose: new Map(), model: noModel, ...given };
   const files = watchedFiles((call) => set.onFileCall?.(call));
   const { ask, events, send: record, guardedHandle: register } = fakeGate();
   const send: typeof record = (name, ...payload) => {
@@ -52,6 +57,12 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, ...gi
   const lines: string[] = [];
   const log = (line: string) => void lines.push(line);
   const trashed: string[] = [];
+
+  async function trash(file: string): Promise<void> {
+    await set.onFileCall?.({ name: 'trash', file, to: '', writes: true });
+    renameSync(file, path.join(bin, `${readdirSync(bin).length}-${path.basename(file)}`));
+    trashed.push(path.relative(home, file));
+  }
 
   const capabilities = () => capabilitiesOf(set.role);
   const guard: WriteGuardDeps = {
@@ -78,17 +89,25 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, ...gi
   });
   const documents: ReturnType<typeof createDocuments> = createDocuments({
     ...shared,
-    ...{ send, library, workingDir, capabilities, files, clock },
+    ...{ send, library, workingDir, capabilities, trash, files, clock },
     frameRoots: () => [root, userDataDir],
     preferences: () => ({ default_author: user, working_language: 'de' }),
     accountName: () => user,
     looseOpenPath: (token) => set.loose.get(token) ?? null,
     decide: (channel, payload) => decide(channel, payload, guard),
-    async trash(file) {
-      await set.onFileCall?.({ name: 'trash', file, to: '', writes: true });
-      renameSync(file, path.join(bin, `${trashed.length}-${path.basename(file)}`));
-      trashed.push(path.relative(home, file));
-    },
+    backfillHistory: (manifest, pkg) => versions.backfillHistory(manifest, pkg),
+  });
+  const ai = { messages: { create: (request: MessageRequest) => set.model(request) } };
+  const versions: Versions = createVersions({
+    ...shared,
+    send,
+    library,
+    documents,
+    trash,
+    capabilities,
+    ai,
+    files,
+    clock,
   });
 
   await documents.wipeAtStart();
@@ -111,7 +130,22 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, ...gi
     return ask('document-save', { slug, data, finalize, basedOn: view.updated_at });
   }
 
-  return { root, workingDir, set, ask, open, save, documents, library, packages, events, lines, trashed };
+  return {
+    root,
+    workingDir,
+    set,
+    ask,
+    open,
+    save,
+    documents,
+    versions,
+    library,
+    packages,
+    bin,
+    events,
+    lines,
+    trashed,
+  };
 }
 
 export const stepsSaying = (...texts: string[]): StepEdit[] =>

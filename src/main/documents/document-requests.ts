@@ -9,7 +9,6 @@ import type { Loader } from './loading/load.ts';
 import type { BlankDrafts } from './removing/blank-drafts.ts';
 import type { createSopDeleter } from './removing/delete-sop.ts';
 import type { createBlankMaker } from './saving/create-blank.ts';
-import type { createFinalizer } from './saving/finalize.ts';
 import type { OpenEdits } from './saving/open-edits.ts';
 import { INVALID_ID } from './sentences.ts';
 import type { DocumentService } from './service.ts';
@@ -20,12 +19,11 @@ interface Deps {
   edits: OpenEdits;
   blankDrafts: BlankDrafts;
   createBlank: ReturnType<typeof createBlankMaker>;
-  finalize: ReturnType<typeof createFinalizer>;
   deleteSop: ReturnType<typeof createSopDeleter>;
 }
 
 export function registerDocumentRequests(guardedHandle: GuardedHandle, deps: Deps): void {
-  const { loader, service, edits, blankDrafts, createBlank, finalize, deleteSop } = deps;
+  const { loader, service, edits, blankDrafts, createBlank, deleteSop } = deps;
 
   guardedHandle('document-load', (_message, token, options) =>
     isValidSlug(token) ? loader.load(token, fieldsOf<LoadOptions>(options).allowStale === true) : failure(INVALID_ID),
@@ -40,10 +38,6 @@ export function registerDocumentRequests(guardedHandle: GuardedHandle, deps: Dep
 
   guardedHandle('document-create-blank', (_message, request) => createBlank(request));
   guardedHandle('document-save', (_message, request) => service.writeEdit(request));
-  guardedHandle('document-finalize-version', (_message, request) => {
-    const { token } = fieldsOf(request);
-    return isValidSlug(token) ? finalize(token) : failure(INVALID_ID);
-  });
 
   guardedHandle('document-edit-begin', (_message, request) => {
     const { slug } = fieldsOf(request);

@@ -17,7 +17,6 @@ import { createResolution } from './resolution.ts';
 import { createCheckedSeal } from './saving/checked-seal.ts';
 import { createBlankMaker } from './saving/create-blank.ts';
 import { createEditSnapshots } from './saving/edit-snapshots.ts';
-import { createFinalizer } from './saving/finalize.ts';
 import { createFork } from './saving/fork.ts';
 import { createNewSopWriter } from './saving/new-sop.ts';
 import { createOpenEdits } from './saving/open-edits.ts';
@@ -27,6 +26,7 @@ import { createDocumentService } from './service.ts';
 import { createSopLocks } from './sop-locks.ts';
 import type { Disk, Surroundings } from './surroundings.ts';
 import { createOwnStamps } from './working/own-stamp.ts';
+import { versionDir } from './working/working-area.ts';
 import { createWorkingCopies } from './working/working-copies.ts';
 import { createWorkingFolders } from './working/working-folders.ts';
 
@@ -50,6 +50,7 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
   const rescue = createRescue(around, folders, fork);
   const rescueKeptEdits = createEditReturner(around, fork);
   const copies = createWorkingCopies(around, { resolution, folders, rescue });
+  const loader = createLoader(around, { resolution, downloads, folders, copies });
 
   // Writing.
   const snapshots = createEditSnapshots(around);
@@ -70,9 +71,8 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
     service,
     edits,
     blankDrafts,
-    loader: createLoader(around, { resolution, downloads, folders, copies }),
+    loader,
     createBlank: createBlankMaker(around, service, blankDrafts),
-    finalize: createFinalizer(around, { resolution, service, ownStamps }),
     deleteSop: createSopDeleter(around, { resolution, folders, sopLocks }),
   });
 
@@ -100,6 +100,19 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
     makeNewWorkingDir: folders.makeNewWorkingDir,
     resolveActionTargetFor: drafts.resolveActionTargetFor,
     hydratePathIfPlaceholder: downloads.hydratePathIfPlaceholder,
+    isListedCopy: drafts.isListedCopy,
+    isLooseOpen: resolution.isLooseOpen,
+    lineageOf: resolution.lineageOf,
+    missingDocumentReply: resolution.missingDocumentReply,
+    viewVersion: loader.viewVersion,
+    dropVersionView: (token: string, versionId: string) =>
+      folders.remove(versionDir(around.workingDir, token, versionId)),
+    releaseWorkingCopy: rescue.releaseWorkingCopy,
     ...ownStamps,
+
+    // For those who write content into an SOP. They hold its lineage's lock and then the token's folder lock.
+    workingFolders: { of: folders.of, remove: folders.remove, locks: folders.locks },
+    openWorkingCopy: copies.openWorkingCopy,
+    checkedSeal,
   };
 }

@@ -19,6 +19,8 @@ const UNEXPECTED = Object.freeze({
   save: 'The SOP’s file couldn’t be written. Your edits are still on screen.',
   create: 'The new SOP couldn’t be written to the library.',
   finalize: 'The version could not be finished.',
+  versions: 'The SOP’s versions couldn’t be changed. Try again in a moment.',
+  history: 'The SOP’s versions couldn’t be read. Try again in a moment.',
   delete: 'The SOP couldn’t be deleted.',
 });
 

@@ -2,6 +2,7 @@
 
 import type { CapabilitiesView } from '../../shared/capabilities.ts';
 import type { Clock } from '../../shared/clock.ts';
+import type { StoredManifest, VersionHistoryEntry } from '../../shared/manifest.ts';
 import type { Preferences } from '../../shared/preferences.ts';
 import type { SendEvent } from '../gate/handle.ts';
 import type { Files } from '../kit/files.ts';
@@ -27,6 +28,8 @@ export interface Surroundings {
   looseOpenPath(token: string): string | null;
   /** What the write guard would answer now: a refusal, or null. */
   decide(channel: 'document-save', payload: { slug: string }): Promise<unknown>;
+  /** The list of earlier versions for a manifest that has none; null when it cannot be told. */
+  backfillHistory(manifest: StoredManifest, pkg: string): Promise<VersionHistoryEntry[] | null>;
   trash(path: string): Promise<void>;
   send: SendEvent;
   log: LogLine;

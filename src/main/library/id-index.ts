@@ -172,6 +172,7 @@ export function createIdIndex({ root, readPackages, readPackage, log, onDuplicat
     lastKnownPathOf: (id: string): string | null => lastKnown.pathOfId.get(id) ?? null,
     lastKnownLineageAt: (file: string): string | null => lastKnown.lineageAtPath.get(file) ?? null,
     siblingsOf: (lineageId: string): Sibling[] => structuredClone(tables.lineages.get(lineageId)?.siblings ?? []),
+    lineageIds: (): string[] => [...tables.lineages.keys()],
     duplicates: (): readonly Duplicate[] => tables.duplicates,
     titles: (): string[] => [...tables.titles.values()].filter(Boolean),
     currentIdForStaleToken,
@@ -184,6 +185,18 @@ export function createIdIndex({ root, readPackages, readPackage, log, onDuplicat
     record(id: string, file: string): void {
       change(({ paths }) => paths.set(id, path.resolve(file)));
       lastKnown.pathOfId.set(id, path.resolve(file));
+    },
+    /** The file now holds another version of the same lineage. */
+    recordVersion(lineageId: string, formerId: string, version: Sibling): void {
+      const now = { ...version, path: path.resolve(version.path) };
+      change(({ paths, lineages }) => {
+        if (paths.get(formerId) === now.path) paths.delete(formerId);
+        paths.set(now.id, now.path);
+        const others = lineages.get(lineageId)?.siblings.filter((sibling) => sibling.path !== now.path) ?? [];
+        lineages.set(lineageId, { preferred: now, siblings: [now, ...others] });
+      });
+      lastKnown.pathOfId.set(now.id, now.path);
+      for (const id of [formerId, now.id]) lastKnown.lineageOfId.set(id, lineageId);
     },
     forgetPath(file: string): void {
       const gone = path.resolve(file);

@@ -1,7 +1,7 @@
 // SOPs, versions, lineages and processes are named by ids that never change.
 // Their files are named by a stem made from the title.
 
-import { randomUUID } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import path from 'node:path';
 import { SOP_ENDING } from '../../shared/file-endings.ts';
 import { isDeviceName, isSafeToken } from '../kit/safe-names.ts';
@@ -11,6 +11,12 @@ const MAX_STEM_LEN = 50;
 const EMPTY_TITLE_STEM = 'untitled';
 
 export const mintDocId = (): string => randomUUID();
+
+/** An id that is the same whenever the seed is. */
+export function asUuid(seed: string): string {
+  const hex = createHash('sha256').update(seed).digest('hex');
+  return hex.replace(/^(.{8})(.{4})(.{3})(.{3})(.{12}).*/, '$1-$2-4$3-8$4-$5');
+}
 
 export const isValidDocId = (value: unknown): value is string => isSafeToken(value, { maxLen: MAX_DOC_ID_LEN });
 

@@ -26,6 +26,15 @@ export interface PackageFile extends ZipArchive {
   signature: StatSignature;
 }
 
+/** A package as it was at one moment. Whoever acts on it later can tell by the signature whether it still is. */
+export interface SeenPackage {
+  file: string;
+  signature: StatSignature;
+  manifest: StoredManifest;
+  /** The entries beside the manifest: where they lie, and their checksums. */
+  others: ZipEntry[];
+}
+
 export type PackageReader = ReturnType<typeof createPackageReader>;
 
 const notArrived = (file: string, ms: number) =>
@@ -75,7 +84,16 @@ export function createPackageReader({ files, clock }: { files: Files; clock: Clo
     });
   }
 
-  return { withPackage, readManifest };
+  /** Reads no more than `readManifest`, and fails when the package has no manifest. */
+  function seePackage(file: string): Promise<SeenPackage> {
+    return withPackage(file, async (opened) => ({
+      ...(await contentsOf(opened, file)),
+      file,
+      signature: opened.signature,
+    }));
+  }
+
+  return { withPackage, readManifest, seePackage };
 }
 
 /** For work on the whole package: its bounds tested, its manifest, and all its other entries. */

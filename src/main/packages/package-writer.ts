@@ -19,6 +19,12 @@ import { writeZip, type ZipPlan } from './zip/zip-writer.ts';
 /** The file that may be replaced (else "EPKGCHANGED"), or that there must be none (else "EEXIST"). */
 export type Expected = StatSignature | 'absent';
 
+/** A file that is read from, as long as it is still the one that was seen (else "EPKGCHANGED"). */
+export interface Source {
+  file: string;
+  signature: StatSignature;
+}
+
 export type PackageWriter = ReturnType<typeof createPackageWriter>;
 
 interface Deps {
@@ -85,16 +91,17 @@ export function createPackageWriter({ reader, libraryRoot, files, clock }: Deps)
     }
   }
 
-  /** Entries that the plan carries over are read from the file that is being replaced. */
-  function writePackage(target: string, expected: Expected, plan: ZipPlan): Promise<StatSignature> {
+  /** Entries that the plan carries over are read from the source, by default the file that is being replaced. */
+  function writePackage(target: string, expected: Expected, plan: ZipPlan, from?: Source): Promise<StatSignature> {
     assertWritableSize(plan.length, plan.entries.length);
+    const source = from ?? (expected === 'absent' ? null : { file: target, signature: expected });
 
     function write(file: FileHandle): Promise<void> {
-      if (expected === 'absent' || plan.entries.every((entry) => 'packed' in entry)) {
+      if (!source || plan.entries.every((entry) => 'packed' in entry)) {
         return writeZip(file, plan, () => Promise.reject(changedMeanwhile()));
       }
-      return reader.withPackage(target, (old) => {
-        if (signatureChanged(expected, old.signature)) throw changedMeanwhile();
+      return reader.withPackage(source.file, (old) => {
+        if (signatureChanged(source.signature, old.signature)) throw changedMeanwhile();
         return writeZip(file, plan, old.packed);
       });
     }
@@ -103,9 +110,11 @@ export function createPackageWriter({ reader, libraryRoot, files, clock }: Deps)
   }
 
   /** Replaces a package by a copy of another file, such as its own earlier bytes. */
-  function replacePackage(target: string, source: string, { expect }: { expect: Expected }): Promise<StatSignature> {
+  function replacePackage(target: string, source: string | Source, { expect }: { expect: Expected }) {
     return replace(target, expect, 0, async (file) => {
-      await using original = await files.open(source, 'r');
+      await using original = await files.open(typeof source === 'string' ? source : source.file, 'r');
+      if (typeof source !== 'string' && signatureChanged(source.signature, await original.stat()))
+        throw changedMeanwhile();
       const chunks = original.createReadStream({ autoClose: false, highWaterMark: 2 ** 20 });
       for await (const chunk of chunks) await file.writeFile(chunk);
     });

@@ -35,7 +35,8 @@ export function createPackages(options: PackagesOptions = {}) {
     readManifest: reader.readManifest,
     openPackage: createOpener({ reader, packedPictures, files, clock }),
     sealPackage: createSealer({ writer, packedPictures, shadowCheck, files }),
-    stampManifest: createStamper({ reader, writer, shadowCheck }),
+    seePackage: reader.seePackage,
+    ...createStamper({ reader, writer, shadowCheck }),
     replacePackage: writer.replacePackage,
     sweepRewriteTmp: (root: string) => sweepRewriteTmp(root, clock.now()),
   };

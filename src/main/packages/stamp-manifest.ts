@@ -6,8 +6,8 @@ import type { StoredManifest } from '../../shared/manifest.ts';
 import { integerOrNull } from '../../shared/plain.ts';
 import type { ShadowCheck } from './manifest-schema.ts';
 import { assertWritableEntries, MANIFEST_NAME } from './package-limits.ts';
-import { contentsOf, manifestText, type PackageReader } from './package-reader.ts';
-import type { PackageWriter } from './package-writer.ts';
+import { manifestText, type PackageReader, type SeenPackage } from './package-reader.ts';
+import type { Expected, PackageWriter } from './package-writer.ts';
 import { carryEntry, packEntry, planZip } from './zip/zip-writer.ts';
 
 /**
@@ -21,14 +21,9 @@ const TRIES = 3;
 export function createStamper(deps: { reader: PackageReader; writer: PackageWriter; shadowCheck: ShadowCheck }) {
   const { reader, writer, shadowCheck } = deps;
 
-  async function stampOnce(file: string, mutate: Mutate): Promise<boolean> {
-    const { manifest, others, signature } = await reader.withPackage(file, async (opened) => ({
-      ...(await contentsOf(opened, file)),
-      signature: opened.signature,
-    }));
-    const fields = mutate(manifest);
-    if (!fields) return false;
-
+  /** One write: the package that was seen, with the fields laid over its manifest, becomes the target. */
+  async function stampInto(target: string, seen: SeenPackage, fields: StoredManifest, expect: Expected) {
+    const { manifest, others } = seen;
     const stamped = { ...manifest, ...fields };
     stamped.manifest_rev = Math.max(integerOrNull(stamped.manifest_rev) ?? 0, 0) + 1;
     const text = Buffer.from(manifestText(stamped));
@@ -36,12 +31,18 @@ export function createStamper(deps: { reader: PackageReader; writer: PackageWrit
     assertWritableEntries(others, text);
 
     const entries = [...others.map((entry) => carryEntry(entry)), await packEntry(MANIFEST_NAME, text)];
-    await writer.writePackage(file, signature, planZip(entries));
-    return true;
+    return writer.writePackage(target, expect, planZip(entries), seen);
+  }
+
+  async function stampOnce(file: string, mutate: Mutate): Promise<boolean> {
+    const seen = await reader.seePackage(file);
+    const fields = mutate(seen.manifest);
+    if (fields) await stampInto(file, seen, fields, seen.signature);
+    return Boolean(fields);
   }
 
   /** True when the package was rewritten. */
-  return async function stampManifest(file: string, mutate: Mutate): Promise<boolean> {
+  async function stampManifest(file: string, mutate: Mutate): Promise<boolean> {
     for (let tries = 1; ; tries++) {
       try {
         return await stampOnce(file, mutate);
@@ -49,5 +50,7 @@ export function createStamper(deps: { reader: PackageReader; writer: PackageWrit
         if (errorCode(error) !== 'EPKGCHANGED' || tries === TRIES) throw error;
       }
     }
-  };
+  }
+
+  return { stampManifest, stampInto };
 }

@@ -19,6 +19,7 @@ import { moveFavorites } from '../shell/settings/favorites.ts';
 import { createPreferencesStore } from '../shell/settings/preferences-file.ts';
 import { createShell, type Shell } from '../shell/shell.ts';
 import { createStorage, type Storage } from '../storage/storage.ts';
+import { createVersions, type Versions } from '../versions/versions.ts';
 
 export type Core = ReturnType<typeof wireCore>;
 
@@ -123,7 +124,9 @@ export function wireCore(desktop: Desktop, run: Run, makeAccounts = createAccoun
     accountName: accounts.displayName,
     looseOpenPath: (token) => shell.looseOpenPath(token),
     decide: gate.decide,
+    backfillHistory: (manifest, pkg) => versions.backfillHistory(manifest, pkg),
   });
+  const versions: Versions = createVersions({ ...forLibraryRooms, send, library, documents, trash, capabilities, ai });
 
   /** A file that was opened from the system may be newer than the index, or still be in the cloud. */
   async function idOfPackage(file: string): Promise<string | null> {
@@ -147,6 +150,6 @@ export function wireCore(desktop: Desktop, run: Run, makeAccounts = createAccoun
     sanitizeImage: pictures.sanitizeImage,
   });
 
-  const rooms = { gate, accounts, ai, preferences, storage, packages, library, documents, pictures, shell };
+  const rooms = { gate, accounts, ai, preferences, storage, packages, library, documents, versions, pictures, shell };
   return { ...rooms, desktop, run, folders, netFetch, guardedHandle, send, root, trash, capabilities };
 }

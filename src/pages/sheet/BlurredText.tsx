@@ -1,8 +1,8 @@
 // SOP text as it is shown everywhere: a hidden word is a pill, never its raw characters.
 
 import { Shield } from 'lucide-react';
+import { hasBlurredText, splitBlurredText } from '../../shared/blurred-runs.ts';
 import { Icon } from '../ui/Icon.tsx';
-import { hasBlurredText, splitBlurredText } from './blurred-runs.ts';
 import './BlurredText.css';
 
 export function BlurredText({ text }: { text: string }) {

@@ -8,9 +8,11 @@ import type { LibraryEvents, LibraryRequests } from './library.ts';
 import type { PictureEvents } from './pictures.ts';
 import type { ShellEvents, ShellRequests } from './shell.ts';
 import type { StorageEvents, StorageRequests } from './storage.ts';
+import type { VersionRequests } from './versions.ts';
 
 /** Channel name → `{ args: [...]; reply: ... }`. */
-export type Requests = ShellRequests &
+export type Requests = VersionRequests &
+  ShellRequests &
   StorageRequests &
   DocumentRequests &
   ExportRequests &

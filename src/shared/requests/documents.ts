@@ -63,10 +63,6 @@ export interface DocumentRequests {
   'document-edit-end': { args: [request: { slug: string }]; reply: { ok: true } };
   'document-edit-cancel': { args: [request: { slug: string; check: boolean }]; reply: EditCancelReply };
   'document-discard-blank': { args: [slug: string]; reply: DiscardBlankReply };
-  'document-finalize-version': {
-    args: [request: { token: string; aiChangelog: boolean }];
-    reply: Reply<{ finalized: boolean; changelog: boolean }>;
-  };
   'document-create-blank': { args: [request: CreateBlankRequest]; reply: Reply<NewDocument> };
 }
 

@@ -10,9 +10,10 @@ import { getDocument } from '../content/view.ts';
 import type { Resolution } from '../resolution.ts';
 import { NOT_FROM_HERE, sentenceFor } from '../sentences.ts';
 import type { Surroundings } from '../surroundings.ts';
-import { STILL_SYNCING, type WorkingCopies } from '../working/working-copies.ts';
+import { versionDir } from '../working/working-area.ts';
+import { STILL_SYNCING, type WorkingCopies, type WorkingCopy } from '../working/working-copies.ts';
 import type { WorkingFolders } from '../working/working-folders.ts';
-import { workingManifestIn } from '../working/working-manifest.ts';
+import { workingManifestIn, writeWorkingManifest } from '../working/working-manifest.ts';
 import type { Downloads } from './downloads.ts';
 
 export type Loader = ReturnType<typeof createLoader>;
@@ -30,8 +31,18 @@ export function createLoader(around: Surroundings, { resolution, downloads, fold
   const queue = createLocks();
   const running = new Set<{ tokens: string[]; stop: AbortController }>();
 
+  /** Older releases kept no list of the earlier versions. The package gets it with its next save. */
+  async function backfillHistory({ wd, slug, doc, pkg }: WorkingCopy): Promise<void> {
+    const version_history = await around.backfillHistory(doc, pkg);
+    if (version_history) await writeWorkingManifest(wd, { slug, doc: { ...doc, version_history } }, around);
+  }
+
   const openAndView = (token: string, pkg: string): Promise<DocumentView> =>
-    folders.locks.run(token, async () => getDocument(await copies.openWorkingCopy(token, pkg), preferences(), files));
+    folders.locks.run(token, async () => {
+      const copy = await copies.openWorkingCopy(token, pkg);
+      if (!resolution.isLooseOpen(token)) await backfillHistory(copy).catch(() => {});
+      return getDocument(copy, preferences(), files);
+    });
 
   function lastGoodView(token: string): Promise<DocumentView | null> {
     const wd = folders.of(token);
@@ -95,5 +106,12 @@ export function createLoader(around: Surroundings, { resolution, downloads, fold
     }
   }
 
-  return { load, cancel, openPath };
+  /** One version of the token's SOP, unpacked apart from the folder that an editor saves from. Fails by throwing. */
+  async function viewVersion(token: string, versionId: string, pkg: string): Promise<DocumentView> {
+    const wd = versionDir(around.workingDir, token, versionId);
+    const { slug, doc } = await around.packages.openPackage(pkg, wd);
+    return { ...(await getDocument({ wd, slug, doc }, preferences(), files)), viewOnly: true };
+  }
+
+  return { load, cancel, openPath, viewVersion };
 }

@@ -94,7 +94,22 @@ export function createRescue(around: Surroundings, folders: WorkingFolders, fork
       displaced.set(wd, await setAside(wd, 'unsealed-edits', workingDir, around));
     } else if (overwrittenSave({ ...replaced, working: working.doc }).lost) {
       await keepOverwrittenSave(replaced, working);
+    } else if (baseline.origin === 'save' && replaced.disk.id !== baseline.docId) {
+      // Whether the other version was built on our save is told later, from the archive.
+      await setAside(wd, 'own-save', workingDir, around);
     }
+  }
+
+  /** The token's package has become another version. Takes the folder's lock, and never fails. */
+  function releaseWorkingCopy(token: string): Promise<void> {
+    const wd = folders.of(token);
+    return folders.locks.run(token, async () => {
+      const risk = await assessWorkingCopy(wd, files);
+      if (risk === null || risk === 'own-save') return folders.remove(wd);
+      await setAside(wd, risk, workingDir, around).catch((error: unknown) =>
+        log(`[working-rescue] a working copy with unsaved edits was left in place: ${errorMessage(error)}`),
+      );
+    });
   }
 
   /** Hands over, once, the folder with the unsealed edits that the last open displaced. */
@@ -104,5 +119,12 @@ export function createRescue(around: Surroundings, folders: WorkingFolders, fork
     return folder;
   }
 
-  return { wipeAtStart, wipeOpenCopies: () => wipe('open', log), clearLeftover, beforeReplacing, takeDisplaced };
+  return {
+    wipeAtStart,
+    wipeOpenCopies: () => wipe('open', log),
+    clearLeftover,
+    beforeReplacing,
+    releaseWorkingCopy,
+    takeDisplaced,
+  };
 }

@@ -2,12 +2,15 @@
 // as a kept copy, and whatever cannot be told now waits for the next run.
 
 import path from 'node:path';
-import type { StoredManifest } from '../../../shared/manifest.ts';
-import { textOr, textOrNull } from '../../../shared/plain.ts';
+import type { StoredManifest, VersionHistoryEntry } from '../../../shared/manifest.ts';
+import { fieldsOf, listOf, textOr, textOrNull, type Untested } from '../../../shared/plain.ts';
 import { mayForkVisible } from '../../gate/library-rights.ts';
 import { createLocks } from '../../kit/locks.ts';
-import { isLexicallyUnder } from '../../kit/path-confine.ts';
+import { confinedRealFile, isLexicallyUnder } from '../../kit/path-confine.ts';
+import { isValidDocId } from '../../packages/ids.ts';
 import { detectPackageState } from '../../storage/cloud/sync-state.ts';
+import { OSTREL_EXT } from '../../storage/library-names.ts';
+import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
 import { type Fork, KEPT_DIVERGED_CHANGE, KEPT_UNSAVED_CHANGE } from '../saving/fork.ts';
 import { codeOf } from '../sentences.ts';
 import type { Surroundings } from '../surroundings.ts';
@@ -23,6 +26,19 @@ type Outcome = 'cleaned' | 'returned' | 'waiting';
 function reachedLibrary(working: StoredManifest, disk: StoredManifest): boolean {
   const builtOn = textsOf(disk.edit_sessions).includes(textOr(working.updated_at));
   return disk.id === working.id && (builtOn || isSameSave(working, disk));
+}
+
+/** The file, or a version in its history. */
+const withHistory = (disk: StoredManifest): Untested<VersionHistoryEntry>[] => [
+  { version_id: disk.id, parent_version_id: disk.parent_version_id },
+  ...listOf(disk.version_history).map(fieldsOf<VersionHistoryEntry>),
+];
+
+/** Two computers made a new version of the same parent, and the other one's stayed. */
+function tookItsPlace({ id, parent_version_id: parent }: StoredManifest, disk: StoredManifest): boolean {
+  return (
+    isValidDocId(parent) && withHistory(disk).some((one) => one.parent_version_id === parent && one.version_id !== id)
+  );
 }
 
 export function createEditReturner(around: Surroundings, fork: Fork) {
@@ -46,6 +62,16 @@ export function createEditReturner(around: Surroundings, fork: Fork) {
     return found && library.index.pathOf(textOr(found.disk.id)) === path.resolve(found.pkg) ? found : null;
   }
 
+  /** What a colleague's new version made of this one. */
+  async function archivedVersion({ id, lineage_id }: StoredManifest): Promise<StoredManifest | 'waiting' | null> {
+    if (!isValidDocId(id) || !isValidDocId(lineage_id)) return null;
+    for (const folder of versionsLineageSourceDirs(root(), lineage_id)) {
+      const slot = confinedRealFile(path.join(folder, id + OSTREL_EXT), root());
+      if (slot.ok) return (await readable(path.join(folder, id + OSTREL_EXT)))?.disk ?? 'waiting';
+    }
+    return null;
+  }
+
   async function check(wd: string): Promise<Outcome> {
     if (!isKeptFolder(wd)) return 'cleaned';
     const [working, baseline] = await Promise.all([workingManifestIn(wd, files), readBaseline(wd, files)]);
@@ -57,8 +83,15 @@ export function createEditReturner(around: Surroundings, fork: Fork) {
     if (!found) return 'waiting';
     const { pkg, disk } = found;
     const risk = riskOf(working.doc, baseline);
-    const isLost = risk === 'unsealed-edits' || overwrittenSave({ baseline, working: working.doc, disk }).lost;
-    if (!isLost || reachedLibrary(working.doc, disk)) return 'cleaned';
+    const ours = disk.id === working.doc.id ? disk : await archivedVersion(working.doc);
+    const isOnItsWay =
+      !ours && risk === 'own-save' && withHistory(disk).some((one) => one.version_id === working.doc.id);
+    if (ours === 'waiting' || isOnItsWay) return 'waiting';
+    const wasReplaced = ours
+      ? overwrittenSave({ baseline, working: working.doc, disk: ours }).lost
+      : risk === 'own-save' && tookItsPlace(working.doc, disk);
+    const isLost = risk === 'unsealed-edits' || wasReplaced;
+    if (!isLost || (ours && reachedLibrary(working.doc, ours))) return 'cleaned';
     if (!mayForkVisible(capabilities())) return 'waiting';
 
     const change = risk === 'unsealed-edits' ? KEPT_UNSAVED_CHANGE : KEPT_DIVERGED_CHANGE;

@@ -49,8 +49,7 @@ export function createOwnStamps(around: Surroundings, folders: WorkingFolders) {
 
   function stampKeepingWorkingCopy({ token, pkg, stamp, carryFields }: OwnStamp) {
     const wd = folders.of(token);
-    const carried = (stamped: StoredManifest) =>
-      Object.fromEntries(Object.entries(stamped).filter(([key]) => carryFields.includes(key)));
+    const carried = (stamped: StoredManifest) => Object.fromEntries(carryFields.map((key) => [key, stamped[key]]));
     return folders.locks.run(token, async () => {
       const inStep = await isInStep(wd, pkg);
       const wrote = await stamp();

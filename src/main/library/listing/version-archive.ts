@@ -2,6 +2,7 @@
 // version history shows for the visible one. Older releases sometimes gave a version its parent's label.
 
 import path from 'node:path';
+import { healDisplayVersions, orderLineage } from '../../../shared/version-label.ts';
 import { sideBySide } from '../../kit/side-by-side.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import { entriesOrNone } from '../../storage/cloud/cloud-entries.ts';
@@ -32,17 +33,6 @@ export async function readArchive(root: string, lineages: ReadonlySet<string | n
   return archive;
 }
 
-/** "M.N" one step on; a label of any other form counts as 1.0. */
-export function bumpVersion(label: string, kind: string): string {
-  const [, major = '1', minor = '0'] = /^\s*(\d+)\.(\d+)/.exec(label) ?? [];
-  return kind === 'replacement' ? `${Number(major) + 1}.0` : `${Number(major)}.${Number(minor) + 1}`;
-}
-
-const oldestFirst = (a: PackageFacts, b: PackageFacts) =>
-  (a.version_seq ?? 0) - (b.version_seq ?? 0) ||
-  a.created_at.localeCompare(b.created_at) ||
-  (a.id ?? '').localeCompare(b.id ?? '');
-
 /** The tip's label, moved on past every ancestor that it would repeat. Empty when the tip has none. */
 export async function healedLabel(tip: PackageFacts, archived: ArchivedVersions, probe: ProbePackage): Promise<string> {
   const versions = [tip];
@@ -52,14 +42,9 @@ export async function healedLabel(tip: PackageFacts, archived: ArchivedVersions,
   }
 
   const loggedKinds = new Map(tip.loggedKinds);
-  const labels = new Map<string, { stored: string; shown: string }>();
-  for (const facts of versions.sort(oldestFirst)) {
-    const stored = facts.version;
-    const parent = labels.get(facts.parent_version_id ?? '');
-    const repeats = parent && stored !== '' && (stored === parent.stored || stored === parent.shown);
-    const shown = repeats ? bumpVersion(parent.shown, loggedKinds.get(facts.id ?? '') ?? facts.version_kind) : stored;
-    if (facts === tip) return shown;
-    if (facts.id) labels.set(facts.id, { stored, shown });
-  }
-  return tip.version;
+  const rows = orderLineage(versions).map((facts) => ({
+    ...facts,
+    version_kind: loggedKinds.get(facts.id ?? '') ?? facts.version_kind,
+  }));
+  return healDisplayVersions(rows).find(({ id }) => id === tip.id)?.version ?? tip.version;
 }

@@ -1,0 +1,110 @@
+// What makes a manifest the next version of another, and when a new version still holds nothing of its own.
+
+import { isDeepStrictEqual } from 'node:util';
+import { localDay } from '../../../shared/local-day.ts';
+import { type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
+import { finiteOrNull, integerOrNull, listOf, textOr, textOrNull } from '../../../shared/plain.ts';
+import { rewriteFramePaths } from '../../packages/frame-paths.ts';
+import type { SeenPackage } from '../../packages/package-reader.ts';
+import { entriesOf } from '../changes/change-log.ts';
+import { historyEntryOf } from '../lineage/cached-history.ts';
+
+export const VALID_VERSION_COMMIT_KINDS = ['incremental', 'replacement'] as const;
+export const VALID_VERSION_KINDS = [...VALID_VERSION_COMMIT_KINDS, 'revert'] as const;
+
+export interface NewVersion {
+  /** The version from which the new one is made. */
+  tipManifest: StoredManifest;
+  newId: string;
+  changeText: string;
+  versionLabel: string;
+  versionKind: string;
+  nowIso: string;
+  createdAt?: string;
+  modifiedBy?: string;
+  priorHistory?: unknown[];
+}
+
+/** A new version took no part in the merge that its parent may have been through. */
+export const NOT_INHERITED: StoredManifest = Object.freeze({
+  kept_copy: null,
+  version_note: undefined,
+  prior_lineage_id: undefined,
+  pre_merge_parent_version_id: undefined,
+});
+
+export const nextSeq = (parent: StoredManifest): number => (finiteOrNull(parent.version_seq) ?? 1) + 1;
+
+export function newLogEntry({ versionLabel, nowIso, changeText, newId, versionKind, modifiedBy }: NewVersion) {
+  const entry = {
+    version: versionLabel,
+    date: localDay(nowIso),
+    change: changeText,
+    version_id: newId,
+    version_kind: versionKind,
+  };
+  return modifiedBy ? { ...entry, modified_by: modifiedBy } : entry;
+}
+
+export function buildVersionedManifestFields(version: NewVersion): StoredManifest {
+  const {
+    tipManifest: parent,
+    newId,
+    versionLabel,
+    versionKind,
+    nowIso,
+    createdAt,
+    modifiedBy,
+    priorHistory,
+  } = version;
+  return {
+    id: newId,
+    parent_version_id: parent.id,
+    ...NOT_INHERITED,
+    parent_manifest_rev: integerOrNull(parent.manifest_rev),
+    parent_opened_updated_at: textOrNull(parent.updated_at),
+    version_seq: nextSeq(parent),
+    version: versionLabel,
+    version_kind: versionKind,
+    version_pending: true,
+    created_at: createdAt || nowIso,
+    updated_at: nowIso,
+    changelog: [...listOf(parent.changelog), newLogEntry(version)],
+    ...(priorHistory && { version_history: [...priorHistory, historyEntryOf(parent, parent.changelog)] }),
+    ...(versionKind === 'replacement' && modifiedBy && { author: modifiedBy }),
+  };
+}
+
+export function buildVersionCommitChangeText(origin: unknown, versionLabel: unknown): string {
+  const label = textOr(versionLabel).trim();
+  const named = label ? `v${label}` : 'a new version';
+  return origin === 'scratch' ? `Started ${named} from a blank document` : `Updated to ${named}`;
+}
+
+export function buildRevertChangeText({ version }: StoredManifest): string {
+  const label = textOr(version).trim();
+  return label ? `Restored from v${label}` : 'Restored an earlier version';
+}
+
+type Content = Pick<SeenPackage, 'manifest' | 'others'>;
+
+/** All that a person can put into a version, with each picture as its checksum. A commit sets the author by itself. */
+function contentOf({ manifest, others }: Content) {
+  const checksums = new Map(others.map(({ name, crc, size }) => [name, `${crc}:${size}`]));
+  const pictured = {
+    steps: structuredClone(stepsOf(manifest)),
+    original_frames: structuredClone(listOf(manifest.original_frames)),
+  };
+  rewriteFramePaths(pictured, (reference) => checksums.get(reference));
+  const texts = [manifest.title, manifest.overview, manifest.department, manifest.category].map((text) => textOr(text));
+  return [texts, listOf(manifest.warnings), listOf(manifest.tags), pictured];
+}
+
+/** Such a version may be filled with other content: all that it holds is in the archive. */
+export function isUnconsumedNewVersion(current: Content | null, archivedParent: Content | null): boolean {
+  if (!current || !archivedParent) return false;
+  const { author, id, changelog } = current.manifest;
+  const madeBy = entriesOf(changelog).find((entry) => entry.version_id === id)?.modified_by;
+  const keptAuthor = author === archivedParent.manifest.author || author === madeBy;
+  return keptAuthor && isDeepStrictEqual(contentOf(current), contentOf(archivedParent));
+}

@@ -1,0 +1,62 @@
+// Tells a listener what has happened to a lineage. Nothing here changes a reply, and without a listener nothing is read.
+
+import path from 'node:path';
+import { errorMessage } from '../../shared/errors.ts';
+import { finiteOrNull, type PlainRecord } from '../../shared/plain.ts';
+import { digestOf } from '../kit/file-digest.ts';
+import { docIdOrNull, stemOfPackage } from '../packages/ids.ts';
+import type { Surroundings, VersionEvent } from './surroundings.ts';
+
+export type Events = ReturnType<typeof createEvents>;
+
+export function createEvents({ record, packages, library, store, log }: Surroundings) {
+  async function tell(
+    event: VersionEvent,
+    describe: () => PlainRecord | null | Promise<PlainRecord | null>,
+  ): Promise<void> {
+    if (!record) return;
+    try {
+      const payload = await describe();
+      if (payload) await record(event, payload);
+    } catch (error) {
+      log(`[engine] ${event} record skipped: ${errorMessage(error)}`);
+    }
+  }
+
+  const versionCreated = (pkg: string) =>
+    tell('version-created', async () => {
+      const { id, lineage_id, parent_version_id, version_seq } = (await packages.readManifest(pkg)) ?? {};
+      if (!docIdOrNull(id) || !docIdOrNull(lineage_id)) return null;
+      const contentSha = await digestOf(pkg).catch(() => null);
+      return {
+        lineageId: lineage_id,
+        id,
+        parentId: docIdOrNull(parent_version_id),
+        versionSeq: finiteOrNull(version_seq) ?? 1,
+        contentSha,
+      };
+    });
+
+  const recordPlacement = (lineageId: string, given?: string) =>
+    tell('doc-placed', () => {
+      const pkg = given ?? library.index.siblingsOf(lineageId)[0]?.path;
+      if (pkg === undefined) return null;
+      const folder = path.relative(store().root, path.dirname(pkg)).split(path.sep).join('/');
+      return { lineageId, folder, stem: stemOfPackage(pkg) };
+    });
+
+  /** For a package that begins a lineage of its own. */
+  async function recordNewSop(pkg: string): Promise<void> {
+    const lineageId = record && docIdOrNull((await packages.readManifest(pkg).catch(() => null))?.lineage_id);
+    if (!lineageId) return;
+    await versionCreated(pkg);
+    await recordPlacement(lineageId, pkg);
+  }
+
+  return {
+    happened: (event: VersionEvent, payload: PlainRecord) => tell(event, () => payload),
+    versionCreated,
+    recordPlacement,
+    recordNewSop,
+  };
+}

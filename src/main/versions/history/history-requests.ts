@@ -1,0 +1,89 @@
+// Reading the history of an SOP, and opening one of its versions to look at. Neither takes a lock or writes to the library.
+
+import { fieldsOf, textOr } from '../../../shared/plain.ts';
+import { failure, type Reply } from '../../../shared/reply.ts';
+import type { ReplyOf } from '../../../shared/requests/declared.ts';
+import { healDisplayVersions, orderLineage } from '../../../shared/version-label.ts';
+import { INVALID_ID, NOT_FOUND } from '../../documents/sentences.ts';
+import { isValidSlug } from '../../kit/safe-names.ts';
+import type { Access } from '../access.ts';
+import { deriveTip, normalizeMergeLayers } from '../lineage/nodes.ts';
+import { archivedFileOf, readLineageVersions, readSibling } from '../lineage/read-lineage.ts';
+import type { Tip } from '../store.ts';
+import type { Surroundings } from '../surroundings.ts';
+import { attachChangelogToNodes, composeHistoryNodes, withMergeOrigin } from './history-rows.ts';
+
+export function createHistory({ documents, library, packages, send, store }: Surroundings, access: Access) {
+  async function opened(token: string): Promise<Tip | null> {
+    const tipPath = await documents.resolveExistingPackage(token, { hydrate: true });
+    return tipPath === null ? null : { tipPath, tipManifest: (await packages.readManifest(tipPath)) ?? {} };
+  }
+
+  async function lineageHistoryOp(token: unknown): Promise<ReplyOf<'lineage-history'>> {
+    if (!isValidSlug(token)) return failure(INVALID_ID);
+    const tip = await opened(library.index.currentIdForStaleToken(token) ?? token);
+    if (!tip) return failure(NOT_FOUND);
+    const { tipManifest } = tip;
+    const { nodes, lineageId, skippedSyncing, dropped } = await readLineageVersions(
+      store(),
+      tip,
+      access.siblingsOf(tipManifest),
+    );
+
+    const current = deriveTip(nodes);
+    const layers = normalizeMergeLayers(tipManifest, nodes, lineageId);
+    const ordered = orderLineage(composeHistoryNodes(nodes, tipManifest.version_history));
+    const rows = healDisplayVersions(attachChangelogToNodes(ordered, tipManifest.changelog));
+    return {
+      ok: true,
+      lineageId,
+      tipId: current.tip?.id ?? null,
+      altVersionExists: current.altVersionExists,
+      skippedSyncing,
+      dropped,
+      versions: rows.map((row) => withMergeOrigin(row, layers, lineageId)),
+      isMerged: layers.length > 0,
+      mergeDepth: layers.length,
+      nextUnmergeTitle: textOr(layers.at(-1)?.consumed_title),
+    };
+  }
+
+  /** A visible file of that version comes before its archived copy, as it does in the history. */
+  async function fileOf({ tipPath, tipManifest }: Tip, versionId: string): Promise<string | null> {
+    if (versionId === tipManifest.id) return tipPath;
+    for (const sibling of access.siblingsOf(tipManifest).filter(({ id }) => id === versionId)) {
+      const node = await readSibling(store(), sibling.path, tipManifest.lineage_id);
+      if (node?.id === versionId) return node.path;
+    }
+    return archivedFileOf(store(), tipManifest, versionId);
+  }
+
+  /** The package of one version of the token's SOP, with its bytes on this disk. */
+  async function locateVersion(
+    token: string,
+    versionId: string,
+  ): Promise<Reply<{ pkg: string; isPriorVersion: boolean }>> {
+    const tip = await opened(token);
+    if (!tip) return failure(NOT_FOUND);
+    const pkg = await fileOf(tip, versionId);
+    if (pkg === null) return failure('That version can’t be opened.');
+    const download = await access.download(pkg);
+    if (!download.ok) return download;
+    if (download.hydrated) {
+      await library.index.refresh();
+      send('document-hydrated', { slug: token, silent: true });
+    }
+    return { ok: true, pkg, isPriorVersion: pkg !== tip.tipPath };
+  }
+
+  async function loadVersion(request: unknown): Promise<ReplyOf<'document-load-version'>> {
+    const { token, versionId } = fieldsOf(request);
+    if (!isValidSlug(token) || !isValidSlug(versionId)) return failure(INVALID_ID);
+    const found = await locateVersion(token, versionId);
+    if (!found.ok) return found;
+    const view = await documents.viewVersion(token, versionId, found.pkg);
+    return found.isPriorVersion ? { ...view, isPriorVersion: true } : view;
+  }
+
+  return { lineageHistoryOp, locateVersion, loadVersion };
+}

@@ -1,0 +1,142 @@
+// Finds the versions of a lineage on the disk: the visible package, its archive, and its other visible files.
+// Reading never fails and never downloads; what cannot be used is counted.
+
+import path from 'node:path';
+import { errorCode } from '../../../shared/errors.ts';
+import type { StoredManifest } from '../../../shared/manifest.ts';
+import { isOneOf } from '../../../shared/plain.ts';
+import { confinedRealFile, type FileTest, realPathOrNull, safeJoinUnder } from '../../kit/path-confine.ts';
+import { sideBySide } from '../../kit/side-by-side.ts';
+import { FILES_AT_ONCE, filesIn } from '../../library/listing/library-walk.ts';
+import { isoTime } from '../../library/listing/sop-rows.ts';
+import { docIdOrNull, isValidDocId, stemOfPackage } from '../../packages/ids.ts';
+import { readdirEntries } from '../../storage/cloud/cloud-entries.ts';
+import { type CloudOptions, detectPackageState } from '../../storage/cloud/sync-state.ts';
+import { nameBehindStub, OSTREL_EXT } from '../../storage/library-names.ts';
+import { versionsLineageSourceDirs, versionsSegments } from '../../storage/library-store.ts';
+import { manifestOrNull, refuse, type Store, type Tip } from '../store.ts';
+import { type LineageNode, nodeOf, placeholderNode } from './nodes.ts';
+
+export interface Lineage {
+  /** The tip, the archive, then the other visible files. */
+  nodes: LineageNode[];
+  lineageId: string | null;
+  tipId: string | null;
+  skippedSyncing: number;
+  dropped: number;
+  /** An archive folder is there and could not be listed, so versions may be missing here. */
+  unlisted: boolean;
+}
+
+export type Siblings = readonly { path: string }[];
+
+type ArchivedFile = { abs: string; stem: string; onlyStub?: true } & CloudOptions;
+
+export const UNLISTED = refuse(
+  'unlisted',
+  'The version history could not be read, so nothing was changed. Try again in a moment.',
+);
+
+/** Where new files of the lineage's archive go. */
+export const lineageDir = (root: string, lineageId: unknown): string | null =>
+  isValidDocId(lineageId) ? safeJoinUnder(root, versionsSegments(lineageId)) : null;
+
+export function resolveVersionPath(where: {
+  root: string;
+  lineageId: unknown;
+  versionId: unknown;
+  tipPath?: string;
+  tipId?: unknown;
+}): FileTest | { ok: false; reason: 'invalid' } {
+  const { root, lineageId, versionId, tipPath, tipId } = where;
+  if (!isValidDocId(versionId)) return { ok: false, reason: 'invalid' };
+  if (tipPath !== undefined && versionId === tipId) return { ok: true, reason: 'ready', safePath: tipPath };
+  if (!isValidDocId(lineageId)) return { ok: false, reason: 'invalid' };
+  for (const folder of versionsLineageSourceDirs(root, lineageId)) {
+    const found = confinedRealFile(path.join(folder, versionId + OSTREL_EXT), root);
+    if (found.ok || found.reason !== 'missing') return found;
+  }
+  return { ok: false, reason: 'missing' };
+}
+
+/** The archived file of one of the tip's earlier versions. */
+export function archivedFileOf({ root }: Store, tipManifest: StoredManifest, versionId: unknown): string | null {
+  const found = resolveVersionPath({ root, lineageId: tipManifest.lineage_id, versionId });
+  return found.ok && versionId !== tipManifest.id ? found.safePath : null;
+}
+
+/** Null for a folder that is there and cannot be listed. */
+async function listArchive({ files }: Store, abs: string): Promise<ArchivedFile[] | null> {
+  try {
+    const entries = await readdirEntries(abs, { readdir: (folder) => files.readdir(folder, { withFileTypes: true }) });
+    const present = filesIn({ abs, rel: '', entries }, OSTREL_EXT);
+    const behindStubs = entries
+      .flatMap(({ name }) => nameBehindStub(name) ?? [])
+      .filter((name) => name.endsWith(OSTREL_EXT) && !entries.some((entry) => entry.name === name))
+      .map((name) => ({ abs: path.join(abs, name), stem: stemOfPackage(name), onlyStub: true as const }));
+    return [...present, ...behindStubs];
+  } catch (error) {
+    return isOneOf(['ENOENT', 'ENOTDIR'], errorCode(error)) ? [] : null;
+  }
+}
+
+/** A file counts only under its version's own name: no request could find it under another. */
+async function readArchived(store: Store, file: ArchivedFile, lineageId: string): Promise<LineageNode | null> {
+  if (file.onlyStub) return placeholderNode(file.stem, file.abs);
+  const found = confinedRealFile(file.abs, store.root);
+  if (!found.ok) return null;
+  const state = await detectPackageState(found.safePath, file);
+  if (!state.materialized) return placeholderNode(file.stem, found.safePath, isoTime(state.mtimeMs));
+  const manifest = await manifestOrNull(store, found.safePath);
+  const belongs = manifest?.lineage_id === lineageId && isValidDocId(manifest.id) && manifest.id === file.stem;
+  return belongs ? nodeOf(manifest, { path: found.safePath, isTip: false, archived: true }) : null;
+}
+
+async function addArchive(store: Store, lineage: Lineage, lineageId: string): Promise<void> {
+  for (const folder of versionsLineageSourceDirs(store.root, lineageId)) {
+    const listed = await listArchive(store, folder);
+    lineage.unlisted ||= listed === null;
+    for (const node of await sideBySide(listed ?? [], FILES_AT_ONCE, (file) => readArchived(store, file, lineageId))) {
+      const isNew = node !== null && isValidDocId(node.id) && !lineage.nodes.some(({ id }) => id === node.id);
+      if (isNew) lineage.nodes.push(node);
+      if (node?.syncing) lineage.skippedSyncing++;
+      else if (!isNew) lineage.dropped++;
+    }
+  }
+}
+
+/** A visible package of the lineage that lies in the library and on this disk. */
+export async function readSibling(store: Store, file: string, lineageId: unknown): Promise<LineageNode | null> {
+  const found = confinedRealFile(file, store.root);
+  if (!found.ok || !(await detectPackageState(found.safePath)).materialized) return null;
+  const manifest = await manifestOrNull(store, found.safePath);
+  if (!manifest || !isValidDocId(manifest.id) || manifest.lineage_id !== lineageId) return null;
+  return nodeOf(manifest, { path: found.safePath, isTip: false, archived: false });
+}
+
+export const isSameFile = (a: string, b: string): boolean =>
+  a === b || (realPathOrNull(a) ?? a) === (realPathOrNull(b) ?? b);
+
+/** A visible file takes the place of the archived copy of its version. */
+async function addSibling(store: Store, lineage: Lineage, file: string): Promise<void> {
+  const node = await readSibling(store, file, lineage.lineageId);
+  const at = lineage.nodes.findIndex(({ id }) => id === node?.id);
+  if (!node || at !== -1) lineage.dropped++;
+  if (node && at === -1) lineage.nodes.push(node);
+  else if (node && lineage.nodes[at]?.archived) lineage.nodes[at] = node;
+}
+
+export async function readLineageVersions(
+  store: Store,
+  { tipPath, tipManifest }: Tip,
+  siblings: Siblings = [],
+): Promise<Lineage> {
+  const [lineageId, tipId] = [docIdOrNull(tipManifest.lineage_id), docIdOrNull(tipManifest.id)];
+  const nodes = tipId === null ? [] : [nodeOf(tipManifest, { path: tipPath, isTip: true, archived: false })];
+  const lineage: Lineage = { nodes, lineageId, tipId, skippedSyncing: 0, dropped: 0, unlisted: false };
+  if (lineageId !== null) await addArchive(store, lineage, lineageId);
+  for (const sibling of siblings) {
+    if (!isSameFile(sibling.path, tipPath)) await addSibling(store, lineage, sibling.path);
+  }
+  return lineage;
+}

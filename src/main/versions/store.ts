@@ -1,0 +1,74 @@
+// What every operation on versions stands on: the library's files, and refusals that carry a code beside their sentence.
+// The operations take no lock. Whoever calls one that writes holds the lock of its lineage.
+
+import type { Clock } from '../../shared/clock.ts';
+import { codedError, errorCode } from '../../shared/errors.ts';
+import type { StoredManifest } from '../../shared/manifest.ts';
+import { isOneOf } from '../../shared/plain.ts';
+import type { Failure } from '../../shared/reply.ts';
+import { sentenceFor } from '../documents/sentences.ts';
+import { retryBusy } from '../kit/busy-retry.ts';
+import type { Files } from '../kit/files.ts';
+import type { Source } from '../packages/package-writer.ts';
+import type { Packages } from '../packages/packages.ts';
+import { signatureChanged, statSignature } from '../storage/cloud/package-integrity.ts';
+
+export interface Store {
+  root: string;
+  packages: Packages;
+  files: Files;
+  clock: Clock;
+}
+
+/** A visible package and its manifest. */
+export interface Tip {
+  tipPath: string;
+  tipManifest: StoredManifest;
+}
+
+export interface Refusal extends Failure {
+  why: string;
+}
+
+export type Outcome<Good = unknown, Bad = unknown> = ({ ok: true } & Good) | (Refusal & Bad);
+
+export const CHANGED_ELSEWHERE = 'This SOP changed somewhere else. Try again.';
+
+export const refuse = (why: string, error: string): Refusal => ({ ok: false, why, error });
+
+export const changedElsewhere = () => codedError('EPKGCHANGED', CHANGED_ELSEWHERE);
+
+/** Another file lies where ours, or none, was expected. */
+export const isChange = (error: unknown): boolean => isOneOf(['EPKGCHANGED', 'EEXIST'], errorCode(error));
+
+export const sentenceOf = (error: unknown): string =>
+  isChange(error) ? CHANGED_ELSEWHERE : sentenceFor(error, 'versions');
+
+export const nowIso = ({ clock }: Store): string => new Date(clock.now()).toISOString();
+
+export const manifestOrNull = ({ packages }: Store, file: string) => packages.readManifest(file).catch(() => null);
+
+export const isUnchanged = async ({ file, signature }: Source) =>
+  !signatureChanged(signature, await statSignature(file));
+
+/** A stamp is asked again when a colleague's file arrives, so it must make sure that it is still the same version. */
+export function stampVersion(
+  store: Store,
+  file: string,
+  id: string,
+  fieldsFor: (now: StoredManifest) => StoredManifest | null,
+) {
+  return store.packages.stampManifest(file, (manifest) => {
+    if (manifest.id !== id) throw changedElsewhere();
+    return fieldsFor(manifest);
+  });
+}
+
+/** Removes the very file that was seen, and fails when another has taken its place. */
+export function removeSeen({ files, clock }: Store, seen: Source): Promise<void> {
+  async function remove(): Promise<void> {
+    if (!(await isUnchanged(seen))) throw changedElsewhere();
+    await files.unlink(seen.file);
+  }
+  return retryBusy(remove, { what: 'removing a version', target: seen.file, clock });
+}

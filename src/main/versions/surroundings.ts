@@ -1,0 +1,40 @@
+// What this room is handed by the rest of the program.
+
+import type { CapabilitiesView } from '../../shared/capabilities.ts';
+import type { PlainRecord } from '../../shared/plain.ts';
+import type { Documents } from '../documents/documents.ts';
+import type { SendEvent } from '../gate/handle.ts';
+import type { LogLine } from '../kit/log-file.ts';
+import type { Library } from '../library/library.ts';
+import type { Packages } from '../packages/packages.ts';
+import type { Asker } from './changes/ai-sentence.ts';
+import type { Store } from './store.ts';
+
+export type VersionEvent =
+  | 'version-created'
+  | 'prior-deleted'
+  | 'tip-deleted'
+  | 'lineage-merged'
+  | 'lineage-unmerged'
+  | 'version-split'
+  | 'doc-placed';
+
+export interface Surroundings {
+  packages: Packages;
+  library: Library;
+  documents: Documents;
+  ai: Asker;
+  userDataDir: string;
+  /** The files of the library that is open now. */
+  store(): Store;
+  capabilities(): CapabilitiesView;
+  trash(path: string): Promise<void>;
+  send: SendEvent;
+  log: LogLine;
+  startupLog: LogLine;
+
+  /** Whether the token names an SOP that waits in Review. */
+  isHeld?(token: string): Promise<boolean>;
+  /** Hears of what has happened to a lineage. */
+  record?(event: VersionEvent, payload: PlainRecord): unknown;
+}

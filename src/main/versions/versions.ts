@@ -1,0 +1,83 @@
+// The room of an SOP's versions. Each SOP is one lineage: one visible package, the current version,
+// and every earlier one in the library's archive.
+
+import { type Clock, systemClock } from '../../shared/clock.ts';
+import { errorMessage } from '../../shared/errors.ts';
+import type { StoredManifest } from '../../shared/manifest.ts';
+import { type Failure, failure } from '../../shared/reply.ts';
+import { sentenceFor } from '../documents/sentences.ts';
+import type { GuardedHandle } from '../gate/handle.ts';
+import { diskFiles, type Files } from '../kit/files.ts';
+import { createAccess } from './access.ts';
+import { createChangeRequests } from './changes/change-requests.ts';
+import { type Restatement, readParent, restateVersion } from './commit/commit.ts';
+import { createCommits } from './commit/commit-requests.ts';
+import { createEvents } from './events.ts';
+import { createHistory } from './history/history-requests.ts';
+import { backfillTipHistoryIfComplete } from './lineage/cached-history.ts';
+import { sentenceOf } from './store.ts';
+import type { Surroundings } from './surroundings.ts';
+
+export type Versions = ReturnType<typeof createVersions>;
+
+export interface VersionsOptions extends Omit<Surroundings, 'store'> {
+  guardedHandle: GuardedHandle;
+  root(): string;
+  files?: Files;
+  clock?: Clock;
+}
+
+export function createVersions({
+  guardedHandle,
+  root,
+  files = diskFiles,
+  clock = systemClock,
+  ...rest
+}: VersionsOptions) {
+  const store = () => ({ root: root(), packages: rest.packages, files, clock });
+  const around: Surroundings = { ...rest, store };
+
+  const events = createEvents(around);
+  const access = createAccess(around);
+  const commits = createCommits(around, access, events);
+  const changes = createChangeRequests(around, access);
+  const history = createHistory(around, access);
+
+  /** What is thrown goes to the log; the page gets a sentence. */
+  function answering<Answer>(tag: string, work: (request: unknown) => Promise<Answer>, sentence = sentenceOf) {
+    return (_message: unknown, request: unknown): Promise<Answer | Failure> =>
+      work(request).catch((error: unknown) => {
+        around.log(`[${tag}] failed: ${errorMessage(error)}`);
+        return failure(sentence(error));
+      });
+  }
+
+  guardedHandle('document-commit-version', answering('commit-version', commits.commitVersionOp));
+  guardedHandle(
+    'document-finalize-version',
+    answering('finalize', changes.finalize, (error) => sentenceFor(error, 'finalize')),
+  );
+  guardedHandle('document-update-changelog', answering('update-changelog', changes.updateChangelog));
+  guardedHandle(
+    'lineage-history',
+    answering('lineage-history', history.lineageHistoryOp, (error) => sentenceFor(error, 'history')),
+  );
+  guardedHandle(
+    'document-load-version',
+    answering('load-version', history.loadVersion, (error) => sentenceFor(error, 'open')),
+  );
+
+  return {
+    backfillHistory: (tipManifest: StoredManifest, tipPath: string) =>
+      backfillTipHistoryIfComplete(store(), { tipManifest, tipPath }),
+
+    // For the rooms that write content as a new version, or read an earlier one.
+    store,
+    admit: access.admit,
+    ensureAdvancedToNewVersion: commits.ensureAdvancedToNewVersion,
+    readParent: async (tipManifest: StoredManifest) => (await readParent(store(), tipManifest))?.manifest ?? null,
+    restateVersion: (restatement: Restatement) => restateVersion(store(), restatement),
+    locateVersion: history.locateVersion,
+    recordNewSop: events.recordNewSop,
+  };
+}

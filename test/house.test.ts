@@ -8,7 +8,7 @@ import { expect, test } from 'vitest';
 const PLANS: Record<string, string[]> = {
   main: [
     ...['kit', 'gate', 'shell'],
-    ...['storage', 'packages', 'processes', 'library', 'documents'],
+    ...['storage', 'packages', 'processes', 'library', 'documents', 'process-requests'],
     ...['accounts'],
     ...['pictures', 'models', 'text-reading'],
     ...['vision', 'capture', 'versions', 'authoring'],

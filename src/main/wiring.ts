@@ -6,10 +6,12 @@ import { createAccounts } from './accounts/accounts.ts';
 import type { Services } from './services.ts';
 import type { Run } from './shell/run.ts';
 import { type Core, wireCore } from './wiring/core.ts';
+import { wireProcesses } from './wiring/processes.ts';
 
 /** Until the service has organisations, only a test's own `makeAccounts` can give the user a role. */
 export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAccounts): Services {
   const core = wireCore(desktop, run, makeAccounts);
+  wireProcesses(core);
 
   return {
     ...coreServices(core),

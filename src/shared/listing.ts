@@ -138,3 +138,14 @@ export const allProcesses = (tree: LibraryTree): ProcessRow[] =>
 /** Whether the value names a package by its place in the library instead of by its document id. */
 export const isLibraryCopyToken = (value: unknown): boolean =>
   typeof value === 'string' && /^lcopy\.[0-9a-f]{16}$/.test(value);
+
+/** The row that each lineage means: its main row, and a copy only when there is no other. */
+export function rowsByLineage(tree: LibraryTree): Map<string, ListingRow> {
+  const rows = new Map<string, ListingRow>();
+  for (const row of allDocs(tree)) {
+    if (row.syncing || !row.lineage_id) continue;
+    const taken = rows.get(row.lineage_id);
+    if (!taken || (taken.copy && !row.copy)) rows.set(row.lineage_id, row);
+  }
+  return rows;
+}

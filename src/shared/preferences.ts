@@ -30,6 +30,10 @@ export interface Preferences {
   exportLang?: string;
   exportChangelog?: boolean;
   exportOpenFolder?: boolean;
+  processExportFormat?: string;
+  processExportMode?: string;
+  processExportLang?: string;
+  processExportOpenFolder?: boolean;
   appearance?: Appearance;
   /** What older releases wrote in place of `appearance`. */
   dark_mode?: boolean;

@@ -65,3 +65,7 @@ export interface Process {
   _tooManySteps?: true;
   _stepCount?: number;
 }
+
+/** Heading and body as one text. */
+export const introText = (intro: ProcessIntro | null): string =>
+  [intro?.heading.trim(), intro?.body.trim()].filter(Boolean).join('\n');

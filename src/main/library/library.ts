@@ -154,6 +154,10 @@ export function createLibrary(options: LibraryOptions) {
     listedRoleOf,
     lineageFiles,
     activeFolder: () => inTurn(activeFolder.current),
+    existingFolder: folders.existing,
+    /** Whoever chooses a free name or moves a file does it in turn with the requests that arrange the library. */
+    inTurn,
+    moveDocument: folders.moveDocument,
     rootChanged(): Promise<void> {
       activeFolder.reset();
       return index.refresh();

@@ -8,6 +8,7 @@ import type { EditSession } from '../state/open-sop/edit-session.ts';
 import type { OpenSopStore } from '../state/open-sop/open-sop.ts';
 import type { Saver } from '../state/open-sop/saver.ts';
 import type { PlacesStore } from '../state/places.ts';
+import type { ProcessStore } from '../state/process.ts';
 import type { ReaderStore } from '../state/reader.ts';
 import type { Latest } from '../state/runs.ts';
 import type { SessionStore } from '../state/session.ts';
@@ -18,6 +19,7 @@ export interface Stores {
   places: PlacesStore;
   library: LibraryStore;
   reader: ReaderStore;
+  process: ProcessStore;
   openSop: OpenSopStore;
   settings: SettingsStore;
   dialogs: DialogsStore;

@@ -6,6 +6,7 @@ import { navBack, navTop } from '../rules/nav-stack.ts';
 import { versionEditRight } from '../rules/rights.ts';
 import { editCancelReasonText } from '../rules/save.ts';
 import { holdsUnsavedWork } from '../state/open-sop/open-sop.ts';
+import { hasUnsavedProcess } from '../state/process.ts';
 import { watchStore } from '../state/store.ts';
 import type { App } from './app.ts';
 import { beginMove, closeEditor, dispatchNav, leaveOpenSop, renameReaderTop, whileSettling } from './leave.ts';
@@ -109,11 +110,14 @@ function mayEditOpenSop({ stores }: App): boolean {
 
 /** Runs until the returned function is called. */
 export function watchOpenSop(app: App): () => void {
-  const { openSop, library } = app.stores;
+  const { openSop, library, process } = app.stores;
+  const tellUnsaved = () =>
+    app.bridge.setUnsavedState(holdsUnsavedWork(openSop.get()) || hasUnsavedProcess(process.get()));
   // The page may have been loaded anew while the main process still remembers unsaved work.
-  app.bridge.setUnsavedState(holdsUnsavedWork(openSop.get()));
+  tellUnsaved();
   const stops = [
-    watchStore(openSop, holdsUnsavedWork, (unsaved) => app.bridge.setUnsavedState(unsaved)),
+    watchStore(openSop, holdsUnsavedWork, tellUnsaved),
+    watchStore(process, hasUnsavedProcess, tellUnsaved),
     watchStore(
       library,
       (state) => state.rights,

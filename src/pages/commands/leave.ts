@@ -15,10 +15,12 @@ import {
   navTop,
   type ReaderNavStack,
 } from '../rules/nav-stack.ts';
+import type { ProcessNav } from '../rules/process/process-nav.ts';
 import { hasUnsavedChanges, isBlankSop, type LeaveAnswer, saveBeforeLeave } from '../rules/save.ts';
 import type { ConfirmRequest } from '../ui/question.ts';
 import type { App } from './app.ts';
 import { refreshLibrary } from './library.ts';
+import { mayAbandonProcess, mayLeaveProcess } from './process/guard.ts';
 
 type Move = (nav: ReaderNavStack, closing: { hasContent: HasContent }) => NavResult;
 
@@ -69,11 +71,14 @@ export function settleOpenSop(app: App): Promise<boolean> {
   });
 }
 
-export async function navigateWithLeave(app: App, move: Move): Promise<boolean> {
+/** `processNav`: the process that the SOP at the end of the move is read in. */
+export async function navigateWithLeave(app: App, move: Move, processNav?: ProcessNav): Promise<boolean> {
+  if (app.stores.process.get().edit && !(await mayLeaveProcess(app))) return false;
   const go = (to: Move) => {
     beginMove(app);
     app.stores.places.closeDraft();
     app.stores.places.showScreen('library');
+    app.stores.process.reset({ processNav: processNav ?? null });
     dispatchNav(app, to);
     return true;
   };
@@ -111,6 +116,7 @@ export async function quitWithUnsaved(app: App): Promise<void> {
   let mayClose = false;
   try {
     mayClose = (await app.saver.settle()) || (await askBeforeQuit(app));
+    mayClose &&= await mayAbandonProcess(app);
   } finally {
     app.bridge.sendQuitDecision(mayClose ? 'discard' : 'cancel');
     endSettling();

@@ -23,3 +23,13 @@ export function formatTightDate(date: string): string {
   const [year = '', month, day] = date.split('-');
   return `${Number(month)}/${Number(day)}/${year.slice(-2)}`;
 }
+
+/** "Mar 5, 2024", in the reader's own language and time zone. */
+export const shortLocalDate = (stamp: string): string => localDate(stamp, { ...LONG, month: 'short' });
+
+/** With the time of day, unless that is midnight: then only a day was meant. */
+export function historyTime(stamp: string): string {
+  const [day, time] = [shortLocalDate(stamp), momentOf(stamp)];
+  if (!day || time.getTime() === new Date(time).setHours(0, 0, 0, 0)) return day;
+  return `${day} · ${time.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })}`;
+}

@@ -6,6 +6,7 @@ import type { DocumentEvents, DocumentRequests } from './documents.ts';
 import type { ExportRequests } from './export.ts';
 import type { LibraryEvents, LibraryRequests } from './library.ts';
 import type { PictureEvents } from './pictures.ts';
+import type { ProcessEvents, ProcessRequests } from './processes.ts';
 import type { ShellEvents, ShellRequests } from './shell.ts';
 import type { StorageEvents, StorageRequests } from './storage.ts';
 import type { VersionRequests } from './versions.ts';
@@ -17,10 +18,17 @@ export type Requests = VersionRequests &
   DocumentRequests &
   ExportRequests &
   LibraryRequests &
+  ProcessRequests &
   AccountRequests;
 
 /** Event name → its payload; `undefined` for an event that carries none. */
-export type Events = ShellEvents & PictureEvents & StorageEvents & DocumentEvents & LibraryEvents & AccountEvents;
+export type Events = ShellEvents &
+  PictureEvents &
+  StorageEvents &
+  DocumentEvents &
+  LibraryEvents &
+  ProcessEvents &
+  AccountEvents;
 
 export type RequestName = keyof Requests;
 export type EventName = keyof Events;

@@ -22,6 +22,8 @@ interface DownloadOptions {
   /** The token of a load that a page waits for. The page is told of the download, and again if it lands late. */
   shownAs?: string;
   signal?: AbortSignal;
+  /** The file is not here, and its download begins. */
+  onStart?: () => void;
 }
 
 export const HYDRATE_TIMEOUT_MS = 120_000;
@@ -65,6 +67,7 @@ export function createDownloads({ library, root, isDefaultRoot, send, log, files
     if (!(await isPlaceholder(pkg))) return { ok: true, hydrated: false };
     if (signal?.aborted) return { ok: false, cancelled: true };
 
+    options.onStart?.();
     if (slug) send('document-hydrating', { slug });
     const limits = { root: root(), timeoutMs: HYDRATE_TIMEOUT_MS, signal, clock, open: files.open };
     const { reason } = await hydratePackage(pkg, { ...limits, log: (line) => log(`[hydrate] ${line}`) });

@@ -14,6 +14,7 @@ import { createEditSession } from '../../state/open-sop/edit-session.ts';
 import { createOpenSop } from '../../state/open-sop/open-sop.ts';
 import { createSaver } from '../../state/open-sop/saver.ts';
 import { createPlacesStore } from '../../state/places.ts';
+import { createProcessStore } from '../../state/process.ts';
 import { createReaderStore } from '../../state/reader.ts';
 import { createLatest } from '../../state/runs.ts';
 import { createSessionStore } from '../../state/session.ts';
@@ -25,6 +26,7 @@ export function createApp(bridge: AppBridge, clock: Clock = systemClock): App {
     places: createPlacesStore(),
     library: createLibraryStore(clock),
     reader: createReaderStore(),
+    process: createProcessStore(),
     openSop: createOpenSop(),
     settings: createSettingsStore(),
     dialogs: createDialogsStore(clock),

@@ -1,0 +1,69 @@
+// Finds process files: the one that a request names, and those that use an SOP.
+
+import type { Untested } from '../../shared/plain.ts';
+import { isUnsupportedStep, type Process } from '../../shared/process.ts';
+import { failure, type Reply } from '../../shared/reply.ts';
+import type { ContainingProcess, ProcessPlace } from '../../shared/requests/processes.ts';
+import { sideBySide } from '../kit/side-by-side.ts';
+import { FILES_AT_ONCE, filesIn, walkFolders } from '../library/listing/library-walk.ts';
+import { locateProcessForOp, locateProcessPath, type ProcessLocation } from '../library/locate-process.ts';
+import { detectProcessFileState, readProcessFile } from '../processes/process-file.ts';
+import { PROCESS_EXT } from '../storage/library-names.ts';
+import type { Surroundings } from './surroundings.ts';
+
+export type Finder = ReturnType<typeof createFinder>;
+export type FoundProcess = Reply<{ abs: string; slug: string; folderRel: string; process: Process }>;
+
+export const SAYS = Object.freeze({
+  gone: 'That process no longer exists.',
+  another: 'That process could not be found.',
+  unreadable: 'That process could not be read.',
+  foreignFolder: 'That folder is not in the library.',
+});
+
+const uses = ({ steps }: Process, lineageId: string) =>
+  steps.some((step) => !isUnsupportedStep(step) && step.type === 'sop' && step.ref_lineage_id === lineageId);
+
+export function createFinder({ library, root, platform }: Surroundings) {
+  /** A folder on the way may be a link that leads out of the library. */
+  async function confined(location: ProcessLocation): Promise<ProcessLocation> {
+    if (!location.ok) return location;
+    const folder = await library.existingFolder(location.folderRel, SAYS.gone, SAYS.foreignFolder);
+    return folder.ok ? location : folder;
+  }
+
+  /** Reads nothing, so the file may still be in the cloud. */
+  const locate = async ({ slug, folderRel }: Untested<ProcessPlace>) =>
+    confined(await locateProcessPath({ root: root(), slug, folderRel }));
+
+  /** The file must hold the id that the request names. */
+  async function find({ id, slug, folderRel }: Untested<ProcessPlace>): Promise<FoundProcess> {
+    const location = await confined(await locateProcessForOp({ root: root(), id, slug, folderRel }));
+    if (!location.ok) return location;
+    const read = await readProcessFile(location.abs);
+    return read.ok ? { ...location, process: read.process } : failure(SAYS.unreadable);
+  }
+
+  /** In the order of the listing. The reader asks for every SOP that it shows, so no package is looked at. */
+  async function containing(lineageId: string): Promise<ContainingProcess[]> {
+    const files = (await walkFolders(root())).flatMap((folder) => filesIn(folder, PROCESS_EXT));
+    const found = await sideBySide(files, FILES_AT_ONCE, async ({ abs, stem, folder, cloud, hasStub }) => {
+      const { process } = await detectProcessFileState(abs, { cloud, hasStub, platform });
+      return process && uses(process, lineageId) ? [{ process, slug: stem, folderRel: folder }] : [];
+    });
+    return found
+      .flat()
+      .sort(
+        (a, b) => a.folderRel.localeCompare(b.folderRel) || b.process.updated_at.localeCompare(a.process.updated_at),
+      )
+      .map(({ process: { id, title, steps }, slug, folderRel }) => ({
+        id,
+        title: title || slug,
+        slug,
+        folderRel,
+        step_count: steps.length,
+      }));
+  }
+
+  return { locate, find, containing };
+}

@@ -1,0 +1,51 @@
+// What a page may ask about processes. The file's format and the rules of an edit are in the room `processes`;
+// this one brings them together with the listing, the locks and the downloads.
+
+import { systemClock } from '../../shared/clock.ts';
+import { errorMessage } from '../../shared/errors.ts';
+import { fieldsOf } from '../../shared/plain.ts';
+import { type Failure, failure } from '../../shared/reply.ts';
+import type { GuardedHandle } from '../gate/handle.ts';
+import { diskFiles } from '../kit/files.ts';
+import { isValidDocId } from '../packages/ids.ts';
+import { createFinder } from './finding.ts';
+import { createOpener, isOpenToken } from './opening.ts';
+import type { Surroundings } from './surroundings.ts';
+import { createWriter } from './writing.ts';
+
+export type ProcessRequestsRoom = ReturnType<typeof createProcessRequests>;
+
+type Defaulted = 'files' | 'clock' | 'platform';
+type Options = Omit<Surroundings, Defaulted> &
+  Partial<Pick<Surroundings, Defaulted>> & { guardedHandle: GuardedHandle };
+
+export function createProcessRequests({ guardedHandle, ...given }: Options) {
+  const around: Surroundings = { files: diskFiles, clock: systemClock, platform: process.platform, ...given };
+  const finder = createFinder(around);
+  const writer = createWriter(around, finder);
+  const opener = createOpener(around, finder);
+
+  function failed(error: unknown): Failure {
+    around.log(`[process] failed: ${errorMessage(error)}`);
+    return failure(errorMessage(error));
+  }
+
+  guardedHandle('process-save', (_message, payload) => writer.save(fieldsOf(payload)).catch(failed));
+  guardedHandle('process-update', (_message, payload) => writer.update(fieldsOf(payload)).catch(failed));
+  guardedHandle('process-move', (_message, payload) =>
+    writer.move(fieldsOf(payload), fieldsOf(payload).destRel).catch(failed),
+  );
+  guardedHandle('process-delete', (_message, payload) => writer.remove(fieldsOf(payload)).catch(failed));
+  guardedHandle('process-open', (_message, payload) => opener.open(fieldsOf(payload)).catch(failed));
+  guardedHandle('process-open-cancel', (_message, token) => {
+    if (isOpenToken(token)) opener.cancel(token);
+    return { ok: isOpenToken(token) };
+  });
+  guardedHandle('process-containing', (_message, payload) => {
+    const { lineageId } = fieldsOf(payload);
+    if (!isValidDocId(lineageId)) return { ok: true, processes: [] };
+    return finder.containing(lineageId).then((processes) => ({ ok: true as const, processes }), failed);
+  });
+
+  return { findProcess: finder.find, processStepsView: opener.processStepsView };
+}

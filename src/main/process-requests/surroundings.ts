@@ -1,0 +1,23 @@
+// What this room is handed by the rest of the program.
+
+import type { Clock } from '../../shared/clock.ts';
+import type { Documents } from '../documents/documents.ts';
+import type { SendEvent } from '../gate/handle.ts';
+import type { Files } from '../kit/files.ts';
+import type { LogLine } from '../kit/log-file.ts';
+import type { Library } from '../library/library.ts';
+import type { Packages } from '../packages/packages.ts';
+
+export interface Surroundings {
+  library: Library;
+  documents: Pick<Documents, 'hydratePathIfPlaceholder' | 'lineageLocks'>;
+  packages: Pick<Packages, 'readManifest'>;
+  root(): string;
+  isDefaultRoot(): boolean;
+  trash(path: string): Promise<void>;
+  send: SendEvent;
+  log: LogLine;
+  files: Files;
+  clock: Clock;
+  platform: NodeJS.Platform;
+}

@@ -1,0 +1,101 @@
+// Saves, updates, moves and deletes a process file. None of them ever replaces what somebody else wrote.
+
+import path from 'node:path';
+import { textOr, type Untested } from '../../shared/plain.ts';
+import type { Process } from '../../shared/process.ts';
+import { failure, type Reply } from '../../shared/reply.ts';
+import type {
+  NewProcessPayload,
+  ProcessPlace,
+  ProcessSaveReply,
+  ProcessUpdatePayload,
+} from '../../shared/requests/processes.ts';
+import { retryBusy, retryBusyResult } from '../kit/busy-retry.ts';
+import { pathExists } from '../kit/files.ts';
+import { deriveStem, nextFreeStem } from '../packages/ids.ts';
+import { readProcessFile, writeProcessFile } from '../processes/process-file.ts';
+import { editedProcess, type Moment, mintNewProcess } from '../processes/process-records.ts';
+import { PROCESS_EXT } from '../storage/library-names.ts';
+import { type Finder, SAYS } from './finding.ts';
+import type { Surroundings } from './surroundings.ts';
+
+export const CHANGED_ELSEWHERE =
+  'This process changed somewhere else while it was open, so it wasn’t saved over. Your edits are still on screen — close it and open it again to keep working.';
+
+const savedAs = ({ id }: Process, slug: string, folder: string): ProcessSaveReply => ({
+  ok: true,
+  id,
+  slug,
+  folder,
+  filename: slug + PROCESS_EXT,
+});
+
+export function createWriter({ library, documents, root, trash, files, clock }: Surroundings, finder: Finder) {
+  const locked = <T>(id: unknown, work: () => Promise<T>) => documents.lineageLocks.run(`process:${textOr(id)}`, work);
+
+  async function moment(): Promise<Moment> {
+    const { tree } = await library.getLibrary();
+    return { tree, now: new Date(clock.now()).toISOString() };
+  }
+
+  async function writeUnderFreeName(process: Process, folder: { abs: string; rel: string }): Promise<ProcessSaveReply> {
+    const fileOf = (stem: string) => path.join(folder.abs, stem + PROCESS_EXT);
+    const isTaken = (stem: string) => pathExists(fileOf(stem), files);
+    for (;;) {
+      const slug = await nextFreeStem(deriveStem(process.title), isTaken);
+      const written = await writeProcessFile(fileOf(slug), process, { createOnly: true, files, clock });
+      if (written.ok) return savedAs(process, slug, folder.rel);
+      // Another computer may have taken the name meanwhile.
+      if (!(await isTaken(slug))) return written;
+    }
+  }
+
+  async function save(sent: Untested<NewProcessPayload>): Promise<ProcessSaveReply> {
+    const rel = sent.folderRel ?? (await library.activeFolder()).rel;
+    const folder = await library.existingFolder(rel, undefined, SAYS.foreignFolder);
+    if (!folder.ok) return folder;
+    const process = mintNewProcess(sent, await moment());
+    return library.inTurn(() => writeUnderFreeName(process, folder));
+  }
+
+  /** A colleague's file can land, or ours can go, while the library is listed and the new text is written. */
+  async function requireUnchanged(file: string, prior: Process): Promise<void> {
+    const read = await readProcessFile(file);
+    if (read.ok && read.process.id === prior.id && read.process.updated_at === prior.updated_at) return;
+    throw new Error((await pathExists(file, files)) ? CHANGED_ELSEWHERE : SAYS.gone);
+  }
+
+  const update = (sent: Untested<ProcessUpdatePayload>) =>
+    locked(sent.id, async (): Promise<ProcessSaveReply> => {
+      const found = await finder.find(sent);
+      if (!found.ok) return found;
+      const { abs, process: prior } = found;
+      if (prior.updated_at !== textOr(sent.expectUpdatedAt)) return failure(CHANGED_ELSEWHERE);
+      const process = editedProcess(prior, sent, await moment());
+      const beforeRename = () => requireUnchanged(abs, prior);
+      const written = await writeProcessFile(abs, process, { beforeRename, files, clock });
+      return written.ok ? savedAs(process, found.slug, found.folderRel) : written;
+    });
+
+  const move = (place: Untested<ProcessPlace>, destRel: unknown) =>
+    locked(place.id, async () => {
+      const found = await finder.find(place);
+      if (!found.ok) return found;
+      const moveIt = () => library.inTurn(() => library.moveDocument(found.abs, destRel));
+      return retryBusyResult(moveIt, { what: 'moving the process', target: root(), clock });
+    });
+
+  const remove = (place: Untested<ProcessPlace>) =>
+    locked(place.id, async (): Promise<Reply> => {
+      const found = await finder.find(place);
+      if (!found.ok) return found;
+      await retryBusy(() => trash(found.abs), {
+        what: 'moving the process to the Recycle Bin',
+        target: found.abs,
+        clock,
+      });
+      return { ok: true };
+    });
+
+  return { save, update, move, remove };
+}

@@ -1,0 +1,72 @@
+// The record of a new process and of an edited one, from what a page sent. Nothing is written here.
+// Both throw "PROCESS_TOO_MANY_STEPS", whose message is meant for the user.
+
+import type { LibraryTree } from '../../shared/listing.ts';
+import { isRecord, textOr, textOrNull, type Untested } from '../../shared/plain.ts';
+import type { Process, ProcessHistoryEntry, ProcessIntro } from '../../shared/process.ts';
+import type { ProcessContent } from '../../shared/requests/processes.ts';
+import { diffProcess } from './diff-process.ts';
+import { createProcess } from './process-format.ts';
+import { cleanPayloadSteps, preserveUnknownFrom, rebaseSteps } from './rebase-steps.ts';
+import { versionByLineage } from './resolve-steps.ts';
+
+/** The library as it is listed, and the time in ISO form. */
+export interface Moment {
+  tree: LibraryTree;
+  now: string;
+}
+
+const YEARS = Object.freeze({ first: 1970, last: 3000 });
+
+/** A day without a time means that day's midnight, wherever the file is read. */
+export function coerceProcessCreatedAt(value: unknown, fallback: string): string {
+  const text = textOr(value).trim();
+  const [day, year] = /^(\d{4})-\d\d-\d\d/.exec(text) ?? [];
+  if (!day || Number(year) < YEARS.first || Number(year) > YEARS.last) return fallback;
+  const candidate = text.includes('T') ? text : `${day}T00:00:00`;
+  return Number.isNaN(Date.parse(candidate)) ? fallback : candidate;
+}
+
+const readIntro = (sent: unknown): ProcessIntro | null =>
+  isRecord(sent) ? { heading: textOr(sent.heading), body: textOr(sent.body) } : null;
+
+function contentOf(sent: Untested<ProcessContent>, { tree, now }: Moment, prior: Pick<Process, 'steps'>) {
+  const steps = rebaseSteps(prior, cleanPayloadSteps(sent.steps, versionByLineage(tree), now));
+  return { title: textOr(sent.title), intro: readIntro(sent.intro), steps };
+}
+
+/** `source` is a record whose history and unknown content the new one takes over. */
+export function mintNewProcess(
+  sent: Untested<ProcessContent>,
+  moment: Moment,
+  { keepId, source }: { keepId?: string; source?: Process } = {},
+): Process {
+  const fields = {
+    ...contentOf(sent, moment, source ?? { steps: [] }),
+    author: textOr(sent.author),
+    department: textOr(sent.department),
+    history: source?.history.length ? source.history : undefined,
+  };
+  const made = createProcess(fields, { now: coerceProcessCreatedAt(sent.createdAt, moment.now), id: keepId });
+  const process = { ...made, updated_at: moment.now };
+  return source ? preserveUnknownFrom(source, process) : process;
+}
+
+export function editedProcess(prior: Process, sent: Untested<ProcessContent & { editor: string }>, moment: Moment) {
+  const { now } = moment;
+  const createdAt = prior.created_at || now;
+  const fields = {
+    ...contentOf(sent, moment, prior),
+    author: textOr(sent.author, prior.author),
+    department: textOr(sent.department, prior.department),
+  };
+  const next = createProcess(fields, { id: prior.id, now: coerceProcessCreatedAt(sent.createdAt, createdAt) });
+
+  const history: ProcessHistoryEntry[] = [...prior.history];
+  if (history.length === 0) history.push({ at: createdAt, author: prior.author, kind: 'created', changes: [] });
+  const changes = diffProcess(prior, next);
+  const author = textOrNull(sent.editor) ?? textOrNull(sent.author) ?? prior.author;
+  if (changes.length > 0) history.push({ at: now, author, kind: 'edited', changes });
+
+  return preserveUnknownFrom(prior, { ...next, history, updated_at: now });
+}

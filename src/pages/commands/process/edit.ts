@@ -1,0 +1,122 @@
+// Beginning, saving and giving up the edit of a process, and the picking of SOPs for it.
+
+import { errorMessage } from '../../../shared/errors.ts';
+import { allDocs, type ListingRow, rowsByLineage } from '../../../shared/listing.ts';
+import { failure } from '../../../shared/reply.ts';
+import type { OpenedProcess, ProcessSaveReply } from '../../../shared/requests/processes.ts';
+import { addNote, beginProcessEdit, closeAddPane, lineagesIn, pressStep, selectStep, togglePick } from '../../rules/process/process-edit.ts';
+import {
+  buildProcessSave,
+  formOfProcess,
+  newNoteStep,
+  newSopStep,
+  type ProcessForm,
+} from '../../rules/process/process-form.ts';
+import type { App } from '../app.ts';
+import { leavePlace } from '../leave.ts';
+import { refreshLibrary } from '../library.ts';
+import { LEAVE_QUESTION, mayLeaveProcess } from './guard.ts';
+import { loadProcess } from './open.ts';
+
+const isoNow = (app: App) => new Date(app.clock.now()).toISOString();
+
+export function editProcess(app: App): void {
+  const { process, library } = app.stores;
+  const { loaded, selection } = process.get();
+  const { listing } = library.get();
+  if (!loaded) return;
+  const rows = listing ? rowsByLineage(listing.tree) : new Map();
+  const form = formOfProcess(loaded.process, rows, app.profile().author, app.clock.now());
+  process.beginEdit(beginProcessEdit(form, selection));
+}
+
+function send(app: App, form: ProcessForm, opened: OpenedProcess | null): Promise<ProcessSaveReply> {
+  const content = buildProcessSave(form, opened?.process);
+  if (!opened) return app.bridge.processSave({ ...content, folderRel: app.stores.library.get().libraryRel });
+  const { process, slug, folder: folderRel } = opened;
+  const expected = { id: process.id, slug, folderRel, expectUpdatedAt: process.updated_at || null };
+  return app.bridge.processUpdate({ ...content, ...expected, editor: app.profile().author });
+}
+
+/** After a failure every edit stays on screen. */
+export async function saveProcess(app: App): Promise<void> {
+  const { process, library, places } = app.stores;
+  const { edit, loaded, saving } = process.get();
+  if (!edit?.form.title.trim() || saving) return;
+  process.saveStarted();
+  const reply = await send(app, edit.form, loaded).catch((error: unknown) => failure(errorMessage(error)));
+  if (!reply.ok) return process.saveFailed(reply.error || 'Could not save the process.');
+
+  if (loaded) {
+    // The form stays until the file has been read again, so that the text before the edit never shows in between.
+    await loadProcess(app);
+    process.stopEdit();
+  } else {
+    process.reset();
+    library.showFolder(reply.folder);
+    places.showScreen('library');
+  }
+  app.toast(loaded ? 'Process updated.' : 'Process saved.');
+  await refreshLibrary(app);
+}
+
+/** One level back: out of the adding pane, out of the edit, or off the page. */
+export async function backFromProcess(app: App): Promise<void> {
+  const { process } = app.stores;
+  const { edit, ref, saving, question } = process.get();
+  if (saving || question?.text === LEAVE_QUESTION.text) return;
+  if (edit?.addPane) {
+    if (edit.addPane.added.length === 0 || (await process.ask(LEAVE_QUESTION))) cancelAdding(app);
+  } else if (edit && ref) {
+    if (await mayLeaveProcess(app)) process.stopEdit();
+  } else {
+    await leavePlace(app);
+  }
+}
+
+export function addNoteAfter(app: App, afterIdx: number): void {
+  app.stores.process.change((edit) => addNote(edit, afterIdx, newNoteStep(isoNow(app))));
+}
+
+/** A file that is still in the cloud does not tell its lineage, which is what a step refers to. */
+export const canBePicked = (row: ListingRow): boolean => !row.syncing && row.lineage_id !== null;
+
+/** Picks the SOP, or takes it out again. */
+export async function pickSop(app: App, row: ListingRow): Promise<void> {
+  const { process } = app.stores;
+  const { edit } = process.get();
+  if (!edit?.addPane || !canBePicked(row)) return;
+  if (!edit.addPane.added.includes(row.id) && lineagesIn(edit.form).has(row.lineage_id)) {
+    process.closeQuestion();
+    const text = `“${row.title || 'That SOP'}” is already in this process. Add it again anyway?`;
+    if (!(await process.ask({ text, no: 'Skip', yes: 'Add again' }))) return;
+  }
+  process.change((now) => togglePick(now, row.id));
+}
+
+export function cancelAdding({ stores: { process } }: App): void {
+  process.closeQuestion();
+  process.change((edit) => closeAddPane(edit));
+}
+
+/** A pick that has left the library meanwhile is dropped. */
+export function finishAdding(app: App): void {
+  const { process, library } = app.stores;
+  const { listing } = library.get();
+  const listed = new Map((listing ? allDocs(listing.tree) : []).map((row) => [row.id, row]));
+  const picked = process.get().edit?.addPane?.added.flatMap((id) => listed.get(id) ?? []) ?? [];
+  const steps = picked.map((row) => newSopStep(row, isoNow(app)));
+  process.closeQuestion();
+  process.change((edit) => closeAddPane(edit, steps));
+}
+
+export function selectProcessStep({ stores: { process } }: App, index: number): void {
+  if (process.get().edit) process.change((edit) => selectStep(edit, index));
+  else process.select(index);
+}
+
+/** A click or Enter: while editing, a note opens for writing. */
+export function pressProcessStep({ stores: { process } }: App, index: number): void {
+  if (process.get().edit) process.change((edit) => pressStep(edit, index));
+  else process.select(index);
+}

@@ -1,0 +1,41 @@
+// A process is saved only when the user says so. Whatever would take its page away asks here first.
+
+import { hasUnsavedProcess, type InlineQuestion } from '../../state/process.ts';
+import type { App } from '../app.ts';
+
+export const LEAVE_QUESTION: InlineQuestion = {
+  text: 'You have changes that are not saved. Leave without saving them?',
+  no: 'Keep editing',
+  yes: 'Leave without saving',
+};
+
+/** True when nothing would be lost, or the user gives it up. The question stands inside the page. */
+export async function mayLeaveProcess({ stores: { process } }: App): Promise<boolean> {
+  if (process.get().saving) return false;
+  return !hasUnsavedProcess(process.get()) || process.ask(LEAVE_QUESTION);
+}
+
+function saveEnded({ stores: { process } }: App): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = process.subscribe(() => {
+      if (process.get().saving) return;
+      stop();
+      resolve();
+    });
+  });
+}
+
+/** The same for quitting, restarting and the like, when a panel or a gate may cover the page: it asks in a dialog. */
+export async function mayAbandonProcess(app: App): Promise<boolean> {
+  const { process, places } = app.stores;
+  if (process.get().saving) await saveEnded(app);
+  if (!hasUnsavedProcess(process.get())) return true;
+  process.closeQuestion();
+  const { text: description, no: cancelLabel, yes: confirmLabel } = LEAVE_QUESTION;
+  const title = 'This process isn’t saved yet';
+  const answer = await app.ask({ title, description, cancelLabel, confirmLabel, danger: true, first: true });
+  if (answer !== 'confirm') return false;
+  process.reset();
+  places.showScreen('library');
+  return true;
+}

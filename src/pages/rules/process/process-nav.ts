@@ -1,0 +1,40 @@
+// How the window names a process, and the context that follows the user from its page into one of its SOPs.
+
+import type { ProcessRow } from '../../../shared/listing.ts';
+import type { ProcessPlace, ProcessStepView } from '../../../shared/requests/processes.ts';
+
+/** A file that was opened from the system, or is still in the cloud, has no id yet. */
+export type ProcessRef = ProcessPlace;
+
+export interface ProcessNavStep {
+  /** Null for a note and for an SOP that cannot be read. */
+  docId: string | null;
+  title: string;
+}
+
+export interface ProcessNav {
+  process: ProcessRef & { title: string };
+  steps: readonly ProcessNavStep[];
+  /** The step at which the SOP on screen was opened. */
+  index: number;
+}
+
+export const refOfRow = ({ id, slug, folder }: ProcessRow): ProcessRef => ({ id, slug, folderRel: folder });
+
+export function buildProcessNav(process: ProcessNav['process'], views: ProcessStepView[], index: number): ProcessNav {
+  const steps = views.map((view) =>
+    'doc' in view && view.doc ? { docId: view.doc.id, title: view.doc.title } : { docId: null, title: '' },
+  );
+  return { process, steps, index };
+}
+
+/** Where the SOP stands in the process; -1 when it is none of its steps. A process may name an SOP twice. */
+export function processNavIndex({ steps, index }: ProcessNav, id: string): number {
+  return steps[index]?.docId === id ? index : steps.findIndex(({ docId }) => docId === id);
+}
+
+export const previousOpenableStep = ({ steps }: ProcessNav, position: number): number =>
+  steps.findLastIndex(({ docId }, index) => index < position && docId !== null);
+
+export const nextOpenableStep = ({ steps }: ProcessNav, position: number): number =>
+  steps.findIndex(({ docId }, index) => index > position && docId !== null);

@@ -1,0 +1,72 @@
+// The bar above the two panes: the way back, the title, and what can be done with the process.
+
+import { ArrowLeft } from 'lucide-react';
+import { useApp, useLibraryRights } from '../../commands/context.ts';
+import { backFromProcess, editProcess, saveProcess } from '../../commands/process/edit.ts';
+import type { ProcessState } from '../../state/process.ts';
+import { Chip } from '../../ui/Badges.tsx';
+import { Button } from '../../ui/Button.tsx';
+import { Icon, ProcessIcon } from '../../ui/Icon.tsx';
+import { useProcess } from './use-process.ts';
+
+function backTipOf({ edit, ref }: ProcessState): string {
+  if (edit?.addPane) return 'Back to the steps';
+  return edit && ref ? 'Stop editing' : 'Back to the library';
+}
+
+export function ProcessHeader({ title }: { title: string }) {
+  const app = useApp();
+  const editing = useProcess(({ edit }) => edit !== null);
+  return (
+    <header className="sop-bar">
+      <Button kind="quiet" icon={ArrowLeft} title={useProcess(backTipOf)} onClick={() => backFromProcess(app)}>
+        Back
+      </Button>
+      <Icon of={ProcessIcon} className="process-sign" />
+      <h1 className="grow cut">{title}</h1>
+      {editing ? <EditActions /> : <ReadActions />}
+    </header>
+  );
+}
+
+function EditActions() {
+  const app = useApp();
+  const isNew = useProcess(({ ref }) => ref === null);
+  const saving = useProcess((state) => state.saving);
+  const titled = useProcess(({ edit }) => Boolean(edit?.form.title.trim()));
+  // A note and the adding pane have a Done of their own.
+  const occupied = useProcess(({ edit }) => Boolean(edit?.noteEdit ?? edit?.addPane));
+  return (
+    <>
+      <Chip tone="marker" className="sop-state">
+        {isNew ? 'New Process' : 'Editing'}
+      </Chip>
+      {!occupied && (
+        <Button
+          kind="ink"
+          disabled={!titled}
+          busy={saving && 'Saving…'}
+          title={titled ? 'Save this process' : 'Give the process a title first'}
+          onClick={() => saveProcess(app)}
+        >
+          Done
+        </Button>
+      )}
+    </>
+  );
+}
+
+function ReadActions() {
+  const app = useApp();
+  const { editLive } = useLibraryRights();
+  const loaded = useProcess((state) => state.loaded);
+  return (
+    <>
+      {editLive && !loaded?.process._readOnly && (
+        <Button kind="ink" disabled={!loaded} onClick={() => editProcess(app)}>
+          Edit
+        </Button>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,103 @@
+// One process: its steps on the left, the chosen one on the right, and on request its history.
+
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useApp } from '../../commands/context.ts';
+import { backFromProcess } from '../../commands/process/edit.ts';
+import { clampLeftWidth, historyRailMode } from '../../rules/process/pane-widths.ts';
+import type { ProcessState } from '../../state/process.ts';
+import { Button } from '../../ui/Button.tsx';
+import { useEscape } from '../../ui/use-escape.ts';
+import { AddingList, AddingPreview } from './AddingPanes.tsx';
+import { PaneDivider } from './PaneDivider.tsx';
+import { ProcessHeader } from './ProcessHeader.tsx';
+import { ProcessHistoryRail } from './ProcessHistoryRail.tsx';
+import { ProcessSheet } from './ProcessSheet.tsx';
+import { StepPane } from './StepPane.tsx';
+import { useProcess } from './use-process.ts';
+import './ProcessPage.css';
+
+function shownTitleOf({ edit, ref, loaded }: ProcessState): string {
+  if (!edit) return loaded?.process.title || 'Process';
+  return edit.form.title.trim() || (ref ? 'Untitled Process' : 'New Process');
+}
+
+function onResize(listener: () => void) {
+  window.addEventListener('resize', listener);
+  return () => window.removeEventListener('resize', listener);
+}
+
+export default function ProcessScreen() {
+  return <ProcessPage key={useProcess(({ visit }) => visit)} />;
+}
+
+function ProcessPage() {
+  const app = useApp();
+  const title = useProcess(shownTitleOf);
+  const editing = useProcess(({ edit }) => edit !== null);
+  const addPane = useProcess(({ edit }) => edit?.addPane);
+  const saving = useProcess((state) => state.saving);
+  const history = useProcess(({ loaded }) => loaded?.process.history);
+  const question = useProcess((state) => state.question);
+  const [historyOpen, setHistoryOpen] = useState(false);
+  const [draggedWidth, setDraggedWidth] = useState<number | null>(null);
+  const windowWidth = useSyncExternalStore(onResize, () => window.innerWidth);
+
+  const railBeside = historyOpen && historyRailMode(windowWidth) === 'side';
+  const clamp = (wanted: number | null) => clampLeftWidth(wanted, windowWidth, railBeside);
+  const width = clamp(draggedWidth);
+
+  useEscape(() => {
+    if (question) question.answer(false);
+    else if (historyOpen) setHistoryOpen(false);
+    else if (!editing || addPane) void backFromProcess(app);
+  });
+
+  return (
+    <section
+      className="process-page"
+      aria-label={editing ? `${title}, editing` : title}
+      data-mode={editing ? 'edit' : 'read'}
+    >
+      <ProcessHeader title={title} />
+      <div className="process-panes" inert={saving}>
+        <div className="process-left" style={{ width }}>
+          {addPane ? <AddingList pane={addPane} /> : <ProcessSheet />}
+          {question && <Question key={question.text} {...question} />}
+        </div>
+        <PaneDivider width={width} clamp={clamp} onChange={setDraggedWidth} />
+        <div className="process-right">
+          {addPane ? (
+            <AddingPreview pane={addPane} />
+          ) : (
+            <StepPane historyOpen={historyOpen} onHistory={history && (() => setHistoryOpen(!historyOpen))} />
+          )}
+        </div>
+        {historyOpen && history && (
+          <ProcessHistoryRail history={history} beside={railBeside} onClose={() => setHistoryOpen(false)} />
+        )}
+      </div>
+    </section>
+  );
+}
+
+function Question({ text, no, yes, answer }: NonNullable<ProcessState['question']>) {
+  const safeAnswer = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    const before = document.activeElement;
+    safeAnswer.current?.focus();
+    return () => {
+      if (before instanceof HTMLElement && document.activeElement === document.body) before.focus();
+    };
+  }, []);
+  return (
+    <div className="process-question" role="alertdialog" aria-label={text}>
+      <p>{text}</p>
+      <Button ref={safeAnswer} onClick={() => answer(false)}>
+        {no}
+      </Button>
+      <Button kind="ink" onClick={() => answer(true)}>
+        {yes}
+      </Button>
+    </div>
+  );
+}

@@ -8,6 +8,7 @@ import { watchOpenSop } from './edit.ts';
 import { quitWithUnsaved } from './leave.ts';
 import { refreshUnlessEditing } from './library.ts';
 import { openAfterDownload, openSop, openSopFromPath } from './open.ts';
+import { followProcessDownloads, openProcess } from './process/open.ts';
 import { loadSettings, saveSettings } from './settings.ts';
 
 const FOCUS_CHECK_MS = 1000;
@@ -26,12 +27,12 @@ function whenReady({ stores: { session } }: App): Promise<void> {
 }
 
 async function handleDeepLink(app: App, { action, params }: DeepLink) {
-  const { id, token } = params;
+  const { id, token, slug, folderRel = '' } = params;
   if (action === 'reset' && token) return app.stores.session.openReset(token);
   await whenReady(app);
   if (action === 'open-doc' && id) await openSop(app, id);
   if (action === 'open-path' && token) await openSopFromPath(app, token);
-  if (action === 'open-process') app.toast('This version of Ostrel can’t open processes yet.');
+  if (action === 'open-process' && slug) await openProcess(app, { id: null, slug, folderRel });
   if (action === 'open-process-outside') {
     app.toast('Ostrel opens Process files from your library. Move it into your library folder to open it.');
   }
@@ -87,4 +88,5 @@ export function startEvents(app: App, window: EventTarget) {
   followWindow(app, window);
   watchTerms(app);
   watchOpenSop(app);
+  followProcessDownloads(app);
 }

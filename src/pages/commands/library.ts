@@ -3,6 +3,7 @@
 
 import { counted } from '../../shared/counted.ts';
 import { errorMessage } from '../../shared/errors.ts';
+import type { ProcessRow } from '../../shared/listing.ts';
 import { type Failure, failure } from '../../shared/reply.ts';
 import type { MoveSubject } from '../rules/folders.ts';
 import type { App } from './app.ts';
@@ -140,12 +141,24 @@ export async function deleteLibraryFolder(app: App, rel: string, name: string): 
   await tellAndRefresh(app, await answerOf(app.bridge.folderDelete(rel), 'Could not delete folder'), 'Folder deleted');
 }
 
+function askToMove({ bridge }: App, subject: MoveSubject, destRel: string) {
+  if (subject.kind === 'doc') return answerOf(bridge.docMove(subject.id, destRel), 'Could not move the document');
+  if (subject.kind === 'folder') return answerOf(bridge.folderMove(subject.rel, destRel), 'Could not move the folder');
+  return answerOf(
+    bridge.processMove(subject.id, subject.slug, subject.parentRel, destRel),
+    'Could not move the process',
+  );
+}
+
 export async function moveToFolder(app: App, subject: MoveSubject, destRel: string, destLabel: string): Promise<void> {
-  const reply =
-    subject.kind === 'doc'
-      ? await answerOf(app.bridge.docMove(subject.id, destRel), 'Could not move the document')
-      : await answerOf(app.bridge.folderMove(subject.rel, destRel), 'Could not move the folder');
-  await tellAndRefresh(app, reply, `Moved to ${destLabel}`);
+  await tellAndRefresh(app, await askToMove(app, subject, destRel), `Moved to ${destLabel}`);
+}
+
+export async function deleteProcess(app: App, { id, slug, folder, title }: ProcessRow): Promise<void> {
+  const question = `Delete "${title}"? It goes to ${RECYCLE_BIN} it. The SOPs it links to are not affected.`;
+  if (!(await confirmDelete(app, 'Delete Process', question))) return;
+  const reply = await answerOf(app.bridge.processDelete(id, slug, folder), 'Failed to delete process');
+  await tellAndRefresh(app, reply, 'Process deleted');
 }
 
 /** New SOPs are written into this folder from now on. */

@@ -3,12 +3,16 @@
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 const LONG = { year: 'numeric', month: 'long', day: 'numeric' } as const;
 
-/** "September 4, 2025", in the reader's own language and time zone. */
-export function longLocalDate(stamp: string): string {
-  // A bare date would be read as midnight in Greenwich, which west of it is the day before.
-  const date = new Date(/^\d{4}-\d{2}-\d{2}$/.test(stamp) ? `${stamp}T00:00:00` : stamp);
-  return Number.isNaN(date.getTime()) ? '' : date.toLocaleDateString(undefined, LONG);
+/** A bare date would be read as midnight in Greenwich, which west of it is the day before. */
+const momentOf = (stamp: string) => new Date(/^\d{4}-\d{2}-\d{2}$/.test(stamp) ? `${stamp}T00:00:00` : stamp);
+
+function localDate(stamp: string, form: Intl.DateTimeFormatOptions): string {
+  const date = momentOf(stamp);
+  return Number.isNaN(date.getTime()) ? '' : date.toLocaleDateString(undefined, form);
 }
+
+/** "September 4, 2025", in the reader's own language and time zone. */
+export const longLocalDate = (stamp: string): string => localDate(stamp, LONG);
 
 /** "Mar 5, 2024": the date as it is written in the stamp, the same on every computer. */
 export function formatShortDate(stamp: string): string {

@@ -1,6 +1,6 @@
 // The library's folders: their paths and names, what lies below each, and where something may be moved.
 
-import type { LibraryFolder, LibraryTree, ListingRow } from '../../shared/listing.ts';
+import type { LibraryFolder, LibraryTree, ListingRow, ProcessRow } from '../../shared/listing.ts';
 import { compareTexts, type LibraryItem } from './library-items.ts';
 
 export const LIBRARY_ROOT_REL = '';
@@ -54,11 +54,16 @@ export function countItemsByFolder(tree: LibraryTree): Map<string, number> {
 
 export type MoveSubject = { label: string; parentRel: string } & (
   | { kind: 'doc'; id: string }
+  | { kind: 'process'; id: string | null; slug: string }
   | { kind: 'folder'; rel: string }
 );
 
 export function sopSubject({ id, title, folder }: ListingRow): MoveSubject {
   return { kind: 'doc', id, label: title || id, parentRel: folder };
+}
+
+export function processSubject({ id, slug, title, folder }: ProcessRow): MoveSubject {
+  return { kind: 'process', id, slug, label: title, parentRel: folder };
 }
 
 export function folderSubject(rel: string): MoveSubject {

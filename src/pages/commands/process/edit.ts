@@ -4,7 +4,15 @@ import { errorMessage } from '../../../shared/errors.ts';
 import { allDocs, type ListingRow, rowsByLineage } from '../../../shared/listing.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { OpenedProcess, ProcessSaveReply } from '../../../shared/requests/processes.ts';
-import { addNote, beginProcessEdit, closeAddPane, lineagesIn, pressStep, selectStep, togglePick } from '../../rules/process/process-edit.ts';
+import {
+  addNote,
+  beginProcessEdit,
+  closeAddPane,
+  lineagesIn,
+  pressStep,
+  selectStep,
+  togglePick,
+} from '../../rules/process/process-edit.ts';
 import {
   buildProcessSave,
   formOfProcess,

@@ -1,9 +1,9 @@
 // The ways onto the process page, and from it into the reader and back.
 
+import { counted } from '../../../shared/counted.ts';
 import { errorMessage } from '../../../shared/errors.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { CascadeSummary, ProcessOpenReply } from '../../../shared/requests/processes.ts';
-import { counted } from '../../../shared/counted.ts';
 import { navOpen, navStep } from '../../rules/nav-stack.ts';
 import { beginProcessEdit } from '../../rules/process/process-edit.ts';
 import { blankForm } from '../../rules/process/process-form.ts';

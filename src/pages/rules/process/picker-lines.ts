@@ -30,13 +30,16 @@ export type PickerLine = { key: string; depth: number } & (
 );
 
 function matching(items: LibraryItem[], query: string, sort: LibrarySort): ListingRow[] {
-  return sortLibraryItems(filterLibraryItems(items, { ...NO_FILTERS, query }), sort).filter(isSopItem);
+  return sortLibraryItems(filterLibraryItems(items, { ...NO_FILTERS, query }), sort)
+    .filter(isSopItem)
+    .filter((row) => !row.unreadable);
 }
 
 /** While searching, folders without a match are left out. */
 export function buildPickerTree(tree: LibraryTree, query: string, sort: LibrarySort): PickerNode[] {
   const subfolders = childFolders(tree);
-  const nodesIn = (path: string) => (subfolders.get(path) ?? []).map(nodeOf).filter(({ found }) => found > 0 || !query.trim());
+  const nodesIn = (path: string) =>
+    (subfolders.get(path) ?? []).map(nodeOf).filter(({ found }) => found > 0 || !query.trim());
 
   function nodeOf({ path, name, docs: own }: LibraryFolder): PickerNode {
     const docs = matching(own, query, sort);

@@ -1,8 +1,16 @@
 // The library browser: folders on the left; on the right one folder with everything below it.
 
 import { useState } from 'react';
+import type { ListingRow, ProcessRow } from '../../../shared/listing.ts';
 import type { Favorite } from '../../../shared/requests/shell.ts';
-import { folderName, folderPathLabel, LIBRARY_ROOT_REL, type MoveSubject, sopSubject } from '../../rules/folders.ts';
+import {
+  folderName,
+  folderPathLabel,
+  LIBRARY_ROOT_REL,
+  type MoveSubject,
+  processSubject,
+  sopSubject,
+} from '../../rules/folders.ts';
 import { isSopItem, type LibraryItem } from '../../rules/library-items.ts';
 import { type LibraryRights, visibleProposals } from '../../rules/rights.ts';
 import type { ShownListing } from '../../state/library.ts';
@@ -48,6 +56,24 @@ export function LibraryExplorer(props: LibraryExplorerProps) {
   const menus = libraryMenus({ actions, favorites, beginNaming: folders.beginNaming, askWhereTo: setMoving });
   const { selected } = selection;
 
+  function processHandlers(row: ProcessRow) {
+    const isHere = !row.syncing && !row.unreadable;
+    const hasTools = isHere && (!selected || shown.view === 'cards');
+    return {
+      onPress: selected || row.unreadable ? null : () => actions.openProcess(row),
+      ...menuOn(row.title, () => (hasTools ? menus.process(row) : [])),
+      ...(hasTools && drag.source(processSubject(row))),
+    };
+  }
+
+  function sopHandlers(row: ListingRow) {
+    return {
+      onPress: () => (selected ? selection.toggle(row.id) : actions.openSop(row.id)),
+      ...menuOn(row.title, () => (selected ? [] : menus.sop(row))),
+      ...(!selected && drag.source(sopSubject(row))),
+    };
+  }
+
   function drawItem(item: LibraryItem, slot: Slot) {
     const sop = isSopItem(item) ? item : null;
     return (
@@ -58,9 +84,7 @@ export function LibraryExplorer(props: LibraryExplorerProps) {
         selected={selected ? sop !== null && selected.has(sop.id) : undefined}
         downloading={sop !== null && sop.id === hydratingId}
         proposed={visibleProposals(rights, sop?.proposals).length > 0}
-        onPress={sop && (() => (selected ? selection.toggle(sop.id) : actions.openSop(sop.id)))}
-        {...menuOn(item.title, () => (sop && !selected ? menus.sop(sop) : []))}
-        {...(sop && !selected && drag.source(sopSubject(sop)))}
+        {...(isSopItem(item) ? sopHandlers(item) : processHandlers(item))}
         {...slot}
       />
     );
@@ -68,7 +92,11 @@ export function LibraryExplorer(props: LibraryExplorerProps) {
 
   return (
     <div className="library">
-      <SideColumn rootName={rootName} onNewSop={rights.create ? actions.newSop : undefined}>
+      <SideColumn
+        rootName={rootName}
+        onNewSop={rights.create ? actions.newSop : undefined}
+        onNewProcess={actions.newProcess}
+      >
         <FolderTree
           folders={folders}
           rootName={rootName}

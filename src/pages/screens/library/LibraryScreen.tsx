@@ -9,6 +9,7 @@ import {
   bulkDeleteSops,
   createLibraryFolder,
   deleteLibraryFolder,
+  deleteProcess,
   deleteSop,
   moveToFolder,
   refreshLibrary,
@@ -17,7 +18,9 @@ import {
   toggleFavorite,
 } from '../../commands/library.ts';
 import { selectSop } from '../../commands/open.ts';
+import { newProcess, openProcess } from '../../commands/process/open.ts';
 import { nearestFolder } from '../../rules/folders.ts';
+import { refOfRow } from '../../rules/process/process-nav.ts';
 import type { LibraryState, ShownListing } from '../../state/library.ts';
 import { useStore } from '../../state/store.ts';
 import { Button } from '../../ui/Button.tsx';
@@ -91,6 +94,9 @@ function actionsOf(app: App): LibraryActions {
     newSop: () => startNewSop(app),
     openSop: (id) => selectSop(app, id),
     deleteSop: (id, title) => deleteSop(app, id, title),
+    newProcess: () => newProcess(app),
+    openProcess: (row) => openProcess(app, refOfRow(row)),
+    deleteProcess: (row) => deleteProcess(app, row),
     deleteSops: (ids) => bulkDeleteSops(app, ids),
     move: (subject, destRel, destLabel) => moveToFolder(app, subject, destRel, destLabel),
     showFolder: library.showFolder,

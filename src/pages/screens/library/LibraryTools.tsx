@@ -13,7 +13,7 @@ import { Select } from '../../ui/Select.tsx';
 import { DateFilter } from './DateFilter.tsx';
 import type { ShownItems } from './use-shown-items.ts';
 
-const SORTS = [
+export const SORTS = [
   { value: 'newest', label: 'Last modified' },
   { value: 'alphabetical', label: 'Name (A–Z)' },
 ] as const;

@@ -1,4 +1,4 @@
-// Picks the folder into which an SOP or a folder moves, starting where it lies now.
+// Picks the folder into which an SOP, a process or a folder moves, starting where it lies now.
 
 import { ArrowUp, ChevronRight, Folder, Plus } from 'lucide-react';
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
@@ -66,7 +66,7 @@ export function MoveToDialog({ subject, listing, onCreateFolder, onConfirm, onCl
     <Dialog
       wide
       className="move-dialog"
-      title={`Move ${subject.kind === 'folder' ? 'folder' : 'document'} to…`}
+      title={`Move ${subject.kind === 'doc' ? 'document' : subject.kind} to…`}
       description={<BlurredText text={subject.label} />}
       onCancel={onClose}
       buttons={

@@ -5,17 +5,18 @@ import { type ReactNode, useState } from 'react';
 import type { Favorite } from '../../../shared/requests/shell.ts';
 import { folderPathLabel } from '../../rules/folders.ts';
 import { Button } from '../../ui/Button.tsx';
-import { Icon } from '../../ui/Icon.tsx';
+import { Icon, ProcessIcon } from '../../ui/Icon.tsx';
 import type { MenuOpener } from './use-context-menu.tsx';
 import './SideColumn.css';
 
 interface SideColumnProps {
   rootName: string;
   onNewSop: (() => void) | undefined;
+  onNewProcess(): void;
   children: ReactNode;
 }
 
-export function SideColumn({ rootName, onNewSop, children }: SideColumnProps) {
+export function SideColumn({ rootName, onNewSop, onNewProcess, children }: SideColumnProps) {
   return (
     <aside className="library-side" aria-label="Library">
       {onNewSop && (
@@ -23,6 +24,9 @@ export function SideColumn({ rootName, onNewSop, children }: SideColumnProps) {
           <div className="library-side-head">New</div>
           <Button kind="ink" size="large" icon={FileText} aria-label="New SOP" onClick={() => onNewSop()}>
             SOP
+          </Button>
+          <Button size="large" icon={ProcessIcon} aria-label="New Process" onClick={() => onNewProcess()}>
+            Process
           </Button>
         </div>
       )}

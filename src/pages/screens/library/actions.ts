@@ -1,5 +1,6 @@
 // What the library browser asks of its host. The browser holds view state only and changes nothing itself.
 
+import type { ProcessRow } from '../../../shared/listing.ts';
 import type { NamedFolder } from '../../commands/library.ts';
 import type { MoveSubject } from '../../rules/folders.ts';
 
@@ -7,6 +8,9 @@ export interface LibraryActions {
   newSop(): void;
   openSop(id: string): void;
   deleteSop(id: string, title: string): void;
+  newProcess(): void;
+  openProcess(row: ProcessRow): void;
+  deleteProcess(row: ProcessRow): void;
   /** False when the user backed out. */
   deleteSops(ids: string[]): Promise<boolean>;
   move(subject: MoveSubject, destRel: string, destLabel: string): void;

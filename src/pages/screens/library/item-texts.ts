@@ -25,9 +25,9 @@ export function copyTexts({ copyLabel }: LibraryItem): { text: string; tip: stri
 
 export function itemTip(item: LibraryItem): string | undefined {
   if (isProcessItem(item)) {
-    return item.unreadable
-      ? 'Ostrel couldn’t read this process file. If it lives in cloud storage it may still be downloading.'
-      : 'This version of Ostrel can’t open processes yet.';
+    if (item.unreadable)
+      return 'Ostrel couldn’t read this process file. If it lives in cloud storage it may still be downloading.';
+    return item.syncing ? 'In your cloud storage — click to download and open.' : undefined;
   }
   if (item.syncing) return 'Still syncing from your cloud storage…';
   if (item.unreadable) return 'Ostrel couldn’t read this SOP’s file.';

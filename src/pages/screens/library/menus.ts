@@ -1,10 +1,11 @@
 // What each context menu of the library offers, and the right that each entry needs.
 
 import { FileText, Folder, FolderInput, FolderPlus, Pencil, Star, Trash2 } from 'lucide-react';
-import type { ListingRow } from '../../../shared/listing.ts';
+import type { ListingRow, ProcessRow } from '../../../shared/listing.ts';
 import type { Favorite } from '../../../shared/requests/shell.ts';
-import { folderSubject, LIBRARY_ROOT_REL, type MoveSubject, sopSubject } from '../../rules/folders.ts';
+import { folderSubject, LIBRARY_ROOT_REL, type MoveSubject, processSubject, sopSubject } from '../../rules/folders.ts';
 import type { Right } from '../../rules/rights.ts';
+import { ProcessIcon } from '../../ui/Icon.tsx';
 import type { MenuItem } from '../../ui/Menu.tsx';
 import type { LibraryActions } from './actions.ts';
 import type { Naming } from './use-folder-tree.ts';
@@ -44,6 +45,12 @@ export function libraryMenus({ actions, favorites, beginNaming, askWhereTo }: Me
       entry('Open', FileText, () => actions.openSop(row.id)),
       move(sopSubject(row)),
       ...remove(() => actions.deleteSop(row.id, row.title)),
+    ],
+    process: (row: ProcessRow): MenuEntry[] => [
+      entry('Open', ProcessIcon, () => actions.openProcess(row)),
+      SEPARATOR,
+      move(processSubject(row)),
+      ...remove(() => actions.deleteProcess(row)),
     ],
     folder(rel: string): MenuEntry[] {
       const create = newFolder({ kind: 'new-in-tree', rel });

@@ -1,4 +1,4 @@
-// Moving by dragging: SOPs and folders are the sources, the rows of the folder tree the targets.
+// Moving by dragging: SOPs, processes and folders are the sources, the rows of the folder tree the targets.
 
 import { type DragEvent, useRef, useState } from 'react';
 import { isSameOrInsideFolder, type MoveSubject } from '../../rules/folders.ts';
@@ -30,7 +30,7 @@ export function useMoveDrag(mayMove: boolean, onDrop: (subject: MoveSubject, des
       draggable: mayMove,
       onDragStart(event: DragEvent) {
         dragged.current = subject;
-        event.dataTransfer.setData(dragType(subject), subject.kind === 'doc' ? subject.id : subject.rel);
+        event.dataTransfer.setData(dragType(subject), subject.kind === 'folder' ? subject.rel : (subject.id ?? ''));
         event.dataTransfer.effectAllowed = 'move';
         // The name alone: a whole card would cover the folders it is dragged over.
         const name = event.currentTarget.querySelector('[data-drag-image]');

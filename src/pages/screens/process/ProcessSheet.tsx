@@ -88,7 +88,13 @@ function EditHead() {
       />
       <div className="process-facts">
         <Field label="Created by" placeholder="Author name" maxLength={120} {...useFormField('createdBy')} />
-        <Field label="Dept" aria-label="Department" placeholder="e.g. IT" maxLength={120} {...useFormField('department')} />
+        <Field
+          label="Dept"
+          aria-label="Department"
+          placeholder="e.g. IT"
+          maxLength={120}
+          {...useFormField('department')}
+        />
         <Field label="Created" aria-label="Date created" type="date" {...useFormField('createdAt')} />
       </div>
       <GrowingField

@@ -58,7 +58,12 @@ export function ProcessLinks({ id, lineageId }: { id: string; lineageId: string 
 function ProcessLink({ process, steps, at }: { process: ProcessNav['process']; steps?: number; at?: number }) {
   const app = useApp();
   return (
-    <button type="button" className="process-link" title="Open this process" onClick={() => openProcess(app, process, at)}>
+    <button
+      type="button"
+      className="process-link"
+      title="Open this process"
+      onClick={() => openProcess(app, process, at)}
+    >
       <Icon of={ProcessIcon} size={14} />
       <span className="grow cut">{process.title || 'Untitled process'}</span>
       {steps !== undefined && <span className="faint">{counted(steps, 'step')}</span>}

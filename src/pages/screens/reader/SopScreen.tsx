@@ -4,7 +4,7 @@ import { ArrowLeft, Cloud, Trash2, TriangleAlert } from 'lucide-react';
 import { shownTitle } from '../../../shared/manifest.ts';
 import { useApp, useLibraryRights } from '../../commands/context.ts';
 import { beginEdit } from '../../commands/edit.ts';
-import { readerBack } from '../../commands/leave.ts';
+import { backFromReader } from '../../commands/process/open.ts';
 import { useHasLasted } from '../../commands/use-has-lasted.ts';
 import { type NavEntry, navTop } from '../../rules/nav-stack.ts';
 import { UPDATING_NOTE } from '../../rules/open-answers.ts';
@@ -35,7 +35,7 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
   const editing = useEditing();
   const { reading, retry } = useReading(entry);
   const hydrating = useStore(app.stores.library, (library) => library.hydratingId === entry.id);
-  useEscape(entry.mode === 'read' ? () => readerBack(app) : null);
+  useEscape(entry.mode === 'read' ? () => backFromReader(app) : null);
 
   const shown = !editing && reading.status === 'shown' ? reading : null;
   const title = (editing ?? shown?.doc)?.title.trim();
@@ -44,7 +44,7 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
   return (
     <section className="sop-screen" aria-label={name}>
       <header className="sop-bar">
-        <Button kind="quiet" icon={ArrowLeft} title={backTip} onClick={() => readerBack(app)}>
+        <Button kind="quiet" icon={ArrowLeft} title={backTip} onClick={() => backFromReader(app)}>
           Back
         </Button>
         <h1 className="grow cut">{title !== undefined && <BlurredText text={shownTitle(title)} />}</h1>

@@ -1,7 +1,7 @@
 // The screen of the moment. The library stays mounted under the others, so coming back costs nothing
 // and finds the same scroll place and the same card in focus.
 
-import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { lazy, type ReactNode, Suspense, useLayoutEffect, useRef } from 'react';
 import { useApp } from '../../commands/context.ts';
 import { leavePlace } from '../../commands/leave.ts';
 import { LibraryScreen } from '../../screens/library/LibraryScreen.tsx';
@@ -10,11 +10,15 @@ import { SopScreen } from '../../screens/reader/SopScreen.tsx';
 import { useStore } from '../../state/store.ts';
 import { ScreenGuard } from './ScreenGuard.tsx';
 
-function useShownScreen(): 'library' | 'sop' | 'draft' {
+const ProcessScreen = lazy(() => import('../../screens/process/ProcessPage.tsx'));
+
+function useShownScreen(): 'library' | 'sop' | 'draft' | 'process' {
   const { places, reader } = useApp().stores;
   const isDrafting = useStore(places, ({ aiProcess }) => aiProcess !== null);
   const isReading = useStore(reader, ({ nav }) => nav.entries.length > 0);
+  const isOnProcess = useStore(places, ({ screen }) => screen === 'process');
   if (isDrafting) return 'draft';
+  if (isOnProcess) return 'process';
   return isReading ? 'sop' : 'library';
 }
 
@@ -46,7 +50,14 @@ export function Screens() {
       <Underneath covered={shown !== 'library'}>{guarded(LIBRARY)}</Underneath>
       {shown !== 'library' && (
         <div className="screen" key={shown}>
-          {guarded(shown === 'sop' ? <SopScreen /> : <NewSopPanel />)}
+          {shown === 'sop' && guarded(<SopScreen />)}
+          {shown === 'draft' && guarded(<NewSopPanel />)}
+          {shown === 'process' &&
+            guarded(
+              <Suspense>
+                <ProcessScreen />
+              </Suspense>,
+            )}
         </div>
       )}
     </main>

@@ -76,7 +76,11 @@ export function PickerList(props: PickerListProps) {
       // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: the list hears the keys
       <div
         key={line.key}
-        className={classes('picker-line', row ? `picker-${asCards ? 'card' : 'row'}` : 'picker-folder', row?.syncing && 'picker-away')}
+        className={classes(
+          'picker-line',
+          row ? `picker-${asCards ? 'card' : 'row'}` : 'picker-folder',
+          row?.syncing && 'picker-away',
+        )}
         style={{ top, marginLeft: depth * INDENT }}
         data-line={index}
         tabIndex={tabIndex}

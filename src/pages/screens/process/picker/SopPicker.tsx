@@ -65,7 +65,7 @@ export function SopPicker({ listing, ...use }: PickerUse & { listing: ShownListi
         />
         <div>
           <span className="faint">Sort by:</span>
-          <Select look="bare" label="Sort by" options={SORTS} value={sort} onChange={setSort} />
+          <Select<LibrarySort> look="bare" label="Sort by" options={SORTS} value={sort} onChange={setSort} />
           <span className="grow" />
           <Segmented label="View as folders or cards" options={VIEWS} value={view} onChange={chooseView} />
         </div>

@@ -1,0 +1,23 @@
+// The text of the uploads that are safe to read in the main process. An upload is bytes, never a path.
+
+import path from 'node:path';
+import { codedError } from '../../../shared/errors.ts';
+import { rtfToText } from './rtf-to-text.ts';
+
+export const UNSUPPORTED_TYPE = 'EUNSUPPORTEDTYPE';
+
+export const extensionOf = (filename: string): string => path.extname(filename).toLowerCase();
+
+/** What Windows calls "Unicode" is UTF-16 with a byte-order mark. */
+export function extractText(bytes: Uint8Array): string {
+  const [first, second] = bytes;
+  const utf16 = (first === 0xff && second === 0xfe && 'utf-16le') || (first === 0xfe && second === 0xff && 'utf-16be');
+  return new TextDecoder(utf16 || 'utf-8').decode(bytes);
+}
+
+export async function extractFile(bytes: Uint8Array, filename: string): Promise<string> {
+  const extension = extensionOf(filename);
+  if (extension === '.txt' || extension === '.md') return extractText(bytes);
+  if (extension === '.rtf') return rtfToText(bytes);
+  throw codedError(UNSUPPORTED_TYPE, `Unsupported file type: ${extension || '(none)'}`);
+}

@@ -1,0 +1,142 @@
+// The plain text of an RTF file. It works on bytes, for each font may have a code page of its own.
+
+import { setImmediate as nextTurn } from 'node:timers/promises';
+
+const LIMITS = Object.freeze({ deepest: 2000, tokensPerTurn: 10_000 });
+
+const TOKEN = /\\([a-z]{1,32})(-?\d{1,10})? ?|\\'([\da-f]{2})|\\(.)|([{}])|[\r\n]+|([^\\{}\r\n]{1,65536})/gis;
+
+/** Groups that begin with one of these words hold nothing of the running text. */
+const NOT_TEXT = new Set([
+  ...['*', 'fonttbl', 'colortbl', 'stylesheet', 'info', 'pict', 'object', 'footnote', 'fldinst'],
+  ...['header', 'headerl', 'headerr', 'headerf', 'footer', 'footerl', 'footerr', 'footerf'],
+  ...['listtable', 'listoverridetable'],
+]);
+
+const SIGNS = new Map(
+  Object.entries({
+    ...{ par: '\n', line: '\n', row: '\n', nestrow: '\n', page: '\n', sect: '\n\n', '\n': '\n', '\r': '\n' },
+    ...{ tab: '\t', cell: '\t', nestcell: '\t', emspace: ' ', enspace: ' ', '~': '\u00a0', _: '-' },
+    ...{ emdash: '—', endash: '–', bullet: '•', lquote: '‘', rquote: '’', ldblquote: '“', rdblquote: '”' },
+  }),
+);
+
+const SYMBOL_CHARSET = 2;
+const CODE_PAGE_OF_CHARSET: Record<number, number> = {
+  ...{ 0: 1252, 77: 10_000, 128: 932, 129: 949, 134: 936, 136: 950, 161: 1253, 162: 1254 },
+  ...{ 163: 1258, 177: 1255, 178: 1256, 186: 1257, 204: 1251, 222: 874, 238: 1250 },
+};
+const ENCODINGS: Record<number, string> = {
+  ...{ 932: 'shift_jis', 936: 'gbk', 949: 'euc-kr', 950: 'big5' },
+  ...{ 10000: 'macintosh', 65001: 'utf-8' },
+};
+
+interface Group {
+  hidden: boolean;
+  inFontTable: boolean;
+  font: number | null;
+  /** How many characters follow a Unicode escape for readers that do not know it. */
+  standIns: number;
+}
+
+function decode(latin1: string, codePage: number): string {
+  try {
+    return new TextDecoder(ENCODINGS[codePage] ?? `windows-${codePage}`).decode(Buffer.from(latin1, 'latin1'));
+  } catch {
+    return latin1;
+  }
+}
+
+/** Gathers the text. Bytes wait until their run ends, for one character may take two of them. */
+function createOutput(charsetInUse: () => { charset: number | undefined; codePage: number }) {
+  const pieces: string[] = [];
+  let bytes = '';
+
+  function flush(): void {
+    if (bytes === '') return;
+    const { charset = -1, codePage } = charsetInUse();
+    const text = /[\x80-\xff]/.test(bytes) ? decode(bytes, CODE_PAGE_OF_CHARSET[charset] ?? codePage) : bytes;
+    // The bullet of the symbol font, with which word processors write their lists.
+    pieces.push(charset === SYMBOL_CHARSET && bytes.trim() === '\xb7' ? bytes.replace('\xb7', '•') : text);
+    bytes = '';
+  }
+
+  return {
+    flush,
+    addBytes(more: string): void {
+      bytes += more;
+    },
+    addText(text: string): void {
+      flush();
+      pieces.push(text);
+    },
+    text: () => pieces.join(''),
+  };
+}
+
+function createConverter() {
+  const outer: Group[] = [];
+  const charsets = new Map<number | null, number>();
+  const file = { codePage: 1252, defaultFont: 0 };
+  let group: Group = { hidden: false, inFontTable: false, font: null, standIns: 1 };
+  let atGroupStart = false;
+  let toPassOver = 0;
+  const output = createOutput(() => ({ charset: charsets.get(group.font ?? file.defaultFont), ...file }));
+
+  function brace(which: string): void {
+    output.flush();
+    atGroupStart = which === '{';
+    toPassOver = 0;
+    if (atGroupStart && outer.push(group) > LIMITS.deepest) throw new Error('The RTF groups are nested too deeply');
+    group = atGroupStart ? { ...group } : (outer.pop() ?? group);
+  }
+
+  function bytes(latin1: string): void {
+    if (!group.hidden) output.addBytes(latin1.slice(toPassOver));
+    toPassOver = Math.max(0, toPassOver - latin1.length);
+    if (latin1.trim() !== '') atGroupStart = false;
+  }
+
+  function setting(word: string, value: number | undefined): void {
+    if (word === 'f' || word === 'plain') {
+      output.flush();
+      group.font = value ?? null;
+    }
+    if (value === undefined) return;
+    if (word === 'fcharset' && group.inFontTable) charsets.set(group.font, value);
+    if (word === 'ansicpg') file.codePage = value;
+    if (word === 'deff') file.defaultFont = value;
+    if (word === 'uc') group.standIns = Math.max(0, value);
+  }
+
+  function control(word: string, value?: number): void {
+    if (word === 'fonttbl') group.inFontTable = true;
+    if (word === 'fonttbl' || (atGroupStart && NOT_TEXT.has(word))) group.hidden = true;
+    atGroupStart = false;
+    const sign = word === 'u' && value !== undefined ? String.fromCharCode(value & 0xffff) : SIGNS.get(word);
+    if (sign === undefined) return setting(word, value);
+    if (!group.hidden) output.addText(sign);
+    toPassOver = word === 'u' ? group.standIns : 0;
+  }
+
+  return { brace, bytes, control, output };
+}
+
+export async function rtfToText(file: Uint8Array): Promise<string> {
+  const source = Buffer.from(file.buffer, file.byteOffset, file.length).toString('latin1');
+  const tokens = new RegExp(TOKEN);
+  const converter = createConverter();
+  for (let count = 1, token = tokens.exec(source); token; count++, token = tokens.exec(source)) {
+    const [, word, digits, hex, symbol, brace, text] = token;
+    if (brace) converter.brace(brace);
+    else if (hex) converter.bytes(String.fromCharCode(Number.parseInt(hex, 16)));
+    else if (text) converter.bytes(text);
+    else if (symbol && '\\{}'.includes(symbol)) converter.bytes(symbol);
+    else if (symbol) converter.control(symbol);
+    else if (word === 'bin') tokens.lastIndex += Math.max(0, Number(digits ?? 0));
+    else if (word) converter.control(word, digits === undefined ? undefined : Number(digits));
+    if (count % LIMITS.tokensPerTurn === 0) await nextTurn();
+  }
+  converter.output.flush();
+  return converter.output.text();
+}

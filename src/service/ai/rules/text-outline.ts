@@ -1,0 +1,64 @@
+// What can be made of a text without understanding it: a title, steps and warnings, by the form of its lines.
+
+import { isMarkerLine } from '../../../shared/picture-markers.ts';
+import { fileNamedIn, HEADING_RE, isAuthorNote, NUMBERED_RE } from '../../../shared/source-text.ts';
+
+export interface Outline {
+  /** The first heading, else the first file's name without its ending, else empty. */
+  title: string;
+  /** `warnings` are those that stand before the step; the last step also has those after it. */
+  steps: { instruction: string; marker: string; warnings: string[] }[];
+  warnings: string[];
+}
+
+const PICTURE_ALONE = 'Do what this picture shows.';
+const BULLET = /^[-–*+•◦▪]\s+/;
+const WARNING = /^(?:warning|caution)\b[\s:!.–—-]*/i;
+const NUMBER_IN_LINE = /(?<=^|\s)(?<!\bstep )(\d{1,3})[.)](?=\s+\S)/gi;
+
+const sentences = new Intl.Segmenter('en', { granularity: 'sentence' });
+const sentencesOf = (line: string) => Array.from(sentences.segment(line), ({ segment }) => segment.trim());
+
+/** A page of a PDF is one line. It is cut before each number that counts on from, or up to, its neighbour. */
+function cutAtRunningNumbers(lines: string[]): string[] {
+  let last = Number.NaN;
+  return lines.flatMap((line, at) => {
+    const opensNextStep = Number.parseInt(lines.find((other, i) => i > at && NUMBERED_RE.test(other)) ?? '', 10);
+    const found = Array.from(line.matchAll(NUMBER_IN_LINE), ({ index, 1: digits }) => ({ index, n: Number(digits) }));
+    const cuts = found.filter(({ index, n }, i) => {
+      const runs = index === 0 || (n !== opensNextStep && (n === last + 1 || found[i + 1]?.n === n + 1));
+      if (runs) last = n;
+      return runs;
+    });
+    const starts = [0, ...cuts.map(({ index }) => index)];
+    return starts.map((start, i) => line.slice(start, starts[i + 1]).trim()).filter(Boolean);
+  });
+}
+
+function instructionsOf(line: string): string[] {
+  const item = NUMBERED_RE.exec(line) ?? BULLET.exec(line);
+  return (item ? [line.slice(item[0].length).trim()] : sentencesOf(line)).filter(Boolean);
+}
+
+export function outlineOf(text: string): Outline {
+  const lines = text.split(/[\r\n]+/).map((line) => line.trim());
+  const isCaption = (line: string) => HEADING_RE.test(line) || fileNamedIn(line) !== undefined || isAuthorNote(line);
+  const heading = lines.find((line) => HEADING_RE.test(line))?.replace(/^#+\s+/, '');
+  const file = lines.map(fileNamedIn).find(Boolean)?.replace(/\.\w+$/, '');
+  const outline: Outline = { title: heading ?? file ?? '', steps: [], warnings: [] };
+  const { steps, warnings } = outline;
+  const waiting: string[] = [];
+  const addStep = (instruction: string, marker = '') => steps.push({ instruction, marker, warnings: waiting.splice(0) });
+
+  for (const line of cutAtRunningNumbers(lines.filter((one) => !isCaption(one)))) {
+    const before = steps.at(-1);
+    if (WARNING.test(line)) {
+      warnings.push(line.replace(WARNING, ''));
+      waiting.push(line);
+    } else if (!isMarkerLine(line)) for (const instruction of instructionsOf(line)) addStep(instruction);
+    else if (before?.marker === '') before.marker = line;
+    else addStep(PICTURE_ALONE, line);
+  }
+  steps.at(-1)?.warnings.push(...waiting);
+  return { ...outline, warnings: warnings.filter(Boolean) };
+}

@@ -1,0 +1,23 @@
+// The form of a text that is to become an SOP, and the marks by which the prompts set it apart. The program writes
+// them, and a service without a model finds its material by them.
+
+export const HEADING_RE = /^#{1,6}\s+\S/;
+export const NUMBERED_RE = /^\s*\d{1,3}[.)](?:\s|$)/;
+
+export const fileLine = (filename: string): string => `--- ${filename} ---`;
+export const fileNamedIn = (line: string): string | undefined => /^--- (.+) ---$/.exec(line)?.[1];
+
+export const authorNoteLine = (note: string): string => `[Author note: ${note}]`;
+export const isAuthorNote = (line: string): boolean => line.startsWith('[Author note: ') && line.endsWith(']');
+
+/** Each begins a line, and the material follows on the next. */
+export const SOURCE_MARKS = Object.freeze({
+  input: 'INPUT:',
+  /** Ends the input. */
+  closing: 'Answer with the JSON document alone',
+  portion: 'DOCUMENT PORTION (',
+  /** In the portion's line. */
+  missed: ', a part that the first pass missed',
+  writtenSteps: 'THE WRITTEN STEPS (',
+  beginning: 'THE BEGINNING OF THE SOURCE DOCUMENT',
+});

@@ -2,9 +2,15 @@
 
 import type { PromptKind } from '../../shared/prompt-kinds.ts';
 import type { Rule } from './prompt.ts';
+import { details, document, portion, reprocess, translation } from './rules/documents.ts';
 import { overview, screenshots } from './rules/screenshots.ts';
 
 export const RULES: Readonly<Record<PromptKind, Rule>> = Object.freeze({
   screenshots,
   overview,
+  document,
+  portion,
+  details,
+  reprocess,
+  translation,
 });

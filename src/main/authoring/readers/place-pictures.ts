@@ -17,7 +17,8 @@ export type StepPictures = Map<StoredStep, ImportedImage>;
 function takeMarker(step: StoredStep): number | undefined {
   const [instruction, notes] = [textOr(step.instruction), textOr(step.notes)];
   const [first] = markerNumbersIn(`${instruction} ${notes}`);
-  if (first !== undefined) Object.assign(step, { instruction: withoutMarkers(instruction), notes: withoutMarkers(notes) });
+  if (first !== undefined)
+    Object.assign(step, { instruction: withoutMarkers(instruction), notes: withoutMarkers(notes) });
   return first;
 }
 

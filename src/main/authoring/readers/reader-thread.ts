@@ -11,7 +11,9 @@ async function read({ kind, bytes }: { kind?: unknown; bytes?: unknown }): Promi
   if (!(bytes instanceof Uint8Array)) throw new TypeError('A reader takes bytes');
   if (kind === 'pdf') return (await import('./pdf/extract-pdf.ts')).extractPdfWithImages(bytes);
   if (kind !== 'docx') throw new Error(`unknown import kind: ${kind}`);
-  return (await import('./docx/extract-docx.ts')).extractDocx(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length));
+  return (await import('./docx/extract-docx.ts')).extractDocx(
+    Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length),
+  );
 }
 
 const reply = await read(fieldsOf(workerData)).then(

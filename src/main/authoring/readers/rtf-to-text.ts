@@ -114,8 +114,8 @@ function createConverter() {
     if (word === 'fonttbl' || (atGroupStart && NOT_TEXT.has(word))) group.hidden = true;
     atGroupStart = false;
     const sign = word === 'u' && value !== undefined ? String.fromCharCode(value & 0xffff) : SIGNS.get(word);
-    if (sign === undefined) return setting(word, value);
-    if (!group.hidden) output.addText(sign);
+    if (sign === undefined) setting(word, value);
+    else if (!group.hidden) output.addText(sign);
     toPassOver = word === 'u' ? group.standIns : 0;
   }
 

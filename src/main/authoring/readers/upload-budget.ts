@@ -3,8 +3,8 @@
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { markerNumbersIn, shiftMarkers } from '../../../shared/picture-markers.ts';
 import { listOf } from '../../../shared/plain.ts';
-import { SKIPPED_WARNING } from './import-warnings.ts';
 import { IMPORT_IMAGE_CAPS, type ImportedImage, type ImportResult } from './import-records.ts';
+import { SKIPPED_WARNING } from './import-warnings.ts';
 
 type Illustrated = Pick<ImportResult, 'text' | 'images'>;
 

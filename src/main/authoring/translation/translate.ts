@@ -34,7 +34,7 @@ async function ask(job: TranslationJob, messages: MessageRequest['messages']): P
     system: buildSystemPrompt(languageName(job.sourceLang), languageName(job.targetLang)),
     messages,
   };
-  const options = { headers: { 'X-Ostrel-Prompt': 'translation' }, signal: job.signal };
+  const options = { kind: 'translation', signal: job.signal } as const;
   const reply = await job.client.messages.create(request, options).catch((error: unknown) => {
     throw new Error(`Translation request failed: ${errorMessage(error)}`, { cause: error });
   });

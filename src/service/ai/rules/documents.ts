@@ -16,10 +16,18 @@ function partAt(mark: string, prompt: string) {
 /** What stands in for the steps of a text that has only headings or warnings. */
 function asOneStep(text: string): string {
   const lines = text.split('\n').filter((line) => fileNamedIn(line) === undefined);
-  return lines.map((line) => line.replace(/^#+\s+/, '')).join('\n').trim();
+  return lines
+    .map((line) => line.replace(/^#+\s+/, ''))
+    .join('\n')
+    .trim();
 }
 
-const firstWords = (text = '') => text.split(/\s+/, TITLE_WORDS).join(' ').slice(0, 80).replace(/[.,:;]$/, '');
+const firstWords = (text = '') =>
+  text
+    .split(/\s+/, TITLE_WORDS)
+    .join(' ')
+    .slice(0, 80)
+    .replace(/[.,:;]$/, '');
 
 export const document: Rule = ({ text }) => {
   const { head, body } = partAt(SOURCE_MARKS.input, text);

@@ -26,7 +26,9 @@ function cutAtRunningNumbers(lines: string[]): string[] {
     const opensNextStep = Number.parseInt(lines.find((other, i) => i > at && NUMBERED_RE.test(other)) ?? '', 10);
     const found = Array.from(line.matchAll(NUMBER_IN_LINE), ({ index, 1: digits }) => ({ index, n: Number(digits) }));
     const cuts = found.filter(({ index, n }, i) => {
-      const runs = index === 0 || (n !== opensNextStep && (n === last + 1 || found[i + 1]?.n === n + 1));
+      // A few other numbers may end sentences between two that run.
+      const goesOn = found.slice(i + 1, i + 5).some((later) => later.n === n + 1);
+      const runs = index === 0 || (n !== opensNextStep && (n === last + 1 || goesOn));
       if (runs) last = n;
       return runs;
     });
@@ -44,11 +46,15 @@ export function outlineOf(text: string): Outline {
   const lines = text.split(/[\r\n]+/).map((line) => line.trim());
   const isCaption = (line: string) => HEADING_RE.test(line) || fileNamedIn(line) !== undefined || isAuthorNote(line);
   const heading = lines.find((line) => HEADING_RE.test(line))?.replace(/^#+\s+/, '');
-  const file = lines.map(fileNamedIn).find(Boolean)?.replace(/\.\w+$/, '');
+  const file = lines
+    .map(fileNamedIn)
+    .find(Boolean)
+    ?.replace(/\.\w+$/, '');
   const outline: Outline = { title: heading ?? file ?? '', steps: [], warnings: [] };
   const { steps, warnings } = outline;
   const waiting: string[] = [];
-  const addStep = (instruction: string, marker = '') => steps.push({ instruction, marker, warnings: waiting.splice(0) });
+  const addStep = (instruction: string, marker = '') =>
+    steps.push({ instruction, marker, warnings: waiting.splice(0) });
 
   for (const line of cutAtRunningNumbers(lines.filter((one) => !isCaption(one)))) {
     const before = steps.at(-1);

@@ -54,7 +54,8 @@ async function pictureEntries({ entries, xml }: Awaited<ReturnType<typeof openPa
   for (const relationship of childrenOf(childrenOf(relationships)[0])) {
     const target = relationship.getAttribute('Target') ?? '';
     const entry = entries.get(target.startsWith('/') ? target.slice(1) : `word/${target}`);
-    if (entry && relationship.getAttribute('Type')?.includes('/image')) found.set(relationship.getAttribute('Id'), entry);
+    if (entry && relationship.getAttribute('Type')?.includes('/image'))
+      found.set(relationship.getAttribute('Id'), entry);
   }
   return found;
 }

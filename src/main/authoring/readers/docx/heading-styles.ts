@@ -1,13 +1,13 @@
 // Which paragraphs of a Word file are headings: by their style, by what that is based on, or by their outline level.
 
 import type { Document, Element } from '@xmldom/xmldom';
-import { childOf, childrenOf, NS, nameOf, valueOf } from './word-xml.ts';
+import { childOf, childrenOf, NS, nameOf, valOf } from './word-xml.ts';
 
 const HEADING_NAME = /^(?:heading\s*[1-9]|title)$/i;
 const LONGEST_CHAIN = 10;
 
 function hasOutlineLevel(properties: Element | undefined): boolean {
-  const level = Number.parseInt(valueOf(childOf(properties, 'w:outlineLvl')), 10);
+  const level = Number.parseInt(valOf(childOf(properties, 'w:outlineLvl')), 10);
   return level >= 0 && level <= 8;
 }
 
@@ -18,9 +18,9 @@ export function headingStylesOf(styles: Document): Set<string> {
   for (const style of childrenOf(childOf(styles, 'w:styles'))) {
     const id = style.getAttributeNS(NS.w, 'styleId');
     if (!id || nameOf(style) !== 'w:style' || style.getAttributeNS(NS.w, 'type') !== 'paragraph') continue;
-    const named = [id, valueOf(childOf(style, 'w:name'))].some((name) => HEADING_NAME.test(name));
+    const named = [id, valOf(childOf(style, 'w:name'))].some((name) => HEADING_NAME.test(name));
     if (named || hasOutlineLevel(childOf(style, 'w:pPr'))) headings.add(id);
-    basedOn.set(id, valueOf(childOf(style, 'w:basedOn')));
+    basedOn.set(id, valOf(childOf(style, 'w:basedOn')));
   }
 
   function leadsToHeading(id: string, stepsLeft: number): boolean {
@@ -33,5 +33,5 @@ export function headingStylesOf(styles: Document): Set<string> {
 
 export function isHeadingParagraph(paragraph: Element, headingStyles: ReadonlySet<string>): boolean {
   const properties = childOf(paragraph, 'w:pPr');
-  return headingStyles.has(valueOf(childOf(properties, 'w:pStyle'))) || hasOutlineLevel(properties);
+  return headingStyles.has(valOf(childOf(properties, 'w:pStyle'))) || hasOutlineLevel(properties);
 }

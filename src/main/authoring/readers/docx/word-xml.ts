@@ -29,7 +29,7 @@ export function childrenOf(parent: Node | undefined): Element[] {
 export const childOf = (parent: Node | undefined, name: string): Element | undefined =>
   childrenOf(parent).find((child) => nameOf(child) === name);
 
-export const valueOf = (element: Element | undefined): string => element?.getAttributeNS(NS.w, 'val') ?? '';
+export const valOf = (element: Element | undefined): string => element?.getAttributeNS(NS.w, 'val') ?? '';
 
 /** Alternate content says one thing in several ways, of which one is read. */
 export const branchOf = (alternatives: Element): Element[] =>

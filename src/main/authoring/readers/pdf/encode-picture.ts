@@ -1,6 +1,5 @@
 // Makes a PNG of the pixels that the PDF library has decoded. Large pictures are thinned out first.
 
-
 import { fieldsOf, integerOrNull } from '../../../../shared/plain.ts';
 import { loadSharp } from '../../../pictures/load-sharp.ts';
 import { IMPORT_IMAGE_CAPS, IMPORT_PDF_MAX_IMAGE_PIXELS } from '../import-records.ts';
@@ -50,7 +49,8 @@ function thinnedOut(source: Pixels): Pixels {
   const data = new Uint8Array(width * height * channels);
   for (let y = 0, at = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
-      for (let channel = 0; channel < channels; channel++) data[at++] = sample(y * factor * rowBytes, x * factor, channel);
+      for (let channel = 0; channel < channels; channel++)
+        data[at++] = sample(y * factor * rowBytes, x * factor, channel);
     }
   }
   return { width, height, channels, data };

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest';
+import { findMissedParts, insertIndexFor, withoutDoubles, withoutRepeats } from './coverage.ts';
+import { splitIntoPortions } from './portions.ts';
+
+const x = (count: number) => 'x'.repeat(count);
+const written = (...instructions: string[]) => instructions.map((instruction) => ({ instruction }));
+
+test.each([
+  ['nothing', '', []],
+  ['the last heading', `${x(61)}\n# A\n${x(9)}\n## B\n\n${x(40)}`, [75, 46]],
+  ['no early heading, but a blank line', `${x(60)}\n# A\n\n${x(20)}\n ${x(40)}`, [64, 62]],
+  ['a line break', `${x(10)}\n\n${x(50)}\n${x(60)}`, [62, 60]],
+  ['anywhere', x(250), [100, 100, 50]],
+  ['never between a step and its picture', `${x(70)}\n${x(20)}\n\n[SCREENSHOT 1]\n\n${x(9)}`, [70, 47]],
+])('a text is cut at %s', (_, text, lengths) => {
+  expect(splitIntoPortions(text, 100).map(({ length }) => length)).toEqual(lengths);
+});
+
+const [PUMP, FILTER, GAUGE, DRAIN] = ['Stop main pump', 'Rinse coarse filter', 'Read steam gauge', 'Shut floor drain'];
+
+test.each([
+  ['one plain line is no loss', [PUMP, FILTER], [PUMP], []],
+  ['three are', [PUMP, FILTER, GAUGE, DRAIN], [PUMP], [[FILTER, GAUGE, DRAIN]]],
+  ['so is a numbered one', [PUMP, `2. ${FILTER}`], [PUMP], [[`2. ${FILTER}`]]],
+  ['a line may be spread over neighbours', ['1. Vent tank seal hatch'], ['Vent', 'Hatch'], []],
+  ['but not over others', ['1. Vent tank seal hatch'], ['Vent', PUMP, 'Hatch'], [['1. Vent tank seal hatch']]],
+  ['a dated line is history', [`1. 03/XX/24 ${PUMP}`], [], []],
+  [
+    'a lost picture is asked with its line',
+    [PUMP, '', '[SCREENSHOT 1]', GAUGE],
+    [PUMP, GAUGE],
+    [[PUMP, '', '[SCREENSHOT 1]']],
+  ],
+  [
+    'two covered lines are bridged',
+    [`1. ${PUMP}`, FILTER, GAUGE, `4. ${DRAIN}`],
+    [FILTER, GAUGE],
+    [[`1. ${PUMP}`, FILTER, GAUGE, `4. ${DRAIN}`]],
+  ],
+  ['long prose is trimmed away', [`Long story about ${x(160)}`, `1. ${PUMP}`], [], [[`1. ${PUMP}`]]],
+])('%s', (_, lines, steps, missed) => {
+  expect(findMissedParts(lines.join('\n'), written(...steps)).map(({ text }) => text.split('\n'))).toEqual(missed);
+});
+
+test('recovered steps go after those of earlier lines', () => {
+  const portion = [PUMP, FILTER, GAUGE, DRAIN].join('\n');
+  const places = [PUMP, GAUGE, 'elsewhere'].map((line) =>
+    insertIndexFor(portion, written(FILTER, 'Sing', DRAIN), line),
+  );
+  expect(places).toEqual([0, 1, 0]);
+});
+
+test('a repeat is dropped, unless it brings a picture or the source repeats it too', () => {
+  const again = [...written(PUMP.toUpperCase(), 'OK', GAUGE), { instruction: PUMP, notes: '[SCREENSHOT 2]' }];
+  expect(withoutRepeats(again, written(`${PUMP} slowly`))).toEqual(again.slice(1));
+  expect(withoutDoubles(written('Next', 'Next', 'Next', 'Go on', 'Go on'), 'Next\nNext')).toHaveLength(4);
+});

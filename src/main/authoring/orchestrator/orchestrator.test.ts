@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest';
+import { startAiClient } from '../../../../test/support/ai-client.ts';
+import { type ModelReply, says, startScriptedModel } from '../../../../test/support/scripted-model.ts';
+import { stepsOf } from '../../../shared/manifest.ts';
+import { WRITTEN_BY_RULE } from '../../../shared/prompt-kinds.ts';
+import { estimateStepCount, type Orchestration, processDocument } from './orchestrator.ts';
+
+const STYLE = { language: 'de', generateHints: false, detectChangelog: true, print() {} };
+const DETAILS = { author: 'Ada', department: 'Plant', createdAt: '2026-03-05T10:00:00.000Z' };
+
+async function write(text: string, model?: Parameters<typeof startAiClient>[0], more: Partial<Orchestration> = {}) {
+  const { client } = await startAiClient(model);
+  return processDocument(text, { ...STYLE, ...DETAILS, client, ...more });
+}
+
+const textsOf = (sop: object) => stepsOf(sop).map(({ instruction, notes }) => `${instruction} ${notes}`.trim());
+const numbered = (count: number) =>
+  Array.from({ length: count }, (_, at) => `${at + 1}. Turn knob${at} left`).join('\n');
+
+test.each([
+  ['Step 1: a\n\n  2) b\n3 c\n2024 d', 3],
+  ['7\n8. a', 1],
+  ['\n'.repeat(200_000), 1],
+])('the estimate of steps: %#', (text, count) => {
+  expect(estimateStepCount(text)).toBe(count);
+});
+
+test('by rule, the form of the lines decides', async () => {
+  const sop = await write(
+    `[Author note: hurry]\n--- pump.docx ---\n## Pump care\nWarning: The pipe is hot.\nGet gloves. Get a key.
+1. Close valve 2. Then wait.\n\n[SCREENSHOT 1]\n\n\n[SCREENSHOT 2]\n\n2. Repeat step 3. Slowly.\n- Rinse. Dry.`,
+  );
+  expect(sop).toMatchObject({ title: 'Pump care', author: 'Ada', warnings: [WRITTEN_BY_RULE, 'The pipe is hot.'] });
+  expect(textsOf(sop)).toEqual([
+    'Get gloves.',
+    'Get a key.',
+    'Close valve 2. Then wait. [SCREENSHOT 1]',
+    'Do what this picture shows. [SCREENSHOT 2]',
+    'Repeat step 3. Slowly.',
+    'Rinse. Dry.',
+  ]);
+});
+
+test.each([
+  [
+    'Start-up 1. Fill to 80. Wait. 2. Heat it\nPage two 3. Stir',
+    ['Start-up', 'Fill to 80. Wait.', 'Heat it', 'Page two', 'Stir'],
+  ],
+  ['--- a.md ---\n# Only a heading', ['Only a heading']],
+])('by rule, %j', async (text, steps) => {
+  expect(textsOf(await write(text))).toEqual(steps);
+});
+
+test('only the fields that were asked for are taken from the model', async () => {
+  const steps = ['no record', { step_number: 9, instruction: 'Open', frame_path: '/etc/passwd' }];
+  const model = await startScriptedModel(() => says({ id: 'SOP-001', title: 'T', steps, source_changelog_raw: '0.9' }));
+  expect(await write(numbered(40), model.setting)).toEqual({
+    title: 'T',
+    steps: [{ step_number: 1, instruction: 'Open', notes: '', image_caption: '' }],
+    source_changelog_raw: '0.9',
+  });
+  expect(model.requests.map(({ system }) => /German.*source_changelog_raw/s.test(system))).toEqual([true]);
+});
+
+test.each<[ModelReply, string]>([
+  [says('{"tags": ["a"], "steps": [{"instruction": "Op', 'max_tokens'), 'was cut off'],
+  [says(['a']), 'did not turn this into steps'],
+  [says({ title: 'T', steps: [] }), 'did not turn this into steps'],
+  [says({ steps: [{ instruction: 'No' }] }, 'refusal'), 'did not turn this into steps'],
+  [says('I would rather not.'), 'could not turn this into steps'],
+])('a reply that is no SOP fails: %#', async (reply, sentence) => {
+  const model = await startScriptedModel(() => reply);
+  await expect(write('Open the valve', model.setting)).rejects.toThrow(sentence);
+});
+
+test('a large text is numbered and versioned here, whatever the model says', async () => {
+  const model = await startScriptedModel(({ text }) =>
+    text.startsWith('START_NUMBER') ? says({ steps: [] }) : says({ title: 'T', version: '7', steps: [{}] }),
+  );
+  const sop = await write(numbered(41), model.setting);
+  expect(sop).toMatchObject({ title: 'T', version: '1.0', changelog: [{ date: DETAILS.createdAt }] });
+  expect(stepsOf(sop).at(-1)).toMatchObject({ step_number: 41, instruction: '41. Turn knob40 left' });
+});
+
+test('without its details a large text fails', async () => {
+  const model = await startScriptedModel(() => says([{ instruction: 'Open' }]));
+  await expect(write('word '.repeat(3001), model.setting)).rejects.toThrow('did not return the document details');
+});

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { extractFile } from './extract-file.ts';
+
+test.each([
+  ['Notes.TXT', Buffer.from('Größe\r\n'), 'Größe\r\n'],
+  ['windows.txt', Buffer.from('\ufeffGröße', 'utf16le'), 'Größe'],
+  ['other-end.md', Buffer.from('\ufeff# Größe', 'utf16le').swap16(), '# Größe'],
+  ['a-path.txt', Buffer.from(import.meta.filename), import.meta.filename],
+])('%s is its own text', async (name, bytes, text) => {
+  expect(await extractFile(bytes, name)).toBe(text);
+});
+
+test.each([
+  ['README', '(none)'],
+  ['report.', '.'],
+  ['photo.png', '.png'],
+  ['never-in-this-process.pdf', '.pdf'],
+])('%s is refused', async (name, ending) => {
+  await expect(extractFile(Buffer.from('text'), name)).rejects.toThrow(`Unsupported file type: ${ending}`);
+});
+
+const FONTS = String.raw`{ \fonttbl{\f0\fcharset0 Calibri;}{\f1\fcharset204 Cyr;}{\f2\fcharset128 Gothic;}}`;
+
+test.each([
+  [String.raw`Caf\'e9 \{ok\}\par`, 'Café {ok}\n'],
+  ['\\f1 \xcf\xf0\xe8', 'При'],
+  [String.raw`{\f2 \'93\'fa\'96\'7b}\'e9`, '日本é'],
+  [String.raw`\u8364?5 {\uc2\u26085\'93\'fa}\u-10179?\u-8704?`, '€5 日😀'],
+  [String.raw`{\b The quick \*\cs7 fox}{\*\generator Editor}`, 'The quick fox'],
+  [String.raw`{\field{\*\fldinst HYPERLINK "x"}{\fldrslt link}}{\pict\bin4 {{}}}a\cell b\row`, 'linka\tb\n'],
+])('the RTF %s', async (body, text) => {
+  const file = Buffer.from(`{\\rtf1\\ansi\\ansicpg1252${FONTS}${body}}`, 'latin1');
+  expect((await extractFile(file, 'a.rtf')).trimStart()).toBe(text);
+});

@@ -4,6 +4,7 @@
 import type { BridgeKit } from './bridge-kit.ts';
 import { memberMakers } from './bridge-members.ts';
 import { requestMembers } from './bridge-requests.ts';
+import type { CaptureMode } from './capture.ts';
 import { fieldsOf, type PlainRecord } from './plain.ts';
 import type { QuitDecision, Theme } from './requests/shell.ts';
 
@@ -79,7 +80,7 @@ export function createCaptureBridge(kit: BridgeKit) {
   const { ask, bare, carries, passes } = memberMakers(kit);
   return {
     takeScreenshot: passes('take-screenshot'),
-    startSession: (mode: string, { purpose }: { purpose?: string } = {}) =>
+    startSession: (mode: CaptureMode, { purpose }: { purpose?: string } = {}) =>
       purpose === 'edit' || purpose === 'new' ? ask('start-session', mode, { purpose }) : ask('start-session', mode),
     stopSession: bare('stop-session'),
     setCaptureMode: passes('set-capture-mode'),

@@ -3,7 +3,9 @@
 
 import type { BridgeKit } from './bridge-kit.ts';
 import { type Field, memberMakers } from './bridge-members.ts';
+import type { CaptureMode } from './capture.ts';
 import type { PlainRecord } from './plain.ts';
+import type { StartOptions } from './requests/capture.ts';
 
 interface Signer {
   author?: string;
@@ -147,7 +149,7 @@ function versionMembers(kit: BridgeKit) {
 function captureMembers(kit: BridgeKit) {
   const { ask, bare, packs, passes } = memberMakers(kit);
   return {
-    captureStart: (mode: string, opts: PlainRecord = {}) => ask('capture-start', mode, opts),
+    captureStart: (mode: CaptureMode, opts: StartOptions = {}) => ask('capture-start', mode, opts),
     captureStop: bare('capture-stop'),
     captureDiscard: bare('capture-discard'),
     captureDeclineBackup: bare('capture-decline-backup'),

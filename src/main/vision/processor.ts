@@ -70,8 +70,8 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
   }
 
   /** `stepFrameIdx` gives each step's place in `frames`, or null for one that the model wrote beyond them. */
-  async function processSession(session: Session & { frames: SubmitFrame[] }) {
-    const { author, department, frames } = session;
+  async function processSession(session: Session & { frames: SubmitFrame[] } & Pick<Writer, 'kind'>) {
+    const { author, department, frames, kind } = session;
     const { language, generateHints } = voice();
     const { folder, frames_dir } = placesFor(session);
     log(`processSession: called with ${frames.length} frame(s), screenSize=${JSON.stringify(screenSize())}`);
@@ -80,7 +80,7 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
     const hasCaptureMetadata = frames.some(frameHasCaptureMetadata);
     const system = buildVisionSystemPrompt({ hasCaptureMetadata, language, generateHints });
     const details = { author, department, createdAt: new Date(clock.now()).toISOString() };
-    const written = await writeUp({ client, system, details, log }, shown);
+    const written = await writeUp({ client, system, kind, details, log }, shown);
 
     const pairings = reconcileFramesToSteps(written.steps.length, frames.length);
     const original_frames: SavedFrame[] = [];

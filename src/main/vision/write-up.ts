@@ -46,6 +46,8 @@ export interface WriteUp {
 export interface Writer {
   client: Pick<AiClient, 'messages'>;
   system: string;
+  /** Takes the place of "screenshots" for a caller whose steps no rule may write. */
+  kind?: PromptKind;
   details: Details;
   log: LogLine;
 }
@@ -68,13 +70,16 @@ function parseModelResponse(reply: MessageReply, context?: string): unknown {
 }
 
 async function ask(
-  { client, system }: Writer,
+  { client, system, kind: callersKind }: Writer,
   kind: keyof typeof MAX_TOKENS,
   content: ContentBlock[],
   context?: string,
 ) {
   const settings = { model: SOP_MODEL, thinking: thinkingOffFor(SOP_MODEL), max_tokens: MAX_TOKENS[kind], system };
-  const reply = await client.messages.create({ ...settings, messages: [{ role: 'user', content }] }, { kind });
+  const reply = await client.messages.create(
+    { ...settings, messages: [{ role: 'user', content }] },
+    { kind: kind === 'screenshots' ? (callersKind ?? kind) : kind },
+  );
   return parseModelResponse(reply, context);
 }
 

@@ -2,6 +2,7 @@
 // The handlers, the bridge objects and the pages' client all take their types from here.
 
 import type { AccountEvents, AccountRequests } from './accounts.ts';
+import type { CaptureEvents, CaptureRequests } from './capture.ts';
 import type { DocumentEvents, DocumentRequests } from './documents.ts';
 import type { ExportRequests } from './export.ts';
 import type { LibraryEvents, LibraryRequests } from './library.ts';
@@ -14,6 +15,7 @@ import type { VersionRequests } from './versions.ts';
 /** Channel name → `{ args: [...]; reply: ... }`. */
 export type Requests = VersionRequests &
   ShellRequests &
+  CaptureRequests &
   StorageRequests &
   DocumentRequests &
   ExportRequests &
@@ -23,6 +25,7 @@ export type Requests = VersionRequests &
 
 /** Event name → its payload; `undefined` for an event that carries none. */
 export type Events = ShellEvents &
+  CaptureEvents &
   PictureEvents &
   StorageEvents &
   DocumentEvents &

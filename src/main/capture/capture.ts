@@ -1,0 +1,68 @@
+// The room of the capture session: its file and pictures, the taking of screenshots, and the SOPs built from them.
+
+import path from 'node:path';
+import type { Desktop } from '../../desktop/desktop.ts';
+import type { Clock } from '../../shared/clock.ts';
+import type { Preferences } from '../../shared/preferences.ts';
+import type { Documents } from '../documents/documents.ts';
+import type { GuardedHandle, SendEvent } from '../gate/handle.ts';
+import type { LogLine } from '../kit/log-file.ts';
+import type { VisionProcessor } from '../vision/processor.ts';
+import { createFragments } from './builds/fragments.ts';
+import { createNewSops, registerBuildRequests } from './builds/new-sop.ts';
+import { createSessionGate } from './builds/send-gate.ts';
+import { CAPTURES_DIRNAME, createPictureFolder } from './session/picture-folder.ts';
+import { registerSessionRequests } from './session/session-requests.ts';
+import { CAPTURE_STATE, createSessionStore } from './session/session-store.ts';
+import { createSessions } from './session/sessions.ts';
+
+export interface CaptureDeps {
+  desktop: Desktop;
+  /** For the builds, which write to the library. */
+  guardedHandle: GuardedHandle;
+  /** For the session's requests, which need not wait for the library. */
+  handleAtOnce: GuardedHandle;
+  send: SendEvent;
+  documents: Pick<Documents, 'writeNew' | 'makeNewWorkingDir'>;
+  vision: VisionProcessor;
+  preferences(): Preferences;
+  userDataDir: string;
+  clock: Clock;
+  log: LogLine;
+}
+
+export type Capture = ReturnType<typeof createCapture>;
+
+export function createCapture(deps: CaptureDeps) {
+  const { desktop, documents, vision, preferences, userDataDir, clock, log } = deps;
+
+  // The session.
+  const store = createSessionStore(path.join(userDataDir, CAPTURE_STATE));
+  const folder = createPictureFolder(path.join(userDataDir, CAPTURES_DIRNAME), store, clock);
+  const sessions = createSessions({ ...deps, store, folder });
+  registerSessionRequests(deps.handleAtOnce, { store, sessions, clock, log });
+
+  // Building.
+  const gate = createSessionGate(store);
+  const submitSetting = () => ({
+    fullscreenAutoCrop: preferences().fullscreenAutoCrop,
+    primaryDisplay: desktop.screens.primary().bounds,
+    log,
+  });
+  const fragments = createFragments({
+    store,
+    gate,
+    vision,
+    submitSetting,
+    makeNewWorkingDir: documents.makeNewWorkingDir,
+  });
+  const newSops = createNewSops({ gate, sessions, writeNew: documents.writeNew, log });
+  registerBuildRequests(deps.guardedHandle, fragments, newSops);
+
+  return {
+    isSessionActive: () => store.read().active,
+    // For the rooms that build from other material, too.
+    ...fragments,
+    ...newSops,
+  };
+}

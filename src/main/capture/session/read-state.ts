@@ -1,0 +1,60 @@
+// Reads what a session's file holds. Keys that this release does not know stay as they are.
+
+import {
+  type Box,
+  type CaptureFrame,
+  type CaptureState,
+  capturePurpose,
+  readCaptureMode,
+} from '../../../shared/capture.ts';
+import { fieldsOf, finiteOrNull, isRecord, type PlainRecord, textOr, textOrNull } from '../../../shared/plain.ts';
+import { sanitizeBlurStrokes } from '../../packages/blur-strokes.ts';
+import { readBox } from '../../vision/crop-geometry.ts';
+
+const optionalText = (value: unknown) => textOrNull(value) ?? undefined;
+
+/** Older files hold "x,y,width,height". */
+function readWindowBounds(value: unknown): Box | undefined {
+  const [x, y, width, height] = textOr(value).split(',').map(Number);
+  return readBox(value) ?? readBox({ x, y, width, height }) ?? undefined;
+}
+
+function readFrame(stored: PlainRecord, at: number): CaptureFrame {
+  const display = readBox(stored.captured_display);
+  const crop = readBox(stored.crop_hint);
+  return {
+    ...stored,
+    index: at + 1,
+    image_path: textOr(stored.image_path),
+    preview_path: textOrNull(stored.preview_path),
+    captured_at: textOr(stored.captured_at),
+    capture_mode: readCaptureMode(stored.capture_mode, 'fullscreen'),
+    captured_display: display
+      ? { ...display, scaleFactor: finiteOrNull(fieldsOf(stored.captured_display).scaleFactor) ?? 1 }
+      : undefined,
+    crop_hint: crop ? { ...crop, source: optionalText(fieldsOf(stored.crop_hint).source) } : undefined,
+    app_name: optionalText(stored.app_name),
+    window_title: optionalText(stored.window_title),
+    window_bounds: readWindowBounds(stored.window_bounds),
+    mouse_x: finiteOrNull(stored.mouse_x) ?? undefined,
+    mouse_y: finiteOrNull(stored.mouse_y) ?? undefined,
+    annotation: optionalText(stored.annotation),
+    blurred_image_path: optionalText(stored.blurred_image_path),
+    brush_image_path: optionalText(stored.brush_image_path),
+    blur_strokes: sanitizeBlurStrokes(stored.blur_strokes) ?? undefined,
+  };
+}
+
+/** Null for anything that is not a session. */
+export function readState(stored: unknown): CaptureState | null {
+  if (!isRecord(stored) || !Array.isArray(stored.frames)) return null;
+  return {
+    ...stored,
+    active: stored.active === true,
+    session_id: optionalText(stored.session_id),
+    mode: stored.mode === undefined ? undefined : readCaptureMode(stored.mode),
+    purpose: stored.purpose === undefined ? undefined : capturePurpose(stored.purpose),
+    started_at: optionalText(stored.started_at),
+    frames: stored.frames.filter(isRecord).map(readFrame),
+  };
+}

@@ -1,0 +1,140 @@
+// The session's file, the backup of the session before it, and the mark that the user does not want that one back.
+// The file is the only truth: every operation reads it and writes it whole, without waiting in between, so that no
+// two can interleave.
+
+import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import type { CaptureFrame, CaptureState } from '../../../shared/capture.ts';
+import { fieldsOf, parseJson } from '../../../shared/plain.ts';
+import { writeFileSafelySync } from '../../kit/write-file.ts';
+import { readState } from './read-state.ts';
+
+export const CAPTURE_STATE = 'capture_state.json';
+const OWNER_ONLY = Object.freeze({ mode: 0o600 });
+
+export type SessionStore = ReturnType<typeof createSessionStore>;
+
+export const renumbered = (frames: CaptureFrame[]): CaptureFrame[] =>
+  frames.map((frame, at) => ({ ...frame, index: at + 1 }));
+
+const captureSessionIdentity = ({ session_id = '', started_at = '', frames }: CaptureState) =>
+  [session_id, started_at, frames.length].join('|');
+
+export function shouldBackupCaptureState(previous: CaptureState, next: CaptureState): boolean {
+  if (previous.frames.length === 0) return false;
+  return (
+    next.frames.length === 0 ||
+    Boolean(previous.session_id && next.session_id && previous.session_id !== next.session_id)
+  );
+}
+
+function storedIn(file: string): unknown {
+  try {
+    return parseJson(readFileSync(file, 'utf8'));
+  } catch {
+    return undefined;
+  }
+}
+
+export function createSessionStore(file: string) {
+  const backupFile = `${file}.bak`;
+  const declinedFile = `${backupFile}.declined`;
+  const swapFile = `${file}.swap`;
+  const listeners: (() => void)[] = [];
+
+  const read = (): CaptureState => readState(storedIn(file)) ?? { active: false, frames: [] };
+  const readBackup = () => readState(storedIn(backupFile));
+
+  function put(target: string, record: object): void {
+    mkdirSync(path.dirname(target), { recursive: true });
+    writeFileSafelySync(target, JSON.stringify(record), OWNER_ONLY);
+  }
+
+  function replace(state: CaptureState): void {
+    put(file, state);
+    for (const listener of listeners) listener();
+  }
+
+  /** The backup, while the user has not declined that very one. */
+  function offered(): CaptureState | null {
+    const backup = readBackup();
+    const isDeclined = backup && fieldsOf(storedIn(declinedFile)).identity === captureSessionIdentity(backup);
+    return backup && backup.frames.length > 0 && !isDeclined ? backup : null;
+  }
+
+  /** Fails, and changes nothing, when frames would be replaced that could not be kept. */
+  function write(next: CaptureState): void {
+    const previous = read();
+    // Deleting a session's last screenshot must not cost another session that is still on offer.
+    const costsAnother = () =>
+      previous.session_id === next.session_id && (offered() ?? next).session_id !== next.session_id;
+    if (shouldBackupCaptureState(previous, next) && !costsAnother()) put(backupFile, previous);
+    replace(next);
+  }
+
+  /** The backup takes the session's place; a session with frames waits under a third name, and then takes the backup's. */
+  function restore(restored: CaptureState): void {
+    const previous = read();
+    if (shouldBackupCaptureState(previous, restored)) put(swapFile, previous);
+    try {
+      replace(restored);
+    } finally {
+      settleSwap();
+    }
+  }
+
+  function settleSwap(): void {
+    const waiting = readState(storedIn(swapFile));
+    if (waiting && waiting.session_id !== read().session_id) renameSync(swapFile, backupFile);
+    else rmSync(swapFile, { force: true });
+  }
+
+  function clearBackup(): void {
+    for (const companion of [backupFile, declinedFile]) rmSync(companion, { force: true });
+  }
+
+  return {
+    read,
+    readBackup,
+    offered,
+    write,
+    restore,
+    clearBackup,
+    onChange: (listener: () => void): void => void listeners.push(listener),
+
+    /** Ends the session for good. A backup of another session stays. */
+    reset(): void {
+      const isOwnBackup = readBackup()?.session_id === read().session_id;
+      replace({ active: false, frames: [] });
+      if (isOwnBackup) clearBackup();
+    },
+
+    /** Answers the frame's index; null when its session has stopped or another has taken its place. */
+    commitCaptureFrame(frame: Omit<CaptureFrame, 'index'>, sessionId: string | undefined): number | null {
+      const state = read();
+      if (!state.active || state.session_id !== sessionId) return null;
+      const index = state.frames.length + 1;
+      write({ ...state, frames: [...state.frames, { ...frame, index }] });
+      return index;
+    },
+
+    /** Answers whether there was a backup to decline. */
+    markCaptureBackupDeclined(nowIso: string): boolean {
+      const backup = readBackup();
+      if (backup) put(declinedFile, { identity: captureSessionIdentity(backup), declined_at: nowIso });
+      return backup !== null;
+    },
+
+    /** The frames of both sessions; null while a file that can't be read may name more. */
+    keptFrames(): CaptureFrame[] | null {
+      const states = [file, backupFile].filter((name) => existsSync(name)).map((name) => readState(storedIn(name)));
+      return states.includes(null) ? null : states.flatMap((state) => state?.frames ?? []);
+    },
+
+    /** After a start: finishes a restore that a kill cut short, and closes files that older releases left open to all. */
+    recover(): void {
+      settleSwap();
+      for (const name of [file, backupFile, declinedFile]) if (existsSync(name)) chmodSync(name, OWNER_ONLY.mode);
+    },
+  };
+}

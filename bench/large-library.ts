@@ -41,7 +41,7 @@ async function liveWith(sops: number, documents: string, serviceUrl: string) {
   const first = await stage.start('program', env);
   await acceptAgreement(first);
   await signIn(first);
-  await writeSop(path.join(library, 'Typed in.ostrel'), { steps: ['Drain.'] });
+  await writeSop(path.join(library, 'Typed in.ostrel'), { steps: ['Drain.'], updated_at: '2026-12-01T08:00:00.000Z' });
   await typedIn(first).click();
   await button(first.page, 'Edit').click({ trial: true }).finally(first.stop);
   await fillLibrary(library, sops, 256);

@@ -7,16 +7,19 @@ import type { Services } from './services.ts';
 import type { Run } from './shell/run.ts';
 import { wireCapture } from './wiring/capture.ts';
 import { type Core, wireCore } from './wiring/core.ts';
+import { wireExport } from './wiring/export.ts';
 import { wireProcesses } from './wiring/processes.ts';
 
 /** Until the service has organisations, only a test's own `makeAccounts` can give the user a role. */
 export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAccounts): Services {
   const core = wireCore(desktop, run, makeAccounts);
   wireCapture(core);
+  const { popouts } = wireExport(core);
   wireProcesses(core);
 
   return {
     ...coreServices(core),
+    popouts,
   };
 }
 

@@ -128,4 +128,5 @@ export function createPopoutBridges(kit: BridgeKit) {
 }
 
 export type AppBridge = ReturnType<typeof createAppBridge>;
+export type PopoutBridge = ReturnType<typeof createPopoutBridges>['ostrelPopout'];
 export type PlatformBridge = ReturnType<typeof createPlatformBridge>;

@@ -71,6 +71,8 @@ export interface DocumentView {
   category: string;
   created_at: string;
   version: string;
+  /** The code of the language that it is written in; English when absent. */
+  authoring_language?: string;
   is_illustrated: boolean;
   overview: string;
   warnings: string[];

@@ -14,6 +14,8 @@ import { isValidSlug } from '../kit/safe-names.ts';
 import { deriveStem, stemOfPackage } from '../packages/ids.ts';
 import type { Packages } from '../packages/packages.ts';
 import { removeFolder } from '../packages/working-folder.ts';
+import { NO_SUCH_VERSION } from '../versions/history/history-requests.ts';
+import type { Versions } from '../versions/versions.ts';
 
 export interface ExportSource {
   doc: StoredManifest;
@@ -26,25 +28,26 @@ export interface ExportSource {
 export interface SourceDeps {
   documents: Pick<Documents, 'resolveExistingPackage' | 'hydratePathIfPlaceholder'>;
   packages: Pick<Packages, 'readManifest' | 'openPackage'>;
-  /** The archived file of a version of this tip's lineage, or null. */
-  findVersion(tipPath: string, tip: StoredManifest, versionId: string): Promise<string | null>;
+  versions: Pick<Versions, 'locateVersion'>;
   workingDir: string;
   files: Files;
 }
 
 type Located = Reply<{ file: string; nameStem: string }>;
 
-export function createExportSources({ documents, packages, findVersion, workingDir, files }: SourceDeps) {
-  async function download(file: string, otherwise: string): Promise<Failure | null> {
-    const reply = await documents.hydratePathIfPlaceholder(file);
-    return reply.ok ? null : failure(('error' in reply && reply.error) || otherwise);
-  }
+const NOT_EXPORTABLE = Object.freeze(failure('That version can’t be exported.'));
 
-  async function locateEarlier(tipPath: string, tip: StoredManifest, versionId: string): Promise<Located> {
-    const file = await findVersion(tipPath, tip, versionId);
-    if (file === null || file === tipPath) return failure('That version can’t be exported.');
-    const refusal = await download(file, 'That version is still downloading from the cloud — try again.');
-    if (refusal) return refusal;
+export function createExportSources({ documents, packages, versions, workingDir, files }: SourceDeps) {
+  async function locateEarlier(
+    token: string,
+    tipPath: string,
+    tip: StoredManifest,
+    versionId: string,
+  ): Promise<Located> {
+    const located = await versions.locateVersion(token, versionId);
+    if (!located.ok) return located.error === NO_SUCH_VERSION ? NOT_EXPORTABLE : located;
+    if (!located.isPriorVersion) return NOT_EXPORTABLE;
+    const file = located.pkg;
     const found = await packages.readManifest(file).catch(() => null);
     if (found?.id !== versionId || found.lineage_id !== tip.lineage_id)
       return failure('That version could not be read safely.');
@@ -55,11 +58,11 @@ export function createExportSources({ documents, packages, findVersion, workingD
   async function locate(token: string, versionId: unknown): Promise<Located> {
     const file = await documents.resolveExistingPackage(token, { hydrate: true });
     if (file === null) return failure(NOT_FOUND);
-    const refusal = await download(file, NOT_FOUND);
-    if (refusal) return refusal;
+    const download = await documents.hydratePathIfPlaceholder(file);
+    if (!download.ok) return failure(download.cancelled ? NOT_FOUND : download.error);
     const tip = await packages.readManifest(file);
     if (!tip) return failure('Document has no manifest.');
-    if (isValidSlug(versionId) && versionId !== tip.id) return locateEarlier(file, tip, versionId);
+    if (isValidSlug(versionId) && versionId !== tip.id) return locateEarlier(token, file, tip, versionId);
     const title = textOr(tip.title).trim();
     return { ok: true, file, nameStem: title ? deriveStem(title) : stemOfPackage(file) };
   }

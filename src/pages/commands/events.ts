@@ -67,6 +67,9 @@ function followMainProcess(app: App) {
   bridge.onAuthError(({ code }) => {
     if (code === 429) app.toast('Slow down — rate limit reached. Try again in a minute.');
   });
+  bridge.onImagePrepProgress(({ done, total }) => {
+    if (done < total) app.toast(`Preparing images: ${done} of ${total}`);
+  });
   bridge.onConfirmQuitUnsaved(() => void quitWithUnsaved(app));
 }
 

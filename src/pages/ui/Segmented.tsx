@@ -10,7 +10,7 @@ interface SegmentedProps<Value> {
   label: string;
   value: Value;
   /** An option with an icon shows the icon alone, and its label as a tooltip. */
-  options: readonly { value: Value; label: string; icon?: IconShape }[];
+  options: readonly { value: Value; label: string; icon?: IconShape; title?: string }[];
   onChange(value: Value): void;
   className?: string;
 }
@@ -20,7 +20,7 @@ export function Segmented<Value extends string>({ label, value, options, onChang
   return (
     <div className={classes('segmented', className)} role="radiogroup" aria-label={label}>
       {options.map((option) => (
-        <label key={option.value} title={option.icon && option.label}>
+        <label key={option.value} title={option.icon ? option.label : option.title}>
           <input
             type="radio"
             name={name}

@@ -1,6 +1,7 @@
 // Requests that turn an SOP into a file, or show it in a window of its own.
 
 import type { ExportFormat, ExportResult, ExportTemplate } from '../export.ts';
+import type { PageChrome } from '../page-chrome.ts';
 import type { Reply } from '../reply.ts';
 import type { DocumentView } from '../sop-view.ts';
 import type { Theme } from './shell.ts';
@@ -28,6 +29,7 @@ export interface ExportRequests {
     args: [{ id: string; doc: DocumentView; versionId: string | null; theme: Theme }];
     reply: Reply<{ focused?: true; restored?: boolean; moved?: boolean }>;
   };
+  'popout-get-doc': { args: []; reply: Reply<{ id: string; doc: DocumentView; chrome: PageChrome }> };
   'popout-set-theme': { args: [{ theme: Theme }]; reply: { ok: true; sent: number } };
   'popout-export': { args: [{ format: ExportFormat; template: ExportTemplate }]; reply: ExportResult };
 }

@@ -51,6 +51,7 @@ export async function getDocument(
     category: text(doc.category) || DEFAULT_GROUP,
     created_at: textOr(doc.created_at),
     version: text(doc.version) || '1.0',
+    ...(typeof doc.authoring_language === 'string' && { authoring_language: doc.authoring_language }),
     is_illustrated: isIllustrated(doc),
     overview: text(doc.overview),
     warnings: listOf(doc.warnings).map(text),

@@ -1,8 +1,11 @@
 // Burns a step's crop and marks into its picture: what lies outside the crop is in no byte of the result.
 
-import sharp, { type Sharp } from 'sharp';
+import type { Sharp } from 'sharp';
+import { loadSharp } from '../../pictures/load-sharp.ts';
 import { annotationSvg } from './annotation-svg.ts';
 import { type Letterbox, letterboxOf } from './letterbox.ts';
+
+const sharp = await loadSharp();
 
 const CLEAR = Object.freeze({ r: 0, g: 0, b: 0, alpha: 0 });
 

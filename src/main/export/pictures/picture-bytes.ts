@@ -1,9 +1,9 @@
 // A cleaned picture is a PNG or a JPEG, and nothing else.
 
-export const pictureEnding = (bytes: Uint8Array): 'jpg' | 'png' =>
-  bytes[0] === 0xff && bytes[1] === 0xd8 && bytes[2] === 0xff ? 'jpg' : 'png';
+import { mediaTypeOf } from '../../pictures/picture-type.ts';
 
-export function pictureDataUrl(bytes: Uint8Array): string {
-  const base64 = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64');
-  return `data:image/${pictureEnding(bytes) === 'jpg' ? 'jpeg' : 'png'};base64,${base64}`;
-}
+export const pictureEnding = (bytes: Uint8Array): 'jpg' | 'png' =>
+  mediaTypeOf(bytes) === 'image/jpeg' ? 'jpg' : 'png';
+
+export const pictureDataUrl = (bytes: Uint8Array): string =>
+  `data:${mediaTypeOf(bytes)};base64,${Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64')}`;

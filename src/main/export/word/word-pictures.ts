@@ -2,11 +2,13 @@
 // so a file makes one of these and uses it for all its sections.
 
 import { ImageRun } from 'docx';
-import sharp from 'sharp';
+import { loadSharp } from '../../pictures/load-sharp.ts';
 import { stepNumberInk } from '../brand-colors.ts';
 import { textOutline } from '../fonts/text-outline.ts';
 import { svgDocument } from '../pictures/annotation-svg.ts';
 import { pictureEnding } from '../pictures/picture-bytes.ts';
+
+const sharp = await loadSharp();
 
 /** In pixels. A picture takes the whole width unless that makes it too high. */
 export interface Room {

@@ -2,6 +2,7 @@
 // It starts with the first job and ends when it has been idle for a while, which gives all its memory back.
 
 import { Worker } from 'node:worker_threads';
+import { loadSharp } from '../../pictures/load-sharp.ts';
 import type { Delivery, JobArgs, JobName, Order } from './jobs.ts';
 
 const IDLE_MS = 30_000;
@@ -49,7 +50,7 @@ export function createWorkshop(): Workshop {
   return {
     async run(name, ...args) {
       // On Linux its shared libraries must be held by this thread, or they are unloaded under it with the worker.
-      await import('sharp');
+      await loadSharp();
       clearTimeout(idle);
       thread ??= start();
       const order: Order = { id: ++lastId, name, args };

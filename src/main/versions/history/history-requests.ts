@@ -13,6 +13,8 @@ import type { Tip } from '../store.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { attachChangelogToNodes, composeHistoryNodes, withMergeOrigin } from './history-rows.ts';
 
+export const NO_SUCH_VERSION = 'That version can’t be opened.';
+
 export function createHistory({ documents, library, packages, send, store }: Surroundings, access: Access) {
   async function opened(token: string): Promise<Tip | null> {
     const tipPath = await documents.resolveExistingPackage(token, { hydrate: true });
@@ -66,7 +68,7 @@ export function createHistory({ documents, library, packages, send, store }: Sur
     const tip = await opened(token);
     if (!tip) return failure(NOT_FOUND);
     const pkg = await fileOf(tip, versionId);
-    if (pkg === null) return failure('That version can’t be opened.');
+    if (pkg === null) return failure(NO_SUCH_VERSION);
     const download = await access.download(pkg);
     if (!download.ok) return download;
     if (download.hydrated) {

@@ -20,8 +20,9 @@ export function followAppearance({ stores: { settings }, bridge }: App) {
     const appearance = chosenAppearance(settings.get().prefs);
     const isDark = appearance === 'system' ? systemDark.matches : appearance === 'dark';
     document.body.classList.toggle('dark', isDark);
-    // The page is right without the window's frame following it.
-    bridge.titleBarSetTheme(isDark ? 'dark' : 'light').catch(() => {});
+    // The page is right without the window's frame and the pop-outs following it.
+    for (const tell of [bridge.titleBarSetTheme, bridge.popoutSetTheme])
+      tell(isDark ? 'dark' : 'light').catch(() => {});
   }
 
   function applyMarker(colour: string | null | undefined) {

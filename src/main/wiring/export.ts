@@ -1,0 +1,22 @@
+// SOPs on their way out: as files, and in windows of their own.
+
+import { applyTranslationToDocument } from '../authoring/translation/payload.ts';
+import { translateDocument } from '../authoring/translation/translate.ts';
+import { createExports } from '../export/export.ts';
+import { createPopouts } from '../export/popout/popouts.ts';
+import type { Core } from './core.ts';
+
+export function wireExport({ desktop, run, gate, guardedHandle, folders, preferences, ai, ...rooms }: Core) {
+  const { documents, packages, versions, pictures } = rooms;
+  const exports = createExports({
+    ...{ guardedHandle, desktop, documents, packages, versions },
+    ...pictures,
+    log: run.log,
+    workingDir: folders.working,
+    preferences: preferences.getPreferences,
+    translate: async (doc, sourceLang, targetLang) =>
+      applyTranslationToDocument(doc, await translateDocument({ doc, sourceLang, targetLang, client: ai })),
+  });
+  const popouts = createPopouts({ ...exports, guardedHandle, desktop, registry: gate.windows, log: run.log });
+  return { exports, popouts };
+}

@@ -96,7 +96,8 @@ test('a photo is replaced and removed, and Undo brings back the file that the pa
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), button('Replace photo…').click()]);
   await chooser.setFiles(DETAIL);
   await expect.poll(lastSaved).toMatchObject({ image_data: dataUrlOf(DETAIL), replaces_photo: true });
-  await button('Remove photo').click();
+  await button('Delete').click();
+  await page.getByRole('group', { name: 'Confirm deleting this photo' }).getByText('Delete', { exact: true }).click();
   await zoneOf(step(1)).waitFor();
   await expect.poll(lastSaved).toMatchObject({ photo_removed: true, frame_path: '', image_data: null });
 

@@ -125,7 +125,10 @@ test('each key has one effect, and only where the focus is', async () => {
   });
   await step(3).getByRole('button', { name: 'Delete step' }).click();
   const start = { texts: 'Drain. Rinse.', tags: ['vat'], dialogs: 0 };
-  const openPicture = () => button('View step 1 full size').click();
+  const openPicture = () =>
+    button('View step 1 full size')
+      .click()
+      .then(() => dialogs(page).waitFor());
 
   const table: [string, () => Promise<unknown>, string[], Partial<typeof start>][] = [
     [

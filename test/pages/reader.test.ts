@@ -110,7 +110,7 @@ test('Escape closes the picture, then the SOP', async () => {
   const { page, reader } = await read({ steps: [{ frame_path: PICTURE }] });
   await reader.waitFor();
   for (const key of ['Tab', 'Enter']) await page.keyboard.press(key);
-  const dialog = page.getByRole('dialog', { name: 'Step 1 picture' });
+  const dialog = page.getByRole('dialog', { name: 'Step 1 of 1' });
   await dialog.waitFor();
   await page.keyboard.press('Escape');
   await dialog.waitFor({ state: 'detached' });

@@ -5,6 +5,7 @@ import { isReady } from '../rules/gates.ts';
 import { refreshAuth, sessionEnded, watchTerms } from './account.ts';
 import type { App } from './app.ts';
 import { watchOpenSop } from './edit.ts';
+import { watchKeepDownloaded } from './keep-downloaded.ts';
 import { quitWithUnsaved } from './leave.ts';
 import { refreshUnlessEditing } from './library.ts';
 import { openAfterDownload, openSop, openSopFromPath } from './open.ts';
@@ -91,5 +92,6 @@ export function startEvents(app: App, window: EventTarget) {
   followWindow(app, window);
   watchTerms(app);
   watchOpenSop(app);
+  watchKeepDownloaded(app);
   followProcessDownloads(app);
 }

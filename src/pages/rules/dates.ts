@@ -6,13 +6,18 @@ const LONG = { year: 'numeric', month: 'long', day: 'numeric' } as const;
 /** A bare date would be read as midnight in Greenwich, which west of it is the day before. */
 const momentOf = (stamp: string) => new Date(/^\d{4}-\d{2}-\d{2}$/.test(stamp) ? `${stamp}T00:00:00` : stamp);
 
-function localDate(stamp: string, form: Intl.DateTimeFormatOptions): string {
+function localDate(stamp: string, form: Intl.DateTimeFormatOptions, locale?: string): string {
   const date = momentOf(stamp);
-  return Number.isNaN(date.getTime()) ? '' : date.toLocaleDateString(undefined, form);
+  if (Number.isNaN(date.getTime())) return '';
+  try {
+    return date.toLocaleDateString(locale, form);
+  } catch {
+    return date.toLocaleDateString(undefined, form);
+  }
 }
 
-/** "September 4, 2025", in the reader's own language and time zone. */
-export const longLocalDate = (stamp: string): string => localDate(stamp, LONG);
+/** "September 4, 2025", in the reader's time zone, and in their language unless a usable `locale` is given. */
+export const longLocalDate = (stamp: string, locale?: string): string => localDate(stamp, LONG, locale);
 
 /** "Mar 5, 2024": the date as it is written in the stamp, the same on every computer. */
 export function formatShortDate(stamp: string): string {

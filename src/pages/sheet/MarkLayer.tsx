@@ -1,8 +1,8 @@
 // Draws a step's marks over its picture. It covers its parent, which must be exactly as large as the picture,
 // and so follows any framing or zoom applied to that parent.
 
-import { type CSSProperties, createElement, useLayoutEffect, useRef, useState } from 'react';
-import { type Label, markPrimitives, type Shape } from '../../shared/mark-primitives.ts';
+import { type ComponentProps, createElement, memo, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { type MarkBox, markPrimitives, type Shape } from '../../shared/mark-primitives.ts';
 import { type Mark, markBaseSizes } from '../../shared/marks.ts';
 import './MarkLayer.css';
 
@@ -14,20 +14,22 @@ interface MarkLayerProps {
 
 export function MarkLayer({ marks, cropWidth = 1 }: MarkLayerProps) {
   const { layer, w, h } = useLayerSize();
-  const box = { w, h, base: markBaseSizes(w, cropWidth) };
-  const primitives = w > 0 && h > 0 ? marks.flatMap((mark) => markPrimitives(mark, box)) : [];
+  const box = useMemo(() => ({ w, h, base: markBaseSizes(w, cropWidth) }), [w, h, cropWidth]);
+  const drawn = w > 0 && h > 0 ? marks : [];
   return (
     <span className="mark-layer" ref={layer}>
       <svg aria-hidden="true" fill="none" strokeLinecap="round" strokeLinejoin="round">
-        {primitives.filter((primitive) => primitive.kind !== 'label').map(drawShape)}
+        {drawn.map((mark, index) => (
+          <MarkShapes key={index} mark={mark} box={box} />
+        ))}
       </svg>
-      {primitives.filter((primitive) => primitive.kind === 'label').map(drawLabel)}
+      {drawn.map((mark, index) => mark.type === 'text' && <MarkLabel key={index} mark={mark} box={box} />)}
     </span>
   );
 }
 
 /** The size before any transform; nothing until the picture has loaded and given the layer a height. */
-function useLayerSize() {
+export function useLayerSize() {
   const layer = useRef<HTMLSpanElement>(null);
   const [size, setSize] = useState({ w: 0, h: 0 });
   useLayoutEffect(() => {
@@ -40,16 +42,30 @@ function useLayerSize() {
   return { layer, ...size };
 }
 
+interface DrawnMark {
+  mark: Mark;
+  box: MarkBox;
+}
+
+/** Each mark by itself, so that one that moves costs nothing for the others. */
+export const MarkShapes = memo(function MarkShapes({ mark, box }: DrawnMark) {
+  return markPrimitives(mark, box)
+    .filter((primitive) => primitive.kind !== 'label')
+    .map(drawShape);
+});
+
 function drawShape({ kind, ...attributes }: Shape, key: number) {
   const points = 'points' in attributes ? attributes.points.join(' ') : undefined;
   return createElement(kind, { ...attributes, points, key });
 }
 
-function drawLabel({ x, y, text, fontSize, fill, color }: Label, key: number) {
-  const style: CSSProperties = { left: x, top: y, fontSize, background: fill, color };
+export const MarkLabel = memo(function MarkLabel({ mark, box, ...rest }: DrawnMark & ComponentProps<'span'>) {
+  const label = markPrimitives(mark, box).find((primitive) => primitive.kind === 'label');
+  if (!label) return null;
+  const { x, y, text, fontSize, fill, color } = label;
   return (
-    <span key={key} className="mark-label" style={style}>
+    <span className="mark-label" style={{ left: x, top: y, fontSize, background: fill, color }} {...rest}>
       {text}
     </span>
   );
-}
+});

@@ -2,10 +2,11 @@
 // so that nothing moves when one turns into the other.
 
 import { Lightbulb, TriangleAlert } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { ReactNode, Ref } from 'react';
 import { Disc } from '../ui/Badges.tsx';
 import { classes } from '../ui/classes.ts';
 import { Icon } from '../ui/Icon.tsx';
+import type { ReadLayoutId } from './layouts/read-layouts.ts';
 import './Sheet.css';
 
 interface Filled {
@@ -48,32 +49,40 @@ export function SheetNote({ children }: Filled) {
   return <p className="sheet-note">{children}</p>;
 }
 
-export function StepList({ children }: Filled) {
-  return <div className="sheet-steps">{children}</div>;
+export function StepList({ layout, ref, children }: Filled & { layout?: ReadLayoutId; ref?: Ref<HTMLDivElement> }) {
+  return (
+    <div className="sheet-steps" data-layout={layout} ref={ref}>
+      {children}
+    </div>
+  );
 }
 
 interface StepRowProps extends Row {
   number: number;
   heading?: ReactNode;
   tip?: ReactNode;
+  /** Under the picture, not under the text. */
+  tipLast?: boolean;
   picture?: ReactNode;
 }
 
-export function StepRow({ number, stepId, heading, tip, picture, tools, className, children }: StepRowProps) {
+export function StepRow({ number, stepId, heading, tip, tipLast, picture, tools, className, children }: StepRowProps) {
+  const tipLine = tip && (
+    <div className="read-step-tip">
+      <Icon of={Lightbulb} size={14} />
+      <div>{tip}</div>
+    </div>
+  );
   return (
     <article className={classes('read-step', className)} data-step-id={stepId} aria-label={`Step ${number}`}>
       <Disc aria-hidden>{number}</Disc>
       <div className="read-step-text">
         {heading && <b className="read-step-heading">{heading}</b>}
         {children}
-        {tip && (
-          <div className="read-step-tip">
-            <Icon of={Lightbulb} size={14} />
-            <div>{tip}</div>
-          </div>
-        )}
+        {!tipLast && tipLine}
       </div>
       {picture && <div className="read-step-picture">{picture}</div>}
+      {tipLast && tipLine}
       {tools}
     </article>
   );
@@ -88,10 +97,10 @@ export function SectionRow({ stepId, tools, className, children }: Row) {
   );
 }
 
-export function Warnings({ children, after }: Filled & { after?: ReactNode }) {
+export function Warnings({ title = 'Warnings', children, after }: Filled & { title?: string; after?: ReactNode }) {
   return (
-    <section className="sheet-warnings" aria-label="Warnings">
-      <SheetHeading>Warnings</SheetHeading>
+    <section className="sheet-warnings" aria-label={title}>
+      <SheetHeading>{title}</SheetHeading>
       <ul>{children}</ul>
       {after}
     </section>

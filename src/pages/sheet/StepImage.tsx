@@ -16,12 +16,21 @@ interface StepImageProps {
 }
 
 export function StepImage({ src, step, number, onOpen, fallback }: StepImageProps) {
-  const [failedSrc, setFailedSrc] = useState<string | null>(null);
-  if (failedSrc === src) return fallback;
+  // The file may only have been away while its SOP was unpacked anew, so each loading of the step gets a try of its own.
+  const [attempt, setAttempt] = useState({ step, no: 0, failedSrc: '' });
+  if (attempt.failedSrc && attempt.step !== step) setAttempt({ step, no: attempt.no + 1, failedSrc: '' });
+  if (attempt.failedSrc === src) return fallback;
 
   const picture = (
     <span className="step-image-plane" style={cropStyle(step.crop_hint)}>
-      <img src={src} alt={`Step ${number}`} loading="lazy" draggable={false} onError={() => setFailedSrc(src)} />
+      <img
+        key={attempt.no}
+        src={src}
+        alt={`Step ${number}`}
+        loading="lazy"
+        draggable={false}
+        onError={() => setAttempt({ ...attempt, failedSrc: src })}
+      />
       {step.annotations.length > 0 && <MarkLayer marks={step.annotations} cropWidth={cropWidth(step.crop_hint)} />}
     </span>
   );

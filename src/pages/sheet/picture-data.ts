@@ -50,7 +50,7 @@ async function drawToPng(image: HTMLImageElement): Promise<Blob> {
   return png;
 }
 
-function readDataUrl(blob: Blob): Promise<string | null> {
+export function readDataUrl(blob: Blob): Promise<string | null> {
   return new Promise((resolve) => {
     const reader = new FileReader();
     reader.onloadend = () => resolve(typeof reader.result === 'string' ? reader.result : null);

@@ -4,12 +4,14 @@
 import { type ComponentProps, type MouseEvent, useLayoutEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { classes } from './classes.ts';
-import { useLayerKeys } from './layer-keys.ts';
+import { type LayerKey, useLayerKeys } from './layer-keys.ts';
 import './Modal.css';
 
 interface ModalProps extends Omit<ComponentProps<'dialog'>, 'ref' | 'onCancel' | 'onClose' | 'onKeyDown'> {
   /** Escape, or a click beside it. Leave it out while the dialog must stay. */
   onCancel?(): void;
+  /** Every key while this is the top layer, also when nothing inside it has the focus. */
+  onKey?(event: LayerKey): void;
 }
 
 function isOnBackdrop({ target, currentTarget, clientX, clientY }: MouseEvent): boolean {
@@ -18,9 +20,9 @@ function isOnBackdrop({ target, currentTarget, clientX, clientY }: MouseEvent): 
 }
 
 /** The focus starts on the element with `data-autofocus`, else on the first control. */
-export function Modal({ onCancel, className, ...rest }: ModalProps) {
+export function Modal({ onCancel, onKey, className, ...rest }: ModalProps) {
   const dialog = useRef<HTMLDialogElement>(null);
-  const onKeyDown = useLayerKeys(dialog, onCancel);
+  const onKeyDown = useLayerKeys(dialog, onCancel, onKey);
 
   useLayoutEffect(() => {
     const element = dialog.current;

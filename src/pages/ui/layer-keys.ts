@@ -5,6 +5,8 @@ import { type KeyboardEvent as ReactKeyboardEvent, type RefObject, useEffectEven
 const CONTROLS = 'a[href], button, input, select, textarea, [tabindex]';
 const TAB_STOPS = `:is(${CONTROLS}):not(:disabled, [type="radio"]:not(:checked, :indeterminate))`;
 
+export type LayerKey = KeyboardEvent | ReactKeyboardEvent;
+
 /** Bottom to top. */
 const layers: HTMLElement[] = [];
 
@@ -14,7 +16,7 @@ export function tabStopsOf(layer: HTMLElement): HTMLElement[] {
 }
 
 /** Left alone, Tab would go from the last control out to the window's own frame. */
-function keepTabInside(layer: HTMLElement, event: KeyboardEvent | ReactKeyboardEvent) {
+function keepTabInside(layer: HTMLElement, event: LayerKey) {
   const stops = event.shiftKey ? tabStopsOf(layer).reverse() : tabStopsOf(layer);
   const ahead = event.shiftKey ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
   const focused = layer.querySelector(':focus');
@@ -23,11 +25,19 @@ function keepTabInside(layer: HTMLElement, event: KeyboardEvent | ReactKeyboardE
   stops[0]?.focus();
 }
 
-/** Makes `layer` the top layer while it is mounted. Its element must take the returned function as `onKeyDown`. */
-export function useLayerKeys(layer: RefObject<HTMLElement | null>, onEscape: (() => void) | undefined) {
-  function takeKey(event: KeyboardEvent | ReactKeyboardEvent) {
+/**
+ * Makes `layer` the top layer while it is mounted. Its element must take the returned function as `onKeyDown`.
+ * `onKey` hears each key that the layer gets, wherever the focus is.
+ */
+export function useLayerKeys(
+  layer: RefObject<HTMLElement | null>,
+  onEscape: (() => void) | undefined,
+  onKey?: (event: LayerKey) => void,
+) {
+  function takeKey(event: LayerKey) {
     event.stopPropagation();
     if (event.defaultPrevented || !layer.current) return;
+    onKey?.(event);
     if (event.key === 'Tab') keepTabInside(layer.current, event);
     if (event.key !== 'Escape') return;
     // The browser would close a dialog by itself, even one that must stay.

@@ -50,7 +50,7 @@ export function FirstEditHint() {
     <p className="edit-note">
       <span className="grow">
         Click any text to change it. Hover a step for move and delete; the lines between steps add new ones. Click a
-        photo to look at it, replace it or remove it.
+        photo to frame or mark it up.
       </span>
       <IconButton size="small" icon={X} label="Dismiss" onClick={dismiss} />
     </p>

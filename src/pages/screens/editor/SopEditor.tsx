@@ -1,22 +1,24 @@
 // The open SOP on the reader's own sheet, with fields in place of its texts.
 
 import { Undo2 } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { lazy, Suspense, useEffect, useMemo } from 'react';
 import { useApp } from '../../commands/context.ts';
+import { showTagged } from '../../commands/show-tagged.ts';
+import { useLightbox, useOpenedStep } from '../../sheet/lightbox/use-lightbox.tsx';
 import { SopPage } from '../../sheet/SopPage.tsx';
 import type { EditorApi } from '../../state/open-sop/edit-session.ts';
 import { useStore } from '../../state/store.ts';
 import { Button } from '../../ui/Button.tsx';
+import { historyKeyOf, isTypingInField, UNDO_KEYS } from '../../ui/keys.ts';
 import { EditableFacts, EditableOverview, EditableTitle } from './EditableHead.tsx';
 import { EditableSteps } from './EditableSteps.tsx';
 import { EditableWarnings } from './EditableWarnings.tsx';
 import { FirstEditHint, ProposalBar, ViewOnlyBanner } from './EditorBanners.tsx';
-import { StepPhotoDialog } from './photos/StepPhotoDialog.tsx';
 import { useCaretReturn } from './use-caret-return.ts';
 import { useOpenDoc } from './use-open-doc.ts';
 import './SopEditor.css';
 
-const UNDO_KEYS = /Mac/.test(navigator.platform) ? '⌘Z' : 'Ctrl+Z';
+const EditLightbox = lazy(async () => ({ default: (await import('./picture/EditLightbox.tsx')).EditLightbox }));
 
 /** One editor serves one opening of one SOP. */
 export function SopEditor({ openNo }: { openNo: number }) {
@@ -27,7 +29,7 @@ export function SopEditor({ openNo }: { openNo: number }) {
   const doc = stores.openSop.get().activeDoc;
   const pictureStamp = useStore(stores.openSop, (state) => state.pictureStamp);
   const settling = useStore(stores.openSop, (state) => state.settling > 0);
-  const [openStepId, setOpenStepId] = useState<string | null>(null);
+  const opened = useOpenedStep();
   const onFocus = useCaretReturn(settling);
   if (!doc) return null;
 
@@ -41,15 +43,12 @@ export function SopEditor({ openNo }: { openNo: number }) {
     title: <EditableTitle edit={edit} />,
     meta: <EditableFacts edit={edit} />,
     overview: <EditableOverview edit={edit} />,
-    steps: <EditableSteps pictureStamp={pictureStamp} edit={edit} onOpenImage={setOpenStepId} />,
+    steps: <EditableSteps pictureStamp={pictureStamp} edit={edit} onOpenImage={opened.open} />,
     warnings: <EditableWarnings edit={edit} />,
-    overlay: openStepId && (
-      <StepPhotoDialog
-        stepId={openStepId}
-        pictureStamp={pictureStamp}
-        edit={edit}
-        onClose={() => setOpenStepId(null)}
-      />
+    overlay: (
+      <Suspense>
+        {opened.stepId !== null && <EditLightbox startAt={opened.stepId} api={edit} onClose={opened.close} />}
+      </Suspense>
     ),
   };
   return (
@@ -63,17 +62,13 @@ export function SopEditor({ openNo }: { openNo: number }) {
 
 /** The open SOP when it may not be edited: a file from outside the library, or a right that was lost. */
 export function ViewOnlySop() {
-  const { activeDoc: doc, isViewOnly, pictureStamp } = useStore(useApp().stores.openSop);
-  const [openStepId, setOpenStepId] = useState<string | null>(null);
+  const app = useApp();
+  const { activeDoc: doc, isViewOnly, pictureStamp } = useStore(app.stores.openSop);
+  const { overlay, onOpenImage } = useLightbox(doc?.steps ?? [], pictureStamp);
   if (!doc) return null;
 
-  const slots = {
-    beforeHeader: isViewOnly ? <ViewOnlyBanner /> : <ProposalBar />,
-    overlay: openStepId && (
-      <StepPhotoDialog stepId={openStepId} pictureStamp={pictureStamp} onClose={() => setOpenStepId(null)} />
-    ),
-  };
-  return <SopPage doc={doc} slots={slots} onOpenImage={setOpenStepId} />;
+  const slots = { beforeHeader: isViewOnly ? <ViewOnlyBanner /> : <ProposalBar />, overlay };
+  return <SopPage doc={doc} slots={slots} onOpenImage={onOpenImage} onTagClick={(tag) => showTagged(app, tag)} />;
 }
 
 function Undo({ edit }: { edit: EditorApi }) {
@@ -82,9 +77,7 @@ function Undo({ edit }: { edit: EditorApi }) {
   // Dialogs keep their keys to themselves, and a text field has an undo of its own.
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      const isUndo =
-        (event.metaKey || event.ctrlKey) && !event.shiftKey && !event.altKey && event.key.toLowerCase() === 'z';
-      if (!isUndo || isTypingInField(event.target)) return;
+      if (historyKeyOf(event) !== 'undo' || isTypingInField(event.target)) return;
       event.preventDefault();
       edit.undo();
     };
@@ -99,8 +92,4 @@ function Undo({ edit }: { edit: EditorApi }) {
       </Button>
     </div>
   );
-}
-
-function isTypingInField(target: EventTarget | null): boolean {
-  return target instanceof HTMLElement && (target.matches('input, textarea') || target.isContentEditable);
 }

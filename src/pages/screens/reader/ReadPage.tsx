@@ -1,10 +1,8 @@
 // The desk while reading: the SOP, or why it is not there.
 
 import { CircleAlert, Cloud } from 'lucide-react';
-import { useState } from 'react';
 import type { DocumentView } from '../../../shared/sop-view.ts';
-import { PictureDialog } from '../../sheet/PictureDialog.tsx';
-import { stepPictureSource } from '../../sheet/picture.ts';
+import { useLightbox } from '../../sheet/lightbox/use-lightbox.tsx';
 import { SopPage } from '../../sheet/SopPage.tsx';
 import { Button } from '../../ui/Button.tsx';
 import { Obstacle } from '../../ui/Obstacle.tsx';
@@ -37,12 +35,6 @@ export function ReadPage({ reading, hydrating, onRetry }: ReadPageProps) {
 }
 
 function PageWithPictures({ doc }: { doc: DocumentView }) {
-  // By id: a reload may bring the steps in another order.
-  const [openStepId, setOpenStepId] = useState<string | null>(null);
-  const step = doc.steps.find(({ id }) => id === openStepId);
-  const src = step && stepPictureSource(step, doc.updated_at);
-  const overlay = src && (
-    <PictureDialog src={src} step={step} number={step.step_number ?? 0} onClose={() => setOpenStepId(null)} />
-  );
-  return <SopPage doc={doc} slots={{ overlay }} onOpenImage={setOpenStepId} />;
+  const { overlay, onOpenImage } = useLightbox(doc.steps, doc.updated_at);
+  return <SopPage doc={doc} slots={{ overlay }} onOpenImage={onOpenImage} />;
 }

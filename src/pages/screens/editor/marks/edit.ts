@@ -27,10 +27,11 @@ interface Look {
   size?: number;
 }
 
-export type Handle = 'start' | 'end' | 'nw' | 'ne' | 'sw' | 'se';
+export const HANDLES = ['start', 'end', 'nw', 'ne', 'sw', 'se'] as const;
+export type Handle = (typeof HANDLES)[number];
 
-const isLine = (mark: Mark): mark is LineMark => isOneOf(LINE_MARKS, mark.type);
-const isBox = (mark: Mark): mark is BoxMark => isOneOf(BOX_MARKS, mark.type);
+export const isLine = (mark: Mark): mark is LineMark => isOneOf(LINE_MARKS, mark.type);
+export const isBox = (mark: Mark): mark is BoxMark => isOneOf(BOX_MARKS, mark.type);
 
 export const clampCoord = (value: number) => Math.min(COORD_MAX, Math.max(COORD_MIN, value));
 export const roundCoords = (values: number[]) => values.map((value) => Math.round(value * 100) / 100);
@@ -161,7 +162,7 @@ export function hitTestMarks(marks: readonly Mark[], point: Point, { aspect = 16
   });
 }
 
-function pathOf(mark: Mark): Point[] {
+export function pathOf(mark: Mark): Point[] {
   if (isLine(mark)) return pointsOf([mark.x1, mark.y1, mark.x2, mark.y2]);
   return mark.type === 'pen' && Array.isArray(mark.points) ? pointsOf(mark.points) : [];
 }

@@ -9,7 +9,7 @@ const CHOOSABLE = 'image/png,image/jpeg,image/gif,image/webp';
 const NOT_A_PICTURE = 'That file isn’t a picture that Ostrel can show. Use a PNG, JPEG or WebP file.';
 const REFUSAL_MS = 6000;
 
-export function usePhoto(edit: EditorApi, stepId: string) {
+export function usePhoto(edit: EditorApi, stepId: string, beforeTaking?: () => void) {
   const app = useApp();
   const [reading, setReading] = useState(false);
 
@@ -20,6 +20,7 @@ export function usePhoto(edit: EditorApi, stepId: string) {
   }
 
   async function take(file: File | undefined) {
+    beforeTaking?.();
     setReading(true);
     await edit.putPhoto(stepId, read(file));
     setReading(false);

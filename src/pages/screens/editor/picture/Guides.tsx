@@ -1,0 +1,55 @@
+// What the editor draws over a picture beside its marks. Lines and handles keep their size on screen at any zoom.
+
+import type { SVGProps } from 'react';
+import type { MarkBox } from '../../../../shared/mark-primitives.ts';
+import type { Mark } from '../../../../shared/marks.ts';
+import type { Framing } from '../../../sheet/framing.ts';
+import type { Rect, Size } from '../../../sheet/lightbox/view.ts';
+import { boundsOf, framingOutline, handlesOf } from './outlines.ts';
+
+interface Drawn {
+  box: MarkBox;
+  zoom: number;
+}
+
+/** A light dashed line on a dark one shows on any picture. `rect` is in fractions of the picture. */
+function Outline({ rect, box, zoom, ...rest }: Drawn & { rect: Rect } & SVGProps<SVGGElement>) {
+  const place = { x: rect.x * box.w, y: rect.y * box.h, width: rect.w * box.w, height: rect.h * box.h };
+  return (
+    <g strokeLinecap="butt" {...rest}>
+      <rect {...place} className="picture-guide-dark" strokeWidth={3 / zoom} />
+      <rect
+        {...place}
+        className="picture-guide-light"
+        strokeWidth={1.5 / zoom}
+        strokeDasharray={`${6 / zoom} ${4 / zoom}`}
+      />
+    </g>
+  );
+}
+
+/** The part of the picture that the step will show. */
+export function FramingOutline({ framing, size, ...drawn }: Drawn & { framing: Framing; size: Size }) {
+  const rect = framingOutline(framing, size);
+  return rect && <Outline rect={rect} {...drawn} className="picture-framing" />;
+}
+
+export function Selection({ mark, box, zoom }: Drawn & { mark: Mark }) {
+  const bounds = boundsOf(mark);
+  return (
+    <>
+      {bounds && <Outline rect={bounds} box={box} zoom={zoom * 1.5} />}
+      {handlesOf(mark).map(({ handle, x, y }) => (
+        <circle
+          key={handle}
+          className="picture-handle"
+          data-handle={handle}
+          cx={(x / 100) * box.w}
+          cy={(y / 100) * box.h}
+          r={Math.max(5, box.base.stroke * 1.6) / zoom}
+          strokeWidth={1.5 / zoom}
+        />
+      ))}
+    </>
+  );
+}

@@ -1,0 +1,162 @@
+// Marks, frames and turns one step's picture, inside the lightbox. The edits stay here until they are committed
+// as one patch: on Done, on closing or stepping on, and before every save.
+
+import { useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { useApp } from '../../../commands/context.ts';
+import { type Framing, panCrop, zoomCropAt } from '../../../sheet/framing.ts';
+import { PictureMissing, ViewLayer } from '../../../sheet/lightbox/LightboxParts.tsx';
+import type { ToolHandle, ToolProps, ToolStage } from '../../../sheet/lightbox/tool.ts';
+import { HOME_VIEW, type Size, viewOfFraming } from '../../../sheet/lightbox/view.ts';
+import { StepScreenshotView } from '../../../sheet/StepScreenshotView.tsx';
+import type { EditorApi } from '../../../state/open-sop/edit-session.ts';
+import { useStore } from '../../../state/store.ts';
+import { historyKeyOf, isTypingInField } from '../../../ui/keys.ts';
+import type { LayerKey } from '../../../ui/layer-keys.ts';
+import { MarkSurface } from './MarkSurface.tsx';
+import { OptionsBar } from './OptionsBar.tsx';
+import { PhotoActions } from './PhotoActions.tsx';
+import { followStep } from './patch.ts';
+import { finishLabel, type PictureEdit, removeSelected, travel } from './picture-edit.ts';
+import { createPictureSession, type PictureSession } from './picture-session.ts';
+import { ToolBar } from './ToolBar.tsx';
+import { useNaturalSize } from './use-natural-size.ts';
+import './PictureEditor.css';
+
+export interface PictureEditorProps extends ToolProps {
+  api: EditorApi;
+  /** Closes the lightbox, and commits nothing. */
+  onClose(): void;
+}
+
+export function PictureEditor({ step, index, src, stage, ref, api, onClose }: PictureEditorProps) {
+  const { saver } = useApp();
+  const [session] = useState(() => createPictureSession(step));
+  const edit = useStore(session, (state) => state.edit);
+  const [confirming, setConfirming] = useState(false);
+  const natural = useNaturalSize(src);
+  const unturned = natural === 'failed' ? null : natural;
+  const turned = session.turned.get(edit.turns);
+  const size = turned ?? unturned;
+
+  const commit = () => session.commit((patch) => api.patchStep(step.id, patch, false, index));
+  const flush = () => void (commit() && saver.save());
+  const reframe = (update: (framing: Framing) => Framing) =>
+    session.change((now) => ({ ...now, framing: update(now.framing) }));
+
+  function done() {
+    flush();
+    onClose();
+  }
+
+  function deletePhoto() {
+    onClose();
+    api.deletePhoto(step.id, index);
+  }
+
+  /** Escape undoes the smallest thing that is open. */
+  function onEscape() {
+    if (confirming) setConfirming(false);
+    else if (edit.selection !== -1) session.change((now) => ({ ...now, selection: -1 }));
+    else done();
+  }
+
+  useEffect(() => session.turned.hold(), [session]);
+  useLayoutEffect(() => session.change((now) => followStep(now, step)), [session, step]);
+  useFlushWhilePending(session, commit);
+  useStageFollows(stage, edit, size);
+  useImperativeHandle(
+    ref,
+    (): ToolHandle => ({
+      flush,
+      onKey: (event) => takeKey(event, session, onEscape),
+      onFrameWheel(intent, { fx, fy, w }) {
+        if (!size) return;
+        if (intent.type === 'zoom') reframe((now) => zoomCropAt(now, intent.factor, fx, fy, size.w, size.h));
+        else reframe((now) => panCrop(now, now.x, now.y, intent.px, intent.py, w, size.w, size.h));
+      },
+    }),
+  );
+
+  const bars = (
+    <>
+      <ToolBar
+        session={session}
+        onRotate={unturned && (() => session.rotate(src, unturned))}
+        onCancel={onClose}
+        onDone={done}
+      />
+      <OptionsBar session={session}>
+        <PhotoActions
+          {...{ api, confirming, setConfirming }}
+          stepId={step.id}
+          onReplacing={commit}
+          onDelete={deletePhoto}
+        />
+      </OptionsBar>
+    </>
+  );
+  const shown = { src: turned?.src ?? src, alt: `step ${step.step_number || ''}`.trim() };
+  return (
+    <>
+      {createPortal(bars, stage.barsEl)}
+      {natural === 'failed' && <PictureMissing />}
+      {size && edit.tool === 'frame' && (
+        <StepScreenshotView
+          src={shown.src}
+          alt={`Frame ${shown.alt}`}
+          interactive
+          cropHint={edit.framing}
+          annotations={edit.history.present}
+          onLiveChange={reframe}
+        />
+      )}
+      {size && edit.tool !== 'frame' && (
+        <ViewLayer view={stage.view}>
+          <MarkSurface {...{ session, stage, size }} src={shown.src} alt={`Picture of ${shown.alt}`} />
+        </ViewLayer>
+      )}
+    </>
+  );
+}
+
+function takeKey(event: LayerKey, session: PictureSession, onEscape: () => void): boolean {
+  if (session.get().edit.label) return false;
+  const way = historyKeyOf(event);
+  // Escape works on the size slider too.
+  if (event.key === 'Escape') onEscape();
+  else if (isTypingInField(event.target)) return false;
+  else if (way) session.change((edit) => travel(edit, way));
+  else if (event.key === 'Delete' || event.key === 'Backspace') session.change(removeSelected);
+  else return false;
+  return true;
+}
+
+/** A registered flush counts as unsaved work, so it is registered only while there is some. */
+function useFlushWhilePending(session: PictureSession, commit: () => void) {
+  const { openSop } = useApp().stores;
+  const isPending = useStore(session, () => session.patch() !== null);
+  const flush = useEffectEvent((leaving: boolean) => {
+    if (leaving) session.change(finishLabel);
+    commit();
+  });
+  useLayoutEffect(
+    () => (isPending ? openSop.registerFlush((leaving) => flush(leaving)) : undefined),
+    [isPending, openSop],
+  );
+}
+
+/** The view shows the step's framing at first and after the Frame tool, and the whole picture after a turn. */
+function useStageFollows({ setDrag, setView }: ToolStage, { tool, turns, framing }: PictureEdit, size: Size | null) {
+  const drag = tool === 'frame' ? 'frame' : tool === 'select' ? 'pan' : 'draw';
+  useLayoutEffect(() => setDrag(drag), [drag, setDrag]);
+
+  const shown = useRef<{ turns: number; isFraming: boolean }>(null);
+  useLayoutEffect(() => {
+    if (!size) return;
+    const [was, isFraming] = [shown.current, tool === 'frame'];
+    shown.current = { turns, isFraming };
+    if (was && was.turns !== turns) setView(HOME_VIEW);
+    else if (!was || (was.isFraming && !isFraming)) setView(viewOfFraming(framing, size));
+  });
+}

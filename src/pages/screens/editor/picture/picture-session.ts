@@ -1,0 +1,57 @@
+// One picture for as long as it is open in the editor: its edits, the drag that is under way, and its turned copies.
+
+import type { Size } from '../../../sheet/lightbox/view.ts';
+import type { EditorStep } from '../../../state/open-sop/steps.ts';
+import { createStore } from '../../../state/store.ts';
+import type { MarkGesture } from './gesture.ts';
+import { pendingFacts, pictureEditPatch } from './patch.ts';
+import { type Change, finishLabel, type PictureEdit, startEdit, switchTool, withTurn } from './picture-edit.ts';
+import { quarterTurns } from './turn.ts';
+import { createTurnedPictures } from './turned-pictures.ts';
+
+const NOT_TURNED = 'This picture could not be turned.';
+
+interface SessionState {
+  edit: PictureEdit;
+  gesture: MarkGesture | null;
+  turning: boolean;
+}
+
+export type PictureSession = ReturnType<typeof createPictureSession>;
+
+export function createPictureSession(step: EditorStep) {
+  const { set, get, subscribe } = createStore<SessionState>({ edit: startEdit(step), gesture: null, turning: false });
+  const turned = createTurnedPictures();
+  const patch = () => pictureEditPatch(get().edit, (turns) => turned.get(turns)?.dataUrl);
+
+  function change(to: Change) {
+    const edit = to(get().edit);
+    // A drag that began on the picture as it lay before has lost its meaning.
+    set({ edit, ...(edit.turns !== get().edit.turns && { gesture: null }) });
+  }
+
+  return {
+    ...{ get, subscribe, change, patch, turned },
+    setGesture: (gesture: MarkGesture | null) => set({ gesture }),
+
+    /** Hands the pending patch to `toStep`. True when that changed the SOP. */
+    commit(toStep: (patch: Partial<EditorStep>) => boolean): boolean {
+      const pending = patch();
+      if (!pending || !toStep(pending)) return false;
+      change((edit) => ({ ...edit, base: pendingFacts(edit) }));
+      return true;
+    },
+
+    /** Other edits stay possible meanwhile, and the turn takes the marks as they are when it is ready. */
+    async rotate(src: string, unturned: Size): Promise<void> {
+      if (get().turning) return;
+      change((edit) => switchTool(finishLabel(edit), 'select'));
+      const from = get().edit.turns;
+      const to = quarterTurns(from + 1);
+      set({ turning: true });
+      const size = to === 0 ? unturned : await turned.make(src, to);
+      set({ turning: false });
+      if (get().edit.turns === from) change((edit) => (size ? withTurn(edit, size) : { ...edit, note: NOT_TURNED }));
+    },
+  };
+}

@@ -1,0 +1,32 @@
+// Turns one picture, away from the page: encoding a large screenshot there would stop it for a third of a second.
+// The picture is read as its orientation tag shows it, and written upright and without the tag.
+
+import { readDataUrl } from '../../../sheet/picture-data.ts';
+import { pictureMime, turnedSize, turnTransform } from './turn.ts';
+
+const JPEG_QUALITY = 0.92;
+
+export interface TurnRequest {
+  address: string;
+  turns: number;
+}
+
+export type TurnReply = Awaited<ReturnType<typeof turn>>;
+
+async function turn({ address, turns }: TurnRequest) {
+  const picture = await createImageBitmap(await (await fetch(address)).blob());
+  const size = { w: picture.width, h: picture.height };
+  const { w, h } = turnedSize(size, turns);
+  const { tx, ty, angle } = turnTransform(size, turns);
+  const canvas = new OffscreenCanvas(w, h);
+  const pen = canvas.getContext('2d');
+  if (!pen) return null;
+  pen.translate(tx, ty);
+  pen.rotate(angle);
+  pen.drawImage(picture, 0, 0);
+  const blob = await canvas.convertToBlob({ type: pictureMime(address), quality: JPEG_QUALITY });
+  const dataUrl = await readDataUrl(blob);
+  return dataUrl ? { blob, dataUrl, w, h } : null;
+}
+
+self.onmessage = async ({ data }: MessageEvent<TurnRequest>) => postMessage(await turn(data).catch(() => null));

@@ -1,0 +1,28 @@
+// The arithmetic of turning a picture by quarter turns clockwise.
+
+import { cropHeightFor, FRAME_ASPECT, type Framing, WHOLE_PICTURE } from '../../../sheet/framing.ts';
+import type { Size } from '../../../sheet/lightbox/view.ts';
+
+const WIDEST_FRAMING = 4;
+
+export const quarterTurns = (count: number): number => ((Math.round(count) % 4) + 4) % 4;
+
+export const turnedSize = ({ w, h }: Size, turns: number): Size => (turns % 2 === 1 ? { w: h, h: w } : { w, h });
+
+/** Where the picture's corner goes, and the angle about it. */
+export function turnTransform({ w, h }: Size, turns: number) {
+  return { tx: [0, h, w, 0][turns] ?? 0, ty: [0, 0, h, w][turns] ?? 0, angle: (turns * Math.PI) / 2 };
+}
+
+/** A photo stays a JPEG. Everything else becomes a PNG, which keeps a screenshot's text sharp. */
+export function pictureMime(address: string): 'image/jpeg' | 'image/png' {
+  const isJpeg = address.startsWith('data:') ? /^data:image\/jpe?g[;,]/i : /\.jpe?g(?:[?#]|$)/i;
+  return isJpeg.test(address) ? 'image/jpeg' : 'image/png';
+}
+
+/** The first framing of a turned picture: its whole height, centred, as far as a framing may be widened. */
+export function turnedFraming({ w, h }: Size): Framing {
+  if (!(w > 0 && h > 0) || w / h >= FRAME_ASPECT - 1e-9) return WHOLE_PICTURE;
+  const width = Math.min(WIDEST_FRAMING, FRAME_ASPECT / (w / h));
+  return { x: (1 - width) / 2, y: 0, width, height: cropHeightFor(w, h) * width };
+}

@@ -7,15 +7,15 @@ import { errorMessage } from '../../shared/errors.ts';
 import type { Profile } from '../../shared/requests/accounts.ts';
 import type { GuardedHandle, SendEvent } from '../gate/handle.ts';
 import type { LogLine } from '../kit/log-file.ts';
-import { createAuthStorage } from './auth-storage.ts';
-import { createSessionEnder } from './end-session.ts';
-import { owesMemoryOnlyNotice } from './memory-only-notice.ts';
 import { registerOrganisationRequests } from './organisation-requests.ts';
 import { readServiceAddress } from './service-address.ts';
 import { createServiceClient } from './service-client.ts';
-import { registerSignInRequests } from './sign-in-requests.ts';
-import { vaultOfService } from './token-envelope.ts';
-import { registerLetterRequests, registerUpkeepRequests } from './upkeep-requests.ts';
+import { createAuthStorage } from './sign-in/auth-storage.ts';
+import { createSessionEnder } from './sign-in/end-session.ts';
+import { owesMemoryOnlyNotice } from './sign-in/memory-only-notice.ts';
+import { registerSignInRequests } from './sign-in/sign-in-requests.ts';
+import { vaultOfService } from './sign-in/token-envelope.ts';
+import { registerLetterRequests, registerUpkeepRequests } from './sign-in/upkeep-requests.ts';
 import {
   pickerWithoutOrganisations,
   proofsWithoutOrganisations,

@@ -1,8 +1,8 @@
 // A token that this computer no longer uses should stop working at the service too.
 
-import type { Clock } from '../../shared/clock.ts';
+import type { Clock } from '../../../shared/clock.ts';
+import type { CallService } from '../service-client.ts';
 import type { OldTokenSlot } from './auth-storage.ts';
-import type { CallService } from './service-client.ts';
 
 /** The pause before each try. */
 const DELAYS_MS = Object.freeze([0, 1000, 3000]);

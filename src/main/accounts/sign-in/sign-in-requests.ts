@@ -1,13 +1,13 @@
 // The requests that begin, check and end this computer's sign-in. Each stores or clears the token first and then
 // fans it out. An answer about a token that is no longer the stored one changes nothing.
 
-import { fieldsOf, finiteOrNull, type PlainRecord, textOr, textOrNull } from '../../shared/plain.ts';
-import { failure, type Reply } from '../../shared/reply.ts';
-import type { Account, AuthCheckResult, Credentials, Profile, SignedIn } from '../../shared/requests/accounts.ts';
-import type { GuardedHandle } from '../gate/handle.ts';
+import { fieldsOf, finiteOrNull, type PlainRecord, textOr, textOrNull } from '../../../shared/plain.ts';
+import { failure, type Reply } from '../../../shared/reply.ts';
+import type { Account, AuthCheckResult, Credentials, Profile, SignedIn } from '../../../shared/requests/accounts.ts';
+import type { GuardedHandle } from '../../gate/handle.ts';
+import { CHECK_CONNECTION, NOT_AUTHENTICATED, refusalOf } from '../refusals.ts';
+import type { CallService, ServiceAnswer } from '../service-client.ts';
 import type { AuthStorage } from './auth-storage.ts';
-import { CHECK_CONNECTION, NOT_AUTHENTICATED, refusalOf } from './refusals.ts';
-import type { CallService, ServiceAnswer } from './service-client.ts';
 import { PLAUSIBLE_TOKEN } from './token-envelope.ts';
 
 /** The first page waits for the check, so a network that swallows packets must count as offline soon. */

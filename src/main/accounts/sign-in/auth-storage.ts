@@ -3,9 +3,9 @@
 
 import { existsSync, mkdirSync, readFileSync, rmSync, truncateSync } from 'node:fs';
 import path from 'node:path';
-import type { Vault } from '../../desktop/desktop.ts';
-import type { LogLine } from '../kit/log-file.ts';
-import { writeFileSafelySync } from '../kit/write-file.ts';
+import type { Vault } from '../../../desktop/desktop.ts';
+import type { LogLine } from '../../kit/log-file.ts';
+import { writeFileSafelySync } from '../../kit/write-file.ts';
 import { isAvailable, isEnvelope, openToken, PLAUSIBLE_TOKEN, sealToken } from './token-envelope.ts';
 
 const WARNING = Object.freeze({

@@ -1,7 +1,7 @@
 // The forms that a stored sign-in token can have. Only the envelope is ever written.
 
 import { isUtf8 } from 'node:buffer';
-import type { Vault } from '../../desktop/desktop.ts';
+import type { Vault } from '../../../desktop/desktop.ts';
 
 export const ENVELOPE_HEADER = Buffer.from('OSTREL_AUTH_V2\n');
 export const PLAUSIBLE_TOKEN = /^[\x21-\x7e]{16,512}$/;

@@ -1,11 +1,11 @@
 // The account requests that leave this computer's sign-in as it is. The service judges what the page sent.
 
-import { fieldsOf, finiteOrNull, type PlainRecord, textOrNull } from '../../shared/plain.ts';
-import { failure, type Reply } from '../../shared/reply.ts';
-import type { Profile } from '../../shared/requests/accounts.ts';
-import type { GuardedHandle } from '../gate/handle.ts';
-import { CHECK_CONNECTION, NETWORK_ERROR, NOT_AUTHENTICATED, refusalOf } from './refusals.ts';
-import type { CallService } from './service-client.ts';
+import { fieldsOf, finiteOrNull, type PlainRecord, textOrNull } from '../../../shared/plain.ts';
+import { failure, type Reply } from '../../../shared/reply.ts';
+import type { Profile } from '../../../shared/requests/accounts.ts';
+import type { GuardedHandle } from '../../gate/handle.ts';
+import { CHECK_CONNECTION, NETWORK_ERROR, NOT_AUTHENTICATED, refusalOf } from '../refusals.ts';
+import type { CallService } from '../service-client.ts';
 
 const CODE_EXPIRED = 'That code has expired — hit Resend to get a new one';
 const LINK_EXPIRED = 'That reset link is invalid or has expired. Request a fresh one from the sign-in screen.';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { accountsComputer } from '../../../test/support/test-accounts.ts';
-import { ADA, startTestService } from '../../../test/support/test-service.ts';
-import { TERMS_VERSION } from '../../shared/terms.ts';
+import { accountsComputer } from '../../../../test/support/test-accounts.ts';
+import { ADA, startTestService } from '../../../../test/support/test-service.ts';
+import { TERMS_VERSION } from '../../../shared/terms.ts';
 
 const { email } = ADA;
 const newPassword = 'a brand new password';

@@ -1,8 +1,8 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { fakeVault } from '../../../test/support/fake-vault.ts';
-import { tempFolder } from '../../../test/support/temp-folder.ts';
+import { fakeVault } from '../../../../test/support/fake-vault.ts';
+import { tempFolder } from '../../../../test/support/temp-folder.ts';
 import { createAuthStorage, diskTokenFiles } from './auth-storage.ts';
 
 const TOKEN = 'a-token-of-the-service';

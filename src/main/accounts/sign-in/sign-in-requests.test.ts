@@ -3,9 +3,9 @@ import { readdirSync } from 'node:fs';
 import http from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
-import { fakeVault } from '../../../test/support/fake-vault.ts';
-import { accountsComputer } from '../../../test/support/test-accounts.ts';
-import { ADA, startTestService } from '../../../test/support/test-service.ts';
+import { fakeVault } from '../../../../test/support/fake-vault.ts';
+import { accountsComputer } from '../../../../test/support/test-accounts.ts';
+import { ADA, startTestService } from '../../../../test/support/test-service.ts';
 
 const SIGNED_OUT = { authenticated: false, state: 'signed_out' };
 const NO_NETWORK = { ok: false, error: 'Network error — check your connection' };

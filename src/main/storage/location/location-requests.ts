@@ -1,0 +1,105 @@
+// Where the library lives, and the dialogs in which the user chooses another place for it.
+
+import type { DeskWindow, Prompts } from '../../../desktop/desktop.ts';
+import type { CapabilitiesView } from '../../../shared/capabilities.ts';
+import { failure } from '../../../shared/reply.ts';
+import type { LocationChangeReply, RelocationMode } from '../../../shared/requests/storage.ts';
+import type { GuardedHandle } from '../../gate/handle.ts';
+import { checkLibraryCreateElsewhere, checkLibraryMove } from '../../gate/library-rights.ts';
+import { checkNetworkPath } from '../../kit/network-guard.ts';
+import { orFailure } from '../../shell/or-failure.ts';
+import type { MarkerDownloader } from '../download/marker-download.ts';
+import type { Storage } from '../storage.ts';
+import { checkRootUsable } from '../storage-root.ts';
+import { scanDestination } from './destination-scan.ts';
+import { checkMoveAllowed } from './move/source-checks.ts';
+import { type LibraryCounts, planRelocation } from './relocation-question.ts';
+import type { SetStorageRoot } from './root-change.ts';
+
+export interface LocationDeps {
+  guardedHandle: GuardedHandle;
+  storage: Pick<Storage, 'defaultRoot' | 'resolution' | 'root'> & { identity: Pick<Storage['identity'], 'current'> };
+  prompts: Pick<Prompts, 'ask' | 'folder'>;
+  mainWindow(): DeskWindow | null;
+  capabilities(): CapabilitiesView;
+  /** The folder that an organisation fixes for this library on this system, if any. */
+  lockedLibraryPath(libraryId: string): { orgName: string | null } | null;
+  countLibraryItems(root: string): Promise<LibraryCounts>;
+  markerDownloader: Pick<MarkerDownloader, 'run'>;
+  setStorageRoot: SetStorageRoot;
+}
+
+const CANCELED = Object.freeze({ ok: true, canceled: true } as const);
+const PATH_LOCKED = 'This library’s location is set by its organization.';
+
+const CHOOSING = Object.freeze({
+  title: 'Choose a folder for your Ostrel SOP library',
+  message: 'Pick a folder — ideally inside your cloud-synced folder (OneDrive, iCloud Drive, Dropbox, Proton Drive).',
+  mayCreate: true,
+});
+const LOCATING = Object.freeze({
+  title: 'Locate this library on this computer',
+  message: 'Choose the folder where this library syncs on this computer (for example in OneDrive or SharePoint).',
+  mayCreate: false,
+});
+
+export function registerLocationRequests(deps: LocationDeps): void {
+  const { guardedHandle, storage, prompts, capabilities, setStorageRoot } = deps;
+
+  const rights = () => ({
+    canMove: checkLibraryMove(capabilities()) === null,
+    canCreate: checkLibraryCreateElsewhere(capabilities()) === null,
+  });
+
+  function pathLock() {
+    const { id } = storage.identity.current();
+    return id ? deps.lockedLibraryPath(id) : null;
+  }
+
+  /** The role is read anew: it may have changed while the question was open. */
+  async function carryOut(target: string, mode: RelocationMode): Promise<LocationChangeReply> {
+    if (mode === 'move') {
+      const allowed = checkLibraryMove(capabilities()) ?? (await checkMoveAllowed(storage.root()));
+      if (!allowed.ok) return allowed;
+    }
+    const refusal = mode === 'create' ? checkLibraryCreateElsewhere(capabilities()) : null;
+    return refusal ?? setStorageRoot(target, { mode });
+  }
+
+  async function useFolder(target: string, window: DeskWindow): Promise<LocationChangeReply> {
+    const network = await checkNetworkPath(target);
+    if (!network.ok) return { ...failure(network.error), status: 'network-refused' };
+    const usable = checkRootUsable(target);
+    if (!usable.ok) return failure(usable.error);
+
+    const [sourceRoot, sourceId] = [storage.root(), storage.identity.current().id];
+    const { verdict, error } = await scanDestination({ target, sourceRoot, sourceId, fetchMarker: deps.markerDownloader.run });
+    const counts = verdict === 'clear' ? await deps.countLibraryItems(sourceRoot) : null;
+    const plan = planRelocation({ verdict, target, counts, ...rights() });
+    if (plan.kind === 'unchanged') return setStorageRoot(target, { mode: 'adopt' });
+    if (plan.kind === 'cancelled') return CANCELED;
+    if (plan.kind === 'refuse') return { ...failure(error ?? plan.error), verdict };
+
+    const mode = plan.modes[await prompts.ask(window, plan.question)];
+    if (!mode) return CANCELED;
+    // The question was about the library that was open when it was asked.
+    if (storage.root() !== sourceRoot) return failure('Another library was opened meanwhile, so nothing was changed.');
+    return carryOut(target, mode);
+  }
+
+  async function changeLocation(): Promise<LocationChangeReply> {
+    const window = deps.mainWindow();
+    if (!window) return failure('No active window.');
+    if (pathLock()) return { ...failure(PATH_LOCKED), status: 'path-locked' };
+    const target = await prompts.folder(window, { ...(rights().canMove ? CHOOSING : LOCATING), startAt: storage.root() });
+    return target ? useFolder(target, window) : CANCELED;
+  }
+
+  guardedHandle('storage-change-location', () => orFailure(changeLocation));
+  guardedHandle('storage-get-location', () => {
+    const { root: activeRoot, configuredRoot, isDefault, available } = storage.resolution();
+    const lock = pathLock();
+    const place = { activeRoot, defaultRoot: storage.defaultRoot, configuredRoot, isDefault, available };
+    return { ok: true, ...place, ...rights(), pathLocked: lock !== null, pathLockedBy: lock?.orgName ?? null };
+  });
+}

@@ -1,0 +1,115 @@
+// Carries one file of a move: read without following a link, flushed, and placed where nothing may be overwritten.
+
+import { createHash, randomBytes } from 'node:crypto';
+import { constants, type FileHandle } from 'node:fs/promises';
+import path from 'node:path';
+import { codedError, errorCode } from '../../../../shared/errors.ts';
+import { isOneOf } from '../../../../shared/plain.ts';
+import { type BusyOptions, isBusy, retryBusy } from '../../../kit/busy-retry.ts';
+import { diskSentenceFor } from '../../../kit/disk-sentences.ts';
+import type { Files } from '../../../kit/files.ts';
+import { confinedRealDirAsync } from '../../../kit/path-confine.ts';
+import { stampOf, type WalkedFile } from './source-walk.ts';
+
+const CHUNK_BYTES = 2 ** 20;
+const NO_EXCLUSIVE_CREATE = ['ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EINVAL'];
+
+export interface Carrying {
+  sourceReal: string;
+  files: Files;
+  clock?: BusyOptions['clock'];
+  /** Hears of every file that the move has made, as soon as it exists. */
+  made(file: string): void;
+}
+
+const sourceChanged = (cause?: unknown) =>
+  codedError('source-changed', 'Your library changed while it was being moved. Nothing was removed — try again.', cause);
+
+function notPlaced(error: unknown): Error {
+  if (errorCode(error) === 'EEXIST') {
+    return codedError('destination-occupied', 'Something appeared at the new location while the library was being moved.');
+  }
+  if (isOneOf(NO_EXCLUSIVE_CREATE, errorCode(error))) {
+    return codedError(
+      'destination-unsupported',
+      'The new location cannot guarantee a file is never overwritten while the library is moved there. Nothing was removed — choose a folder on this computer, or one your cloud app syncs locally.',
+    );
+  }
+  const sentence = diskSentenceFor(error) ?? 'A file could not be written safely at the new location. Nothing was removed.';
+  return codedError('destination-unsafe', sentence, error);
+}
+
+const patiently = <T>(target: string, { clock }: Carrying, work: () => Promise<T>) =>
+  retryBusy(work, { what: 'moving the library', target, clock });
+
+/** Only the start of a long name is used, or the temporary's would be more than the system allows. */
+const temporaryFor = (folder: string, name: string) =>
+  path.join(folder, `.${[...name].slice(0, 48).join('')}.move-tmp.${process.pid}.${randomBytes(6).toString('hex')}`);
+
+async function openOriginal({ segs, name }: WalkedFile, { sourceReal, files }: Carrying): Promise<FileHandle> {
+  const folder = await confinedRealDirAsync(sourceReal, path.join(sourceReal, ...segs));
+  if (!folder) throw sourceChanged();
+  // Without O_NONBLOCK, a pipe that was put in the file's place would hold the move for ever.
+  const flags = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
+  return files.open(path.join(folder, name), flags).catch((error: unknown) => {
+    if (!isBusy(error)) throw sourceChanged(error);
+    const shown = [...segs, name].join(' › ');
+    throw codedError('source-unreadable', `“${shown}” can’t be read right now. Nothing was removed — try again.`, error);
+  });
+}
+
+async function copyHashing(original: FileHandle, copy: FileHandle, size: number): Promise<string> {
+  const hash = createHash('sha256');
+  const buffer = Buffer.allocUnsafe(Math.min(size, CHUNK_BYTES));
+  for (let left = size; left > 0; ) {
+    const { bytesRead } = await original.read(buffer, 0, Math.min(left, buffer.length));
+    if (bytesRead === 0) throw sourceChanged();
+    const chunk = buffer.subarray(0, bytesRead);
+    hash.update(chunk);
+    await copy.writeFile(chunk);
+    left -= bytesRead;
+  }
+  return hash.digest('hex');
+}
+
+/** The file is looked at before and after, for one that is rewritten in place would arrive torn and still verify. */
+async function copyNoFollow(file: WalkedFile, temporary: string, carrying: Carrying): Promise<string> {
+  await using original = await openOriginal(file, carrying);
+  const before = await original.stat({ bigint: true });
+  if (!before.isFile() || stampOf(before) !== file.stamp) throw sourceChanged();
+
+  // A private file stays private.
+  const mode = (Number(before.mode) & 0o777) | 0o600;
+  await using copy = await patiently(temporary, carrying, () => carrying.files.open(temporary, 'wx', mode));
+  carrying.made(temporary);
+  const sha256 = await copyHashing(original, copy, file.size);
+  await copy.sync();
+  if (stampOf(await original.stat({ bigint: true })) !== file.stamp) throw sourceChanged();
+  return sha256;
+}
+
+async function placeExclusive(temporary: string, destination: string, carrying: Carrying): Promise<void> {
+  const { files, made } = carrying;
+  try {
+    await files.link(temporary, destination);
+    made(destination);
+  } catch (error) {
+    if (errorCode(error) === 'EEXIST') throw error;
+    // No hard links here (FAT, many shares and cloud drives).
+    await patiently(destination, carrying, () => files.copyFile(temporary, destination, constants.COPYFILE_EXCL));
+    made(destination);
+    await using placed = await patiently(destination, carrying, () => files.open(destination, 'r+'));
+    await placed.sync();
+  }
+}
+
+/** Gives the SHA-256 of the bytes that were read. */
+export async function carryFile(file: WalkedFile, folder: string, carrying: Carrying): Promise<string> {
+  const temporary = temporaryFor(folder, file.name);
+  const sha256 = await copyNoFollow(file, temporary, carrying);
+  await placeExclusive(temporary, path.join(folder, file.name), carrying).catch((error: unknown) => {
+    throw notPlaced(error);
+  });
+  await patiently(temporary, carrying, () => carrying.files.unlink(temporary));
+  return sha256;
+}

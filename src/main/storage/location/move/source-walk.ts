@@ -1,0 +1,83 @@
+// Lists everything that a move must carry, exactly enough to tell afterwards whether any of it has changed.
+
+import type { BigIntStats } from 'node:fs';
+import path from 'node:path';
+import { diskFiles, type Files } from '../../../kit/files.ts';
+import { INTERNAL_PARENT } from '../../../kit/internal-folder.ts';
+import { isSafeSegment } from '../../../kit/safe-names.ts';
+import { sideBySide } from '../../../kit/side-by-side.ts';
+import { blocksZeroMeansDataless } from '../../cloud/sync-state.ts';
+import { nameBehindStub } from '../../library-names.ts';
+import { TMP_SUBDIR } from '../../library-store.ts';
+
+const LOOKS_AT_ONCE = 16;
+
+export interface Disk {
+  files?: Files;
+  platform?: NodeJS.Platform;
+}
+
+export interface WalkedFile {
+  /** The names that lead from the root to the file's folder. */
+  segs: string[];
+  name: string;
+  size: number;
+  /** Device, inode, size and time: the same as long as it is the same, unchanged file. */
+  stamp: string;
+}
+
+export interface SourceWalk {
+  /** Parents before their children. */
+  dirs: string[][];
+  files: WalkedFile[];
+  skipped: { segs: string[]; reason: 'unsafe-name' | 'unreadable' | 'symlink' | 'special-file' | 'unreadable-folder' }[];
+  inCloud: string[][];
+}
+
+export const stampOf = ({ dev, ino, size, mtimeNs }: BigIntStats): string => `${dev}:${ino}:${size}:${mtimeNs}`;
+
+export const totalBytes = (files: WalkedFile[]): number => files.reduce((sum, { size }) => sum + size, 0);
+
+export async function walkSource(root: string, disk: Disk = {}): Promise<SourceWalk> {
+  const { files = diskFiles, platform = process.platform } = disk;
+  const walk: SourceWalk = { dirs: [], files: [], skipped: [], inCloud: [] };
+
+  async function visit(folder: string[]): Promise<void> {
+    const listed = await files.readdir(path.join(root, ...folder)).catch(() => null);
+    if (!listed) return void walk.skipped.push({ segs: folder, reason: 'unreadable-folder' });
+    const isInternal = folder.length === 1 && folder[0] === INTERNAL_PARENT;
+    const names = listed.filter((name) => !(isInternal && name === TMP_SUBDIR)).sort((a, b) => a.localeCompare(b));
+    const look = (name: string) => files.lstat(path.join(root, ...folder, name), { bigint: true }).catch(() => null);
+    const statuses = await sideBySide(names, LOOKS_AT_ONCE, look);
+
+    for (const [at, name] of names.entries()) {
+      const [segs, found] = [[...folder, name], statuses[at]];
+      if (!isSafeSegment(name)) walk.skipped.push({ segs, reason: 'unsafe-name' });
+      else if (!found) walk.skipped.push({ segs, reason: 'unreadable' });
+      else if (found.isFile()) noteFile(folder, name, found);
+      else if (!found.isDirectory()) walk.skipped.push({ segs, reason: found.isSymbolicLink() ? 'symlink' : 'special-file' });
+      else {
+        walk.dirs.push(segs);
+        await visit(segs);
+      }
+    }
+  }
+
+  function noteFile(segs: string[], name: string, found: BigIntStats): void {
+    const size = Number(found.size);
+    if (nameBehindStub(name) || blocksZeroMeansDataless(platform, size, Number(found.blocks))) {
+      walk.inCloud.push([...segs, name]);
+    } else walk.files.push({ segs, name, size, stamp: stampOf(found) });
+  }
+
+  await visit([]);
+  return walk;
+}
+
+/** Whether a later walk found all that the earlier one carried, unchanged, and nothing else. */
+export function isUnchanged(earlier: Pick<SourceWalk, 'dirs' | 'files'>, later: SourceWalk): boolean {
+  const contents = ({ dirs, files }: typeof earlier) =>
+    new Set([...dirs.map((segs) => segs.join('/')), ...files.map(({ segs, name, stamp }) => [...segs, name, stamp].join('/'))]);
+  const isWhole = later.skipped.length === 0 && later.inCloud.length === 0;
+  return isWhole && contents(earlier).symmetricDifference(contents(later)).size === 0;
+}

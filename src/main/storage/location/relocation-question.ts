@@ -1,0 +1,104 @@
+// Turns the verdict on a folder, and the user's rights, into a refusal or into a question whose buttons name the modes.
+
+import type { Question } from '../../../desktop/desktop.ts';
+import { counted } from '../../../shared/counted.ts';
+import type { RelocationMode } from '../../../shared/requests/storage.ts';
+import { refusalMessage, type Verdict } from './destination-scan.ts';
+
+export const NO_LIBRARY_HERE_MESSAGE =
+  'That folder doesn’t hold a Ostrel library. Choose the folder where this library syncs on this computer (for example in OneDrive or SharePoint). Moving the library, or starting a new one, is up to an owner or admin of its organization.';
+
+export interface LibraryCounts {
+  sopCount: number;
+  procCount: number;
+}
+
+export type RelocationPlan =
+  | { kind: 'unchanged' }
+  | { kind: 'cancelled' }
+  | { kind: 'refuse'; error: string; verdict: Verdict }
+  /** One mode for each button; null for Cancel. */
+  | { kind: 'ask'; modes: (RelocationMode | null)[]; question: Question };
+
+type Choice = [label: string, mode: RelocationMode];
+
+const CREATE: Choice = ['Create a new library here', 'create'];
+
+export function describeLibraryItems(sopCount: number, procCount: number): string {
+  const sops = sopCount > 0 || procCount === 0 ? [counted(sopCount, 'SOP')] : [];
+  const processes = procCount > 0 ? [`${procCount} ${procCount === 1 ? 'Process' : 'Processes'}`] : [];
+  return [...sops, ...processes].join(' and ');
+}
+
+/** A warning leads to Cancel when the user only presses Enter. */
+function ask(kind: Question['kind'], message: string, choices: Choice[], detail: string[]): RelocationPlan {
+  const cancelButton = choices.length;
+  return {
+    kind: 'ask',
+    modes: [...choices.map(([, mode]) => mode), null],
+    question: {
+      kind,
+      title: 'Change library location',
+      message,
+      detail: detail.join('\n'),
+      buttons: [...choices.map(([label]) => label), 'Cancel'],
+      defaultButton: kind === 'warning' ? cancelButton : 0,
+      cancelButton,
+    },
+  };
+}
+
+const switchToSame = (target: string) =>
+  ask('question', 'This folder already holds your library.', [['Switch to it', 'adopt']], [
+    'It is the same library, not a copy of another one. Ostrel will switch to it in:',
+    target,
+    '',
+    'Nothing is copied, moved, or changed.',
+  ]);
+
+const switchToOther = (target: string) =>
+  ask('warning', 'There’s already a different library in this folder.', [['Switch to that library', 'adopt']], [
+    'Ostrel can’t move your library, or start a new one, on top of another library.',
+    '',
+    'Did you mean to Merge the two? Merging is its own action and isn’t available here.',
+    '',
+    '• Switch to that library — Ostrel uses the library already in:',
+    target,
+    '  Your current library stays where it is; nothing is copied.',
+  ]);
+
+const createOnly = (target: string) =>
+  ask('question', 'Start a new library here?', [CREATE], [
+    'Ostrel will start a new, empty library in:',
+    target,
+    '',
+    'Your current library stays exactly where it is. Moving it isn’t available with your access to it.',
+  ]);
+
+const moveOrCreate = (target: string, items: string) =>
+  ask('question', 'Move your library here, or start a new one?', [['Move the library here', 'move'], CREATE], [
+    `• Move the library here — moves everything in your current library (${items}, with their version history and the library’s own settings) to:`,
+    target,
+    '  Every file is checked after it is copied. Only then is the old folder moved to the Trash — and if anything can’t be checked, the old folder is kept.',
+    '  If other people use the current folder, it moves for them too: they will need to point Ostrel at the new location.',
+    '',
+    '• Create a new library here — starts a new, empty library in this folder. Your current library stays exactly where it is.',
+  ]);
+
+export function planRelocation(facts: {
+  verdict: Verdict;
+  target: string;
+  counts?: LibraryCounts | null;
+  canMove?: boolean;
+  canCreate?: boolean;
+}): RelocationPlan {
+  const { verdict, target, counts, canMove = true, canCreate = true } = facts;
+  if (verdict === 'unchanged') return { kind: 'unchanged' };
+  if (verdict === 'download-cancelled') return { kind: 'cancelled' };
+  const error = refusalMessage(verdict);
+  if (error) return { kind: 'refuse', error, verdict };
+  if (verdict === 'same-library') return switchToSame(target);
+  if (verdict === 'other-library') return switchToOther(target);
+  if (canMove) return moveOrCreate(target, describeLibraryItems(counts?.sopCount ?? 0, counts?.procCount ?? 0));
+  return canCreate ? createOnly(target) : { kind: 'refuse', error: NO_LIBRARY_HERE_MESSAGE, verdict };
+}

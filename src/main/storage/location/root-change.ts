@@ -1,0 +1,115 @@
+// Makes another folder the library: by moving the open one there, starting a new one, or adopting the one it holds.
+// Changes run one after another, and no page can write to either library while one is under way.
+
+import path from 'node:path';
+import { codedError } from '../../../shared/errors.ts';
+import type { Reply } from '../../../shared/reply.ts';
+import type { RelocationMode, RootChanged } from '../../../shared/requests/storage.ts';
+import { outsideOrgPin } from '../../gate/org-pin.ts';
+import type { Files } from '../../kit/files.ts';
+import { createLocks } from '../../kit/locks.ts';
+import type { LogLine } from '../../kit/log-file.ts';
+import { checkNetworkPath } from '../../kit/network-guard.ts';
+import type { Storage } from '../storage.ts';
+import { checkRootUsable, planRootChange } from '../storage-root.ts';
+import { moveLibraryTree, type RelocationManifest } from './move/move-tree.ts';
+import { removeMovedSource } from './move/remove-source.ts';
+
+export interface RootChange {
+  from: string;
+  to: string;
+  action: RelocationMode;
+}
+
+export type RootChangeStep = (change: RootChange) => unknown;
+
+export interface RootChangeDeps {
+  storage: Pick<Storage, 'resolution' | 'useRoot'>;
+  log: LogLine;
+  trash(folder: string): Promise<void>;
+  /** Waits for the writes under way, and refuses new ones until the work has ended. */
+  withoutWrites<T>(work: () => Promise<T>): Promise<T>;
+  /** Whether other people work in the open library. */
+  isShared(): boolean;
+  /** Runs when a move's copy is verified, before the switch. */
+  afterCopy?: RootChangeStep;
+  /** What must follow the new root, in order. */
+  steps: readonly RootChangeStep[];
+  files?: Files;
+}
+
+export type SetStorageRoot = ReturnType<typeof createRootChange>;
+
+export function createRootChange(deps: RootChangeDeps) {
+  const { storage, log, trash, files } = deps;
+  const note: LogLine = (line) => log(`[relocate] ${line}`);
+  const locks = createLocks();
+
+  async function moveAndSwitch(change: RootChange): Promise<RelocationManifest> {
+    const manifest = await moveLibraryTree({ sourceRoot: change.from, target: change.to, log: note, files });
+    try {
+      await deps.afterCopy?.(change);
+      storage.useRoot(change.to);
+    } catch (error) {
+      await manifest.rollBack();
+      throw error;
+    }
+    return manifest;
+  }
+
+  /** The switch stands by now, so one step's failure must not leave the others at the old root. */
+  async function follow(change: RootChange): Promise<void> {
+    const failures: unknown[] = [];
+    for (const step of deps.steps) {
+      try {
+        await outsideOrgPin(() => step(change));
+      } catch (error) {
+        failures.push(error);
+      }
+    }
+    if (failures.length > 0) throw failures[0];
+    log(`[storage-root] active root → ${change.to} (${change.action})`);
+  }
+
+  async function move(change: RootChange): Promise<RootChanged> {
+    const shared = deps.isShared();
+    const manifest = await deps.withoutWrites(async () => {
+      const moved = await moveAndSwitch(change);
+      await follow(change);
+      return moved;
+    });
+    const kept = await removeMovedSource({ manifest, trash, shared, files });
+    note(`old location ${kept ? `kept (${kept})` : 'moved to the Trash'}`);
+    const summary = { moved: true, files: manifest.files.length, bytes: manifest.bytes } as const;
+    return { action: 'move', activeRoot: change.to, ...summary, sourceRemoved: kept === null, sourceKeptReason: kept };
+  }
+
+  async function changeRoot(to: string, action: RelocationMode): Promise<RootChanged> {
+    const usable = checkRootUsable(to);
+    if (!usable.ok) throw codedError(usable.code, usable.error);
+    const { root: from, available } = storage.resolution();
+    if ((await planRootChange({ candidate: to, currentRoot: from })).action === 'unchanged') {
+      // The default folder stands in for one that is gone, and the user settles for it.
+      if (!available) storage.useRoot(from);
+      return { action: 'unchanged', activeRoot: from };
+    }
+    if (action === 'move') return move({ from, to, action });
+
+    await deps.withoutWrites(() => {
+      storage.useRoot(to);
+      return follow({ from, to, action });
+    });
+    return action === 'create' ? { action, activeRoot: to, created: true } : { action, activeRoot: to, adopted: true };
+  }
+
+  /** Throws, with a sentence for the user, when the folder cannot be used or the work fails. */
+  return async function setStorageRoot(
+    target: string,
+    { mode }: { mode: RelocationMode },
+  ): Promise<Reply<RootChanged, { status: 'network-refused' }>> {
+    const to = path.resolve(target);
+    const network = await checkNetworkPath(to);
+    if (!network.ok) return { ok: false, status: 'network-refused', error: network.error };
+    return { ok: true, ...(await locks.run('root', () => changeRoot(to, mode))) };
+  };
+}

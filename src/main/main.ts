@@ -111,7 +111,7 @@ async function prepareLibrary({ run, storage, library, documents, ...later }: Pr
 function startLibraryWork({ run, library, documents, libraryDownload }: Program): void {
   const indexed = library.buildIdIndex();
   void attempt(run, 'working-rescue', () => indexed.then(() => documents.rescueKeptEdits('startup')));
-  void attempt(run, 'download', () => indexed.then(() => libraryDownload?.start()));
+  void attempt(run, 'download', () => indexed.then(() => libraryDownload.start()));
 }
 
 function openWindow({ desktop, run, shell }: Program): void {
@@ -122,7 +122,7 @@ function openWindow({ desktop, run, shell }: Program): void {
 }
 
 async function startBackgroundWork(program: Program): Promise<void> {
-  program.reconcileSweep?.schedule('startup');
+  program.reconcileSweep.schedule('startup');
   await program.storage
     .startWatcher((change) => afterLibraryChange(program, change))
     .catch((error) => program.run.log(`[watcher] init failed: ${errorMessage(error)}`));
@@ -131,14 +131,14 @@ async function startBackgroundWork(program: Program): Promise<void> {
 
 async function afterLibraryChange({ run, shell, library, documents, ...later }: Program, change: LibraryChange) {
   later.fingerprintSweep?.schedule('watcher', FINGERPRINT_DELAY_MS.afterChange);
-  later.reconcileSweep?.schedule('watcher');
+  later.reconcileSweep.schedule('watcher');
 
   // The page hears of the change only when the index knows it, or it would ask for SOPs that cannot be found yet.
   const refresh = timing.start('library refresh');
   await attempt(run, 'watcher', () => timing.run(refresh, () => library.followChange(change)));
   refresh.done();
   shell.send('library-changed');
-  later.libraryDownload?.scheduleAfterChange();
+  later.libraryDownload.scheduleAfterChange();
   await attempt(run, 'hydrate-watch', () => documents.watchUnreadableChanged(change.files));
 }
 

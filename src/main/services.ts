@@ -28,14 +28,14 @@ export interface Services extends LaterServices {
     Documents,
     'discardOpenEdits' | 'rescueKeptEdits' | 'stopMaterializationWatches' | 'watchUnreadableChanged' | 'wipeAtStart'
   >;
+  libraryDownload: { start(): Promise<unknown>; scheduleAfterChange(): void };
+  reconcileSweep: { schedule(reason: string): void };
 }
 
 /** Parts of the program that are not built yet. The story already calls each in its place: fill one in wiring.ts. */
 interface LaterServices {
   /** One-time conversions of libraries from older releases. Each answers a record for the log. */
   migrations?: Record<'toPackages' | 'assignIds' | 'assignLineage', () => Promise<unknown>>;
-  libraryDownload?: { start(): Promise<void>; scheduleAfterChange(): void };
-  reconcileSweep?: { schedule(reason: string): void };
   fingerprintSweep?: { schedule(reason: string, afterMs: number): void };
   capture?: { start(): void; setMainWindow(window: DeskWindow | null): void; releaseShortcuts(): void };
   updater?: { start(): void };

@@ -2,13 +2,17 @@
 // it only through a function, which nobody calls before all of them stand.
 
 import type { Desktop } from '../desktop/desktop.ts';
+import { errorMessage } from '../shared/errors.ts';
 import { createAccounts } from './accounts/accounts.ts';
+import { createReconcileSweep } from './event-log/reconcile-sweep.ts';
 import type { Services } from './services.ts';
 import type { Run } from './shell/run.ts';
 import { wireCapture } from './wiring/capture.ts';
 import { type Core, wireCore } from './wiring/core.ts';
 import { wireExport } from './wiring/export.ts';
 import { wireProcesses } from './wiring/processes.ts';
+import { moveFavorites } from './shell/settings/favorites.ts';
+import { type Location, wireLocation } from './wiring/location.ts';
 
 /** Until the service has organisations, only a test's own `makeAccounts` can give the user a role. */
 export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAccounts): Services {
@@ -17,9 +21,39 @@ export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAc
   const { popouts } = wireExport(core);
   wireProcesses(core);
 
+  const { storage, library, documents, accounts } = core;
+  const services = coreServices(core);
+
+  const reconcileSweep = createReconcileSweep({
+    rechecks: [
+      () => storage.identity.recheck(),
+      () => accounts.roles.recheck(),
+      () => accounts.managedSettings.recheck(),
+    ],
+    steps: [],
+    log: run.submitLog,
+    clock: run.clock,
+  });
+
+  // What follows a change of the library's place, in this order. No page can write until the last step has ended.
+  const location: Location = wireLocation(core, [
+    ({ action, from, to }) => action === 'move' && moveFavorites(core.preferences, from, to),
+    services.library.sweepRewriteTmp,
+    storage.sweepCrashTemps,
+    ({ action }) => storage.consolidate(action),
+    ({ action }) => storage.establishIdentity(`root-change (${action})`),
+    () => void location.download.start().catch((error) => run.log(`[download] ${errorMessage(error)}`)),
+    storage.restartWatcher,
+    library.rootChanged,
+    documents.rootChanged,
+    () => reconcileSweep.schedule('startup'),
+  ]);
+
   return {
-    ...coreServices(core),
+    ...services,
     popouts,
+    libraryDownload: location.download,
+    reconcileSweep,
   };
 }
 

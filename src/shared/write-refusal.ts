@@ -13,6 +13,7 @@ export const REFUSED_COPY = Object.freeze({
   undecided: 'Ostrel couldn’t confirm your access to this library, so nothing was changed.',
   'lane-unknown':
     'Ostrel couldn’t confirm how this library is shared yet, so nothing was changed. Try again once you’re online.',
+  'library-moving': 'Ostrel is changing the library’s location. Try again when it has finished.',
   'review-only':
     'Changes in this library wait in Review, and this one can’t be sent there yet, so nothing was changed.',
 });

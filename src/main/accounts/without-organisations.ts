@@ -68,7 +68,7 @@ export const settingsWithoutOrganisations = Object.freeze({
     refused: [],
   }),
   activeOrgHeaders: (_orgId: string | null): Record<string, string> => ({}),
-  lockedLibraryPath: (): string | null => null,
+  lockedLibraryPath: (_libraryId: string): { path: string; orgName: string | null } | null => null,
   refresh: notFetched,
   recheck: async () => null,
 });

@@ -8,6 +8,7 @@ import { createIpcGuard, type Listener, type Register } from './ipc-guard.ts';
 import { type ActiveOrg, pinActiveOrg } from './org-pin.ts';
 import { createWindowRegistry } from './window-registry.ts';
 import { decide, type WriteGuardDeps, withWriteGuard } from './write-guard.ts';
+import { createWritePause } from './write-pause.ts';
 
 export const NOT_BUILT = failure('This part of Ostrel isn’t built yet.');
 
@@ -23,7 +24,8 @@ export function createGate(deps: GateDeps) {
   const guard = createIpcGuard(deps.messages, windows, deps.log);
   const pinning: Register = (channel, listener) =>
     guard.guardedHandle(channel, (...call) => pinActiveOrg(deps.activeOrg, () => listener(...call)));
-  const chain = withWriteGuard(pinning, deps);
+  const pause = createWritePause();
+  const chain = withWriteGuard(pinning, deps, pause);
   const guardedHandle: GuardedHandle = chain;
 
   return {
@@ -32,6 +34,7 @@ export function createGate(deps: GateDeps) {
     /** One-way messages pass the guard alone. */
     guardedOn: (channel: ChannelName, listener: Listener): void => guard.guardedOn(channel, listener),
     decide: (channel: ChannelName, payload: unknown) => decide(channel, payload, deps),
+    withoutWrites: pause.withoutWrites,
     report: guard.report,
 
     /** Call it after every room has registered: the channels that are left refuse in plain words. Returns them. */

@@ -27,3 +27,8 @@ export function checkLibraryCreateElsewhere(caps: Capabilities): WriteRefusal | 
   const isPlainMember = caps?.governed && !caps.can.manageLibrary && isOneOf(ORG_MEMBER_REASONS, caps.reason);
   return isPlainMember ? FOR_MANAGERS : null;
 }
+
+/** Whether the user adds SOPs to a library in which others may work too. */
+export function isSharedLibrary({ can, governed, reason }: CapabilitiesView): boolean {
+  return can.createSop && (governed || reason === 'open-library' || reason === 'linked-personal-library');
+}

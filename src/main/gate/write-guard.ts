@@ -6,8 +6,9 @@ import type { ChannelName } from '../../shared/channels.ts';
 import { fieldsOf, isRecord, type PlainRecord } from '../../shared/plain.ts';
 import { refusal, type WriteRefusal } from '../../shared/write-refusal.ts';
 import type { LogLine } from '../kit/log-file.ts';
-import type { Register } from './ipc-guard.ts';
+import type { Listener, Register } from './ipc-guard.ts';
 import { DRAFT_KEY, type DraftBinding, REVIEW_MARK, ROUTE_KEY } from './write-marks.ts';
+import { createWritePause } from './write-pause.ts';
 import { type LaneFacts, libraryLane, type WritePolicy, writeRoute } from './write-route.ts';
 import { type ReadDraftState, WRITES, type WriteRule } from './write-rules.ts';
 
@@ -91,16 +92,20 @@ export async function decide(
 }
 
 /** Puts the guard in front of every listener whose channel has a write rule. */
-export function withWriteGuard(register: Register, deps: WriteGuardDeps): Register {
+export function withWriteGuard(register: Register, deps: WriteGuardDeps, pause = createWritePause()): Register {
   return (channel, listener) => {
     const rule = RULES.get(channel);
     if (!rule) return register(channel, listener);
 
-    register(channel, async (message, payload, ...rest) => {
-      const verdict = await orUndecided(channel, () => admit({ channel, rule, payload }, deps));
+    const guarded = async (...[message, payload, ...rest]: Parameters<Listener>) => {
+      const verdict = pause.isPaused()
+        ? refusal('library-moving', { channel })
+        : await orUndecided(channel, () => admit({ channel, rule, payload }, deps));
       if (!('refused' in verdict)) return listener(message, verdict.payload, ...rest);
       deps.log(`[write-guard] ${channel}: refused (${verdict.code})`);
       return verdict;
-    });
+    };
+
+    register(channel, (...call) => pause.count(guarded(...call)));
   };
 }

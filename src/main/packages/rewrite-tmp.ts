@@ -8,8 +8,9 @@ import path from 'node:path';
 import { INTERNAL_PARENT } from '../kit/internal-folder.ts';
 import { confinedRealDirAsync, isLexicallyUnder, safeMkdirpUnderAsync } from '../kit/path-confine.ts';
 import { WEEK_MS } from '../storage/crash-temp-sweep.ts';
+import { TMP_SUBDIR } from '../storage/library-store.ts';
 
-const TMP_SEGMENTS = [INTERNAL_PARENT, 'tmp'];
+const TMP_SEGMENTS = [INTERNAL_PARENT, TMP_SUBDIR];
 const OWN_MAX_AGE_MS = 60_000;
 /** Older releases wrote the same name without the machine's tag. */
 const TEMPORARY_NAME = /\.tmp\.(?:m(?<tag>[0-9a-f]{8})\.)?\d+\.\d+\.[0-9a-f]{8}$/;

@@ -7,6 +7,8 @@ import { isLexicallyUnder } from '../kit/path-confine.ts';
 
 export const VERSIONS_SUBDIR = 'versions';
 export const ARRIVALS_SUBDIR = 'arrivals';
+/** Holds only what is being written: it is neither moved nor downloaded. */
+export const TMP_SUBDIR = 'tmp';
 export const FLAT_STORE_SUBDIRS = ['verdicts', 'crossrefs', 'dup-explains'] as const;
 export const CONSOLIDATED_MARKER = '.consolidated';
 

@@ -6,7 +6,6 @@ import type { CapabilitiesView } from '../../shared/capabilities.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import type { LibraryIdentityView } from '../../shared/library-identity.ts';
 import type { GuardedHandle, SendEvent } from '../gate/handle.ts';
-import { checkLibraryCreateElsewhere, checkLibraryMove } from '../gate/library-rights.ts';
 import { INTERNAL_PARENT } from '../kit/internal-folder.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import { winutil } from './cloud/winutil.ts';
@@ -16,7 +15,13 @@ import { createIdentityPublisher } from './identity/identity-publisher.ts';
 import { createIdentityRuns } from './identity/identity-runs.ts';
 import { IDENTITY_STATE_DIRNAME } from './identity/known-roots.ts';
 import { isInnerLibrary } from './library-bounds.ts';
-import { deriveFrameRoots, describeRoot, resolveActiveRoot, storageConfigPath } from './storage-root.ts';
+import {
+  deriveFrameRoots,
+  describeRoot,
+  resolveActiveRoot,
+  storageConfigPath,
+  writeStorageConfig,
+} from './storage-root.ts';
 import type { LibraryChange } from './watcher/burst.ts';
 import { createLibraryWatcher } from './watcher/watcher.ts';
 
@@ -35,7 +40,8 @@ export interface StorageDeps {
 export function createStorage(deps: StorageDeps) {
   const { folders, guardedHandle, send, log, trash, capabilities } = deps;
   const defaultRoot = path.join(folders.documents, 'Ostrel');
-  const resolution = resolveActiveRoot({ configPath: storageConfigPath(folders.userData), defaultRoot });
+  const configPath = storageConfigPath(folders.userData);
+  let resolution = resolveActiveRoot({ configPath, defaultRoot });
   const root = () => resolution.root;
   let watcher: ReturnType<typeof createLibraryWatcher> | undefined;
 
@@ -52,18 +58,6 @@ export function createStorage(deps: StorageDeps) {
 
   guardedHandle('library-identity-get', identity.current);
   guardedHandle('library-capabilities-get', capabilities);
-  guardedHandle('storage-get-location', () => ({
-    ok: true,
-    activeRoot: root(),
-    defaultRoot,
-    configuredRoot: resolution.configuredRoot,
-    isDefault: resolution.isDefault,
-    available: resolution.available,
-    canMove: checkLibraryMove(capabilities()) === null,
-    canCreate: checkLibraryCreateElsewhere(capabilities()) === null,
-    pathLocked: false,
-    pathLockedBy: null,
-  }));
 
   async function consolidate(cause: string): Promise<void> {
     const note: LogLine = (line) => log(`[store-consolidation] ${line}`);
@@ -81,7 +75,13 @@ export function createStorage(deps: StorageDeps) {
 
   return {
     root,
+    defaultRoot,
     resolution: () => resolution,
+    /** For `setStorageRoot` alone, which lets everything else follow. Throws, changing nothing, when it can't be stored. */
+    useRoot(chosen: string): void {
+      writeStorageConfig(configPath, chosen, new Date().toISOString());
+      resolution = { root: chosen, isDefault: false, configuredRoot: chosen, available: true };
+    },
     rootLine: () => describeRoot(resolution),
     frameRoots: () =>
       deriveFrameRoots({
@@ -108,6 +108,7 @@ export function createStorage(deps: StorageDeps) {
       });
       note(`start: ${JSON.stringify(await watcher.start())}`);
     },
+    restartWatcher: async () => watcher?.restart().catch((error) => log(`[watcher] restart: ${errorMessage(error)}`)),
     stopWatcher: (): void => void watcher?.stop(),
   };
 }

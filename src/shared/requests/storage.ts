@@ -2,6 +2,7 @@
 
 import type { CapabilitiesView } from '../capabilities.ts';
 import type { LibraryIdentityView } from '../library-identity.ts';
+import type { Reply } from '../reply.ts';
 
 export interface StorageLocation {
   ok: true;
@@ -17,7 +18,52 @@ export interface StorageLocation {
   pathLockedBy: string | null;
 }
 
+export type RelocationMode = 'move' | 'create' | 'adopt';
+
+/** Why the old folder stayed after a move. */
+export type SourceKeptReason =
+  'not-removable' | 'synced-folder' | 'skipped-items' | 'changed-since-copy' | 'trash-failed';
+
+interface Moved {
+  action: 'move';
+  moved: true;
+  files: number;
+  bytes: number;
+  sourceRemoved: boolean;
+  sourceKeptReason: SourceKeptReason | null;
+}
+
+export type RootChanged = { activeRoot: string } & (
+  | Moved
+  | { action: 'create'; created: true }
+  | { action: 'adopt'; adopted: true }
+  | { action: 'unchanged' }
+);
+
+export type LocationChangeReply = Reply<RootChanged | { canceled: true }, { status?: string; verdict?: string }>;
+
+export type DownloadFailure = 'unreadable' | 'offline' | 'timeout' | 'blocked' | 'incomplete';
+
+/** How far the library has come down from the cloud. Counts are of the files that were online-only. */
+export interface LibraryDownloadProgress {
+  state: 'idle' | 'scanning' | 'local' | 'downloading' | 'done' | 'cancelled' | 'failed';
+  done?: number;
+  total?: number;
+  bytes?: number;
+  doneBytes?: number;
+  failed?: number;
+  reason?: DownloadFailure;
+  /** Whether Windows was told to keep all of it on this device; null when that was not tried. */
+  pinned?: boolean | null;
+  keepDownloadedNote: boolean;
+}
+
 export interface StorageRequests {
+  'storage-change-location': { args: []; reply: LocationChangeReply };
+  'library-download-status': { args: []; reply: LibraryDownloadProgress };
+  'library-download-start': { args: [{ confirmed: boolean }]; reply: LibraryDownloadProgress };
+  'library-download-cancel': { args: []; reply: LibraryDownloadProgress };
+  'library-marker-download-cancel': { args: []; reply: { ok: true } };
   'storage-get-location': { args: []; reply: StorageLocation };
   'library-identity-get': { args: []; reply: LibraryIdentityView };
   'library-capabilities-get': { args: []; reply: CapabilitiesView };
@@ -26,5 +72,7 @@ export interface StorageRequests {
 export interface StorageEvents {
   'library-changed': undefined;
   'arrivals-changed': undefined;
+  'library-download-progress': LibraryDownloadProgress;
+  'library-marker-download': { active: boolean };
   'library-identity-changed': LibraryIdentityView;
 }

@@ -48,7 +48,11 @@ export async function walkLibrary(root: string, options: WalkOptions = {}): Prom
   async function look(file: string, { cloud }: FolderEntry) {
     const found = await lstat(file).catch(() => null);
     const isPlaceholder = () => cloud && isWindowsCloudPlaceholder(file, { cloud, platform, recallState });
-    return { file, found, onlineOnly: found?.isFile() && (looksOnlineOnly(found, platform) || (await isPlaceholder())) };
+    return {
+      file,
+      found,
+      onlineOnly: found?.isFile() && (looksOnlineOnly(found, platform) || (await isPlaceholder())),
+    };
   }
 
   for (const [visited, folder] of queue.entries()) {

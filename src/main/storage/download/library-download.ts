@@ -17,7 +17,15 @@ import { type DownloadWalk, pinLibrary, walkLibrary } from './download-walk.ts';
 import { isBlockedByWindows } from './marker-download.ts';
 
 const DOWNLOAD = Object.freeze({ filesAtOnce: 3, progressMs: 250 });
-const OFFLINE_CODES = ['ENOTCONN', 'ETIMEDOUT', 'ENETDOWN', 'ENETUNREACH', 'EHOSTUNREACH', 'ECONNRESET', 'ECONNREFUSED'];
+const OFFLINE_CODES = [
+  'ENOTCONN',
+  'ETIMEDOUT',
+  'ENETDOWN',
+  'ENETUNREACH',
+  'EHOSTUNREACH',
+  'ECONNRESET',
+  'ECONNREFUSED',
+];
 
 export interface DownloaderDeps {
   send(status: LibraryDownloadProgress): void;
@@ -43,8 +51,13 @@ interface Job {
 
 export function verifierFor(file: string, platform: NodeJS.Platform): (here: string) => Promise<boolean> {
   if (file.endsWith(OSTREL_EXT)) return hasReadableZipCentralDirectoryAsync;
-  if (file.endsWith(PROCESS_EXT) || file.endsWith('.json')) return async (here) => (await readJsonFile(here)) !== undefined;
-  return (here) => fs.stat(here).then(({ size, blocks }) => !blocksZeroMeansDataless(platform, size, blocks), () => false);
+  if (file.endsWith(PROCESS_EXT) || file.endsWith('.json'))
+    return async (here) => (await readJsonFile(here)) !== undefined;
+  return (here) =>
+    fs.stat(here).then(
+      ({ size, blocks }) => !blocksZeroMeansDataless(platform, size, blocks),
+      () => false,
+    );
 }
 
 export function failureReason(
@@ -98,7 +111,9 @@ export function createLibraryDownloader(deps: DownloaderDeps) {
     });
 
     const reason = stopReason ?? failures.at(-1);
-    job.publish(reason ? { state: 'failed', reason, failed: failures.length, ...counts } : { state: 'done', ...counts });
+    job.publish(
+      reason ? { state: 'failed', reason, failed: failures.length, ...counts } : { state: 'done', ...counts },
+    );
     return counts.done;
   }
 

@@ -25,7 +25,10 @@ type IdentityDownload = HydrateAnswer | { ok: false; reason: 'invalid'; code?: u
 export type MarkerAnswer = { ok: true } | { ok: false; canceled: true } | { ok: false; error: string; reason: string };
 export type MarkerDownloader = ReturnType<typeof createMarkerDownloader>;
 
-export async function downloadLibraryIdentity(asked: { target: string; signal?: AbortSignal }): Promise<IdentityDownload> {
+export async function downloadLibraryIdentity(asked: {
+  target: string;
+  signal?: AbortSignal;
+}): Promise<IdentityDownload> {
   const { target, signal } = asked;
   if (!path.isAbsolute(target) || isNetworkPath(target)) return { ok: false, reason: 'invalid' };
   return hydrateProcessFile(identityPath(target), { root: target, timeoutMs: IDENTITY_TIMEOUT_MS, signal });

@@ -29,6 +29,10 @@ export const isValidLibraryId = (value: unknown): value is string => typeof valu
 
 export const sameLibraryId = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase();
 
+/** The file is there, but its bytes are not; reading it through may bring them down. */
+export const hasNotArrived = ({ state, reason }: { state: string; reason: string }): boolean =>
+  state === 'deferred' && ['not-materialized', 'unreadable', 'missing'].includes(reason);
+
 /** Never fails: every trouble of the file system becomes a state and a reason. */
 export async function readIdentity(root: string, file = identityPath(root)): Promise<IdentityRead> {
   if (await hasIcloudPlaceholderAsync(file)) return { state: 'deferred', id: null, reason: 'icloud-placeholder' };

@@ -8,7 +8,7 @@ import { hydrateProcessFile } from '../cloud/hydrate.ts';
 import { syncedFolder } from '../cloud/synced-folder.ts';
 import { winutil } from '../cloud/winutil.ts';
 import { findAncestorLibrary, realFolder } from '../library-bounds.ts';
-import { identityPath, readIdentity } from './identity-file.ts';
+import { hasNotArrived, identityPath, readIdentity } from './identity-file.ts';
 import type { IdentityPublisher } from './identity-publisher.ts';
 import type { FlaggedIdentity } from './identity-view.ts';
 import { ensureLibraryIdentity, type IdentityResult, MINT_SETTLE_MS, withoutIdentity } from './library-identity.ts';
@@ -20,7 +20,6 @@ const RUNS = Object.freeze({
   lastDeferredRetryMs: 300_000,
   fetchTimeoutMs: 60_000,
 });
-const RETRYABLE_DEFERRALS = ['not-materialized', 'unreadable', 'missing'];
 
 export interface IdentityRunDeps {
   stateDir: string;
@@ -32,9 +31,6 @@ export interface IdentityRunDeps {
   fetchIdentity?: (root: string) => Promise<boolean>;
   clock?: Clock;
 }
-
-const hasNotArrived = ({ state, reason }: IdentityResult) =>
-  state === 'deferred' && RETRYABLE_DEFERRALS.includes(reason);
 
 async function fetchIdentityFile(givenRoot: string): Promise<boolean> {
   const root = await realFolder(givenRoot);

@@ -88,11 +88,18 @@ function onWindows(computer: Computer): CloudFolder[] {
     ...valuesOf('OneDriveCommercial', 'OneDriveConsumer', 'OneDrive').map(
       (folder): CloudFolder => ({ provider: 'onedrive', label: basename(folder), path: folder }),
     ),
-    ...valuesOf('APPDATA', 'LOCALAPPDATA').flatMap((data) => dropboxFolders(join(data, 'Dropbox', 'info.json'), computer)),
+    ...valuesOf('APPDATA', 'LOCALAPPDATA').flatMap((data) =>
+      dropboxFolders(join(data, 'Dropbox', 'info.json'), computer),
+    ),
     { provider: 'icloud', label: 'iCloud Drive', path: join(profile, 'iCloudDrive') },
     { provider: 'googledrive', label: 'Google Drive', path: join(profile, 'My Drive') },
     ...visibleFolders(proton, computer).map(
-      (account): CloudFolder => ({ provider: 'proton', label: 'Proton Drive', account, path: join(proton, account, 'My files') }),
+      (account): CloudFolder => ({
+        provider: 'proton',
+        label: 'Proton Drive',
+        account,
+        path: join(proton, account, 'My files'),
+      }),
     ),
     { provider: 'box', label: 'Box', path: join(profile, 'Box') },
   ];

@@ -21,12 +21,7 @@ const REFUSALS = Object.freeze({
 });
 
 export type Verdict =
-  | keyof typeof REFUSALS
-  | 'unchanged'
-  | 'download-cancelled'
-  | 'same-library'
-  | 'other-library'
-  | 'clear';
+  keyof typeof REFUSALS | 'unchanged' | 'download-cancelled' | 'same-library' | 'other-library' | 'clear';
 
 export interface DestinationScan {
   verdict: Verdict;

@@ -20,7 +20,10 @@ async function isLocalFile(file: string, { platform = process.platform, lstat = 
   return found !== null && !blocksZeroMeansDataless(platform, found.size, found.blocks);
 }
 
-export async function folderState(root: string, system: FolderStateSystem = {}): Promise<'holds' | 'empty' | 'unknown'> {
+export async function folderState(
+  root: string,
+  system: FolderStateSystem = {},
+): Promise<'holds' | 'empty' | 'unknown'> {
   const start = await fs.realpath(root).catch(() => null);
   if (start === null) return 'unknown';
   const queue = [start];

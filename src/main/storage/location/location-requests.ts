@@ -73,7 +73,12 @@ export function registerLocationRequests(deps: LocationDeps): void {
     if (!usable.ok) return failure(usable.error);
 
     const [sourceRoot, sourceId] = [storage.root(), storage.identity.current().id];
-    const { verdict, error } = await scanDestination({ target, sourceRoot, sourceId, fetchMarker: deps.markerDownloader.run });
+    const { verdict, error } = await scanDestination({
+      target,
+      sourceRoot,
+      sourceId,
+      fetchMarker: deps.markerDownloader.run,
+    });
     const counts = verdict === 'clear' ? await deps.countLibraryItems(sourceRoot) : null;
     const plan = planRelocation({ verdict, target, counts, ...rights() });
     if (plan.kind === 'unchanged') return setStorageRoot(target, { mode: 'adopt' });
@@ -91,7 +96,10 @@ export function registerLocationRequests(deps: LocationDeps): void {
     const window = deps.mainWindow();
     if (!window) return failure('No active window.');
     if (pathLock()) return { ...failure(PATH_LOCKED), status: 'path-locked' };
-    const target = await prompts.folder(window, { ...(rights().canMove ? CHOOSING : LOCATING), startAt: storage.root() });
+    const target = await prompts.folder(window, {
+      ...(rights().canMove ? CHOOSING : LOCATING),
+      startAt: storage.root(),
+    });
     return target ? useFolder(target, window) : CANCELED;
   }
 

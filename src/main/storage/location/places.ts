@@ -6,7 +6,14 @@ import nodeFs from 'node:fs';
 import os from 'node:os';
 import { isNetworkPath } from '../../kit/network-guard.ts';
 import { syncedFolder } from '../cloud/synced-folder.ts';
-import { type CloudFolder, type Computer, cloudFolders, type PlaceFiles, PROVIDERS, pathRules } from './cloud-folders.ts';
+import {
+  type CloudFolder,
+  type Computer,
+  cloudFolders,
+  type PlaceFiles,
+  PROVIDERS,
+  pathRules,
+} from './cloud-folders.ts';
 
 export interface LibraryPlace {
   id: string;
@@ -47,7 +54,13 @@ export function pickedPlace(folder: string, computer: Partial<Computer> = {}): L
 
 function cloudPlace({ provider, label, account, path }: CloudFolder, all: CloudFolder[]): LibraryPlace {
   const isAmbiguous = account && all.filter((other) => other.label === label).length > 1;
-  return { id: placeId('cloud', path), label: isAmbiguous ? `${label} (${account})` : label, kind: 'cloud', provider, path };
+  return {
+    id: placeId('cloud', path),
+    label: isAmbiguous ? `${label} (${account})` : label,
+    kind: 'cloud',
+    provider,
+    path,
+  };
 }
 
 export function listPlaces(given: Partial<Computer> & { documentsDir?: string } = {}): LibraryPlace[] {
@@ -71,5 +84,8 @@ export function listPlaces(given: Partial<Computer> & { documentsDir?: string } 
 
   const path = resolve(given.documentsDir ?? join(homeDir, 'Documents'));
   if (!take(path)) return places;
-  return [...places, { id: placeId('docs', path), label: 'Documents', kind: kindOf(path, computer), provider: 'documents', path }];
+  return [
+    ...places,
+    { id: placeId('docs', path), label: 'Documents', kind: kindOf(path, computer), provider: 'documents', path },
+  ];
 }

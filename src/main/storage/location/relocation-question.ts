@@ -49,41 +49,61 @@ function ask(kind: Question['kind'], message: string, choices: Choice[], detail:
 }
 
 const switchToSame = (target: string) =>
-  ask('question', 'This folder already holds your library.', [['Switch to it', 'adopt']], [
-    'It is the same library, not a copy of another one. Ostrel will switch to it in:',
-    target,
-    '',
-    'Nothing is copied, moved, or changed.',
-  ]);
+  ask(
+    'question',
+    'This folder already holds your library.',
+    [['Switch to it', 'adopt']],
+    [
+      'It is the same library, not a copy of another one. Ostrel will switch to it in:',
+      target,
+      '',
+      'Nothing is copied, moved, or changed.',
+    ],
+  );
 
 const switchToOther = (target: string) =>
-  ask('warning', 'There’s already a different library in this folder.', [['Switch to that library', 'adopt']], [
-    'Ostrel can’t move your library, or start a new one, on top of another library.',
-    '',
-    'Did you mean to Merge the two? Merging is its own action and isn’t available here.',
-    '',
-    '• Switch to that library — Ostrel uses the library already in:',
-    target,
-    '  Your current library stays where it is; nothing is copied.',
-  ]);
+  ask(
+    'warning',
+    'There’s already a different library in this folder.',
+    [['Switch to that library', 'adopt']],
+    [
+      'Ostrel can’t move your library, or start a new one, on top of another library.',
+      '',
+      'Did you mean to Merge the two? Merging is its own action and isn’t available here.',
+      '',
+      '• Switch to that library — Ostrel uses the library already in:',
+      target,
+      '  Your current library stays where it is; nothing is copied.',
+    ],
+  );
 
 const createOnly = (target: string) =>
-  ask('question', 'Start a new library here?', [CREATE], [
-    'Ostrel will start a new, empty library in:',
-    target,
-    '',
-    'Your current library stays exactly where it is. Moving it isn’t available with your access to it.',
-  ]);
+  ask(
+    'question',
+    'Start a new library here?',
+    [CREATE],
+    [
+      'Ostrel will start a new, empty library in:',
+      target,
+      '',
+      'Your current library stays exactly where it is. Moving it isn’t available with your access to it.',
+    ],
+  );
 
 const moveOrCreate = (target: string, items: string) =>
-  ask('question', 'Move your library here, or start a new one?', [['Move the library here', 'move'], CREATE], [
-    `• Move the library here — moves everything in your current library (${items}, with their version history and the library’s own settings) to:`,
-    target,
-    '  Every file is checked after it is copied. Only then is the old folder moved to the Trash — and if anything can’t be checked, the old folder is kept.',
-    '  If other people use the current folder, it moves for them too: they will need to point Ostrel at the new location.',
-    '',
-    '• Create a new library here — starts a new, empty library in this folder. Your current library stays exactly where it is.',
-  ]);
+  ask(
+    'question',
+    'Move your library here, or start a new one?',
+    [['Move the library here', 'move'], CREATE],
+    [
+      `• Move the library here — moves everything in your current library (${items}, with their version history and the library’s own settings) to:`,
+      target,
+      '  Every file is checked after it is copied. Only then is the old folder moved to the Trash — and if anything can’t be checked, the old folder is kept.',
+      '  If other people use the current folder, it moves for them too: they will need to point Ostrel at the new location.',
+      '',
+      '• Create a new library here — starts a new, empty library in this folder. Your current library stays exactly where it is.',
+    ],
+  );
 
 export function planRelocation(facts: {
   verdict: Verdict;

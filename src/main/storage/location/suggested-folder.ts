@@ -3,37 +3,23 @@
 import fs from 'node:fs/promises';
 import os from 'node:os';
 import path from 'node:path';
-import { macosPath, type StorageSuggestion, variableAtStart, windowsPath } from '../../../shared/storage-suggestion.ts';
+import { macosPath, type StorageSuggestion, windowsPath } from '../../../shared/storage-suggestion.ts';
 import { checkNetworkPath } from '../../kit/network-guard.ts';
 import { sameLibraryId } from '../identity/identity-file.ts';
 import { scanDestination } from './destination-scan.ts';
 
 export type SuggestedFolderState =
-  | 'invalid'
-  | 'network'
-  | 'not-here'
-  | 'unusable'
-  | 'here'
-  | 'active'
-  | 'other-library'
-  | 'syncing';
+  'invalid' | 'network' | 'not-here' | 'unusable' | 'here' | 'active' | 'other-library' | 'syncing';
 
 type Suggestion = StorageSuggestion | null | undefined;
 
-export function platformKey(platform: NodeJS.Platform): 'windows' | 'macos' | null {
-  if (platform === 'win32') return 'windows';
-  return platform === 'darwin' ? 'macos' : null;
-}
-
-export function isPathLocked(storage: Suggestion, platform = process.platform): boolean {
-  const key = platformKey(platform);
-  return key !== null && storage?.locked[key] === true;
-}
-
 function expandVariable(suggested: string, env: NodeJS.ProcessEnv): string | null {
-  const name = variableAtStart(suggested);
+  const name = /^%(\w+)%/.exec(suggested)?.[1]?.toLowerCase();
   if (!name) return path.win32.normalize(suggested);
-  const value = Object.entries(env).find(([key]) => key.toLowerCase() === name)?.[1]?.trim() ?? '';
+  const value =
+    Object.entries(env)
+      .find(([key]) => key.toLowerCase() === name)?.[1]
+      ?.trim() ?? '';
   return /^([a-z]:[\\/]|\\\\)/i.test(value) ? path.win32.join(value, suggested.slice(name.length + 2)) : null;
 }
 

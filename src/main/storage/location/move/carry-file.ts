@@ -23,11 +23,18 @@ export interface Carrying {
 }
 
 const sourceChanged = (cause?: unknown) =>
-  codedError('source-changed', 'Your library changed while it was being moved. Nothing was removed — try again.', cause);
+  codedError(
+    'source-changed',
+    'Your library changed while it was being moved. Nothing was removed — try again.',
+    cause,
+  );
 
 function notPlaced(error: unknown): Error {
   if (errorCode(error) === 'EEXIST') {
-    return codedError('destination-occupied', 'Something appeared at the new location while the library was being moved.');
+    return codedError(
+      'destination-occupied',
+      'Something appeared at the new location while the library was being moved.',
+    );
   }
   if (isOneOf(NO_EXCLUSIVE_CREATE, errorCode(error))) {
     return codedError(
@@ -35,7 +42,8 @@ function notPlaced(error: unknown): Error {
       'The new location cannot guarantee a file is never overwritten while the library is moved there. Nothing was removed — choose a folder on this computer, or one your cloud app syncs locally.',
     );
   }
-  const sentence = diskSentenceFor(error) ?? 'A file could not be written safely at the new location. Nothing was removed.';
+  const sentence =
+    diskSentenceFor(error) ?? 'A file could not be written safely at the new location. Nothing was removed.';
   return codedError('destination-unsafe', sentence, error);
 }
 
@@ -54,7 +62,11 @@ async function openOriginal({ segs, name }: WalkedFile, { sourceReal, files }: C
   return files.open(path.join(folder, name), flags).catch((error: unknown) => {
     if (!isBusy(error)) throw sourceChanged(error);
     const shown = [...segs, name].join(' › ');
-    throw codedError('source-unreadable', `“${shown}” can’t be read right now. Nothing was removed — try again.`, error);
+    throw codedError(
+      'source-unreadable',
+      `“${shown}” can’t be read right now. Nothing was removed — try again.`,
+      error,
+    );
   });
 }
 

@@ -32,7 +32,7 @@ interface Move extends Carrying {
 
 /** What the move has made at the destination, and nothing that was there or has come since. */
 function createTrail(targetReal: string, files: Files) {
-  const made = { files: new Array<string>(), folders: new Array<string>() };
+  const made = { files: [] as string[], folders: [] as string[] };
 
   async function removeFile(file: string): Promise<void> {
     if (!(await confinedRealDirAsync(targetReal, path.dirname(file)))) return;
@@ -71,7 +71,8 @@ async function copyAndVerify(walked: WalkedFile[], move: Move): Promise<void> {
   const copies = await sideBySide(walked, FILES_AT_ONCE, (file) => copyFile(file, move));
   await sideBySide(copies, FILES_AT_ONCE, async ({ placed, size, sha256 }) => {
     const found = await move.files.lstat(placed).catch(() => null);
-    const isHere = found?.isFile() && found.size === size && !blocksZeroMeansDataless(move.platform, size, found.blocks);
+    const isHere =
+      found?.isFile() && found.size === size && !blocksZeroMeansDataless(move.platform, size, found.blocks);
     if (isHere && (await digestOf(placed)) === sha256) return;
     throw codedError('verification-failed', 'A copied file did not arrive intact at the new location.');
   });
@@ -111,7 +112,10 @@ export async function moveLibraryTree(
   const isIdentity = ({ segs, name }: WalkedFile) => path.join(sourceReal, ...segs, name) === identityPath(sourceReal);
   try {
     await makeFolders(walk.dirs, move, made.folders);
-    await copyAndVerify(walk.files.filter((file) => !isIdentity(file)), move);
+    await copyAndVerify(
+      walk.files.filter((file) => !isIdentity(file)),
+      move,
+    );
     // Last of all: half a library, left by a move that was killed, must not pass for this one.
     await copyAndVerify(walk.files.filter(isIdentity), move);
     await verifyIdentity(move);

@@ -30,7 +30,10 @@ export interface SourceWalk {
   /** Parents before their children. */
   dirs: string[][];
   files: WalkedFile[];
-  skipped: { segs: string[]; reason: 'unsafe-name' | 'unreadable' | 'symlink' | 'special-file' | 'unreadable-folder' }[];
+  skipped: {
+    segs: string[];
+    reason: 'unsafe-name' | 'unreadable' | 'symlink' | 'special-file' | 'unreadable-folder';
+  }[];
   inCloud: string[][];
 }
 
@@ -55,7 +58,8 @@ export async function walkSource(root: string, disk: Disk = {}): Promise<SourceW
       if (!isSafeSegment(name)) walk.skipped.push({ segs, reason: 'unsafe-name' });
       else if (!found) walk.skipped.push({ segs, reason: 'unreadable' });
       else if (found.isFile()) noteFile(folder, name, found);
-      else if (!found.isDirectory()) walk.skipped.push({ segs, reason: found.isSymbolicLink() ? 'symlink' : 'special-file' });
+      else if (!found.isDirectory())
+        walk.skipped.push({ segs, reason: found.isSymbolicLink() ? 'symlink' : 'special-file' });
       else {
         walk.dirs.push(segs);
         await visit(segs);
@@ -77,7 +81,10 @@ export async function walkSource(root: string, disk: Disk = {}): Promise<SourceW
 /** Whether a later walk found all that the earlier one carried, unchanged, and nothing else. */
 export function isUnchanged(earlier: Pick<SourceWalk, 'dirs' | 'files'>, later: SourceWalk): boolean {
   const contents = ({ dirs, files }: typeof earlier) =>
-    new Set([...dirs.map((segs) => segs.join('/')), ...files.map(({ segs, name, stamp }) => [...segs, name, stamp].join('/'))]);
+    new Set([
+      ...dirs.map((segs) => segs.join('/')),
+      ...files.map(({ segs, name, stamp }) => [...segs, name, stamp].join('/')),
+    ]);
   const isWhole = later.skipped.length === 0 && later.inCloud.length === 0;
   return isWhole && contents(earlier).symmetricDifference(contents(later)).size === 0;
 }

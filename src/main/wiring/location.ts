@@ -1,0 +1,51 @@
+// Where the library lives: changing its place, and bringing it down from the cloud.
+
+import { isSharedLibrary } from '../gate/library-rights.ts';
+import { collectPackages, collectProcessFiles } from '../library/collect-packages.ts';
+import { createCloudDownloads } from '../storage/download/cloud-downloads.ts';
+import { registerLocationRequests } from '../storage/location/location-requests.ts';
+import { createRootChange, type RootChangeStep } from '../storage/location/root-change.ts';
+import type { Core } from './core.ts';
+
+export type Location = ReturnType<typeof wireLocation>;
+
+async function countLibraryItems(root: string) {
+  const [sops, processes] = await Promise.all([collectPackages(root), collectProcessFiles(root)]);
+  return { sopCount: sops.length, procCount: processes.length };
+}
+
+/** `steps` are what must follow a new root, in order. */
+export function wireLocation(core: Core, steps: readonly RootChangeStep[]) {
+  const { desktop, run, gate, accounts, library, shell, capabilities } = core;
+  const { log, clock } = run;
+  // None of these requests has to wait for the library's index.
+  const { guardedHandle } = gate;
+
+  const { markerDownloader, ...download } = createCloudDownloads({
+    ...core,
+    guardedHandle,
+    log,
+    clock,
+    isOnline: () => desktop.network.online(),
+    refreshIdIndex: () => library.index.refresh(),
+  });
+  const setStorageRoot = createRootChange({
+    ...core,
+    log,
+    steps,
+    withoutWrites: gate.withoutWrites,
+    isShared: () => isSharedLibrary(capabilities()),
+    afterCopy: ({ from, to }) => accounts.proofs.carry(from, to),
+  });
+  const location = { setStorageRoot, markerDownloader, countLibraryItems };
+  registerLocationRequests({
+    ...core,
+    ...location,
+    guardedHandle,
+    prompts: desktop.prompts,
+    mainWindow: shell.mainWindow,
+    lockedLibraryPath: (libraryId) => accounts.managedSettings.lockedLibraryPath(libraryId),
+  });
+
+  return { ...location, download };
+}

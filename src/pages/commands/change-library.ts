@@ -1,0 +1,39 @@
+// The one road for every request that may open another library: what is being edited is saved first,
+// and afterwards nothing of the old library stays on screen.
+
+import { EMPTY_NAV } from '../rules/nav-stack.ts';
+import type { App } from './app.ts';
+import { beginMove, closeEditor, settleOpenSop } from './leave.ts';
+import { refreshLibrary, resetLibrary } from './library.ts';
+
+const activeRoot = ({ bridge }: App) => bridge.storageGetLocation().then(({ activeRoot }) => activeRoot, () => null);
+
+/** Nothing is finalised or discarded on the way out: those requests would reach the new library. */
+async function showNewLibrary(app: App) {
+  const { openSop, places, reader } = app.stores;
+  beginMove(app);
+  if (openSop.get().activeId !== null) closeEditor(app);
+  reader.setNav(EMPTY_NAV);
+  // A new SOP that is being staged has no file yet, and goes into whichever library is open when it is built.
+  if (!places.get().aiProcess) places.showScreen('library');
+  resetLibrary(app);
+  await refreshLibrary(app);
+}
+
+/** Null when the user stays with unsaved work; then nothing was asked. Rejects as `request` does. */
+export async function changeLibrary<Answer>(app: App, request: () => Promise<Answer>): Promise<Answer | null> {
+  const { overlays, openSop } = app.stores;
+  if (overlays.get().changingLibrary || !(await settleOpenSop(app))) return null;
+  overlays.libraryChangeStarted();
+  const endSettling = openSop.beginSettling();
+  const before = await activeRoot(app);
+  try {
+    return await request();
+  } finally {
+    // The folder decides, not the reply: a switch stands even when a later step has failed.
+    const switched = (await activeRoot(app)) !== before;
+    endSettling();
+    if (switched) await showNewLibrary(app);
+    overlays.libraryChangeEnded();
+  }
+}

@@ -1,0 +1,34 @@
+// What the settings say after the library changed its place, and when its download failed.
+
+import type { DownloadFailure, RootChanged, SourceKeptReason } from '../../../shared/requests/storage.ts';
+
+export const DOWNLOAD_FAILURE_TEXTS: Record<DownloadFailure, string> = {
+  offline: 'You’re offline, so the rest of this library couldn’t download from your cloud.',
+  blocked:
+    'Windows is blocking apps from downloading online-only files. Allow automatic file downloads in Windows Settings (Privacy & security), or choose “Always keep on this device” on the library folder.',
+  timeout: 'Your cloud took too long to send some files.',
+  incomplete: 'Some files didn’t finish downloading from your cloud.',
+  unreadable: 'Ostrel couldn’t look through this library’s folder.',
+};
+
+const SOURCE_KEPT_REASONS: Record<SourceKeptReason, string> = {
+  'not-removable': 'it is a top-level folder Ostrel won’t remove',
+  'synced-folder': 'it is a shared or synced folder, and other computers may still use it',
+  'skipped-items': 'it holds items Ostrel couldn’t copy (such as shortcuts)',
+  'changed-since-copy': 'something in it changed while the library was moving',
+  'trash-failed': 'it couldn’t be moved to the Trash',
+};
+
+const WITHOUT_A_MOVE = {
+  create: 'Started a new, empty library here. Your previous library was left where it is.',
+  adopt: 'Now using the SOP library already in this folder.',
+  unchanged: 'That folder is already your library location.',
+};
+
+export function changedLocationText(change: RootChanged): string {
+  if (change.action !== 'move') return WITHOUT_A_MOVE[change.action];
+  if (!change.sourceKeptReason) {
+    return 'Moved your library here. Every file was checked, and the old folder was moved to the Trash.';
+  }
+  return `Moved your library here and checked every file. The old folder was kept because ${SOURCE_KEPT_REASONS[change.sourceKeptReason]} — once you’ve confirmed everything is here, you can delete it.`;
+}

@@ -1,0 +1,70 @@
+import { type SubmitEvent, useEffect, useEffectEvent, useId, useState } from 'react';
+import { MIN_PASSWORD_LENGTH } from '../../../../shared/account-rules.ts';
+import { useApp } from '../../../commands/context.ts';
+import { Button } from '../../../ui/Button.tsx';
+import { Dialog } from '../../../ui/Dialog.tsx';
+import { Field } from '../../../ui/Field.tsx';
+import { useRequest } from '../../account/use-request.ts';
+
+const TITLE = 'Change password';
+const CLOSE_AFTER_MS = 900;
+
+function Updated({ onClose }: { onClose(): void }) {
+  const { clock } = useApp();
+  const close = useEffectEvent(onClose);
+  useEffect(() => clock.after(CLOSE_AFTER_MS, () => close()), [clock]);
+  return <p className="settings-done" role="status">Password updated.</p>;
+}
+
+export function ChangePasswordDialog({ onClose }: { onClose(): void }) {
+  const { bridge } = useApp();
+  const [current, setCurrent] = useState('');
+  const [password, setPassword] = useState('');
+  const [confirmation, setConfirmation] = useState('');
+  const [updated, setUpdated] = useState(false);
+  const { busy, error, run } = useRequest();
+  const form = useId();
+  const secret = { type: 'password', required: true, readOnly: busy, autoComplete: 'new-password' };
+
+  async function change() {
+    if (password.length < MIN_PASSWORD_LENGTH) return `New password must be at least ${MIN_PASSWORD_LENGTH} characters.`;
+    if (password !== confirmation) return "New passwords don't match.";
+    const reply = await bridge.authChangePassword(current, password);
+    if (!reply.ok) return reply.error || 'Password change failed.';
+    setUpdated(true);
+  }
+
+  function submit(event: SubmitEvent) {
+    event.preventDefault();
+    void run(change);
+  }
+
+  if (updated) {
+    return (
+      <Dialog title={TITLE} buttons={null} onCancel={onClose}>
+        <Updated onClose={onClose} />
+      </Dialog>
+    );
+  }
+  return (
+    <Dialog
+      title={TITLE}
+      description={`${MIN_PASSWORD_LENGTH} characters minimum. Other devices stay signed in until you sign them out.`}
+      error={error}
+      busy={busy}
+      onCancel={onClose}
+      buttons={
+        <>
+          <Button disabled={busy} onClick={onClose}>Cancel</Button>
+          <Button kind="ink" type="submit" form={form} busy={busy && 'Updating…'}>Update password</Button>
+        </>
+      }
+    >
+      <form id={form} className="password-form" onSubmit={submit}>
+        <Field {...secret} data-autofocus autoComplete="current-password" label="Current password" value={current} onChange={setCurrent} />
+        <Field {...secret} label="New password" value={password} onChange={setPassword} />
+        <Field {...secret} label="Confirm new password" value={confirmation} onChange={setConfirmation} />
+      </form>
+    </Dialog>
+  );
+}

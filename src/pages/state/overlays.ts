@@ -1,0 +1,69 @@
+// What lies over the screens: one panel at a time, the walkthrough, and the cards that fill the wait for a build.
+
+import type { Cancel, Clock } from '../../shared/clock.ts';
+import { closeOverlay, type Overlay, toggleOverlay } from '../rules/screens.ts';
+import { createStore } from './store.ts';
+
+const BUILD_READY_MS = 1300;
+const BUILD_CLOSE_MS = 350;
+
+export type BuildPhase = 'hidden' | 'building' | 'ready' | 'closing';
+
+export interface OverlaysState {
+  overlay: Overlay | null;
+  /** Until the main process has answered, the panel stays and nothing else can be touched. */
+  changingLibrary: boolean;
+  /** Counts the changes that ended, for whoever shows where the library lives. */
+  libraryChanges: number;
+  /** The identity of a library that is about to be opened is coming down from the cloud. */
+  libraryDownloading: boolean;
+  introShowing: boolean;
+  playingCards: boolean;
+  /** In any phase but "hidden" the build holds the page. */
+  build: BuildPhase;
+}
+
+export type OverlaysStore = ReturnType<typeof createOverlaysStore>;
+
+export function createOverlaysStore(clock: Clock) {
+  const { set, ...store } = createStore<OverlaysState>({
+    overlay: null,
+    changingLibrary: false,
+    libraryChanges: 0,
+    libraryDownloading: false,
+    introShowing: false,
+    playingCards: false,
+    build: 'hidden',
+  });
+  let cancelPhase: Cancel | undefined;
+
+  function show(overlay: Overlay | null) {
+    if (!store.get().changingLibrary) set({ overlay });
+  }
+
+  function enter(build: BuildPhase) {
+    cancelPhase?.();
+    if (build === 'ready') cancelPhase = clock.after(BUILD_READY_MS, () => enter('closing'));
+    if (build === 'closing') cancelPhase = clock.after(BUILD_CLOSE_MS, () => enter('hidden'));
+    set({ build });
+  }
+
+  return {
+    ...store,
+    open: (name: Overlay) => show(name),
+    toggle: (name: Overlay) => show(toggleOverlay(store.get().overlay, name)),
+    /** Without a name, whichever is open. */
+    close: (name?: Overlay) => show(name ? closeOverlay(store.get().overlay, name) : null),
+    libraryChangeStarted: () => set({ changingLibrary: true }),
+    libraryChangeEnded: () => set({ changingLibrary: false, libraryChanges: store.get().libraryChanges + 1 }),
+    setLibraryDownloading: (libraryDownloading: boolean) => set({ libraryDownloading }),
+    setIntroShowing: (introShowing: boolean) => set({ introShowing }),
+    setPlayingCards: (playingCards: boolean) => set({ playingCards }),
+    /** For the next person at this computer. */
+    closeAll: () => set({ overlay: null, introShowing: false, playingCards: false }),
+    buildStarted: () => enter('building'),
+    buildEnded(hasSop: boolean) {
+      if (store.get().build === 'building') enter(hasSop ? 'ready' : 'hidden');
+    },
+  };
+}

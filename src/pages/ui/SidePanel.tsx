@@ -1,0 +1,49 @@
+// A panel that comes in from the right, under the top bar. That bar stays live, so this is no modal dialog:
+// the window makes the screen behind it inert, and the panel keeps the keys from it.
+
+import { X } from 'lucide-react';
+import { type ReactNode, useId, useLayoutEffect, useRef } from 'react';
+import { IconButton } from './Button.tsx';
+import { classes } from './classes.ts';
+import './SidePanel.css';
+
+interface SidePanelProps {
+  title: string;
+  className?: string;
+  children: ReactNode;
+  footer: ReactNode;
+  onClose(): void;
+}
+
+export function SidePanel({ title, className, children, footer, onClose }: SidePanelProps) {
+  const panel = useRef<HTMLDivElement>(null);
+  const titleId = useId();
+
+  useLayoutEffect(() => {
+    const element = panel.current;
+    const opener = document.activeElement;
+    // Screens listen on the window, which a key reaches only after the document.
+    const keepKey = (event: KeyboardEvent) => event.stopPropagation();
+    document.addEventListener('keydown', keepKey);
+    element?.focus({ preventScroll: true });
+    return () => {
+      document.removeEventListener('keydown', keepKey);
+      const hasFocus = element?.contains(document.activeElement) || document.activeElement === document.body;
+      if (hasFocus && opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+    };
+  }, []);
+
+  return (
+    <div className="side-panel-layer">
+      <div className="side-panel-scrim" aria-hidden onClick={onClose} />
+      <div ref={panel} className={classes('side-panel', className)} role="dialog" aria-labelledby={titleId} tabIndex={-1}>
+        <header>
+          <h2 id={titleId}>{title}</h2>
+          <IconButton icon={X} label="Close" onClick={onClose} />
+        </header>
+        <div className="side-panel-body">{children}</div>
+        <footer>{footer}</footer>
+      </div>
+    </div>
+  );
+}

@@ -10,7 +10,7 @@ import type { DownloadFailure, LibraryDownloadProgress } from '../../../shared/r
 import type { LogLine } from '../../kit/log-file.ts';
 import { sideBySide } from '../../kit/side-by-side.ts';
 import { hydrateFile } from '../cloud/hydrate.ts';
-import { blocksZeroMeansDataless, hasReadableZipCentralDirectoryAsync, readJsonFile } from '../cloud/sync-state.ts';
+import { blocksZeroMeansDataless, hasZipEnd, readJsonFile } from '../cloud/sync-state.ts';
 import { type Winutil, winutil } from '../cloud/winutil.ts';
 import { OSTREL_EXT, PROCESS_EXT } from '../library-names.ts';
 import { type DownloadWalk, pinLibrary, walkLibrary } from './download-walk.ts';
@@ -50,7 +50,7 @@ interface Job {
 }
 
 export function verifierFor(file: string, platform: NodeJS.Platform): (here: string) => Promise<boolean> {
-  if (file.endsWith(OSTREL_EXT)) return hasReadableZipCentralDirectoryAsync;
+  if (file.endsWith(OSTREL_EXT)) return (here) => hasZipEnd(here).catch(() => false);
   if (file.endsWith(PROCESS_EXT) || file.endsWith('.json'))
     return async (here) => (await readJsonFile(here)) !== undefined;
   return (here) =>

@@ -1,6 +1,7 @@
 // Builds each folder of src/pages/windows, and each script of src/pages/bridge/scripts into dist/preload.
 // The main window's page is the top of dist/pages; every other kind has a folder of its name there.
 
+import { spawnSync } from 'node:child_process';
 import { globSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import react from '@vitejs/plugin-react';
@@ -10,6 +11,11 @@ const WINDOWS = path.join(import.meta.dirname, 'src/pages/windows');
 const BRIDGE_SCRIPTS = path.join(import.meta.dirname, 'src/pages/bridge/scripts');
 const DIST = path.join(import.meta.dirname, 'dist');
 
+/** Empty outside a checkout. */
+const REVISION =
+  spawnSync('git', ['rev-parse', '--short', 'HEAD'], { cwd: import.meta.dirname, encoding: 'utf8' }).stdout?.trim() ??
+  '';
+
 /** Each kind is a build of its own, so that no window waits for a file that it only shares with another. */
 export function windowConfig(kind: string): InlineConfig {
   const root = path.join(WINDOWS, kind);
@@ -17,6 +23,7 @@ export function windowConfig(kind: string): InlineConfig {
     root,
     base: './',
     envPrefix: 'OSTREL_BUILD_',
+    define: { 'import.meta.env.OSTREL_BUILD_REVISION': JSON.stringify(REVISION) },
     plugins: [react()],
     worker: { format: 'es' },
     build: {

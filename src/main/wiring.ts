@@ -7,12 +7,12 @@ import { createAccounts } from './accounts/accounts.ts';
 import { createReconcileSweep } from './event-log/reconcile-sweep.ts';
 import type { Services } from './services.ts';
 import type { Run } from './shell/run.ts';
+import { moveFavorites } from './shell/settings/favorites.ts';
 import { wireCapture } from './wiring/capture.ts';
 import { type Core, wireCore } from './wiring/core.ts';
 import { wireExport } from './wiring/export.ts';
-import { wireProcesses } from './wiring/processes.ts';
-import { moveFavorites } from './shell/settings/favorites.ts';
 import { type Location, wireLocation } from './wiring/location.ts';
+import { wireProcesses } from './wiring/processes.ts';
 
 /** Until the service has organisations, only a test's own `makeAccounts` can give the user a role. */
 export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAccounts): Services {

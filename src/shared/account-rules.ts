@@ -17,5 +17,8 @@ export const CONFIRM_WORD = 'Remove';
 export const MAX_PROOFS = 4;
 export const MAX_PROOF_BATCH = 50;
 
-/** The one bare path that a page may have opened: it is the service's, whose address the pages don't know. */
+/** The only bare paths that a page may have opened: they are the service's, whose address the pages don't know. */
 export const ORG_PAGE = '/org';
+export const BOARD_PAGE = '/requests';
+export const AGREEMENT_PAGE = '/eula';
+export const SERVICE_PAGES = Object.freeze([ORG_PAGE, BOARD_PAGE, AGREEMENT_PAGE]);

@@ -3,9 +3,9 @@
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import type { Desktop } from '../../desktop/desktop.ts';
-import { isLoopbackHost, ORG_PAGE } from '../../shared/account-rules.ts';
+import { isLoopbackHost, SERVICE_PAGES } from '../../shared/account-rules.ts';
 import { LANGUAGES } from '../../shared/languages.ts';
-import { fieldsOf, textOr } from '../../shared/plain.ts';
+import { fieldsOf, isOneOf, textOr } from '../../shared/plain.ts';
 import { failure } from '../../shared/reply.ts';
 import type { GuardedHandle } from '../gate/handle.ts';
 import { writeFileSafelySync } from '../kit/write-file.ts';
@@ -45,7 +45,7 @@ export function registerOsRequests(
   );
 
   guardedHandle('open-external', (_, address) => {
-    const url = URL.parse(address === ORG_PAGE ? `${serviceAddress()}${ORG_PAGE}` : textOr(address));
+    const url = URL.parse(isOneOf(SERVICE_PAGES, address) ? `${serviceAddress()}${address}` : textOr(address));
     if (!url) return failure('Invalid URL');
     if (!isExternalLink(url) && !isLocalService(url, serviceAddress())) {
       run.print(`[open-external] blocked non-allowlisted scheme: ${url.protocol}`);

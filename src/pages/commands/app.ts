@@ -7,12 +7,14 @@ import type { LibraryStore } from '../state/library.ts';
 import type { EditSession } from '../state/open-sop/edit-session.ts';
 import type { OpenSopStore } from '../state/open-sop/open-sop.ts';
 import type { Saver } from '../state/open-sop/saver.ts';
+import type { OverlaysStore } from '../state/overlays.ts';
 import type { PlacesStore } from '../state/places.ts';
 import type { ProcessStore } from '../state/process.ts';
 import type { ReaderStore } from '../state/reader.ts';
 import type { Latest } from '../state/runs.ts';
 import type { SessionStore } from '../state/session.ts';
 import type { SettingsStore } from '../state/settings.ts';
+import type { UpdateStore } from '../state/update.ts';
 
 export interface Stores {
   session: SessionStore;
@@ -23,6 +25,8 @@ export interface Stores {
   openSop: OpenSopStore;
   settings: SettingsStore;
   dialogs: DialogsStore;
+  overlays: OverlaysStore;
+  update: UpdateStore;
 }
 
 export interface App {

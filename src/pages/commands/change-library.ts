@@ -5,15 +5,21 @@ import { EMPTY_NAV } from '../rules/nav-stack.ts';
 import type { App } from './app.ts';
 import { beginMove, closeEditor, settleOpenSop } from './leave.ts';
 import { refreshLibrary, resetLibrary } from './library.ts';
+import { mayAbandonProcess } from './process/guard.ts';
 
-const activeRoot = ({ bridge }: App) => bridge.storageGetLocation().then(({ activeRoot }) => activeRoot, () => null);
+const activeRoot = ({ bridge }: App) =>
+  bridge.storageGetLocation().then(
+    ({ activeRoot }) => activeRoot,
+    () => null,
+  );
 
 /** Nothing is finalised or discarded on the way out: those requests would reach the new library. */
 async function showNewLibrary(app: App) {
-  const { openSop, places, reader } = app.stores;
+  const { openSop, places, process, reader } = app.stores;
   beginMove(app);
   if (openSop.get().activeId !== null) closeEditor(app);
   reader.setNav(EMPTY_NAV);
+  process.reset();
   // A new SOP that is being staged has no file yet, and goes into whichever library is open when it is built.
   if (!places.get().aiProcess) places.showScreen('library');
   resetLibrary(app);
@@ -23,7 +29,7 @@ async function showNewLibrary(app: App) {
 /** Null when the user stays with unsaved work; then nothing was asked. Rejects as `request` does. */
 export async function changeLibrary<Answer>(app: App, request: () => Promise<Answer>): Promise<Answer | null> {
   const { overlays, openSop } = app.stores;
-  if (overlays.get().changingLibrary || !(await settleOpenSop(app))) return null;
+  if (overlays.get().changingLibrary || !(await settleOpenSop(app)) || !(await mayAbandonProcess(app))) return null;
   overlays.libraryChangeStarted();
   const endSettling = openSop.beginSettling();
   const before = await activeRoot(app);

@@ -2,6 +2,7 @@
 
 import type { DeepLink } from '../../shared/requests/shell.ts';
 import { isReady } from '../rules/gates.ts';
+import { untilStore, watchStore } from '../state/store.ts';
 import { refreshAuth, sessionEnded, watchTerms } from './account.ts';
 import type { App } from './app.ts';
 import { watchOpenSop } from './edit.ts';
@@ -11,26 +12,17 @@ import { refreshUnlessEditing } from './library.ts';
 import { openAfterDownload, openSop, openSopFromPath } from './open.ts';
 import { followProcessDownloads, openProcess } from './process/open.ts';
 import { loadSettings, saveSettings } from './settings.ts';
+import { followUpdates } from './updates.ts';
+import { whenBuildLetsGo } from './waiting.ts';
 
 const FOCUS_CHECK_MS = 1000;
-
-/** A file may be double-clicked long before its user has signed in. */
-function whenReady({ stores: { session } }: App): Promise<void> {
-  return new Promise((resolve) => {
-    const stop = session.subscribe(test);
-    function test() {
-      if (!isReady(session.get())) return;
-      stop();
-      resolve();
-    }
-    test();
-  });
-}
 
 async function handleDeepLink(app: App, { action, params }: DeepLink) {
   const { id, token, slug, folderRel = '' } = params;
   if (action === 'reset' && token) return app.stores.session.openReset(token);
-  await whenReady(app);
+  // A file may be double-clicked long before its user has signed in, or in the middle of a build.
+  await untilStore(app.stores.session, isReady);
+  await whenBuildLetsGo(app);
   if (action === 'open-doc' && id) await openSop(app, id);
   if (action === 'open-path' && token) await openSopFromPath(app, token);
   if (action === 'open-process' && slug) await openProcess(app, { id: null, slug, folderRel });
@@ -62,6 +54,7 @@ function followMainProcess(app: App) {
     libraryChanged(app);
     void openAfterDownload(app);
   });
+  bridge.onLibraryMarkerDownload(({ active }) => app.stores.overlays.setLibraryDownloading(active));
   bridge.onManagedSettingsChanged(() => void loadSettings(app));
   bridge.onOrgPickerChanged(() => void refreshAuth(app));
   bridge.onAuthRequired(() => sessionEnded(app));
@@ -90,7 +83,9 @@ function followWindow(app: App, window: EventTarget) {
 export function startEvents(app: App, window: EventTarget) {
   followMainProcess(app);
   followWindow(app, window);
+  followUpdates(app);
   watchTerms(app);
+  watchStore(app.stores.session, ({ authState }) => authState === 'unauthenticated', app.stores.overlays.closeAll);
   watchOpenSop(app);
   watchKeepDownloaded(app);
   followProcessDownloads(app);

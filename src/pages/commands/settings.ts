@@ -5,6 +5,8 @@ import type { App } from './app.ts';
 
 const SAVE_DELAY_MS = 1000;
 
+export const SETTING_IS_LOCKED = 'That setting is set by your organization';
+
 /** A failed reply is no record: what is known stays. */
 export async function loadSettings(app: App) {
   const isLatest = app.latest('settings-record');
@@ -25,8 +27,8 @@ export async function saveSettings(app: App) {
   if (Object.keys(patch).length === 0) return;
   const isLatest = app.latest('settings-record');
   const reply = await app.bridge.prefsSave(patch).catch(() => null);
-  if (!reply?.ok) return;
+  if (!reply?.ok) return app.toast(`Your settings couldn’t be saved. ${reply?.error ?? ''}`.trim());
   // After a newer request the patch is simply kept: sending it once more does no harm.
   if (isLatest()) settings.receive(reply.data, reply.managed, patch);
-  if (reply.refused?.length) app.toast('That setting is set by your organization');
+  if (reply.refused?.length) app.toast(SETTING_IS_LOCKED);
 }

@@ -10,12 +10,14 @@ export interface SettingsState {
   prefs: Preferences;
   patch: Preferences;
   managed: ManagedSettingsView | null;
+  /** A stored record has arrived. Until then `prefs` says nothing about what the user chose. */
+  loaded: boolean;
 }
 
 export type SettingsStore = ReturnType<typeof createSettingsStore>;
 
 export function createSettingsStore() {
-  const { set, ...store } = createStore<SettingsState>({ prefs: {}, patch: {}, managed: null });
+  const { set, ...store } = createStore<SettingsState>({ prefs: {}, patch: {}, managed: null, loaded: false });
   return {
     ...store,
     change(changes: Preferences) {
@@ -27,7 +29,7 @@ export function createSettingsStore() {
       const isAnswered = (key: string, value: unknown) => key in sent && Reflect.get(sent, key) === value;
       const open = Object.entries(store.get().patch).filter(([key, value]) => !isAnswered(key, value));
       const patch: Preferences = Object.fromEntries(open);
-      set({ prefs: { ...stored, ...patch }, patch, managed });
+      set({ prefs: { ...stored, ...patch }, patch, managed, loaded: true });
     },
   };
 }

@@ -49,3 +49,16 @@ export function watchStore<State, Picked>(
     react(value);
   });
 }
+
+/** Resolves as soon as the state passes the test, which may be at once. */
+export function untilStore<State>(store: Store<State>, holds: (state: State) => boolean): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = store.subscribe(test);
+    function test() {
+      if (!holds(store.get())) return;
+      stop();
+      resolve();
+    }
+    test();
+  });
+}

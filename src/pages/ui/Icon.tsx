@@ -35,3 +35,10 @@ export const ProcessIcon = createLucideIcon('process', [
   ['circle', { key: 'second', cx: '4.6', cy: '12', r: '1.7', fill: 'currentColor', stroke: 'none' }],
   ['circle', { key: 'third', cx: '4.6', cy: '18', r: '1.7', fill: 'currentColor', stroke: 'none' }],
 ]);
+
+export const SettingsIcon = createLucideIcon('settings', [
+  ['circle', { key: 'hub', cx: '12', cy: '12', r: '2.6' }],
+  ['circle', { key: 'rim', cx: '12', cy: '12', r: '6.9' }],
+  ['path', { key: 'straight', d: 'M12 5.1V2.4M12 21.6v-2.7M5.1 12H2.4M21.6 12h-2.7' }],
+  ['path', { key: 'slanted', d: 'M7.1 7.1 5.2 5.2M18.8 18.8l-1.9-1.9M7.1 16.9l-1.9 1.9M18.8 5.2l-1.9 1.9' }],
+]);

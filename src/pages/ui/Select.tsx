@@ -11,6 +11,7 @@ interface SelectProps<Value> {
   onChange(value: Value): void;
   /** `bare` stands in a line of text; `set` is a filter that is in force. */
   look?: 'soft' | 'bare' | 'set';
+  disabled?: boolean;
   className?: string;
 }
 
@@ -20,6 +21,7 @@ export function Select<Value extends string>({
   options,
   onChange,
   look = 'soft',
+  disabled,
   className,
 }: SelectProps<Value>) {
   function choose(index: number) {
@@ -28,7 +30,12 @@ export function Select<Value extends string>({
   }
   return (
     <span className={classes('select', `select-${look}`, className)}>
-      <select aria-label={label} value={value} onChange={(event) => choose(event.target.selectedIndex)}>
+      <select
+        aria-label={label}
+        value={value}
+        disabled={disabled}
+        onChange={(event) => choose(event.target.selectedIndex)}
+      >
         {options.map((option) => (
           <option key={option.value} value={option.value}>
             {option.label}

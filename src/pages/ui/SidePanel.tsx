@@ -36,7 +36,13 @@ export function SidePanel({ title, className, children, footer, onClose }: SideP
   return (
     <div className="side-panel-layer">
       <div className="side-panel-scrim" aria-hidden onClick={onClose} />
-      <div ref={panel} className={classes('side-panel', className)} role="dialog" aria-labelledby={titleId} tabIndex={-1}>
+      <div
+        ref={panel}
+        className={classes('side-panel', className)}
+        role="dialog"
+        aria-labelledby={titleId}
+        tabIndex={-1}
+      >
         <header>
           <h2 id={titleId}>{title}</h2>
           <IconButton icon={X} label="Close" onClick={onClose} />

@@ -41,6 +41,7 @@ export function sortBoardRequests(requests: readonly BoardRequest[]): BoardReque
   const order: readonly string[] = BOARD_STATUSES;
   const rank = ({ status }: BoardRequest) => (order.includes(status) ? order.indexOf(status) : order.length);
   return requests.toSorted(
-    (a, b) => rank(a) - rank(b) || b.vote_count - a.vote_count || a.title.toLowerCase().localeCompare(b.title.toLowerCase()),
+    (a, b) =>
+      rank(a) - rank(b) || b.vote_count - a.vote_count || a.title.toLowerCase().localeCompare(b.title.toLowerCase()),
   );
 }

@@ -2,6 +2,7 @@
 // The handlers, the bridge objects and the pages' client all take their types from here.
 
 import type { AccountEvents, AccountRequests } from './accounts.ts';
+import type { BoardRequests } from './board.ts';
 import type { CaptureEvents, CaptureRequests } from './capture.ts';
 import type { DocumentEvents, DocumentRequests } from './documents.ts';
 import type { ExportRequests } from './export.ts';
@@ -10,11 +11,14 @@ import type { PictureEvents } from './pictures.ts';
 import type { ProcessEvents, ProcessRequests } from './processes.ts';
 import type { ShellEvents, ShellRequests } from './shell.ts';
 import type { StorageEvents, StorageRequests } from './storage.ts';
+import type { UpdateEvents, UpdateRequests } from './updates.ts';
 import type { VersionRequests } from './versions.ts';
 
 /** Channel name → `{ args: [...]; reply: ... }`. */
 export type Requests = VersionRequests &
   ShellRequests &
+  BoardRequests &
+  UpdateRequests &
   CaptureRequests &
   StorageRequests &
   DocumentRequests &
@@ -28,6 +32,7 @@ export type Events = ShellEvents &
   CaptureEvents &
   PictureEvents &
   StorageEvents &
+  UpdateEvents &
   DocumentEvents &
   LibraryEvents &
   ProcessEvents &

@@ -1,7 +1,5 @@
 // A colour as people write it: hex, rgb() or hsl(). It is always stored as "#RRGGBB".
 
-export const DEFAULT_HIGHLIGHT = '#5ECBA1';
-
 const COLOR_FORMATS = ['hex', 'rgb', 'hsl'] as const;
 
 export type ColorFormat = (typeof COLOR_FORMATS)[number];

@@ -15,7 +15,11 @@ export interface PickerItem {
   action?: boolean;
 }
 
-export const PICK = Object.freeze({ addNew: '__add-library__', addCurrent: '__add-current-folder__', remove: '__remove-library__' });
+export const PICK = Object.freeze({
+  addNew: '__add-library__',
+  addCurrent: '__add-current-folder__',
+  remove: '__remove-library__',
+});
 
 export const LIBRARY_ROLE_LABELS: Record<GovernedPosition, string> = {
   owner: 'Owner',

@@ -90,6 +90,10 @@ export function removeLibraryExplanation(info: Reply<LibraryRemoveInfo>): Remova
         'You can remove it once they’ve removed it from their own lists.',
       ]);
     case 'open-here':
-      return { mode: 'info', files: UNTOUCHED, lines: ['This library is open now. Open another library, or add one, then remove this one.'] };
+      return {
+        mode: 'info',
+        files: UNTOUCHED,
+        lines: ['This library is open now. Open another library, or add one, then remove this one.'],
+      };
   }
 }

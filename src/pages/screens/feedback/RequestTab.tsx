@@ -11,11 +11,19 @@ import { ErrorLine } from '../../ui/ErrorLine.tsx';
 import { type FeedbackMessage, NO_ANSWER, submitMessage, topRequests, voteRefusal } from './board-answers.ts';
 
 const WEBSITE: string = import.meta.env.OSTREL_BUILD_WEBSITE ?? '';
-const TONES: Record<string, 'warn' | 'process' | 'marker'> = { in_progress: 'warn', planned: 'process', shipped: 'marker' };
+const TONES: Record<string, 'warn' | 'process' | 'marker'> = {
+  in_progress: 'warn',
+  planned: 'process',
+  shipped: 'marker',
+};
 
 function MessageLine({ message }: { message: FeedbackMessage | null }) {
   if (!message || message.type === 'err') return <ErrorLine error={message?.text} />;
-  return <p className={`feedback-${message.type}`} role="status">{message.text}</p>;
+  return (
+    <p className={`feedback-${message.type}`} role="status">
+      {message.text}
+    </p>
+  );
 }
 
 function RequestRow({ request, onRefused }: { request: BoardRequest; onRefused(message: FeedbackMessage): void }) {
@@ -35,11 +43,20 @@ function RequestRow({ request, onRefused }: { request: BoardRequest; onRefused(m
 
   return (
     <li>
-      <button type="button" className="feedback-vote figure" aria-label={has_voted ? 'Remove your vote' : 'Upvote'} aria-pressed={has_voted} aria-disabled={voting} onClick={vote}>
+      <button
+        type="button"
+        className="feedback-vote figure"
+        aria-label={has_voted ? 'Remove your vote' : 'Upvote'}
+        aria-pressed={has_voted}
+        aria-disabled={voting}
+        onClick={vote}
+      >
         <span>▲</span>
         {vote_count}
       </button>
-      <p className="grow" title={request.title}>{request.title || 'Untitled request'}</p>
+      <p className="grow" title={request.title}>
+        {request.title || 'Untitled request'}
+      </p>
       <Chip tone={TONES[request.status]}>{BOARD_STATUS_LABELS[request.status] ?? request.status}</Chip>
     </li>
   );
@@ -63,7 +80,8 @@ export function RequestTab({ text, onText }: { text: string; onText(text: string
   useEffect(() => void loadFirst(), []);
 
   async function submit() {
-    if (text.trim().length < REQUEST_LENGTH.min) return setMessage({ type: 'err', text: 'Please write a little more.' });
+    if (text.trim().length < REQUEST_LENGTH.min)
+      return setMessage({ type: 'err', text: 'Please write a little more.' });
     setSending(true);
     const reply = await bridge.boardSubmit(text.trim()).catch(() => NO_ANSWER);
     setSending(false);
@@ -76,7 +94,9 @@ export function RequestTab({ text, onText }: { text: string; onText(text: string
     <>
       <section className="feedback-section">
         <h3>Suggest something</h3>
-        <p className="muted">Posts are public — other users can see and vote on them, so leave anything confidential out.</p>
+        <p className="muted">
+          Posts are public — other users can see and vote on them, so leave anything confidential out.
+        </p>
         <textarea
           aria-label="Your request"
           placeholder="e.g. Let me export several SOPs to a single PDF at once."
@@ -89,9 +109,14 @@ export function RequestTab({ text, onText }: { text: string; onText(text: string
         <MessageLine message={message} />
         <div className="feedback-send">
           <p className="grow faint">
-            By posting, you agree to our <Button kind="link" onClick={() => openPage(AGREEMENT_PAGE)}>Terms</Button>
+            By posting, you agree to our{' '}
+            <Button kind="link" onClick={() => openPage(AGREEMENT_PAGE)}>
+              Terms
+            </Button>
           </p>
-          <Button kind="ink" busy={sending && 'Sending…'} onClick={submit}>Submit request</Button>
+          <Button kind="ink" busy={sending && 'Sending…'} onClick={submit}>
+            Submit request
+          </Button>
         </div>
       </section>
       <section className="feedback-section">
@@ -100,11 +125,15 @@ export function RequestTab({ text, onText }: { text: string; onText(text: string
           <p className="muted">{loading ? 'Loading…' : 'No requests yet — be the first to suggest one.'}</p>
         ) : (
           <ul className="feedback-requests">
-            {requests.map((request) => <RequestRow key={request.id} request={request} onRefused={setMessage} />)}
+            {requests.map((request) => (
+              <RequestRow key={request.id} request={request} onRefused={setMessage} />
+            ))}
           </ul>
         )}
         <p>
-          <Button kind="link" onClick={() => openPage(BOARD_PAGE)}>See the full list ↗</Button>
+          <Button kind="link" onClick={() => openPage(BOARD_PAGE)}>
+            See the full list ↗
+          </Button>
         </p>
       </section>
     </>

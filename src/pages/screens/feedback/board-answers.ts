@@ -14,7 +14,13 @@ export interface FeedbackMessage {
 
 function readRequest(sent: unknown): BoardRequest {
   const { id, title, status, vote_count, has_voted } = fieldsOf<BoardRequest>(sent);
-  return { id: String(id), title: textOr(title), status: textOr(status), vote_count: finiteOrNull(vote_count) ?? 0, has_voted: has_voted === true };
+  return {
+    id: String(id),
+    title: textOr(title),
+    status: textOr(status),
+    vote_count: finiteOrNull(vote_count) ?? 0,
+    has_voted: has_voted === true,
+  };
 }
 
 /** Null when the reply holds no list. */

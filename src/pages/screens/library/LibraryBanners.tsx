@@ -9,6 +9,7 @@ import { useApp } from '../../commands/context.ts';
 import { refreshLibrary } from '../../commands/library.ts';
 import { useHasLasted } from '../../commands/use-has-lasted.ts';
 import { ACCESS_BANNER_SETTLE_MS, type AccessNotice, libraryAccessNotice } from '../../rules/access-notice.ts';
+import { useStore } from '../../state/store.ts';
 import { Banner } from '../../ui/Banner.tsx';
 import { Button } from '../../ui/Button.tsx';
 
@@ -71,14 +72,15 @@ function AccessBanner({ notice }: { notice: AccessNotice }) {
 
 /** The folder the user chose, while the default one stands in for it. */
 function useMissingRoot(): string | null {
-  const { bridge } = useApp();
+  const { bridge, stores } = useApp();
+  const changes = useStore(stores.overlays, ({ libraryChanges }) => libraryChanges);
   const [missingRoot, setMissingRoot] = useState<string | null>(null);
   useEffect(() => {
     bridge.storageGetLocation().then(
       (location) => setMissingRoot(location.ok && !location.available ? location.configuredRoot : null),
       () => {},
     );
-  }, [bridge]);
+  }, [bridge, changes]);
   return missingRoot;
 }
 

@@ -35,11 +35,14 @@ function usePlaces(orgId: string, onError: (error: string | null) => void) {
   const [selectedId, select] = useState<string | null>(null);
 
   useEffect(() => {
-    void bridge.libraryNewPlaces(orgId).catch(() => null).then((reply) => {
-      setOffer(reply?.ok ? reply : { places: [] });
-      if (reply?.ok) select((chosen) => chosen ?? reply.defaultId);
-      else if (reply) onError(reply.error || 'Couldn’t list the places for a new library.');
-    });
+    void bridge
+      .libraryNewPlaces(orgId)
+      .catch(() => null)
+      .then((reply) => {
+        setOffer(reply?.ok ? reply : { places: [] });
+        if (reply?.ok) select((chosen) => chosen ?? reply.defaultId);
+        else if (reply) onError(reply.error || 'Couldn’t list the places for a new library.');
+      });
   }, [bridge, orgId, onError]);
 
   async function pickFolder() {
@@ -63,7 +66,10 @@ function usePreview(name: string, placeId: string | undefined) {
     const isLatest = latest('new-library-preview');
     if (name.trim() === '' || !placeId) return setPreview(null);
     return clock.after(PREVIEW_DELAY_MS, () => {
-      bridge.libraryNewPreview(name, placeId).then((reply) => isLatest() && setPreview(reply.ok ? reply : null), () => {});
+      bridge.libraryNewPreview(name, placeId).then(
+        (reply) => isLatest() && setPreview(reply.ok ? reply : null),
+        () => {},
+      );
     });
   }, [bridge, clock, latest, name, placeId]);
   return preview;
@@ -99,10 +105,16 @@ export function NewLibraryDialog({ orgId, onClose, onCreated, onUseExisting }: N
       onCancel={onClose}
       buttons={
         <>
-          <Button kind="link" disabled={busy} onClick={onUseExisting}>Use an existing folder…</Button>
+          <Button kind="link" disabled={busy} onClick={onUseExisting}>
+            Use an existing folder…
+          </Button>
           <span className="grow" />
-          <Button disabled={busy} onClick={onClose}>Cancel</Button>
-          <Button kind="ink" disabled={!folderName} busy={busy && 'Creating…'} onClick={() => run(create)}>Create</Button>
+          <Button disabled={busy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button kind="ink" disabled={!folderName} busy={busy && 'Creating…'} onClick={() => run(create)}>
+            Create
+          </Button>
         </>
       }
     >
@@ -126,7 +138,13 @@ export function NewLibraryDialog({ orgId, onClose, onCreated, onUseExisting }: N
           <label key={place.id}>
             <Icon of={place === picked ? Folder : PLACE_ICONS[place.kind]} />
             <span className="grow cut">{place.label}</span>
-            <input type="radio" name={group} checked={place === selected} disabled={busy} onChange={() => clearingError(select)(place.id)} />
+            <input
+              type="radio"
+              name={group}
+              checked={place === selected}
+              disabled={busy}
+              onChange={() => clearingError(select)(place.id)}
+            />
           </label>
         ))}
         <button type="button" disabled={busy} onClick={pickFolder}>
@@ -139,7 +157,9 @@ export function NewLibraryDialog({ orgId, onClose, onCreated, onUseExisting }: N
         {folderName && (
           <>
             <Icon of={Folder} size={13} />
-            <span className="muted">{selected.label} › <b>{folderName}</b></span>
+            <span className="muted">
+              {selected.label} › <b>{folderName}</b>
+            </span>
           </>
         )}
         <ErrorLine error={preview?.problem} />

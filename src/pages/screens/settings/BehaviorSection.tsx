@@ -32,7 +32,10 @@ function LoginItemRow() {
   const [on, setOn] = useState(false);
   useEffect(() => {
     const isLatest = app.latest('login-item');
-    app.bridge.getLoginItem().then((reply) => reply.ok && isLatest() && setOn(reply.openAtLogin), () => {});
+    app.bridge.getLoginItem().then(
+      (reply) => reply.ok && isLatest() && setOn(reply.openAtLogin),
+      () => {},
+    );
   }, [app]);
 
   async function change(wanted: boolean) {
@@ -59,7 +62,12 @@ export function BehaviorSection() {
   return (
     <Section title="App behavior">
       <Row label="Appearance">
-        <Select label="Appearance" value={appearanceOf(prefs)} options={APPEARANCES} onChange={(appearance) => change({ appearance })} />
+        <Select
+          label="Appearance"
+          value={appearanceOf(prefs)}
+          options={APPEARANCES}
+          onChange={(appearance) => change({ appearance })}
+        />
       </Row>
       <SwitchRow
         label="Keep app visible during captures"
@@ -67,12 +75,20 @@ export function BehaviorSection() {
         onChange={(keepVisibleDuringCaptures) => change({ keepVisibleDuringCaptures })}
       />
       <LoginItemRow />
-      <SwitchRow label="Auto-check for updates" on={prefs.autoCheckUpdates !== false} onChange={(autoCheckUpdates) => change({ autoCheckUpdates })} />
+      <SwitchRow
+        label="Auto-check for updates"
+        on={prefs.autoCheckUpdates !== false}
+        onChange={(autoCheckUpdates) => change({ autoCheckUpdates })}
+      />
       <Row label="Walkthrough">
-        <Button size="small" onClick={() => showIntro(app)}>Tour</Button>
+        <Button size="small" onClick={() => showIntro(app)}>
+          Tour
+        </Button>
       </Row>
       <Row label="Game">
-        <Button size="small" onClick={play}>Play</Button>
+        <Button size="small" onClick={play}>
+          Play
+        </Button>
       </Row>
     </Section>
   );

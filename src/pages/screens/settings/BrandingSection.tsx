@@ -1,9 +1,10 @@
 // What exported documents carry: a logo, the highlight colour and the two banner texts.
 
 import { type ChangeEvent, useRef, useState } from 'react';
-import { DEFAULT_HIGHLIGHT, formatColor, nextColorFormat, parseColor } from '../../rules/settings/color-notation.ts';
+import { DEFAULT_BRAND_COLOR } from '../../../shared/page-chrome.ts';
 import { changeBranding, removeLogo, uploadLogo } from '../../commands/branding.ts';
 import { useApp } from '../../commands/context.ts';
+import { formatColor, nextColorFormat, parseColor } from '../../rules/settings/color-notation.ts';
 import { frameImageUrl } from '../../sheet/picture.ts';
 import { createStore, useStore } from '../../state/store.ts';
 import { Button } from '../../ui/Button.tsx';
@@ -44,11 +45,22 @@ function LogoRow() {
           </span>
           <p className="settings-note faint">Max 256kb - 800x200</p>
           {logoPath && !lock.locked && (
-            <Button kind="link" size="small" onClick={() => removeLogo(app)}>Remove</Button>
+            <Button kind="link" size="small" onClick={() => removeLogo(app)}>
+              Remove
+            </Button>
           )}
         </div>
-        <button type="button" className="branding-logo-box" disabled={lock.locked} onClick={() => chooser.current?.click()}>
-          {logoPath ? <img src={frameImageUrl(logoPath, String(logoVersion ?? 0))} alt="Logo preview" /> : 'Click to upload PNG'}
+        <button
+          type="button"
+          className="branding-logo-box"
+          disabled={lock.locked}
+          onClick={() => chooser.current?.click()}
+        >
+          {logoPath ? (
+            <img src={frameImageUrl(logoPath, String(logoVersion ?? 0))} alt="Logo preview" />
+          ) : (
+            'Click to upload PNG'
+          )}
         </button>
         <input ref={chooser} type="file" accept="image/png" hidden onChange={upload} />
       </div>
@@ -59,7 +71,7 @@ function LogoRow() {
 
 function ColorRow() {
   const app = useApp();
-  const color = parseColor(useBranding().highlightColor) ?? DEFAULT_HIGHLIGHT;
+  const color = parseColor(useBranding().highlightColor) ?? DEFAULT_BRAND_COLOR;
   const lock = useLock('documentBranding.highlightColor');
   const { format } = useStore(notation);
   // What was typed stays in the field until it is another colour, or the field is left.
@@ -79,8 +91,10 @@ function ColorRow() {
           Highlight color
           <ManagedLock {...lock} />
         </span>
-        {color !== DEFAULT_HIGHLIGHT && !lock.locked && (
-          <Button kind="link" size="small" onClick={() => take(DEFAULT_HIGHLIGHT)}>Reset to default</Button>
+        {color !== DEFAULT_BRAND_COLOR && !lock.locked && (
+          <Button kind="link" size="small" onClick={() => take(DEFAULT_BRAND_COLOR)}>
+            Reset to default
+          </Button>
         )}
       </Line>
       <Line>
@@ -98,13 +112,18 @@ function ColorRow() {
           hideLabel
           maxLength={24}
           spellCheck={false}
-          placeholder={formatColor(DEFAULT_HIGHLIGHT, format)}
+          placeholder={formatColor(DEFAULT_BRAND_COLOR, format)}
           value={typed ?? formatColor(color, format)}
           disabled={lock.locked}
           onChange={take}
           onBlur={() => setTyped(null)}
         />
-        <Button className="figure" aria-label="Color format" disabled={lock.locked} onClick={() => notation.set({ format: nextColorFormat(format) })}>
+        <Button
+          className="figure"
+          aria-label="Color format"
+          disabled={lock.locked}
+          onClick={() => notation.set({ format: nextColorFormat(format) })}
+        >
           {format.toUpperCase()}
         </Button>
       </Line>

@@ -17,7 +17,12 @@ export function CaptureSection() {
   return (
     <Section title="Capture">
       <Row label="Default mode" stacked>
-        <Select label="Default mode" value={mode} options={MODES} onChange={(defaultCaptureMode) => change({ defaultCaptureMode })} />
+        <Select
+          label="Default mode"
+          value={mode}
+          options={MODES}
+          onChange={(defaultCaptureMode) => change({ defaultCaptureMode })}
+        />
       </Row>
       <Row label="Auto-crop full-screen captures to active window">
         <ToggleSwitch

@@ -8,7 +8,12 @@ export function Choices({ children }: { children: ReactNode }) {
   return <div className="choices">{children}</div>;
 }
 
-export function Choice({ name, danger, children, ...button }: ComponentProps<'button'> & { name: string; danger?: boolean }) {
+export function Choice({
+  name,
+  danger,
+  children,
+  ...button
+}: ComponentProps<'button'> & { name: string; danger?: boolean }) {
   return (
     <button type="button" className={classes('choice', danger && 'choice-danger')} {...button}>
       <span className="choice-name">{name}</span>

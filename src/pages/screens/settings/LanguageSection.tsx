@@ -1,13 +1,13 @@
-import { DEFAULT_LANGUAGE, LANGUAGES } from '../../../shared/languages.ts';
+import { DEFAULT_LANGUAGE } from '../../../shared/languages.ts';
 import { Select } from '../../ui/Select.tsx';
+import { useExportLanguages } from '../export/use-export-languages.ts';
 import { Row, Section, useLock } from './Rows.tsx';
 import { usePreferences } from './use-preferences.ts';
-
-const OPTIONS = LANGUAGES.map(({ code, name, endonym }) => ({ value: code, label: endonym === name ? name : `${endonym} (${name})` }));
 
 /** The language in which new SOPs are written, and which an export offers first. */
 export function LanguageSection() {
   const [prefs, change] = usePreferences();
+  const languages = useExportLanguages();
   const lock = useLock('working_language');
   return (
     <Section title="Document language">
@@ -15,7 +15,7 @@ export function LanguageSection() {
         <Select
           label="Working language"
           value={prefs.working_language ?? DEFAULT_LANGUAGE}
-          options={OPTIONS}
+          options={languages.map(({ code, label }) => ({ value: code, label }))}
           disabled={lock.locked}
           onChange={(working_language) => change({ working_language })}
         />

@@ -23,12 +23,15 @@ function useProgramName(): string {
   const { bridge } = useApp();
   const [version, setVersion] = useState('');
   useEffect(() => {
-    bridge.getAppVersion().then((reply) => setVersion(reply.version), () => {});
+    bridge.getAppVersion().then(
+      (reply) => setVersion(reply.version),
+      () => {},
+    );
   }, [bridge]);
   return `Ostrel ${version}`.trim();
 }
 
-export function SettingsPanel() {
+export default function SettingsPanel() {
   const app = useApp();
   const { overlays } = app.stores;
   const changingLibrary = useStore(overlays, (state) => state.changingLibrary);

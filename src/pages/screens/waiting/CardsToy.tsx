@@ -31,7 +31,12 @@ function Stage() {
   return (
     <div ref={stage} className="toy-stage" aria-hidden>
       {CARD_TITLES.map((title, at) => (
-        <div key={title} className="toy-card" data-color={at % CARD_PALETTE_SIZE} style={{ width: CARD_SIZE.w, height: CARD_SIZE.h }}>
+        <div
+          key={title}
+          className="toy-card"
+          data-color={at % CARD_PALETTE_SIZE}
+          style={{ width: CARD_SIZE.w, height: CARD_SIZE.h }}
+        >
           <span className="figure">Step 0{at + 1}</span>
           <b>{title}</b>
           <i />
@@ -46,7 +51,15 @@ function BuildStatus({ ready }: { ready: boolean }) {
   return (
     <>
       <p className="toy-eyebrow">
-        {ready ? <Icon of={Check} size={14} stroke={2} /> : <span className="toy-dots"><i /><i /><i /></span>}
+        {ready ? (
+          <Icon of={Check} size={14} stroke={2} />
+        ) : (
+          <span className="toy-dots">
+            <i />
+            <i />
+            <i />
+          </span>
+        )}
         {ready ? 'All done' : 'Working on it'}
       </p>
       <h1>{ready ? 'Your SOP is ready' : 'Building your SOP'}</h1>
@@ -56,11 +69,17 @@ function BuildStatus({ ready }: { ready: boolean }) {
 }
 
 /** With `onClose` it is a game that the user ends; with `build` it stays until the build does. */
-export function CardsToy({ build, onClose }: { build?: BuildPhase; onClose?(): void }) {
+export default function CardsToy({ build, onClose }: { build?: BuildPhase; onClose?(): void }) {
   return (
-    <Modal className={classes('gate toy', build === 'closing' && 'toy-closing')} aria-label={build ? 'Building your SOP' : 'Play with the cards'} onCancel={onClose}>
+    <Modal
+      className={classes('gate toy', build === 'closing' && 'toy-closing')}
+      aria-label={build ? 'Building your SOP' : 'Play with the cards'}
+      onCancel={onClose}
+    >
       <header>
-        <span className="toy-wordmark">Ostrel<span>.</span></span>
+        <span className="toy-wordmark">
+          Ostrel<span>.</span>
+        </span>
         <div className="toy-status" role="status">
           {build ? <BuildStatus ready={build !== 'building'} /> : <p className="toy-eyebrow">Just for fun</p>}
         </div>

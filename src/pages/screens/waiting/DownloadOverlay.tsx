@@ -23,11 +23,16 @@ function Drawing() {
       <path className="download-trail" d="M130 62c40-34 96-34 140-6" />
       <path className="download-paper" d="M262 112V56a5 5 0 0 1 5-5h22l8 9h36a5 5 0 0 1 5 5v47z" />
       {[1, 2, 3].map((number) => (
-        <g key={number} transform={`translate(${272 - number * 42} ${[0, 24, 16, 26][number]}) rotate(${22 - number * 11} 15 19)`}>
+        <g
+          key={number}
+          transform={`translate(${272 - number * 42} ${[0, 24, 16, 26][number]}) rotate(${22 - number * 11} 15 19)`}
+        >
           <g className="download-page">
             <rect className="download-paper" width="30" height="38" rx="3" />
             <circle cx="12" cy="12" r="7" />
-            <text x="12" y="15.500">{number}</text>
+            <text x="12" y="15.500">
+              {number}
+            </text>
             <path className="download-lines" d="M6 26h18M6 31h11" />
           </g>
         </g>
@@ -50,16 +55,28 @@ export function DownloadOverlay(props: DownloadOverlayProps) {
 
   return (
     // A click beside it is no wish to give up the download.
-    <Modal className="dialog download" aria-labelledby={id} aria-describedby={`${id}-desc`} onCancel={cancel} onMouseDown={undefined}>
+    <Modal
+      className="dialog download"
+      aria-labelledby={id}
+      aria-describedby={`${id}-desc`}
+      onCancel={cancel}
+      onMouseDown={undefined}
+    >
       <Drawing />
-      <h2 className="dialog-title" id={id}>{title}</h2>
-      <p className="dialog-description" id={`${id}-desc`}>{desc}</p>
+      <h2 className="dialog-title" id={id}>
+        {title}
+      </h2>
+      <p className="dialog-description" id={`${id}-desc`}>
+        {desc}
+      </p>
       <footer className="dialog-buttons">
         <p className="grow muted" role="status">
           <Spinner />
           {requested ? 'Cancel requested' : step}
         </p>
-        <Button busy={requested && 'Canceling…'} onClick={cancel}>Cancel</Button>
+        <Button busy={requested && 'Canceling…'} onClick={cancel}>
+          Cancel
+        </Button>
       </footer>
     </Modal>
   );

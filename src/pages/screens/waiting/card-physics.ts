@@ -112,14 +112,18 @@ export function dragCard(card: CardBody, pointer: Sample, area: Area): void {
   const { held } = card;
   if (!held) return;
   for (const axis of AXES) card[axis.at] = inside(pointer[axis.at] - held.offset[axis.at], area, axis);
-  const isRecent = ({ t }: Sample, at: number, all: Sample[]) => pointer.t - t <= THROW_WINDOW_MS || at >= all.length - 2;
+  const isRecent = ({ t }: Sample, at: number, all: Sample[]) =>
+    pointer.t - t <= THROW_WINDOW_MS || at >= all.length - 2;
   held.samples = [...held.samples, pointer].filter(isRecent);
 }
 
 /** Throws the card with the pointer's recent speed, unless the press was a click. */
 export function releaseCard(card: CardBody, pointer: Sample, { reduced = false } = {}): { click: boolean } {
   if (!card.held) return { click: false };
-  const { pressAt, samples: [oldest = pressAt] } = card.held;
+  const {
+    pressAt,
+    samples: [oldest = pressAt],
+  } = card.held;
   card.held = null;
   const click = isCardClick(Math.hypot(pointer.x - pressAt.x, pointer.y - pressAt.y), pointer.t - pressAt.t);
   if (click || reduced) return { click };

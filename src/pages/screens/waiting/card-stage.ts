@@ -1,6 +1,15 @@
 // Brings the card elements of a stage to life. Frames are drawn only while something moves and the page can be seen.
 
-import { CARD_PALETTE_SIZE, type CardBody, cardsAtRest, dragCard, grabCard, layoutCards, releaseCard, stepCards } from './card-physics.ts';
+import {
+  CARD_PALETTE_SIZE,
+  type CardBody,
+  cardsAtRest,
+  dragCard,
+  grabCard,
+  layoutCards,
+  releaseCard,
+  stepCards,
+} from './card-physics.ts';
 
 /** Gives the function that ends it. */
 export function animateCards(stage: HTMLElement): () => void {
@@ -16,7 +25,10 @@ export function animateCards(stage: HTMLElement): () => void {
 
   function draw() {
     for (const [at, { x, y, rot }] of cards.entries()) {
-      elements[at]?.style.setProperty('transform', `translate(${x.toFixed(1)}px, ${y.toFixed(1)}px) rotate(${rot.toFixed(2)}deg)`);
+      elements[at]?.style.setProperty(
+        'transform',
+        `translate(${x.toFixed(1)}px, ${y.toFixed(1)}px) rotate(${rot.toFixed(2)}deg)`,
+      );
     }
   }
 

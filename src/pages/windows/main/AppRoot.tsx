@@ -6,6 +6,7 @@ import { AppContext } from '../../commands/context.ts';
 import { pageGate } from '../../rules/gates.ts';
 import { useStore } from '../../state/store.ts';
 import { Gates } from './Gates.tsx';
+import { Layers } from './Layers.tsx';
 import { Overlays } from './Overlays.tsx';
 import { Screens } from './Screens.tsx';
 import { TopBar } from './TopBar.tsx';
@@ -23,6 +24,7 @@ export function AppRoot({ app }: { app: App }) {
         <div className="app">
           <TopBar />
           <Screens />
+          {gate === null && <Layers />}
         </div>
       )}
       <Gates gate={gate} />

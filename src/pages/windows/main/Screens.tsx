@@ -44,9 +44,13 @@ function Underneath({ covered, children }: { covered: boolean; children: ReactNo
 export function Screens() {
   const app = useApp();
   const shown = useShownScreen();
+  const isUnderPanel = useStore(
+    app.stores.overlays,
+    ({ overlay, changingLibrary }) => changingLibrary || overlay === 'settings' || overlay === 'feedback',
+  );
   const guarded = (screen: ReactNode) => <ScreenGuard onLeave={() => leavePlace(app)}>{screen}</ScreenGuard>;
   return (
-    <main className="screens">
+    <main className="screens" inert={isUnderPanel}>
       <Underneath covered={shown !== 'library'}>{guarded(LIBRARY)}</Underneath>
       {shown !== 'library' && (
         <div className="screen" key={shown}>

@@ -9,6 +9,7 @@ import { Button } from '../../ui/Button.tsx';
 import { Crumbs } from '../../ui/Crumbs.tsx';
 import { Icon } from '../../ui/Icon.tsx';
 import { Spinner } from '../../ui/Spinner.tsx';
+import { PanelButtons, UpdateButton } from './PanelButtons.tsx';
 import './TopBar.css';
 
 const SAVE_ERROR_HINT =
@@ -44,6 +45,7 @@ function FolderCrumbs() {
   const rootName = useStore(library, ({ listing }) => listing?.rootName || 'All SOPs');
 
   async function goTo(folder: string) {
+    app.stores.overlays.close();
     if (await leavePlace(app)) library.showFolder(folder);
   }
 
@@ -53,20 +55,29 @@ function FolderCrumbs() {
 export function TopBar() {
   const app = useApp();
   const inLibrary = useStore(app.stores.places, ({ screen }) => screen === 'library');
+  const { overlay, changingLibrary } = useStore(app.stores.overlays);
+
+  function goToLibrary() {
+    app.stores.overlays.close();
+    void leavePlace(app);
+  }
+
   return (
-    <header className="top-bar">
+    <header className="top-bar" inert={changingLibrary}>
       {inLibrary && <FolderCrumbs />}
       <div className="top-bar-end">
         <SaveStatus />
+        <UpdateButton />
         <Button
           kind="quiet"
           icon={Library}
           title="Library"
-          aria-current={inLibrary ? 'page' : undefined}
-          onClick={() => leavePlace(app)}
+          aria-current={inLibrary && !overlay ? 'page' : undefined}
+          onClick={goToLibrary}
         >
           <span className="top-bar-word">Library</span>
         </Button>
+        <PanelButtons />
       </div>
     </header>
   );

@@ -13,12 +13,14 @@ import { createLibraryStore } from '../../state/library.ts';
 import { createEditSession } from '../../state/open-sop/edit-session.ts';
 import { createOpenSop } from '../../state/open-sop/open-sop.ts';
 import { createSaver } from '../../state/open-sop/saver.ts';
+import { createOverlaysStore } from '../../state/overlays.ts';
 import { createPlacesStore } from '../../state/places.ts';
 import { createProcessStore } from '../../state/process.ts';
 import { createReaderStore } from '../../state/reader.ts';
 import { createLatest } from '../../state/runs.ts';
 import { createSessionStore } from '../../state/session.ts';
 import { createSettingsStore } from '../../state/settings.ts';
+import { createUpdateStore } from '../../state/update.ts';
 
 export function createApp(bridge: AppBridge, clock: Clock = systemClock): App {
   const stores: Stores = {
@@ -30,6 +32,8 @@ export function createApp(bridge: AppBridge, clock: Clock = systemClock): App {
     openSop: createOpenSop(),
     settings: createSettingsStore(),
     dialogs: createDialogsStore(clock),
+    overlays: createOverlaysStore(clock),
+    update: createUpdateStore(),
   };
   const app: App = {
     stores,

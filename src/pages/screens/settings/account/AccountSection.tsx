@@ -10,7 +10,10 @@ import { SignOutDialog } from './SignOutDialog.tsx';
 import './AccountSection.css';
 
 function Avatar({ name }: { name: string }) {
-  const initials = name.trim().split(/\s+/).flatMap(([first]) => first ?? []);
+  const initials = name
+    .trim()
+    .split(/\s+/)
+    .flatMap(([first]) => first ?? []);
   return (
     <span className="avatar" aria-hidden>
       {initials.slice(0, 2).join('').toUpperCase() || '?'}

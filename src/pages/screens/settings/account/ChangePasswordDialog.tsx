@@ -13,7 +13,11 @@ function Updated({ onClose }: { onClose(): void }) {
   const { clock } = useApp();
   const close = useEffectEvent(onClose);
   useEffect(() => clock.after(CLOSE_AFTER_MS, () => close()), [clock]);
-  return <p className="settings-done" role="status">Password updated.</p>;
+  return (
+    <p className="settings-done" role="status">
+      Password updated.
+    </p>
+  );
 }
 
 export function ChangePasswordDialog({ onClose }: { onClose(): void }) {
@@ -27,7 +31,8 @@ export function ChangePasswordDialog({ onClose }: { onClose(): void }) {
   const secret = { type: 'password', required: true, readOnly: busy, autoComplete: 'new-password' };
 
   async function change() {
-    if (password.length < MIN_PASSWORD_LENGTH) return `New password must be at least ${MIN_PASSWORD_LENGTH} characters.`;
+    if (password.length < MIN_PASSWORD_LENGTH)
+      return `New password must be at least ${MIN_PASSWORD_LENGTH} characters.`;
     if (password !== confirmation) return "New passwords don't match.";
     const reply = await bridge.authChangePassword(current, password);
     if (!reply.ok) return reply.error || 'Password change failed.';
@@ -55,13 +60,24 @@ export function ChangePasswordDialog({ onClose }: { onClose(): void }) {
       onCancel={onClose}
       buttons={
         <>
-          <Button disabled={busy} onClick={onClose}>Cancel</Button>
-          <Button kind="ink" type="submit" form={form} busy={busy && 'Updating…'}>Update password</Button>
+          <Button disabled={busy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button kind="ink" type="submit" form={form} busy={busy && 'Updating…'}>
+            Update password
+          </Button>
         </>
       }
     >
       <form id={form} className="password-form" onSubmit={submit}>
-        <Field {...secret} data-autofocus autoComplete="current-password" label="Current password" value={current} onChange={setCurrent} />
+        <Field
+          {...secret}
+          data-autofocus
+          autoComplete="current-password"
+          label="Current password"
+          value={current}
+          onChange={setCurrent}
+        />
         <Field {...secret} label="New password" value={password} onChange={setPassword} />
         <Field {...secret} label="Confirm new password" value={confirmation} onChange={setConfirmation} />
       </form>

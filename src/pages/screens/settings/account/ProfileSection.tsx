@@ -17,7 +17,12 @@ const NOT_SAVED = 'Could not save profile';
 
 type Status = Outcome | 'saving' | null;
 
-function ProfileRow(props: { field: keyof Profile; label: string; placeholder: string; onStatus(status: Status): void }) {
+function ProfileRow(props: {
+  field: keyof Profile;
+  label: string;
+  placeholder: string;
+  onStatus(status: Status): void;
+}) {
   const { field, label, placeholder, onStatus } = props;
   const app = useApp();
   const { session } = app.stores;
@@ -30,7 +35,8 @@ function ProfileRow(props: { field: keyof Profile; label: string; placeholder: s
     if (typed.trim() === stored) return setTyped(null);
     const value = typed.trim() || null;
     onStatus('saving');
-    const request = field === 'department' ? app.bridge.authUpdateProfile(undefined, value) : app.bridge.authUpdateProfile(value);
+    const request =
+      field === 'department' ? app.bridge.authUpdateProfile(undefined, value) : app.bridge.authUpdateProfile(value);
     const reply = await request.catch(() => failure(NOT_SAVED));
     onStatus(reply.ok ? { kind: 'ok', text: 'Saved' } : { kind: 'err', text: reply.error || NOT_SAVED });
     if (!reply.ok) return;
@@ -50,7 +56,9 @@ function ProfileRow(props: { field: keyof Profile; label: string; placeholder: s
         disabled={lock.locked}
         onChange={setTyped}
         onBlur={save}
-        onKeyDown={({ key, currentTarget, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && currentTarget.blur()}
+        onKeyDown={({ key, currentTarget, nativeEvent }) =>
+          key === 'Enter' && !nativeEvent.isComposing && currentTarget.blur()
+        }
       />
     </Row>
   );

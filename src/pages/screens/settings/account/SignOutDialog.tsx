@@ -30,7 +30,11 @@ export function SignOutDialog({ onClose }: { onClose(): void }) {
       error={error}
       busy={busy}
       onCancel={onClose}
-      buttons={<Button disabled={busy} onClick={onClose}>Cancel</Button>}
+      buttons={
+        <Button disabled={busy} onClick={onClose}>
+          Cancel
+        </Button>
+      }
     >
       <Choices>
         <Choice name="Just this device" disabled={busy} onClick={() => leave(signOut)}>

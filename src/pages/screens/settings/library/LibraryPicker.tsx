@@ -83,12 +83,22 @@ export function LibraryPicker({ ariaLabel, items, selectedId, placeholder, disab
         onKeyDown={onKeyDown}
         onBlur={() => setOpen(false)}
       >
-        {selected ? <Entry item={{ ...selected, note: '' }} /> : <span className="picker-name faint">{placeholder}</span>}
+        {selected ? (
+          <Entry item={{ ...selected, note: '' }} />
+        ) : (
+          <span className="picker-name faint">{placeholder}</span>
+        )}
         <Icon of={ChevronDown} size={12} className="faint" />
       </button>
       {isOpen && (
         // A press inside the list leaves the focus on the button, which has the keys.
-        <div id={id} role="listbox" aria-label={ariaLabel} tabIndex={-1} onMouseDown={(event) => event.preventDefault()}>
+        <div
+          id={id}
+          role="listbox"
+          aria-label={ariaLabel}
+          tabIndex={-1}
+          onMouseDown={(event) => event.preventDefault()}
+        >
           {items.map((item, at) => (
             // biome-ignore lint/a11y/useKeyWithClickEvents: the button has the keys
             <div

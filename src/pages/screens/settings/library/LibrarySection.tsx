@@ -4,7 +4,12 @@ import { useEffect, useState } from 'react';
 import type { OrgEntry, OrgLibraries } from '../../../../shared/requests/organisations.ts';
 import { changeLibrary } from '../../../commands/change-library.ts';
 import { useApp } from '../../../commands/context.ts';
-import { folderNameOf, LIBRARY_ROLE_LABELS, libraryPickerEntries, PICK } from '../../../rules/settings/library-entries.ts';
+import {
+  folderNameOf,
+  LIBRARY_ROLE_LABELS,
+  libraryPickerEntries,
+  PICK,
+} from '../../../rules/settings/library-entries.ts';
 import { useStore } from '../../../state/store.ts';
 import { Chip } from '../../../ui/Badges.tsx';
 import { Button } from '../../../ui/Button.tsx';
@@ -36,7 +41,10 @@ function useLibraries(orgId: string) {
   const [listed, setListed] = useState<OrgLibraries | 'failed' | null>(null);
   useEffect(() => {
     let isNewest = true;
-    void bridge.orgLibrariesList(orgId).catch(() => null).then((reply) => isNewest && setListed(reply?.ok ? reply : 'failed'));
+    void bridge
+      .orgLibrariesList(orgId)
+      .catch(() => null)
+      .then((reply) => isNewest && setListed(reply?.ok ? reply : 'failed'));
     return () => {
       isNewest = false;
     };
@@ -84,7 +92,9 @@ function LibraryNotes({ listed, org, root }: { listed: OrgLibraries; org: OrgEnt
         </Note>
       )}
       {libraries.length === 0 && !canAdd && (
-        <Note>No libraries you can open yet. Ask an owner or admin of {org.name || 'this organization'} to add one.</Note>
+        <Note>
+          No libraries you can open yet. Ask an owner or admin of {org.name || 'this organization'} to add one.
+        </Note>
       )}
       {current.registration === 'unregistered' && (
         <Note>{canAdd ? `${READ_ONLY} If it’s yours, add it from the list.` : READ_ONLY}</Note>
@@ -99,9 +109,9 @@ function PickerRow({ choice, org }: { choice: LibraryChoice; org: OrgEntry }) {
   const [dialog, setDialog] = useState<'new' | 'remove' | null>(null);
   const close = () => setDialog(null);
   const closeAnd = (next: () => unknown) => () => {
- close();
- next();
-};
+    close();
+    next();
+  };
 
   function pick(value: string) {
     choice.setMessage(null);
@@ -117,12 +127,21 @@ function PickerRow({ choice, org }: { choice: LibraryChoice; org: OrgEntry }) {
     reload();
   }
 
-  if (listed === null) return <Row><Note>Loading…</Note></Row>;
+  if (listed === null)
+    return (
+      <Row>
+        <Note>Loading…</Note>
+      </Row>
+    );
   if (listed === 'failed') {
     return (
       <Row>
-        <div className="grow"><ErrorLine error={NOT_LISTED} /></div>
-        <Button size="small" onClick={reload}>Try again</Button>
+        <div className="grow">
+          <ErrorLine error={NOT_LISTED} />
+        </div>
+        <Button size="small" onClick={reload}>
+          Try again
+        </Button>
       </Row>
     );
   }
@@ -143,9 +162,16 @@ function PickerRow({ choice, org }: { choice: LibraryChoice; org: OrgEntry }) {
       <LibraryNotes listed={listed} org={org} root={choice.location?.activeRoot} />
       <OutcomeLine outcome={choice.message} />
       {dialog === 'new' && (
-        <NewLibraryDialog orgId={org.orgId} onClose={close} onCreated={closeAnd(steps.created)} onUseExisting={closeAnd(() => steps.add('folder'))} />
+        <NewLibraryDialog
+          orgId={org.orgId}
+          onClose={close}
+          onCreated={closeAnd(steps.created)}
+          onUseExisting={closeAnd(() => steps.add('folder'))}
+        />
       )}
-      {dialog === 'remove' && <RemoveLibraryDialog libraries={listed.libraries} org={org} onClose={close} onDone={removed} />}
+      {dialog === 'remove' && (
+        <RemoveLibraryDialog libraries={listed.libraries} org={org} onClose={close} onDone={removed} />
+      )}
     </Row>
   );
 }

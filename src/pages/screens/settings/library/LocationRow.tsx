@@ -21,7 +21,10 @@ function LibraryDownloadStatus() {
   const [status, setStatus] = useState<LibraryDownloadProgress | null>(null);
   // Every change is announced, so only the first look needs an answer, and any announcement is newer than that.
   useEffect(() => {
-    bridge.libraryDownloadStatus().then((first) => setStatus((held) => held ?? first), () => {});
+    bridge.libraryDownloadStatus().then(
+      (first) => setStatus((held) => held ?? first),
+      () => {},
+    );
     return bridge.onLibraryDownloadProgress(setStatus);
   }, [bridge]);
 
@@ -29,7 +32,9 @@ function LibraryDownloadStatus() {
   const { state, done = 0, total = 0, reason = 'incomplete' } = status;
   const count = `${done} of ${counted(total, 'file')}`;
   const link = (label: string, ask: () => Promise<unknown>) => (
-    <Button kind="link" size="small" onClick={() => ask().catch(() => {})}>{label}</Button>
+    <Button kind="link" size="small" onClick={() => ask().catch(() => {})}>
+      {label}
+    </Button>
   );
   const start = () => bridge.libraryDownloadStart(false);
 
@@ -70,7 +75,10 @@ export function LocationRow({ location }: { location: StorageLocation | null }) 
   const [busy, setBusy] = useState(false);
   const [outcome, setOutcome] = useState<Outcome | null>(null);
   const { label, title } = location?.canMove === false ? LOCATE : MOVE;
-  const lock = { entry: { locked: location?.pathLocked === true, source: 'library' as const }, orgName: location?.pathLockedBy };
+  const lock = {
+    entry: { locked: location?.pathLocked === true, source: 'library' as const },
+    orgName: location?.pathLockedBy,
+  };
 
   async function change() {
     setBusy(true);
@@ -84,8 +92,12 @@ export function LocationRow({ location }: { location: StorageLocation | null }) 
   return (
     <Row label="Library Location" lock={lock} stacked>
       <Line>
-        <span className="figure muted grow cut" title={location?.activeRoot}>{location?.activeRoot ?? 'Loading…'}</span>
-        <Button title={title} busy={busy && 'Working…'} disabled={lock.entry.locked} onClick={change}>{label}</Button>
+        <span className="figure muted grow cut" title={location?.activeRoot}>
+          {location?.activeRoot ?? 'Loading…'}
+        </span>
+        <Button title={title} busy={busy && 'Working…'} disabled={lock.entry.locked} onClick={change}>
+          {label}
+        </Button>
       </Line>
       <LibraryDownloadStatus />
       {location?.available === false && location.configuredRoot && (

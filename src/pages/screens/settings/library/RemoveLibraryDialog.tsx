@@ -5,7 +5,12 @@ import type { Reply } from '../../../../shared/reply.ts';
 import type { LibraryRemoveInfo, OrgEntry, OrgLibraryRow } from '../../../../shared/requests/organisations.ts';
 import { useApp } from '../../../commands/context.ts';
 import { LIBRARY_STATE_LABELS, libraryName, shortLibraryId } from '../../../rules/settings/library-entries.ts';
-import { NOT_CHECKED, REMOVED, type RemovalExplanation, removeLibraryExplanation } from '../../../rules/settings/library-removal.ts';
+import {
+  NOT_CHECKED,
+  REMOVED,
+  type RemovalExplanation,
+  removeLibraryExplanation,
+} from '../../../rules/settings/library-removal.ts';
 import { useStore } from '../../../state/store.ts';
 import { Button } from '../../../ui/Button.tsx';
 import { Dialog } from '../../../ui/Dialog.tsx';
@@ -36,7 +41,9 @@ function Facts({ info, explanation }: { info: LibraryRemoveInfo; explanation: Re
       </dl>
       <b>{explanation.files}</b>
       <div className="removal-lines muted" role={explanation.mode === 'warn' ? 'alert' : undefined}>
-        {explanation.lines.map((line) => <p key={line}>{line}</p>)}
+        {explanation.lines.map((line) => (
+          <p key={line}>{line}</p>
+        ))}
       </div>
     </>
   );
@@ -65,7 +72,11 @@ export function RemoveLibraryDialog({ libraries, org, onClose, onDone }: RemoveL
   async function act() {
     if (!chosen || !mayAct || !explanation.action) return;
     const { action } = explanation;
-    const ask = { remove: (id: string) => bridge.orgLibrariesRemove(id, typed), unlink: bridge.orgLibrariesUnlink, forget: bridge.orgLibrariesForget };
+    const ask = {
+      remove: (id: string) => bridge.orgLibrariesRemove(id, typed),
+      unlink: bridge.orgLibrariesUnlink,
+      forget: bridge.orgLibrariesForget,
+    };
     const reply = await ask[action](chosen.id);
     if (reply.ok) onDone(REMOVED[action]);
     else if (reply.status === 'in-use') await choose(chosen.id);
@@ -84,21 +95,35 @@ export function RemoveLibraryDialog({ libraries, org, onClose, onDone }: RemoveL
       onCancel={onClose}
       buttons={
         <>
-          {chosen && <Button kind="quiet" className="removal-back" disabled={busy} onClick={() => choose(null)}>Back</Button>}
-          <Button disabled={busy} onClick={onClose}>{explanation?.mode === 'info' ? 'Close' : 'Cancel'}</Button>
+          {chosen && (
+            <Button kind="quiet" className="removal-back" disabled={busy} onClick={() => choose(null)}>
+              Back
+            </Button>
+          )}
+          <Button disabled={busy} onClick={onClose}>
+            {explanation?.mode === 'info' ? 'Close' : 'Cancel'}
+          </Button>
           {explanation?.action && (
-            <Button kind="destroy" disabled={!mayAct} busy={busy && 'Removing…'} onClick={() => run(act)}>{explanation.button}</Button>
+            <Button kind="destroy" disabled={!mayAct} busy={busy && 'Removing…'} onClick={() => run(act)}>
+              {explanation.button}
+            </Button>
           )}
         </>
       }
     >
       {chosen ? (
         <div className="removal">
-          {!chosen.info && <p className="muted" role="status">Checking…</p>}
+          {!chosen.info && (
+            <p className="muted" role="status">
+              Checking…
+            </p>
+          )}
           {chosen.info?.ok && explanation && <Facts info={chosen.info} explanation={explanation} />}
           {explanation?.mode === 'remove' && (
             <>
-              <p aria-hidden>Type <b>{explanation.word}</b> to confirm</p>
+              <p aria-hidden>
+                Type <b>{explanation.word}</b> to confirm
+              </p>
               <Field
                 label={`Type ${explanation.word} to confirm`}
                 hideLabel
@@ -117,7 +142,8 @@ export function RemoveLibraryDialog({ libraries, org, onClose, onDone }: RemoveL
         <Choices>
           {libraries.map((library) => (
             <Choice key={library.libraryId} name={libraryName(library)} onClick={() => choose(library.libraryId)}>
-              <span className="figure">{shortLibraryId(library.libraryId)}</span> · {LIBRARY_STATE_LABELS[library.state]}
+              <span className="figure">{shortLibraryId(library.libraryId)}</span> ·{' '}
+              {LIBRARY_STATE_LABELS[library.state]}
               {library.linked && ' · shared with you'}
             </Choice>
           ))}

@@ -19,7 +19,10 @@ function useLocation(): StorageLocation | null {
   const [location, setLocation] = useState<StorageLocation | null>(null);
   useEffect(() => {
     let isNewest = true;
-    bridge.storageGetLocation().then((reply) => isNewest && reply.ok && setLocation(reply), () => {});
+    bridge.storageGetLocation().then(
+      (reply) => isNewest && reply.ok && setLocation(reply),
+      () => {},
+    );
     return () => {
       isNewest = false;
     };

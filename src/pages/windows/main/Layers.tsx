@@ -1,0 +1,54 @@
+// What lies over the screens while no gate stands: the panels, the waits and the cards. Each loads at its first use.
+
+import { lazy, type ReactNode, Suspense, useState } from 'react';
+import { useApp } from '../../commands/context.ts';
+import { cancelSopDownload } from '../../commands/waiting.ts';
+import { useStore } from '../../state/store.ts';
+
+const SettingsPanel = lazy(() => import('../../screens/settings/SettingsPanel.tsx'));
+const FeedbackPanel = lazy(() => import('../../screens/feedback/FeedbackPanel.tsx'));
+const CardsToy = lazy(() => import('../../screens/waiting/CardsToy.tsx'));
+const DownloadOverlay = lazy(async () => ({
+  default: (await import('../../screens/waiting/DownloadOverlay.tsx')).DownloadOverlay,
+}));
+
+/** Each by itself, so that one that is still loading hides no other. */
+function Layer({ when, children }: { when: boolean; children: ReactNode }) {
+  return when && <Suspense>{children}</Suspense>;
+}
+
+export function Layers() {
+  const app = useApp();
+  const { overlays, library } = app.stores;
+  const { overlay, build, playingCards, libraryDownloading } = useStore(overlays);
+  const sopDownloading = useStore(library, ({ hydratingId }) => hydratingId !== null);
+  // Once opened it stays mounted, with what was typed into it.
+  const [hasFeedback, setHasFeedback] = useState(false);
+  if (overlay === 'feedback' && !hasFeedback) setHasFeedback(true);
+
+  return (
+    <>
+      <Layer when={overlay === 'settings'}>
+        <SettingsPanel />
+      </Layer>
+      <Layer when={hasFeedback}>
+        <FeedbackPanel show={overlay === 'feedback'} />
+      </Layer>
+      <Layer when={playingCards}>
+        <CardsToy onClose={() => overlays.setPlayingCards(false)} />
+      </Layer>
+      <Layer when={build !== 'hidden'}>
+        <CardsToy build={build} />
+      </Layer>
+      <Layer when={sopDownloading}>
+        <DownloadOverlay onCancel={() => cancelSopDownload(app)} />
+      </Layer>
+      <Layer when={libraryDownloading}>
+        <DownloadOverlay
+          title="Your library is on its way."
+          onCancel={() => app.bridge.libraryMarkerDownloadCancel()}
+        />
+      </Layer>
+    </>
+  );
+}

@@ -3,6 +3,7 @@
 
 import { type StoredFrame, type StoredManifest, type StoredStep, stepsOf } from '../../../shared/manifest.ts';
 import { fieldsOf, finiteOrNull } from '../../../shared/plain.ts';
+import type { Placement } from '../../../shared/requests/authoring.ts';
 import { framesOfSteps, mergeSteps } from './merge-steps.ts';
 
 export type Anchor = number | null;
@@ -17,13 +18,6 @@ export interface OrderedGroup extends Group {
   /** The place after the removals. */
   keptIndex: Anchor;
   mode: 'insert' | 'append';
-}
-
-export interface Placement {
-  anchor: Anchor;
-  index: Anchor;
-  addedCount: number;
-  afterStepNumber: number;
 }
 
 export function readAnchor(value: unknown): Anchor {

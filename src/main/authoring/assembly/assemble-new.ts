@@ -1,0 +1,69 @@
+// One new SOP from several sources, in the order in which the user staged them. The first source is its base; a later
+// one that fails costs only itself.
+
+import type { ContentSource } from '../../../shared/content-sources.ts';
+import { errorMessage } from '../../../shared/errors.ts';
+import { stepsOf } from '../../../shared/manifest.ts';
+import { type Failure, failure } from '../../../shared/reply.ts';
+import { CaptureHeld } from '../../capture/builds/send-gate.ts';
+import type { LogLine } from '../../kit/log-file.ts';
+import type { BuildFragment, Fragment } from '../sources/fragment.ts';
+import { beforeFramesOf } from '../sources/read-sources.ts';
+import { carriedForward } from './anchors.ts';
+import { mergeSteps } from './merge-steps.ts';
+
+export interface Assembled extends Fragment {
+  /** Why each of the later sources that gave nothing did so. */
+  failures: string[];
+}
+
+const KINDS = ['capture', 'images', 'text', 'files'];
+const MAX_SOURCES = 200;
+const LONGEST_LOGGED_REASON = 160;
+
+/** For each step, the place of its screenshot in the capture. A step without one counts with its neighbour. */
+function captureFrameAt({ document, stepFrameIdx }: Fragment): (number | null)[] {
+  return carriedForward(stepsOf(document).map((_, at) => stepFrameIdx?.[at] ?? undefined));
+}
+
+/** The first step written from one of these frames or a later one; -1 when there is none. */
+function placeIndex(frameAt: (number | null)[], frameKeyOrder: string[], beforeFrames: string[]): number {
+  const earliest = frameKeyOrder.findIndex((key) => beforeFrames.includes(key));
+  return earliest === -1 ? -1 : frameAt.findIndex((place) => place !== null && place >= earliest);
+}
+
+function failureOf(error: unknown): Failure {
+  if (error instanceof CaptureHeld) throw error;
+  return failure(errorMessage(error));
+}
+
+export async function assembleNewSop(
+  given: readonly (ContentSource | null)[],
+  { build, log }: { build: BuildFragment; log: LogLine },
+): Promise<Assembled | Failure> {
+  const [first, ...later] = given.flatMap((source) => (source && KINDS.includes(source.kind) ? source : []));
+  if (!first) return failure('Add a screenshot, upload, or note first');
+  if (later.length >= MAX_SOURCES) return failure(`One SOP can be built from ${MAX_SOURCES} uploads and notes at most.`);
+  const base = await build(first, 'new');
+  if (!base.ok) return base;
+
+  let { document, frameKeyOrder = [], imagesUnmatched } = base;
+  const frameAt = captureFrameAt(base);
+  const failures: string[] = [];
+  for (const source of later) {
+    const part = await build(source).catch(failureOf);
+    if (!part.ok || stepsOf(part.document).length === 0) {
+      const reason = part.ok ? 'It gave no steps.' : part.error;
+      log(`a ${source.kind} part produced nothing (${reason.slice(0, LONGEST_LOGGED_REASON)})`);
+      failures.push(reason);
+      continue;
+    }
+    const found = placeIndex(frameAt, frameKeyOrder, beforeFramesOf(source));
+    const index = found === -1 ? frameAt.length : found;
+    document = mergeSteps(document, part.document, { mode: 'insert', index }).doc;
+    frameAt.splice(index, 0, ...captureFrameAt(part));
+    frameKeyOrder = part.frameKeyOrder ?? frameKeyOrder;
+    if (part.imagesUnmatched) imagesUnmatched = (imagesUnmatched ?? 0) + part.imagesUnmatched;
+  }
+  return { ok: true, document, wd: base.wd, imagesUnmatched, failures };
+}

@@ -1,0 +1,29 @@
+// The requests that make a new SOP from text, from documents, or from any mix of sources.
+
+import type { NewSopReply } from '../../shared/requests/capture.ts';
+import { assembleNewSop } from './assembly/assemble-new.ts';
+import { atWorkbench } from './sources/builders.ts';
+import { readSource } from './sources/read-sources.ts';
+import type { Surroundings } from './surroundings.ts';
+
+export function buildNewSop(
+  around: Surroundings,
+  request: unknown,
+  given: unknown[],
+  defaultTitle: string,
+): Promise<NewSopReply> {
+  const sources = given.map(readSource);
+  const { runBuild, storeNewSop } = around.capture;
+  const log = (line: string) => around.log(`capture-build-mixed: ${line}`);
+  const usesSession = sources.some((source) => source?.kind === 'capture');
+  return runBuild(request, { usesSession }, (context) =>
+    atWorkbench(around, context, async ({ build }): Promise<NewSopReply> => {
+      const assembled = await assembleNewSop(sources, { build, log });
+      if (!assembled.ok) return assembled;
+      const stored = await storeNewSop(assembled, defaultTitle);
+      if (!stored.ok) return stored;
+      const { failures, imagesUnmatched } = assembled;
+      return { ...stored, failedParts: failures.length, failedBecause: failures[0], imagesUnmatched };
+    }),
+  );
+}

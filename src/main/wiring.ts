@@ -8,6 +8,7 @@ import { createReconcileSweep } from './event-log/reconcile-sweep.ts';
 import type { Services } from './services.ts';
 import type { Run } from './shell/run.ts';
 import { moveFavorites } from './shell/settings/favorites.ts';
+import { wireAuthoring } from './wiring/authoring.ts';
 import { wireCapture } from './wiring/capture.ts';
 import { type Core, wireCore } from './wiring/core.ts';
 import { wireExport } from './wiring/export.ts';
@@ -17,7 +18,8 @@ import { wireProcesses } from './wiring/processes.ts';
 /** Until the service has organisations, only a test's own `makeAccounts` can give the user a role. */
 export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAccounts): Services {
   const core = wireCore(desktop, run, makeAccounts);
-  wireCapture(core);
+  const capturing = wireCapture(core);
+  wireAuthoring(core, capturing);
   const { popouts } = wireExport(core);
   wireProcesses(core);
 

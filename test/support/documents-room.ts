@@ -134,6 +134,7 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, ...gi
     root,
     workingDir,
     set,
+    guardedHandle,
     ask,
     open,
     save,

@@ -14,6 +14,7 @@ import { createSopDeleter } from './removing/delete-sop.ts';
 import { createRescue } from './rescue/rescue.ts';
 import { createEditReturner } from './rescue/return-edits.ts';
 import { createResolution } from './resolution.ts';
+import { createContentChanger } from './saving/change-content.ts';
 import { createCheckedSeal } from './saving/checked-seal.ts';
 import { createBlankMaker } from './saving/create-blank.ts';
 import { createEditSnapshots } from './saving/edit-snapshots.ts';
@@ -97,6 +98,7 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
     // For the rooms that build SOPs and change their versions.
     writeNew: service.writeNew,
     stampMetadata: service.stampMetadata,
+    changeContent: createContentChanger({ folders, copies, drafts, sopLocks, checkedSeal }),
     makeNewWorkingDir: folders.makeNewWorkingDir,
     resolveActionTargetFor: drafts.resolveActionTargetFor,
     hydratePathIfPlaceholder: downloads.hydratePathIfPlaceholder,
@@ -109,10 +111,5 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
       folders.remove(versionDir(around.workingDir, token, versionId)),
     releaseWorkingCopy: rescue.releaseWorkingCopy,
     ...ownStamps,
-
-    // For those who write content into an SOP. They hold its lineage's lock and then the token's folder lock.
-    workingFolders: { of: folders.of, remove: folders.remove, locks: folders.locks },
-    openWorkingCopy: copies.openWorkingCopy,
-    checkedSeal,
   };
 }

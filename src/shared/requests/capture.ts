@@ -20,7 +20,15 @@ export interface BuildRequest {
   blurAnyway?: boolean;
 }
 
-export type NewSopReply = ({ ok: true; failedParts?: number; imagesUnmatched?: number } & NewDocument) | BlurHold;
+export interface BuiltSop extends NewDocument {
+  ok: true;
+  /** How many sources gave nothing, and why the first of them did. */
+  failedParts?: number;
+  failedBecause?: string;
+  imagesUnmatched?: number;
+}
+
+export type NewSopReply = BuiltSop | BlurHold;
 
 export interface StartOptions {
   force?: boolean;

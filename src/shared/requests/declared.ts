@@ -2,6 +2,7 @@
 // The handlers, the bridge objects and the pages' client all take their types from here.
 
 import type { AccountEvents, AccountRequests } from './accounts.ts';
+import type { AuthoringRequests } from './authoring.ts';
 import type { BoardRequests } from './board.ts';
 import type { CaptureEvents, CaptureRequests } from './capture.ts';
 import type { DocumentEvents, DocumentRequests } from './documents.ts';
@@ -19,6 +20,7 @@ export type Requests = VersionRequests &
   ShellRequests &
   BoardRequests &
   UpdateRequests &
+  AuthoringRequests &
   CaptureRequests &
   StorageRequests &
   DocumentRequests &

@@ -43,7 +43,8 @@ export async function assembleNewSop(
 ): Promise<Assembled | Failure> {
   const [first, ...later] = given.flatMap((source) => (source && KINDS.includes(source.kind) ? source : []));
   if (!first) return failure('Add a screenshot, upload, or note first');
-  if (later.length >= MAX_SOURCES) return failure(`One SOP can be built from ${MAX_SOURCES} uploads and notes at most.`);
+  if (later.length >= MAX_SOURCES)
+    return failure(`One SOP can be built from ${MAX_SOURCES} uploads and notes at most.`);
   const base = await build(first, 'new');
   if (!base.ok) return base;
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { findMissedParts, insertIndexFor, withoutDoubles, withoutRepeats } from './coverage.ts';
+import { findMissedParts, withoutDoubles, withoutRepeats, withRecovered } from './coverage.ts';
 import { splitIntoPortions } from './portions.ts';
 
 const x = (count: number) => 'x'.repeat(count);
@@ -24,6 +24,12 @@ test.each([
   ['so is a numbered one', [PUMP, `2. ${FILTER}`], [PUMP], [[`2. ${FILTER}`]]],
   ['a line may be spread over neighbours', ['1. Vent tank seal hatch'], ['Vent', 'Hatch'], []],
   ['but not over others', ['1. Vent tank seal hatch'], ['Vent', PUMP, 'Hatch'], [['1. Vent tank seal hatch']]],
+  [
+    'nor by its twin',
+    ['1. Open valve V-101.', '2. Open valve V-102.'],
+    ['Open valve V-102'],
+    [['1. Open valve V-101.']],
+  ],
   ['a dated line is history', [`1. 03/XX/24 ${PUMP}`], [], []],
   [
     'a lost picture is asked with its line',
@@ -42,12 +48,21 @@ test.each([
   expect(findMissedParts(lines.join('\n'), written(...steps)).map(({ text }) => text.split('\n'))).toEqual(missed);
 });
 
-test('recovered steps go after those of earlier lines', () => {
+test.each([
+  [[FILTER], [PUMP], [PUMP, FILTER]],
+  [
+    [PUMP, 'Sing', DRAIN],
+    [FILTER, 'Hum'],
+    [PUMP, FILTER, 'Hum', 'Sing', DRAIN],
+  ],
+  [
+    [PUMP, GAUGE],
+    [FILTER, DRAIN],
+    [PUMP, FILTER, GAUGE, DRAIN],
+  ],
+])('recovered steps go to the places of their lines: %#', (steps, recovered, all) => {
   const portion = [PUMP, FILTER, GAUGE, DRAIN].join('\n');
-  const places = [PUMP, GAUGE, 'elsewhere'].map((line) =>
-    insertIndexFor(portion, written(FILTER, 'Sing', DRAIN), line),
-  );
-  expect(places).toEqual([0, 1, 0]);
+  expect(withRecovered(portion, written(...steps), written(...recovered), recovered[0] ?? '')).toEqual(written(...all));
 });
 
 test('a repeat is dropped, unless it brings a picture or the source repeats it too', () => {

@@ -42,8 +42,22 @@ const shareOf = (words: Words, within: Words) => words.intersection(within).size
 const isCheckable = (line: string) =>
   !isMarkerLine(line) && !HEADING_RE.test(line.trim()) && contentWords(line).size >= RULES.fewestWords;
 
+/**
+ * Numbered lines that differ in a word or two ("Open valve V-101") would all pass for covered by one step.
+ * Such a line was passed over when no step has any of the words that it alone has.
+ */
+function linesWithoutTrace(lines: string[], steps: readonly Written[]): Set<number> {
+  const bareWords = (text: string) => [...contentWords(text.replace(/[.:-]+(?=\s|$)/g, ''))];
+  const written = new Set(steps.flatMap((step) => bareWords(stepText(step))));
+  const uses = lines.flatMap((line, i) => bareWords(line.replace(NUMBERED_RE, '')).map((word) => ({ word, i })));
+  const ownWords = [...Map.groupBy(uses, ({ word }) => word).values()].filter(({ length }) => length === 1).flat();
+  const byLine = [...Map.groupBy(ownWords, ({ i }) => i)];
+  return new Set(byLine.filter(([, own]) => !own.some(({ word }) => written.has(word))).map(([i]) => i));
+}
+
 function checkLines(lines: string[], steps: readonly Written[]): LineCheck[] {
   const written = markersOfSteps(steps);
+  const untraced = linesWithoutTrace(lines, steps);
   // A model may spread one line over two steps.
   const neighbours = wordsOfSteps(steps).map((words, at, all) => words.union(all[at + 1] ?? words));
   return lines.flatMap((line, i) => {
@@ -51,8 +65,10 @@ function checkLines(lines: string[], steps: readonly Written[]): LineCheck[] {
     const next = lines.find((other, at) => at > i && other.trim() !== '')?.trim() ?? '';
     const missingMarker = isMarkerLine(next) && !written.has(next);
     const words = contentWords(line);
-    const covered = DATED_RE.test(line) || neighbours.some((pair) => shareOf(words, pair) >= RULES.covered);
-    const isStep = missingMarker || NUMBERED_RE.test(line);
+    const numbered = NUMBERED_RE.test(line);
+    const shared = neighbours.some((pair) => shareOf(words, pair) >= RULES.covered);
+    const covered = DATED_RE.test(line) || (shared && !(numbered && untraced.has(i)));
+    const isStep = missingMarker || numbered;
     return { i, line, isStep, short: line.trim().length <= RULES.shortLine, uncovered: missingMarker || !covered };
   });
 }
@@ -87,17 +103,39 @@ export function findMissedParts(portion: string, steps: readonly Written[]): Mis
   return runsOf(checkLines(lines, steps)).flatMap((run) => missedPartOf(run, lines));
 }
 
-/** The place among the steps for those of the missed part that begins with `firstLine`. */
-export function insertIndexFor(portion: string, steps: readonly Written[], firstLine: string): number {
+/**
+ * The steps with those of a missed part among them, after the last step of an earlier line. A missed part may span
+ * lines that had their steps already; the recovered ones go around these.
+ */
+export function withRecovered<S extends Written>(
+  portion: string,
+  steps: readonly S[],
+  recovered: readonly S[],
+  firstLine: string,
+): S[] {
   const lines = portion.split('\n').filter(isCheckable);
   const wordsOfLines = lines.map((line) => contentWords(line));
-  const found = lines.indexOf(firstLine);
-  function comesBefore(stepWords: Words): boolean {
+  /** The line from which a step was written, the later of equals; -1 when none fits. */
+  function lineOf(step: S): number {
+    const stepWords = contentWords(stepText(step));
     const scores = wordsOfLines.map((words) => shareOf(words, stepWords));
     const best = Math.max(...scores);
-    return best >= RULES.covered && scores.lastIndexOf(best) < found;
+    return best >= RULES.covered ? scores.lastIndexOf(best) : -1;
   }
-  return wordsOfSteps(steps).findLastIndex(comesBefore) + 1;
+  const sources = steps.map(lineOf);
+  const isBefore =
+    (line: number) =>
+    (source: number | undefined = -1) =>
+      source !== -1 && source < line;
+
+  let place = sources.findLastIndex(isBefore(lines.indexOf(firstLine))) + 1;
+  const all = steps.slice(0, place);
+  for (const step of recovered) {
+    const [from, isEarlier] = [place, isBefore(lineOf(step))];
+    while (isEarlier(sources[place])) place++;
+    all.push(...steps.slice(from, place), step);
+  }
+  return [...all, ...steps.slice(place)];
 }
 
 /** Of the steps that a second asking gave, those that bring a new picture or new words. */

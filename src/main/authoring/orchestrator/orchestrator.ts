@@ -11,7 +11,7 @@ import type { AiClient } from '../../shell/ai/ai-client.ts';
 import { type MessageReply, responseText, SOP_MODEL, thinkingOffFor } from '../../shell/ai/ai-messages.ts';
 import { extractJsonValue } from '../../shell/ai/json-value.ts';
 import { type ModelStep, readModelDetails, readModelSop, readModelStep } from '../../shell/ai/model-sop.ts';
-import { findMissedParts, insertIndexFor, withoutDoubles, withoutRepeats } from './coverage.ts';
+import { findMissedParts, withoutDoubles, withoutRepeats, withRecovered } from './coverage.ts';
 import { splitIntoPortions } from './portions.ts';
 import * as prompts from './prompts.ts';
 import { rawTextSteps } from './raw-steps.ts';
@@ -76,16 +76,15 @@ async function askPortion(run: Orchestration, text: string, label: string, start
 }
 
 async function stepsOfPortion(run: Orchestration, portion: string, label: string, startNumber: number) {
-  const steps = await askPortion(run, portion, label, startNumber);
+  let steps = await askPortion(run, portion, label, startNumber);
   if (!steps) {
     run.print(`  Chunk ${label}: kept as original text`);
     return rawTextSteps(portion);
   }
   for (const missed of findMissedParts(portion, steps).reverse()) {
-    const place = insertIndexFor(portion, steps, missed.firstLine);
     const reply = await askPortion(run, missed.text, label + SOURCE_MARKS.missed, startNumber);
-    const recovered = reply ? withoutRepeats(reply, steps) : rawTextSteps(missed.text);
-    steps.splice(place, 0, ...recovered);
+    const recovered: ModelStep[] = reply ? withoutRepeats(reply, steps) : rawTextSteps(missed.text);
+    steps = withRecovered(portion, steps, recovered, missed.firstLine);
     run.print(`  Chunk ${label}: ${missed.lineCount} missed line(s) re-asked, ${recovered.length} step(s) recovered`);
   }
   return steps;

@@ -52,11 +52,22 @@ function changeTextOf({ specs, mode }: Merge, { addedCount, afterStepNumber, pla
 }
 
 /** Restates the visible version as its parent's pending successor, with one entry that tells what was added. */
-async function asNewVersion({ versions }: Surroundings, tip: { tipPath: string; tipManifest: StoredManifest }, change: string, author: string) {
+async function asNewVersion(
+  { versions }: Surroundings,
+  tip: { tipPath: string; tipManifest: StoredManifest },
+  change: string,
+  author: string,
+) {
   const parent = await versions.readParent(tip.tipManifest);
   if (!parent) return { fields: {}, report: { versionChangelogSkipped: true } as const };
   const version_kind = 'incremental';
-  const fields = await versions.restateVersion({ ...tip, parent, versionKind: version_kind, changeText: change, author });
+  const fields = await versions.restateVersion({
+    ...tip,
+    parent,
+    versionKind: version_kind,
+    changeText: change,
+    author,
+  });
   const { stats } = generateStructuralChangelog(parent.steps, tip.tipManifest.steps);
   const names = { parentId: textOr(parent.id), lineageId: textOr(tip.tipManifest.lineage_id) };
   return { fields, report: { ...names, version: textOr(fields.version), version_kind, change, stats } };
@@ -85,6 +96,6 @@ export async function addContent(
       : null;
     Object.assign(report, counts, version?.report);
     return { ...doc, updated_at: new Date(around.clock.now()).toISOString(), ...version?.fields };
-  }
+  };
   return replyFor(await around.documents.changeContent({ token, seen, binding, context: 'merge', change }), report);
 }

@@ -31,7 +31,10 @@ function readSpecs(request: unknown): Pick<Merge, 'specs' | 'anchored'> {
   const { mode, source: given, sources, frameAnchors } = fieldsOf<MergeRequest>(request);
   const specs = listOf(sources).map((spec) => fieldsOf<SourceSpec>(spec));
   if (mode !== 'replace' && specs.length > 0) {
-    const read = ({ source, anchor }: (typeof specs)[number]) => ({ source: readSource(source), anchor: readAnchor(anchor) });
+    const read = ({ source, anchor }: (typeof specs)[number]) => ({
+      source: readSource(source),
+      anchor: readAnchor(anchor),
+    });
     return { specs: specs.filter(({ source }) => source).map(read), anchored: true };
   }
   const anchors = readFrameAnchors(frameAnchors);

@@ -36,7 +36,9 @@ function advance({ documents, versions }: Surroundings, job: Replacement): Promi
     if (!advanced.ok) return advanced;
     const found = await documents.resolveActionTargetFor(advanced.id, { tag: 'replace' });
     if (!found.ok) return found;
-    return found.openedManifest.id === advanced.id ? { ok: true as const, empty: found.openedManifest } : CHANGED_MEANWHILE;
+    return found.openedManifest.id === advanced.id
+      ? { ok: true as const, empty: found.openedManifest }
+      : CHANGED_MEANWHILE;
   }
   return job.kind === 'reprocess' ? underLock() : documents.stampMetadata({ tokens: [job.token] }, underLock);
 }

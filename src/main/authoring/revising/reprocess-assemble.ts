@@ -1,9 +1,9 @@
 // A reprocess has the text of every photo step written anew from its photo. These rules pick the photos, and give the
 // new words back to their steps.
 
+import { counted } from '../../../shared/counted.ts';
 import { type StoredManifest, type StoredStep, stepsOf } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
-import { counted } from '../../../shared/counted.ts';
 import { resolveStepFramePaths } from '../../packages/step-image.ts';
 
 const PROSE_FIELDS = ['instruction', 'notes', 'image_caption'] as const;

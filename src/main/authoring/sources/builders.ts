@@ -24,7 +24,11 @@ export interface Workbench {
 async function writeFromText(around: Surroundings, text: string, context: BuildContext, detectChangelog: boolean) {
   const { client, print, clock } = around;
   const voice = around.voice();
-  const details = { author: context.author, department: context.department, createdAt: new Date(clock.now()).toISOString() };
+  const details = {
+    author: context.author,
+    department: context.department,
+    createdAt: new Date(clock.now()).toISOString(),
+  };
   const document = await processDocument(text, { client, print, ...voice, ...details, detectChangelog });
   return standardizeSteps({ ...document, authoring_language: voice.language });
 }

@@ -1,8 +1,8 @@
 // The road of every request that builds: through the send gate, to the library, and only then out of the session.
 
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
-import { BLANK_TITLE } from '../../../shared/manifest.ts';
-import { fieldsOf } from '../../../shared/plain.ts';
+import { BLANK_TITLE, type StoredManifest } from '../../../shared/manifest.ts';
+import { fieldsOf, textOr } from '../../../shared/plain.ts';
 import { type Failure, failure } from '../../../shared/reply.ts';
 import type { BlurHold, BuildRequest, NewSopReply } from '../../../shared/requests/capture.ts';
 import type { Documents } from '../../documents/documents.ts';
@@ -12,7 +12,7 @@ import { diskSentenceFor } from '../../kit/disk-sentences.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { helperError } from '../../kit/log-words.ts';
 import type { Sessions } from '../session/sessions.ts';
-import { type BuildContext, type Fragment, type Fragments, removeWorkingDir } from './fragments.ts';
+import { type BuildContext, type Fragments, removeWorkingDir } from './fragments.ts';
 import { readAuthorship, readSequence, readUploadedFiles } from './read-material.ts';
 import { type BlurTicket, CaptureHeld, type SendGate } from './send-gate.ts';
 
@@ -70,11 +70,11 @@ export function createNewSops({ gate, sessions, writeNew, log }: NewSopDeps) {
 
   /** Writes the fragment as a new SOP. Its working folder is gone afterwards, whatever happened. */
   async function storeNewSop(
-    built: Pick<Fragment, 'ok' | 'document' | 'wd'> | Failure,
+    built: { ok: true; document: StoredManifest; wd?: string } | Failure,
     defaultTitle: string,
   ): Promise<NewSopReply> {
     if (!built.ok) return built;
-    const title = built.document.title?.trim() || defaultTitle;
+    const title = textOr(built.document.title).trim() || defaultTitle;
     try {
       return { ok: true, ...(await writeNew({ ...built.document, title }, built.wd)), title };
     } catch (error) {

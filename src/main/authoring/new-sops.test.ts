@@ -1,0 +1,111 @@
+import { expect, test } from 'vitest';
+import { note, startAuthoring, upload } from '../../../test/support/authoring-room.ts';
+import { sopsIn } from '../../../test/support/documents-room.ts';
+import { drawing, makeDocx, paragraph, styled } from '../../../test/support/office-files.ts';
+import { type ModelRequest, says } from '../../../test/support/scripted-model.ts';
+import { pngPicture } from '../../../test/support/sop-package.ts';
+import type { ContentSource } from '../../shared/content-sources.ts';
+import { SKIPPED_WARNING } from './readers/import-warnings.ts';
+
+const shade = (red: number) => pngPicture(2, 2, [red, 0, 0]);
+const NUMBERS = Array.from({ length: 300 }, (_, at) => at + 1);
+const lineOf = (n: number) => `Turn valve${n} past mark${n} until gauge${n} rests. Wait${n}.`;
+const pictureOf = (n: number) => (n % 7 === 0 && n <= 280 ? shade(n / 7) : undefined);
+
+function longDocument(): Promise<Buffer> {
+  const body = NUMBERS.map((n) => paragraph(`${n}. ${lineOf(n)}`, pictureOf(n) ? drawing(`p${n}`) : ''));
+  const pictures = Object.fromEntries(NUMBERS.flatMap((n) => (pictureOf(n) ? [[`p${n}`, shade(n / 7)]] : [])));
+  return makeDocx(styled('Heading1', 'Boiler start') + body.join(''), { pictures });
+}
+
+/** Skips lines, writes some twice, and answers the second portion with prose. */
+function careless({ text }: ModelRequest) {
+  if (!text.startsWith('START_NUMBER')) return says({ title: 'Boiler start' });
+  if (text.includes('PORTION (2/')) return says('Here is a summary of these steps.');
+  const isSecondAsking = text.includes('first pass missed');
+  const steps = [...text.matchAll(/^(\d+)\. (.+)(?:\n\n(\[SCREENSHOT \d+\]))?/gm)].flatMap(
+    ([, n, instruction, notes]) => {
+      const times = !isSecondAsking && [3, 4, 6].includes(Number(n) % 20) ? 0 : Number(n) % 9 === 0 ? 2 : 1;
+      return Array(times).fill({ instruction, notes });
+    },
+  );
+  return says(steps);
+}
+
+test.each([
+  ['by rule', undefined],
+  ['by a careless model', careless],
+])('nothing of 300 steps and 40 pictures is lost or doubled, %s', async (_, script) => {
+  const room = await startAuthoring({ script });
+  const reply = await room.ask('capture-upload', { files: [upload('boiler.docx', await longDocument())] });
+
+  expect(reply).toMatchObject({ ok: true, title: 'Boiler start', imagesUnmatched: 0 });
+  const sop = await room.onlySop();
+  expect(sop.texts.map((text) => text?.replace(/^\d+\. /, ''))).toEqual(NUMBERS.map(lineOf));
+  expect(sop.shown).toEqual(NUMBERS.map(pictureOf));
+  expect(JSON.stringify(sop.steps)).not.toContain('SCREENSHOT');
+  expect(room.buildFolders()).toEqual([]);
+});
+
+test('each of two files keeps its pictures, and one that cannot be shown is warned of', async () => {
+  const room = await startAuthoring();
+  const chart = Buffer.from('a drawing for printers');
+  const files = [
+    upload(
+      'a.docx',
+      await makeDocx(paragraph('One', drawing('p') + drawing('c')), { pictures: { p: shade(1), c: chart } }),
+    ),
+    { ...upload('b.txt', Buffer.from('Two')), note: ' be brief ' },
+    upload('c.docx', await makeDocx(paragraph('Three', drawing('p')), { pictures: { p: shade(3) } })),
+  ];
+  await room.ask('capture-upload', { files });
+  const sop = await room.onlySop();
+  expect(sop).toMatchObject({ texts: ['One', 'Two', 'Three'], shown: [shade(1), undefined, shade(3)] });
+  expect(sop.warnings).toContain(SKIPPED_WARNING);
+});
+
+test('the source’s own history is kept for the record, apart from the SOP’s', async () => {
+  const script = () => says({ steps: [{ instruction: 'Open' }], source_changelog_raw: 'Rev B: new seal' });
+  const room = await startAuthoring({ script });
+  await room.ask('capture-upload', { files: [{ ...upload('a.md', Buffer.from('Open')), note: ' be brief ' }] });
+  expect(room.requests[0]?.text).toContain('[Author note: be brief]\n--- a.md ---\nOpen');
+  const sop = await room.onlySop();
+  expect(sop).toMatchObject({ title: 'Untitled', provenance: { source_changelog_raw: 'Rev B: new seal' } });
+  expect(sop).not.toHaveProperty('source_changelog_raw');
+});
+
+test('a later source that fails costs only itself, and says why', async () => {
+  const room = await startAuthoring();
+  const [, second = ''] = ['A', 'B'].map(room.takeScreenshot);
+  const sources: ContentSource[] = [
+    note('First'),
+    { kind: 'capture' },
+    { kind: 'files', files: [upload('broken.rtf', Buffer.from('{'.repeat(9000)))] },
+    { kind: 'text', text: 'Between', beforeFrames: [second] },
+    { kind: 'manual' },
+  ];
+  const reply = await room.ask('capture-build-mixed', { sources });
+  expect(reply).toMatchObject({ ok: true, failedParts: 1, failedBecause: expect.stringContaining('“broken.rtf”') });
+  expect((await room.onlySop()).texts).toEqual(['First', 'A', 'Between', 'B']);
+  expect([room.session.frames, room.buildFolders()]).toEqual([[], []]);
+});
+
+test('what cannot be built is refused with a sentence, and nothing changes', async () => {
+  const room = await startAuthoring();
+  room.takeScreenshot('A');
+  const onlyPictures = await makeDocx(paragraph('', drawing('p')), { pictures: { p: shade(1) } });
+  const refusals: [ContentSource[], string][] = [
+    [[], 'Add a screenshot, upload, or note first'],
+    [Array(201).fill(note('A')), '200 uploads and notes at most'],
+    [[note(' \n'), { kind: 'capture' }], 'No text supplied'],
+    [[{ kind: 'files', files: [upload('scan.docx', onlyPictures)] }], 'No text could be extracted'],
+    [[{ kind: 'files', files: [upload('a.png', shade(1))] }], 'Unsupported file type: .png'],
+  ];
+  for (const [sources, sentence] of refusals) {
+    expect(await room.ask('capture-build-mixed', { sources })).toEqual({
+      ok: false,
+      error: expect.stringContaining(sentence),
+    });
+  }
+  expect([await sopsIn(room.root), room.session.frames.length, room.buildFolders()]).toEqual([[], 1, []]);
+});

@@ -128,5 +128,6 @@ export function createPopoutBridges(kit: BridgeKit) {
 }
 
 export type AppBridge = ReturnType<typeof createAppBridge>;
+export type CaptureBridge = ReturnType<typeof createCaptureBridge>;
 export type PopoutBridge = ReturnType<typeof createPopoutBridges>['ostrelPopout'];
 export type PlatformBridge = ReturnType<typeof createPlatformBridge>;

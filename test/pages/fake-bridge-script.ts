@@ -1,12 +1,13 @@
 // Runs in the page before its own scripts: the real bridge object, on a line to the fake main process in Node.
 
-import { createAppBridge } from '../../src/shared/bridge-objects.ts';
+import type { BridgeKit } from '../../src/shared/bridge-kit.ts';
+import { createAppBridge, createCaptureBridge } from '../../src/shared/bridge-objects.ts';
 
 declare global {
   function askFakeMain(channel: string, args: unknown[]): Promise<unknown>;
 }
 
-globalThis.ostrelApp = createAppBridge({
+const kit: BridgeKit = {
   ask: (channel, ...args) => askFakeMain(channel, args),
   tell: (channel, ...args) => void askFakeMain(channel, args),
   listen(channel, run) {
@@ -16,4 +17,6 @@ globalThis.ostrelApp = createAppBridge({
   },
   publish() {},
   pathOfFile: async () => '',
-});
+};
+globalThis.ostrelApp = createAppBridge(kit);
+globalThis.ostrel = createCaptureBridge(kit);

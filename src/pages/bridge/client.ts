@@ -1,11 +1,19 @@
 // The page's one road to the main process. Where the window has no bridge, every request still gets an answer.
 
-import { type AppBridge, createAppBridge, type PlatformBridge } from '../../shared/bridge-objects.ts';
+import type { BridgeKit } from '../../shared/bridge-kit.ts';
+import {
+  type AppBridge,
+  type CaptureBridge,
+  createAppBridge,
+  createCaptureBridge,
+  type PlatformBridge,
+} from '../../shared/bridge-objects.ts';
 import { failure } from '../../shared/reply.ts';
 import type { ReplyOf, RequestName } from '../../shared/requests/declared.ts';
 
 declare global {
   var ostrelApp: AppBridge | undefined;
+  var ostrel: CaptureBridge | undefined;
   var ostrelPlatform: PlatformBridge | undefined;
 }
 
@@ -30,7 +38,7 @@ const FALLBACKS: { [Name in RequestName]?: ReplyOf<Name> } = {
   'document-discard-blank': { ok: false, kept: true },
 };
 
-const absentBridge = createAppBridge({
+const absentKit: BridgeKit = {
   async ask(channel) {
     const fallback: unknown = Reflect.get(FALLBACKS, channel);
     if (!fallback) throw new Error('The Ostrel desktop bridge is not available.');
@@ -40,7 +48,8 @@ const absentBridge = createAppBridge({
   listen: () => () => {},
   publish() {},
   pathOfFile: async () => '',
-});
+};
+const absentBridge = createAppBridge(absentKit);
 
 export function hasDesktopBridge(): boolean {
   return typeof globalThis.ostrelApp?.apiHealth === 'function';
@@ -50,3 +59,7 @@ export function hasDesktopBridge(): boolean {
 export function findBridge(): AppBridge {
   return (hasDesktopBridge() && globalThis.ostrelApp) || absentBridge;
 }
+
+export const findCaptureBridge = (): CaptureBridge => globalThis.ostrel ?? createCaptureBridge(absentKit);
+
+export const platform = (): PlatformBridge => globalThis.ostrelPlatform ?? { isMac: false, isWindows: false };

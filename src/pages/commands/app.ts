@@ -1,7 +1,8 @@
 // The record that every command takes: the stores, the bridge, and the ways to talk to the user.
 
-import type { AppBridge } from '../../shared/bridge-objects.ts';
+import type { AppBridge, CaptureBridge } from '../../shared/bridge-objects.ts';
 import type { Clock } from '../../shared/clock.ts';
+import type { CaptureStore } from '../state/capture.ts';
 import type { DialogsStore } from '../state/dialogs.ts';
 import type { LibraryStore } from '../state/library.ts';
 import type { EditSession } from '../state/open-sop/edit-session.ts';
@@ -25,6 +26,7 @@ export interface Stores {
   openSop: OpenSopStore;
   settings: SettingsStore;
   dialogs: DialogsStore;
+  capture: CaptureStore;
   overlays: OverlaysStore;
   update: UpdateStore;
 }
@@ -32,6 +34,7 @@ export interface Stores {
 export interface App {
   stores: Stores;
   bridge: AppBridge;
+  captureBridge: CaptureBridge;
   clock: Clock;
   saver: Saver;
   editor: EditSession;

@@ -1,8 +1,11 @@
 // Starting a new SOP: the panel, and the blank SOP that opens in the editor with its title in focus.
 
+import { hasStagedWork, NEW_DRAFT } from '../rules/capture/draft.ts';
 import { navOpen } from '../rules/nav-stack.ts';
 import type { App } from './app.ts';
-import { beginMove, dispatchNav, leavePlace, leavePlaceAfterAsking } from './leave.ts';
+import { closeDraft, stopCaptureSession } from './capture/ending.ts';
+import { openDraft } from './capture/staging.ts';
+import { beginMove, dispatchNav, leavePlaceAfterAsking } from './leave.ts';
 import { refreshLibrary } from './library.ts';
 import { enterEditor, loadSop } from './open.ts';
 
@@ -10,15 +13,32 @@ const BEFORE_STARTING = 'You have unsaved changes. Save before starting a new SO
 const NOT_CREATED = 'Could not create a blank SOP';
 
 export async function startNewSop(app: App): Promise<boolean> {
-  const left = await leavePlaceAfterAsking(app, BEFORE_STARTING);
-  if (left) app.stores.places.openDraft({ mode: 'new' });
-  return left;
+  if (!(await leavePlaceAfterAsking(app, BEFORE_STARTING))) return false;
+  const { capture } = app.stores;
+  const draft = capture.get().setAside ?? NEW_DRAFT;
+  capture.setDraftAside(null);
+  await openDraft(app, draft);
+  return true;
 }
 
-export const cancelDraft = leavePlace;
+const LOSE_STAGED = {
+  title: 'Start a blank SOP instead?',
+  description: 'The uploads and notes that you added here will be lost. Screenshots are kept for your next new SOP.',
+  confirmLabel: 'Start a blank SOP',
+  danger: true,
+};
 
 /** True when the new SOP is open. After a failure the panel stays. */
 export async function createBlankSop(app: App): Promise<boolean> {
+  const { capture, places } = app.stores;
+  const draft = places.get().aiProcess;
+  if (draft && hasStagedWork(draft) && (await app.ask(LOSE_STAGED)) !== 'confirm') return false;
+  if (capture.get().processing) return false;
+  capture.setProcessing(true);
+  return openBlankSop(app).finally(() => capture.setProcessing(false));
+}
+
+async function openBlankSop(app: App): Promise<boolean> {
   const isWanted = beginMove(app);
   const made = await app.bridge.documentCreateBlank(app.profile()).catch((error: unknown) => {
     console.error('Create blank SOP failed:', error);
@@ -33,7 +53,8 @@ export async function createBlankSop(app: App): Promise<boolean> {
   const doc = isWanted() ? await loadSop(app, id, isWanted) : null;
   const opens = doc !== null && isWanted();
   if (opens) {
-    app.stores.places.closeDraft();
+    closeDraft(app);
+    void stopCaptureSession(app);
     app.stores.places.showScreen('library');
     app.stores.reader.setBlankDraft(id);
     dispatchNav(app, (nav) => navOpen(nav, id, { isNew: true, held }));

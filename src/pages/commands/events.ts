@@ -5,6 +5,7 @@ import { isReady } from '../rules/gates.ts';
 import { untilStore, watchStore } from '../state/store.ts';
 import { refreshAuth, sessionEnded, watchTerms } from './account.ts';
 import type { App } from './app.ts';
+import { followCapture } from './capture/follow.ts';
 import { watchOpenSop } from './edit.ts';
 import { watchKeepDownloaded } from './keep-downloaded.ts';
 import { quitWithUnsaved } from './leave.ts';
@@ -85,6 +86,7 @@ export function startEvents(app: App, window: EventTarget) {
   followWindow(app, window);
   followUpdates(app);
   watchTerms(app);
+  followCapture(app);
   watchStore(app.stores.session, ({ authState }) => authState === 'unauthenticated', app.stores.overlays.closeAll);
   watchOpenSop(app);
   watchKeepDownloaded(app);

@@ -19,6 +19,7 @@ import type { ProcessNav } from '../rules/process/process-nav.ts';
 import { hasUnsavedChanges, isBlankSop, type LeaveAnswer, saveBeforeLeave } from '../rules/save.ts';
 import type { ConfirmRequest } from '../ui/question.ts';
 import type { App } from './app.ts';
+import { captureLeaveCheck, isCapturing } from './capture/ending.ts';
 import { refreshLibrary } from './library.ts';
 import { mayAbandonProcess, mayLeaveProcess } from './process/guard.ts';
 
@@ -74,9 +75,9 @@ export function settleOpenSop(app: App): Promise<boolean> {
 /** `processNav`: the process that the SOP at the end of the move is read in. */
 export async function navigateWithLeave(app: App, move: Move, processNav?: ProcessNav): Promise<boolean> {
   if (app.stores.process.get().edit && !(await mayLeaveProcess(app))) return false;
+  if (isCapturing(app) && !(await captureLeaveCheck(app))) return false;
   const go = (to: Move) => {
     beginMove(app);
-    app.stores.places.closeDraft();
     app.stores.places.showScreen('library');
     app.stores.process.reset({ processNav: processNav ?? null });
     dispatchNav(app, to);

@@ -1,12 +1,8 @@
 // Where in the program the user is. Only the commands that leave a place may change it: they save or ask first.
 
+import type { AiProcessDraft } from '../rules/capture/draft.ts';
 import type { Screen } from '../rules/screens.ts';
 import { createStore } from './store.ts';
-
-/** A new SOP that is being staged and has no file yet. */
-export interface AiProcessDraft {
-  mode: 'new';
-}
 
 export interface PlacesState {
   screen: Screen;
@@ -21,6 +17,11 @@ export function createPlacesStore() {
     ...store,
     showScreen: (screen: Screen) => set({ screen }),
     openDraft: (aiProcess: AiProcessDraft) => set({ aiProcess, screen: 'sop' }),
+    /** Without a draft nothing happens. */
+    changeDraft(change: (draft: AiProcessDraft) => Partial<AiProcessDraft>) {
+      const { aiProcess } = store.get();
+      if (aiProcess) set({ aiProcess: { ...aiProcess, ...change(aiProcess) } });
+    },
     closeDraft: () => set({ aiProcess: null }),
   };
 }

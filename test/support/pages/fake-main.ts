@@ -2,9 +2,10 @@
 // in any order, and push events. It serves a page in the browser as well as commands that run in Node.
 
 import type { BridgeKit } from '../../../src/shared/bridge-kit.ts';
-import { createAppBridge } from '../../../src/shared/bridge-objects.ts';
+import { createAppBridge, createCaptureBridge } from '../../../src/shared/bridge-objects.ts';
 import { failure } from '../../../src/shared/reply.ts';
 import type { ArgsOf, EventName, Events, ReplyOf, RequestName } from '../../../src/shared/requests/declared.ts';
+import { fakeCapture } from './fake-capture.ts';
 import { accountHandlers, deviceHandlers, sampleDevice } from './fake-device.ts';
 import { documentHandlers, folderHandlers } from './fake-library.ts';
 import { sampleLibrary } from './sample-library.ts';
@@ -33,7 +34,9 @@ export type FakeMain = ReturnType<typeof createFakeMain>;
 export function createFakeMain() {
   const library = sampleLibrary();
   const device = sampleDevice();
+  const capture = fakeCapture(emit);
   const handlers: Handlers = {
+    ...capture.handlers,
     ...folderHandlers(library),
     ...documentHandlers(library),
     ...accountHandlers(device),
@@ -45,6 +48,10 @@ export function createFakeMain() {
   function onEvent(listener: (event: string, payload: unknown) => void) {
     listeners.add(listener);
     return () => void listeners.delete(listener);
+  }
+
+  function emit<Name extends EventName>(event: Name, payload?: Events[Name]) {
+    for (const listener of [...listeners]) listener(event, payload);
   }
 
   const kit: BridgeKit = {
@@ -99,14 +106,14 @@ export function createFakeMain() {
     library,
     device,
     kit,
+    capture,
     bridge: createAppBridge(kit),
+    captureBridge: createCaptureBridge(kit),
     answer,
     hold,
     /** The arguments of every request or message on a channel so far. */
     calls,
     onEvent,
-    emit<Name extends EventName>(event: Name, payload?: Events[Name]) {
-      for (const listener of [...listeners]) listener(event, payload);
-    },
+    emit,
   };
 }

@@ -10,7 +10,7 @@ import { createFakeMain } from './fake-main.ts';
 /** Comes back when the start has ended, or waits for a reply that is held. */
 export async function startedApp(main = createFakeMain()) {
   const clock = fakeClock();
-  const app = createApp(main.bridge, clock);
+  const app = createApp(main.bridge, clock, main.captureBridge);
   const window = new EventTarget();
   const settle = () => clock.advance(0);
   startEvents(app, window);

@@ -1,30 +1,12 @@
-// The rules for a global shortcut, written as modifier names and one key joined by "+" ("Control+Shift+E").
+// Which shortcuts may be registered with the system.
 
-const MODIFIER_NAMES = {
-  Control: ['control', 'ctrl'],
-  Alt: ['alt', 'option', 'altgr'],
-  Shift: ['shift'],
-  Meta: ['meta', 'command', 'cmd', 'super'],
-  CommandOrControl: ['commandorcontrol', 'cmdorctrl'],
-};
-const MODIFIERS = new Map(
-  Object.entries(MODIFIER_NAMES).flatMap(([modifier, names]) => names.map((name) => [name, modifier])),
-);
+import { modifierOf, piecesOf, STANDALONE_KEY, UNUSABLE_KEY } from '../../../shared/accelerator.ts';
 
 const MAX_LENGTH = 64;
 const CHARACTER_KEY = /^[a-z0-9\-=[\]\\;',./`]$/i;
 const NAMED_KEY =
   /^(space|tab|return|enter|backspace|delete|insert|esc(ape)?|home|end|page(up|down)|up|down|left|right|plus)$/i;
 const KEYPAD_KEY = /^num(\d|add|sub|mult|div|dec)$/i;
-/** These type nothing, so they need no modifier. */
-const STANDALONE_KEY = /^(f([1-9]|1\d|2[0-4])|printscreen)$/i;
-
-const modifierOf = (piece: string) => MODIFIERS.get(piece.toLowerCase());
-
-function piecesOf(accel: string): { held: string[]; key: string } {
-  const pieces = accel.replace(/(^|\+)\+$/, '$1Plus').split('+');
-  return { held: pieces.slice(0, -1), key: pieces.at(-1) ?? '' };
-}
 
 function faultOf(accel: string): string | null {
   const { held, key } = piecesOf(accel);
@@ -33,7 +15,7 @@ function faultOf(accel: string): string | null {
   if (modifierOf(key)) return 'A shortcut needs a key as well as the modifier keys.';
   if (STANDALONE_KEY.test(key)) return null;
   if (![CHARACTER_KEY, NAMED_KEY, KEYPAD_KEY].some((kind) => kind.test(key))) {
-    return 'That key can’t be used in a shortcut. Try a letter, number or function key.';
+    return UNUSABLE_KEY;
   }
   if (held.every((piece) => modifierOf(piece) === 'Shift')) {
     return 'Hold Ctrl, Alt, Command or Option with the key, so the shortcut doesn’t get in the way of typing.';

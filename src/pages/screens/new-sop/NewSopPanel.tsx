@@ -2,8 +2,9 @@
 
 import { File } from 'lucide-react';
 import { useState } from 'react';
+import { cancelAiDraft } from '../../commands/capture/ending.ts';
 import { useApp } from '../../commands/context.ts';
-import { cancelDraft, createBlankSop } from '../../commands/draft.ts';
+import { createBlankSop } from '../../commands/draft.ts';
 import { Button } from '../../ui/Button.tsx';
 import { useEscape } from '../../ui/use-escape.ts';
 import './NewSopPanel.css';
@@ -12,7 +13,7 @@ export function NewSopPanel() {
   const app = useApp();
   const [processing, setProcessing] = useState(false);
 
-  useEscape(() => cancelDraft(app));
+  useEscape(() => cancelAiDraft(app));
 
   async function start() {
     setProcessing(true);
@@ -26,7 +27,7 @@ export function NewSopPanel() {
         <h1>New SOP</h1>
         <p>Begin with an empty page and add steps, pictures and warnings. What you write is saved as you type.</p>
         <footer>
-          <Button size="large" onClick={() => void cancelDraft(app)}>
+          <Button size="large" onClick={() => void cancelAiDraft(app)}>
             Cancel
           </Button>
           <Button kind="ink" size="large" icon={File} autoFocus busy={processing && 'Starting…'} onClick={start}>

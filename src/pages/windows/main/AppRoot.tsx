@@ -8,7 +8,7 @@ import { useStore } from '../../state/store.ts';
 import { Gates } from './Gates.tsx';
 import { Layers } from './Layers.tsx';
 import { Overlays } from './Overlays.tsx';
-import { Screens } from './Screens.tsx';
+import { RunningSession, Screens } from './Screens.tsx';
 import { TopBar } from './TopBar.tsx';
 import './AppRoot.css';
 
@@ -23,6 +23,7 @@ export function AppRoot({ app }: { app: App }) {
       {hasShown && (
         <div className="app">
           <TopBar />
+          <RunningSession />
           <Screens />
           {gate === null && <Layers />}
         </div>

@@ -10,16 +10,20 @@ import { SopScreen } from '../../screens/reader/SopScreen.tsx';
 import { useStore } from '../../state/store.ts';
 import { ScreenGuard } from './ScreenGuard.tsx';
 
+const CaptureScreen = lazy(() => import('../../screens/capture/CaptureScreen.tsx'));
+const SessionBar = lazy(() => import('../../screens/capture/SessionBar.tsx'));
 const ProcessScreen = lazy(() => import('../../screens/process/ProcessPage.tsx'));
 
-function useShownScreen(): 'library' | 'sop' | 'draft' | 'process' {
+function useShownScreen(): 'library' | 'sop' | 'draft' | 'process' | 'capture' {
   const { places, reader } = useApp().stores;
   const isDrafting = useStore(places, ({ aiProcess }) => aiProcess !== null);
   const isReading = useStore(reader, ({ nav }) => nav.entries.length > 0);
   const isOnProcess = useStore(places, ({ screen }) => screen === 'process');
+  const isCapturing = useStore(places, ({ screen }) => screen === 'sop');
   if (isDrafting) return 'draft';
   if (isOnProcess) return 'process';
-  return isReading ? 'sop' : 'library';
+  if (isReading) return 'sop';
+  return isCapturing ? 'capture' : 'library';
 }
 
 function Underneath({ covered, children }: { covered: boolean; children: ReactNode }) {
@@ -41,6 +45,14 @@ function Underneath({ covered, children }: { covered: boolean; children: ReactNo
   );
 }
 
+/** A draft has a capture bar of its own. */
+export function RunningSession() {
+  const { capture, places } = useApp().stores;
+  const isActive = useStore(capture, ({ sessionActive }) => sessionActive);
+  const isDrafting = useStore(places, ({ aiProcess }) => aiProcess !== null);
+  return <Suspense>{isActive && !isDrafting && <SessionBar />}</Suspense>;
+}
+
 export function Screens() {
   const app = useApp();
   const shown = useShownScreen();
@@ -56,6 +68,12 @@ export function Screens() {
         <div className="screen" key={shown}>
           {shown === 'sop' && guarded(<SopScreen />)}
           {shown === 'draft' && guarded(<NewSopPanel />)}
+          {shown === 'capture' &&
+            guarded(
+              <Suspense>
+                <CaptureScreen />
+              </Suspense>,
+            )}
           {shown === 'process' &&
             guarded(
               <Suspense>

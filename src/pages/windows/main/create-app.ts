@@ -2,12 +2,14 @@
 
 import type { AppBridge } from '../../../shared/bridge-objects.ts';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
+import { findCaptureBridge } from '../../bridge/client.ts';
 import type { App, Stores } from '../../commands/app.ts';
 import { refreshLibrary, scheduleLibraryRefresh } from '../../commands/library.ts';
 import { navTop } from '../../rules/nav-stack.ts';
 import { defaultAuthor, defaultDepartment } from '../../rules/profile.ts';
 import { stepPictureSource } from '../../sheet/picture.ts';
 import { stepPictureToDataUrl } from '../../sheet/picture-data.ts';
+import { createCaptureStore } from '../../state/capture.ts';
 import { createDialogsStore } from '../../state/dialogs.ts';
 import { createLibraryStore } from '../../state/library.ts';
 import { createEditSession } from '../../state/open-sop/edit-session.ts';
@@ -22,7 +24,7 @@ import { createSessionStore } from '../../state/session.ts';
 import { createSettingsStore } from '../../state/settings.ts';
 import { createUpdateStore } from '../../state/update.ts';
 
-export function createApp(bridge: AppBridge, clock: Clock = systemClock): App {
+export function createApp(bridge: AppBridge, clock: Clock = systemClock, captureBridge = findCaptureBridge()): App {
   const stores: Stores = {
     session: createSessionStore(),
     places: createPlacesStore(),
@@ -32,12 +34,14 @@ export function createApp(bridge: AppBridge, clock: Clock = systemClock): App {
     openSop: createOpenSop(),
     settings: createSettingsStore(),
     dialogs: createDialogsStore(clock),
+    capture: createCaptureStore(),
     overlays: createOverlaysStore(clock),
     update: createUpdateStore(),
   };
   const app: App = {
     stores,
     bridge,
+    captureBridge,
     clock,
     saver: createSaver({
       openSop: stores.openSop,

@@ -1,0 +1,120 @@
+// Sending what was gathered, and what happens once it has become an SOP. After a failure everything stays as it was.
+
+import { counted } from '../../../shared/counted.ts';
+import { errorCode, errorMessage } from '../../../shared/errors.ts';
+import { type Failure, failure } from '../../../shared/reply.ts';
+import type { NewSopReply } from '../../../shared/requests/capture.ts';
+import type { App } from '../app.ts';
+import { refreshLibrary } from '../library.ts';
+import { selectSop } from '../open.ts';
+import { draftSources, manualSequence } from './draft-sources.ts';
+import { closeDraft, releasePreviews, stopCaptureSession } from './ending.ts';
+import { resendFrameOrder } from './frames.ts';
+
+export type NewSop = Extract<NewSopReply, { ok: true }>;
+
+export const PROCESSING_FAILED = 'Processing failed — check server logs';
+const ERROR_TOAST_MS = 8000;
+
+export interface BuildPlan<Built> {
+  send(): Promise<Built | Failure>;
+  /** The toast when the request itself fails. */
+  crashed: string;
+  /** A build that waits for the AI shows the cards meanwhile. */
+  showsCards: boolean;
+}
+
+/** One build at a time. Null after a failure, which has then been told. */
+export async function runBuild<Built extends { ok: true }>(app: App, plan: BuildPlan<Built>): Promise<Built | null> {
+  const { capture } = app.stores;
+  if (capture.get().processing) return null;
+  capture.setProcessing(true);
+  // The click on the button has only just ended the typing of a note.
+  const reply = await capture
+    .inTurn(async () => {})
+    .then(plan.send)
+    .catch((error: unknown) => {
+      console.error('A build failed:', error);
+      return failure(errorCode(error) === 'EUPLOAD' ? errorMessage(error) : plan.crashed);
+    });
+  capture.setProcessing(false);
+  if (reply.ok) return reply;
+  app.toast(reply.error || plan.crashed, ERROR_TOAST_MS);
+  return null;
+}
+
+/** The new SOP opens in the reader, unless the user has gone elsewhere meanwhile. `endsDraft`: it was built from the draft. */
+export async function buildNewSop(
+  app: App,
+  plan: BuildPlan<NewSop> & { endsDraft?: boolean; told(sop: NewSop): string },
+): Promise<boolean> {
+  const { capture, places, openSop } = app.stores;
+  const sessionBefore = capture.get().sessionId;
+  const sop = await runBuild(app, plan);
+  if (!sop) return false;
+
+  const isOwnSession = capture.get().sessionId === sessionBefore;
+  const { screen, aiProcess } = places.get();
+  const isStillHere =
+    isOwnSession && screen === 'sop' && openSop.get().activeId === null && (plan.endsDraft || !aiProcess);
+  if (plan.endsDraft) {
+    releasePreviews(capture.get().setAside ?? { items: [] });
+    capture.setDraftAside(null);
+    if (aiProcess?.mode === 'new') closeDraft(app);
+  }
+  if (isStillHere) places.showScreen('library');
+  if (isOwnSession) await stopCaptureSession(app);
+  app.toast(sop.held ? 'Waiting in Review' : plan.told(sop));
+  await Promise.all([isStillHere && !sop.held && selectSop(app, sop.id), refreshLibrary(app)]);
+  return true;
+}
+
+export async function submitCaptureSession(app: App): Promise<void> {
+  const description = 'Submit this session for processing? Ostrel will analyze your captures and generate the SOP.';
+  if ((await app.ask({ title: 'Submit Session', description, confirmLabel: 'Submit' })) !== 'confirm') return;
+  await buildNewSop(app, {
+    send: () => app.bridge.captureSubmit(app.profile()),
+    crashed: PROCESSING_FAILED,
+    showsCards: true,
+    told: ({ folder }) => (folder ? `SOP saved to ${folder}` : 'SOP generated successfully'),
+  });
+}
+
+/** A "new" draft, with the AI. */
+export function submitNewDraft(app: App): Promise<boolean> {
+  return buildNewSop(app, {
+    async send() {
+      const draft = app.stores.places.get().aiProcess;
+      const { sources = [], frameOrder = [] } = draft ? await draftSources(draft) : {};
+      if (sources.length === 0) return failure('Add a screenshot, upload, or note first');
+      const ordered = await resendFrameOrder(app, frameOrder);
+      return ordered.ok
+        ? app.bridge.captureBuildMixed({ ...app.profile(), sources: sources.map(({ source }) => source) })
+        : ordered;
+    },
+    crashed: PROCESSING_FAILED,
+    showsCards: true,
+    endsDraft: true,
+    told: ({ failedParts }) =>
+      failedParts ? `SOP generated — ${counted(failedParts, 'item')} could not be added` : 'SOP generated',
+  });
+}
+
+export const NO_MANUAL_UPLOADS = "Manual isn't available for uploaded files.";
+
+/** A "new" draft, without the AI. */
+export function buildNewDraftManually(app: App): Promise<boolean> {
+  return buildNewSop(app, {
+    async send() {
+      const draft = app.stores.places.get().aiProcess;
+      if (draft?.items.some(({ kind }) => kind === 'upload')) return failure(NO_MANUAL_UPLOADS);
+      const sequence = draft ? manualSequence(draft) : [];
+      if (sequence.length === 0) return failure('Add a screenshot or note first');
+      return app.bridge.captureBuildManual({ ...app.profile(), sequence });
+    },
+    crashed: 'Could not build the SOP',
+    showsCards: false,
+    endsDraft: true,
+    told: () => 'SOP created',
+  });
+}

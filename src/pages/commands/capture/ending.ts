@@ -1,0 +1,92 @@
+// How a session and a draft end. Only the user's own "Discard" deletes screenshots; every other way out stops the
+// session and leaves them waiting.
+
+import { counted } from '../../../shared/counted.ts';
+import { type AiProcessDraft, hasStagedWork } from '../../rules/capture/draft.ts';
+import type { ConfirmRequest } from '../../ui/question.ts';
+import type { App } from '../app.ts';
+import { outdateStatus } from './frames.ts';
+
+export const DISCARD_CAPTURES_CONFIRM: ConfirmRequest = {
+  title: 'Discard these captures?',
+  description: "All captures in this session will be lost. This can't be undone.",
+  confirmLabel: 'Discard captures',
+  cancelLabel: 'Keep capturing',
+  danger: true,
+};
+
+/** Frames that the main process holds stay there. */
+export async function stopCaptureSession(app: App): Promise<void> {
+  const { capture } = app.stores;
+  // A note that was typed last is still on its way.
+  await capture.inTurn(async () => {});
+  outdateStatus(app);
+  capture.forgetSession();
+  await app.captureBridge.stopSession().catch(() => {});
+}
+
+/** False, after a toast, when the screenshots are still there. */
+export function discardFrames(app: App): Promise<boolean> {
+  return app.stores.capture.inTurn(async () => {
+    const status = await app.bridge.captureStatus().catch(() => null);
+    // Asked to discard nothing, the main process would throw away the session in its backup.
+    const discarding =
+      status?.ok && (status.frames.length > 0 ? app.bridge.captureDiscard() : app.captureBridge.stopSession());
+    const reply = await Promise.resolve(discarding || null).catch(() => null);
+    if (!reply?.ok) {
+      app.toast(reply?.error || 'Could not discard the captures');
+      return false;
+    }
+    outdateStatus(app);
+    app.stores.capture.forgetSession();
+    return true;
+  });
+}
+
+export function releasePreviews({ items }: Pick<AiProcessDraft, 'items'>): void {
+  for (const item of items) if (item.kind === 'upload' && item.previewUrl) URL.revokeObjectURL(item.previewUrl);
+}
+
+/** Back to the editor that the draft lay over, or else to the library. The session is the caller's to end. */
+export function closeDraft(app: App): void {
+  const { places, openSop } = app.stores;
+  const draft = places.get().aiProcess;
+  if (!draft) return;
+  releasePreviews(draft);
+  places.closeDraft();
+  places.showScreen(openSop.get().activeId === null ? 'library' : 'sop');
+}
+
+/** Asks first when something would be lost. False when the draft stays. */
+export async function cancelAiDraft(app: App): Promise<boolean> {
+  const { places, capture } = app.stores;
+  const draft = places.get().aiProcess;
+  if (!draft) return true;
+  const hasCaptures = capture.get().frames.length > 0 || hasStagedWork(draft);
+  if (hasCaptures && ((await app.ask(DISCARD_CAPTURES_CONFIRM)) !== 'confirm' || !(await discardFrames(app))))
+    return false;
+  closeDraft(app);
+  if (!hasCaptures) await stopCaptureSession(app);
+  return true;
+}
+
+export function isCapturing({ stores: { places, capture } }: App): boolean {
+  return places.get().aiProcess !== null || capture.get().sessionActive || capture.get().captureMode === 'file';
+}
+
+/** Before another place opens. No session goes on where nobody sees it. */
+export async function captureLeaveCheck(app: App): Promise<boolean> {
+  const { places, capture } = app.stores;
+  const draft = places.get().aiProcess;
+  const { processing, frames } = capture.get();
+  if (draft && !processing) return cancelAiDraft(app);
+  if (draft?.mode === 'resubmit') {
+    app.toast('Ostrel is still adding to this SOP.');
+    return false;
+  }
+  if (draft) capture.setDraftAside(draft);
+  places.closeDraft();
+  if (frames.length > 0 && !processing) app.toast(`${counted(frames.length, 'capture')} kept for your next new SOP`);
+  await stopCaptureSession(app);
+  return true;
+}

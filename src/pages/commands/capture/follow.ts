@@ -1,0 +1,100 @@
+// Keeps the page in step with the capture session of the main process, for as long as the page lives.
+
+import { type CaptureMode, readCaptureMode } from '../../../shared/capture.ts';
+import type { Cancel } from '../../../shared/clock.ts';
+import { withCurrentOrder } from '../../rules/capture/draft.ts';
+import { frameKey } from '../../rules/capture/staged-order.ts';
+import { isReady } from '../../rules/gates.ts';
+import { watchStore } from '../../state/store.ts';
+import type { App } from '../app.ts';
+import { leavePlace } from '../leave.ts';
+import { outdateStatus, refreshFrames } from './frames.ts';
+import { captureRestoreOnStart } from './restore.ts';
+
+const POLL_MS = 1500;
+const ignore = () => {};
+
+/** The page's own starts are announced too, before their reply; in their turn they are known already. */
+async function sessionStarted(app: App, sessionId: string, mode: CaptureMode): Promise<void> {
+  const { capture, places, openSop, process, session, library } = app.stores;
+  if (await capture.inTurn(async () => capture.get().sessionId === sessionId)) return;
+  if (!isReady(session.get()) || !library.get().rights.create) return void (await app.captureBridge.stopSession());
+
+  // Whoever is writing is not thrown out of it: the session bar appears above their work.
+  const isWorking = openSop.get().activeId !== null || process.get().edit || places.get().aiProcess !== null;
+  if (capture.get().captureMode === 'file') capture.setCaptureMode('screenshot');
+  if (!isWorking && (await leavePlace(app))) places.showScreen('sop');
+  outdateStatus(app);
+  capture.sessionRuns(sessionId, mode);
+}
+
+function pollWhileActive(app: App): void {
+  let cancel: Cancel = ignore;
+  function poll() {
+    cancel = app.clock.after(POLL_MS, poll);
+    void refreshFrames(app);
+  }
+  watchStore(
+    app.stores.capture,
+    ({ sessionActive }) => sessionActive,
+    (isActive) => {
+      cancel();
+      if (isActive) cancel = app.clock.after(POLL_MS, poll);
+    },
+  );
+}
+
+function keepDraftOrder({ stores: { capture, places } }: App): void {
+  function keep() {
+    const draft = places.get().aiProcess;
+    const current = draft && withCurrentOrder(draft, capture.get().frames.map(frameKey));
+    if (current && current !== draft) places.changeDraft(() => current);
+  }
+  watchStore(places, ({ aiProcess }) => aiProcess, keep);
+  watchStore(capture, ({ frames }) => frames, keep);
+}
+
+function followModes({ stores: { capture, settings }, captureBridge }: App): void {
+  watchStore(
+    settings,
+    ({ prefs }) => prefs.defaultCaptureMode,
+    (mode) => capture.setCaptureType(readCaptureMode(mode)),
+  );
+  watchStore(
+    capture,
+    ({ captureType }) => captureType,
+    (type) => captureBridge.setCaptureMode(type).catch(ignore),
+  );
+  watchStore(
+    capture,
+    ({ captureMode }) => captureMode,
+    (mode) => captureBridge.setUiCaptureMode(mode).catch(ignore),
+  );
+}
+
+/** Behind a gate nobody would see the session. */
+function followGates(app: App): void {
+  let hasRestored = false;
+  watchStore(app.stores.session, isReady, (ready) => {
+    if (!ready && app.stores.capture.get().sessionActive) app.captureBridge.stopSession().catch(ignore);
+    if (!ready || hasRestored) return;
+    hasRestored = true;
+    captureRestoreOnStart(app).catch(ignore);
+  });
+}
+
+export function followCapture(app: App): void {
+  const { captureBridge } = app;
+  const { capture, places } = app.stores;
+  captureBridge.onSessionStarted(({ session_id, mode }) => void sessionStarted(app, session_id, mode).catch(ignore));
+  captureBridge.onSessionStopped(capture.sessionStopped);
+  captureBridge.onCaptureFrame((frame) => {
+    if (!capture.get().sessionActive) return;
+    outdateStatus(app);
+    capture.frameArrived(frame, places.get().aiProcess?.insertIdx ?? null);
+  });
+  pollWhileActive(app);
+  keepDraftOrder(app);
+  followModes(app);
+  followGates(app);
+}

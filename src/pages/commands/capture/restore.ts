@@ -1,0 +1,51 @@
+// At the start of the program: the screenshots that an earlier run left behind.
+
+import type { RestoreOffer } from '../../../shared/capture.ts';
+import { counted } from '../../../shared/counted.ts';
+import type { App } from '../app.ts';
+import { leavePlace } from '../leave.ts';
+import { openDraft } from './staging.ts';
+
+const TOAST_DELAY_MS = 600;
+
+async function offerBackup(app: App, { frame_count }: RestoreOffer): Promise<void> {
+  const answer = await app.ask({
+    title: 'Restore your previous captures?',
+    description: `Ostrel kept ${counted(frame_count, 'capture')} from a session that was replaced before it became an SOP. Bring them back now, discard them for good, or leave them — "Not now" keeps them and stops asking.`,
+    confirmLabel: 'Restore them',
+    extraLabel: 'Discard them',
+    cancelLabel: 'Not now',
+  });
+  if (answer === 'cancel') return void (await app.bridge.captureDeclineBackup());
+  if (answer === 'extra') {
+    // The shortcut may have begun a session behind the question, and a discard would then take that one's frames.
+    const isIdle = !app.stores.capture.get().sessionActive;
+    const isGone = isIdle && (await app.bridge.captureDiscard()).ok;
+    return app.toast(isGone ? 'Previous captures discarded' : 'Could not discard the previous captures');
+  }
+  if (!(await leavePlace(app))) return;
+  const reply = await app.bridge.captureRestoreBackup();
+  if (!reply.ok) return app.toast(reply.error || 'Could not restore the previous session');
+  await openDraft(app);
+  app.toast(`${counted(reply.frame_count, 'capture')} restored`);
+}
+
+export async function captureRestoreOnStart(app: App): Promise<void> {
+  const isUndisturbed = app.latest('move');
+  const status = await app.bridge.captureStatus();
+  if (!status.ok || app.stores.capture.get().sessionActive) return;
+  const { frames, recoverable } = status;
+  const mayCreate = app.stores.library.get().rights.create;
+
+  // What was captured for an SOP's edit has lost its place with that edit.
+  if ((frames.length > 0 ? status : recoverable)?.purpose === 'edit') return void (await app.bridge.captureDiscard());
+  if (frames.length > 0 && mayCreate && isUndisturbed()) {
+    await openDraft(app);
+    app.clock.after(TOAST_DELAY_MS, () =>
+      app.toast(`${counted(frames.length, 'capture')} from your last session restored`),
+    );
+    return;
+  }
+  if (status.active) await app.captureBridge.stopSession();
+  if (frames.length === 0 && recoverable && mayCreate) await offerBackup(app, recoverable);
+}

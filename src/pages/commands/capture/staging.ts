@@ -1,0 +1,80 @@
+// Opening a draft, and putting material into it.
+
+import {
+  type AiProcessDraft,
+  type AiProcessItem,
+  isPictureFile,
+  isUploadFile,
+  NEW_DRAFT,
+} from '../../rules/capture/draft.ts';
+import { moveListItem } from '../../rules/capture/staged-order.ts';
+import type { App } from '../app.ts';
+import { releasePreviews } from './ending.ts';
+import { ensureSession, takeSessionScreenshot } from './session.ts';
+
+let itemsStaged = 0;
+
+const startDraftCapture = (app: App) =>
+  ensureSession(app, app.stores.places.get().aiProcess?.mode === 'resubmit' ? 'edit' : 'new');
+
+/** Shows the draft, and has a session run for it. Whatever was open must have been left or settled. */
+export async function openDraft(app: App, draft: AiProcessDraft = NEW_DRAFT): Promise<void> {
+  app.stores.places.openDraft(draft);
+  await startDraftCapture(app);
+}
+
+export async function draftScreenshot(app: App): Promise<void> {
+  if (await startDraftCapture(app)) await takeSessionScreenshot(app);
+}
+
+const stamp = ({ insertIdx }: AiProcessDraft) => ({ id: `it${++itemsStaged}`, anchor: insertIdx });
+
+/** Files of other kinds are named in a toast and left out. */
+export function addDraftFiles(app: App, files: readonly File[]): void {
+  const refused = files.find((file) => !isUploadFile(file));
+  if (refused) app.toast(`Ostrel can’t make steps from “${refused.name}”.`);
+  app.stores.places.changeDraft((draft) => {
+    const uploads = files.filter(isUploadFile).map((file): AiProcessItem => {
+      const isImage = isPictureFile(file);
+      const previewUrl = isImage ? URL.createObjectURL(file) : null;
+      return { ...stamp(draft), kind: 'upload', file, name: file.name || 'file', isImage, previewUrl };
+    });
+    return { items: [...draft.items, ...uploads] };
+  });
+}
+
+export function addDraftNote(app: App): void {
+  app.stores.places.changeDraft((draft) => ({ items: [...draft.items, { ...stamp(draft), kind: 'note', text: '' }] }));
+}
+
+export function setDraftNoteText(app: App, id: string, text: string): void {
+  app.stores.places.changeDraft(({ items }) => ({
+    items: items.map((item) => (item.id === id && item.kind === 'note' ? { ...item, text } : item)),
+  }));
+}
+
+export function removeDraftItem(app: App, id: string): void {
+  app.stores.places.changeDraft(({ items }) => {
+    releasePreviews({ items: items.filter((item) => item.id === id) });
+    return { items: items.filter((item) => item.id !== id) };
+  });
+}
+
+export function moveDraftEntry(app: App, from: number, to: number): void {
+  app.stores.places.changeDraft(({ order }) => ({ order: moveListItem(order, from, to) }));
+}
+
+/** `key` is that of a staged entry; null for the end. */
+export function setDraftNewInsert(app: App, key: string | null): void {
+  app.stores.places.changeDraft(() => ({ newInsertBefore: key }));
+}
+
+export function setDraftInsertIdx(app: App, insertIdx: number | null): void {
+  app.stores.places.changeDraft(() => ({ insertIdx }));
+}
+
+export function toggleDraftDeletedStep(app: App, index: number): void {
+  app.stores.places.changeDraft(({ deletedRefs }) => ({
+    deletedRefs: deletedRefs.includes(index) ? deletedRefs.filter((other) => other !== index) : [...deletedRefs, index],
+  }));
+}

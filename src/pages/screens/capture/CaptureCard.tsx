@@ -1,0 +1,128 @@
+// One screenshot of the session, to move, remove, frame and write a note for.
+
+import { ChevronDown, ChevronUp, Crop, X } from 'lucide-react';
+import { memo, useEffect, useEffectEvent, useState } from 'react';
+import type { FrameView } from '../../../shared/capture.ts';
+import {
+  annotateCaptureFrame,
+  deleteCaptureFrame,
+  reorderCaptureFrame,
+  setCaptureFraming,
+} from '../../commands/capture/frames.ts';
+import { useApp } from '../../commands/context.ts';
+import { frameKey } from '../../rules/capture/staged-order.ts';
+import { frameImageUrl } from '../../sheet/picture.ts';
+import { StepScreenshotView } from '../../sheet/StepScreenshotView.tsx';
+import { Chip } from '../../ui/Badges.tsx';
+import { Button, IconButton } from '../../ui/Button.tsx';
+import { classes } from '../../ui/classes.ts';
+import { FrameLightbox } from './FrameLightbox.tsx';
+import './CaptureCard.css';
+
+/** A note is also saved after a pause in the typing: the window may be closed with the cursor still in it. */
+const NOTE_PAUSE_MS = 600;
+
+interface CaptureCardProps {
+  frame: FrameView;
+  /** As shown, from 1. */
+  number: number;
+  /** Of the cards in its list. */
+  count?: number;
+  /** Only the picture and "Crop": whoever shows it has the rest. */
+  bare?: boolean;
+}
+
+function NoteField({ frame, number }: CaptureCardProps) {
+  const app = useApp();
+  const [text, setText] = useState(frame.annotation);
+  const save = () => void (text !== frame.annotation && annotateCaptureFrame(app, frameKey(frame), text));
+  const saveLater = useEffectEvent(save);
+
+  useEffect(() => app.clock.after(NOTE_PAUSE_MS, saveLater), [app, text]);
+
+  return (
+    <input
+      className="capture-card-note cut"
+      aria-label={`Note for capture ${number}`}
+      placeholder="Add a note..."
+      value={text}
+      onChange={(event) => setText(event.target.value)}
+      onKeyDown={(event) => event.key === 'Enter' && save()}
+      onBlur={save}
+    />
+  );
+}
+
+function Tools({ frame, number, count = 1 }: CaptureCardProps) {
+  const app = useApp();
+  const key = frameKey(frame);
+  const look = { kind: 'soft', size: 'small' } as const;
+  return (
+    <div className="capture-card-tools">
+      {count > 1 && (
+        <>
+          <IconButton
+            {...look}
+            icon={ChevronUp}
+            label="Move up"
+            disabled={number === 1}
+            onClick={() => reorderCaptureFrame(app, key, -1)}
+          />
+          <IconButton
+            {...look}
+            icon={ChevronDown}
+            label="Move down"
+            disabled={number === count}
+            onClick={() => reorderCaptureFrame(app, key, 1)}
+          />
+        </>
+      )}
+      {/* The second click of a double click would meet the card that has taken this one's place. */}
+      <IconButton
+        {...look}
+        icon={X}
+        label="Remove capture"
+        onClick={({ detail }) => detail < 2 && deleteCaptureFrame(app, key)}
+      />
+    </div>
+  );
+}
+
+export const CaptureCard = memo(function CaptureCard(props: CaptureCardProps) {
+  const { frame, number, bare = false } = props;
+  const app = useApp();
+  const [isFraming, setIsFraming] = useState(false);
+  const alt = `Capture ${number}`;
+  const picture = (file: string | null) => frameImageUrl(frame.blurred_image_path ?? file ?? frame.image_path);
+
+  return (
+    <article className={classes('capture-card', bare && 'capture-card-bare')} aria-label={alt}>
+      <StepScreenshotView src={picture(frame.preview_path)} alt={alt} cropHint={frame.crop_hint} />
+      <footer>
+        {!bare && <span className="figure">#{number}</span>}
+        {frame.blurred_image_path && <Chip title="This screenshot has been blurred">Redacted</Chip>}
+        {!bare && <NoteField {...props} />}
+        <Button
+          kind={bare ? 'soft' : 'quiet'}
+          size="small"
+          icon={Crop}
+          title="Zoom / pan this screenshot"
+          onClick={() => setIsFraming(true)}
+        >
+          Crop
+        </Button>
+      </footer>
+      {!bare && <Tools {...props} />}
+      {isFraming && (
+        <FrameLightbox
+          src={picture(null)}
+          alt={alt}
+          title={`Frame capture #${number}`}
+          cropHint={frame.crop_hint}
+          onCommit={(hint) => setCaptureFraming(app, frameKey(frame), hint)}
+          onClose={() => setIsFraming(false)}
+        />
+      )}
+    </article>
+  );
+});

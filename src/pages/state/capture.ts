@@ -1,0 +1,82 @@
+// The capture session as the page knows it, and whether a build is running. The main process's file is the truth.
+
+import type { CaptureFrameEvent, CaptureMode, FrameView } from '../../shared/capture.ts';
+import type { AiProcessDraft } from '../rules/capture/draft.ts';
+import { createStore } from './store.ts';
+
+export interface CaptureState {
+  /** "file" while text or files are being handed in instead of screenshots. */
+  captureMode: 'screenshot' | 'file';
+  captureType: CaptureMode;
+  sessionActive: boolean;
+  /** Of the session that runs, or ran last. */
+  sessionId: string;
+  frames: FrameView[];
+  /** A frame's `image_path` → the draft's `insertIdx` when the frame arrived. */
+  frameAnchors: Record<string, number>;
+  processing: boolean;
+  /** A draft that the user left while it was being built. Should the build fail, New SOP brings it back. */
+  setAside: AiProcessDraft | null;
+}
+
+export type CaptureStore = ReturnType<typeof createCaptureStore>;
+
+export function createCaptureStore() {
+  const { set, ...store } = createStore<CaptureState>({
+    captureMode: 'screenshot',
+    captureType: 'window',
+    sessionActive: false,
+    sessionId: '',
+    frames: [],
+    frameAnchors: {},
+    processing: false,
+    setAside: null,
+  });
+  let queue: Promise<unknown> = Promise.resolve();
+
+  return {
+    ...store,
+    setCaptureMode: (captureMode: CaptureState['captureMode']) => set({ captureMode }),
+    setCaptureType: (captureType: CaptureMode) => set({ captureType }),
+    setProcessing: (processing: boolean) => set({ processing }),
+    setDraftAside: (setAside: AiProcessDraft | null) => set({ setAside }),
+
+    sessionRuns(sessionId: string, captureType: CaptureMode, frames: FrameView[] = []) {
+      const isSame = sessionId === store.get().sessionId;
+      set({
+        sessionActive: true,
+        captureMode: 'screenshot',
+        sessionId,
+        captureType,
+        frames,
+        ...(!isSame && { frameAnchors: {} }),
+      });
+    },
+    sessionStopped: () => set({ sessionActive: false }),
+    /** The page lets go of the session; what the main process keeps of it is its own affair. */
+    forgetSession: () => set({ sessionActive: false, captureMode: 'screenshot', frames: [], frameAnchors: {} }),
+
+    /** The status is asked for again and again, and mostly says the same. */
+    setFrames(frames: FrameView[]) {
+      if (JSON.stringify(frames) !== JSON.stringify(store.get().frames)) set({ frames });
+    },
+    /** A frame is announced twice; the second time it brings its framing. */
+    frameArrived({ frame_count, app_name, ...arrived }: CaptureFrameEvent, anchor: number | null) {
+      const { frames, frameAnchors } = store.get();
+      const at = frames.findIndex((frame) => frame.image_path === arrived.image_path);
+      const frame = { blurred_image_path: null, blur_strokes: [], annotation: '', ...frames[at], ...arrived };
+      if (at >= 0) return set({ frames: frames.with(at, frame) });
+      set({
+        frames: [...frames, frame],
+        ...(anchor !== null && { frameAnchors: { ...frameAnchors, [frame.image_path]: anchor } }),
+      });
+    },
+
+    /** Commands name frames by their number, which the one before may change: so they run one after another. */
+    inTurn<Result>(command: () => Promise<Result>): Promise<Result> {
+      const result = queue.then(command);
+      queue = result.catch(() => {});
+      return result;
+    },
+  };
+}

@@ -93,7 +93,7 @@ export interface SessionView {
   recoverable: RestoreOffer | null;
 }
 
-/** Sent as soon as the picture exists, and again once the session holds it. */
+/** Sent once the session holds the frame. */
 export interface CaptureFrameEvent extends Omit<FrameView, 'annotation' | 'blur_strokes' | 'blurred_image_path'> {
   frame_count: number;
   app_name: string;

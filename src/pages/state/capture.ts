@@ -60,7 +60,7 @@ export function createCaptureStore() {
     setFrames(frames: FrameView[]) {
       if (JSON.stringify(frames) !== JSON.stringify(store.get().frames)) set({ frames });
     },
-    /** A frame is announced twice; the second time it brings its framing. */
+    /** The status may have brought it already. */
     frameArrived({ frame_count, app_name, ...arrived }: CaptureFrameEvent, anchor: number | null) {
       const { frames, frameAnchors } = store.get();
       const at = frames.findIndex((frame) => frame.image_path === arrived.image_path);

@@ -1,6 +1,7 @@
 // How the fake main process keeps a capture session.
 
 import type { CapturePurpose, FrameView, RestoreOffer } from '../../../src/shared/capture.ts';
+import { DEFAULT_SHORTCUTS } from '../../../src/shared/preferences.ts';
 import { failure } from '../../../src/shared/reply.ts';
 import type { Events } from '../../../src/shared/requests/declared.ts';
 import type { Handlers } from './fake-main.ts';
@@ -57,6 +58,7 @@ export function fakeCapture(emit: Emit) {
     'start-session': (_mode, options) => start(options?.purpose),
     'stop-session': stop,
     'take-screenshot': () => (session.active ? shoot() : failure('no_active_session')),
+    'get-shortcuts': () => ({ ok: true, ...DEFAULT_SHORTCUTS }),
     'set-capture-mode': (mode) => ({ ok: true, mode }),
     'set-ui-capture-mode': (uiMode) => ({ ok: true, uiMode }),
     'capture-status': () => ({

@@ -26,9 +26,10 @@ export interface BuildPlan<Built> {
 
 /** One build at a time. Null after a failure, which has then been told. */
 export async function runBuild<Built extends { ok: true }>(app: App, plan: BuildPlan<Built>): Promise<Built | null> {
-  const { capture } = app.stores;
+  const { capture, overlays } = app.stores;
   if (capture.get().processing) return null;
   capture.setProcessing(true);
+  if (plan.showsCards) overlays.buildStarted();
   // The click on the button has only just ended the typing of a note.
   const reply = await capture
     .inTurn(async () => {})
@@ -38,6 +39,7 @@ export async function runBuild<Built extends { ok: true }>(app: App, plan: Build
       return failure(errorCode(error) === 'EUPLOAD' ? errorMessage(error) : plan.crashed);
     });
   capture.setProcessing(false);
+  overlays.buildEnded(reply.ok);
   if (reply.ok) return reply;
   app.toast(reply.error || plan.crashed, ERROR_TOAST_MS);
   return null;

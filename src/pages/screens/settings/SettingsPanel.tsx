@@ -13,6 +13,7 @@ import { CaptureSection } from './CaptureSection.tsx';
 import { LanguageSection } from './LanguageSection.tsx';
 import { LibrarySection } from './library/LibrarySection.tsx';
 import { useLibraryChoice } from './library/use-library-choice.ts';
+import { ShortcutsSection } from './ShortcutsSection.tsx';
 import { UpdatesSection } from './UpdatesSection.tsx';
 import './SettingsPanel.css';
 
@@ -64,6 +65,7 @@ export default function SettingsPanel() {
         <div>
           <BehaviorSection />
           <CaptureSection />
+          <ShortcutsSection />
           <BrandingSection />
           <UpdatesSection programName={programName} />
         </div>

@@ -6,6 +6,7 @@ import { capabilitiesOf } from '../../../../test/support/capabilities.ts';
 import { fakeClock } from '../../../../test/support/fake-clock.ts';
 import { type Mishap, modelLibrary } from '../../../../test/support/pages/model-library.ts';
 import { fakeSop } from '../../../../test/support/pages/sample-library.ts';
+import { seeded } from '../../../../test/support/seeded.ts';
 import { createAppBridge } from '../../../shared/bridge-objects.ts';
 import type { DocumentView } from '../../../shared/sop-view.ts';
 import { beginEdit, cancelEditing, doneEditing, watchOpenSop } from '../../commands/edit.ts';
@@ -22,16 +23,6 @@ const MISHAPS: Mishap[] = ['refused', 'not sealed', 'request lost', 'reply lost'
 
 // Thousands of requests fail on purpose, and each would be logged.
 vi.stubGlobal('console', { ...console, error() {} });
-
-function seeded(seed: number) {
-  let state = seed;
-  return () => {
-    state = (state + 0x6d2b79f5) | 0;
-    const mixed = Math.imul(state ^ (state >>> 15), state | 1);
-    const again = mixed ^ (mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61));
-    return ((again ^ (again >>> 14)) >>> 0) / 2 ** 32;
-  };
-}
 
 function wordsOf(doc: DocumentView | null): string[] {
   const pieces = doc?.steps.flatMap((step) => [...step.instruction.split(' '), step.image_data ?? '']) ?? [];

@@ -1,0 +1,133 @@
+import { expect, test } from 'vitest';
+import { fakeStep } from '../../../../../test/support/pages/sample-library.ts';
+import { seeded } from '../../../../../test/support/seeded.ts';
+import { checkMarks, type Mark } from '../../../../shared/marks.ts';
+import { zoomCropAt } from '../../../sheet/framing.ts';
+import { MARK_TOOLS, type ToolId } from '../marks/tools.ts';
+import { dragTo, editLabel, press, release } from './gesture.ts';
+import { followStep, isSamePicture, pictureEditPatch } from './patch.ts';
+import {
+  type Change,
+  canUndo,
+  chooseColor,
+  chooseSize,
+  finishLabel,
+  type PictureEdit,
+  removeSelected,
+  startEdit,
+  switchTool,
+  travel,
+  withTurn,
+} from './picture-edit.ts';
+import { turnedSize } from './turn.ts';
+
+const LENS = { aspect: 16 / 9, zoom: 1 };
+const BOX: Mark = { id: 'm1', type: 'rect', x: 10, y: 10, w: 30, h: 30 };
+const LABEL: Mark = { id: 'm2', type: 'text', x: 50, y: 50, text: 'Old' };
+/** As a newer release or another program may have written them. */
+const FOREIGN: Mark[] = JSON.parse(
+  '[{"type":"star","x":1},{"type":"rect","color":"violet","x":50,"y":50,"w":40,"h":40},{"type":"line","x1":"left"}]',
+);
+
+const editOf = (...annotations: Mark[]) => startEdit({ annotations, crop_hint: null });
+const patchOf = (edit: PictureEdit) => pictureEditPatch(edit, (turns) => `turned ${turns}`);
+const turn: Change = (edit) => withTurn(edit, turnedSize({ w: 1920, h: 1080 }, edit.turns + 1));
+const typed = (edit: PictureEdit, text: string) => ({ ...edit, label: edit.label && { ...edit.label, text } });
+
+function drag(start: PictureEdit, tool: ToolId, [x, y, toX, toY]: [number, number, number, number]): PictureEdit {
+  const { edit, gesture } = press(switchTool(start, tool), { x, y }, {}, LENS);
+  return gesture ? release(edit, dragTo(gesture, { x: toX, y: toY }, LENS)) : edit;
+}
+
+function rewound(edit: PictureEdit): { edit: PictureEdit; steps: number } {
+  let [now, steps] = [edit, 0];
+  for (; canUndo(now); steps++) now = travel(now, 'undo');
+  return { edit: now, steps };
+}
+
+test('any run of edits can be saved, undone to nothing and redone to the same', () => {
+  for (let seed = 1; seed <= 300; seed++) {
+    const random = seeded(seed);
+    const pick = <T>(first: T, ...more: T[]) => [first, ...more][Math.floor(random() * (more.length + 1))] ?? first;
+    const far = () => random() * 200 - 50;
+    const near = () => random() * 100;
+    const stored = [BOX, LABEL, ...FOREIGN];
+    let edit = editOf(...stored);
+    for (let count = 0; count < 40; count++) {
+      edit = pick<Change>(
+        (now) =>
+          finishLabel(typed(drag(now, pick<ToolId>('select', ...MARK_TOOLS), [near(), near(), far(), far()]), 'New')),
+        (now) => drag(now, 'select', [near(), near(), far(), far()]),
+        (now) => ({ ...switchTool(now, 'frame'), framing: zoomCropAt(now.framing, 0.5 + random(), 0.3, 0.6, 4, 3) }),
+        (now) => chooseSize(chooseColor(now, pick('red', 'blue')), pick(3, 15)),
+        (now) => travel(now, pick('undo', 'redo')),
+        removeSelected,
+        turn,
+      )(edit);
+      expect(checkMarks(edit.history.present, 'marks', stored), `seed ${seed}`).toBeNull();
+    }
+    expect(edit.history.present).toContain(FOREIGN[0]);
+    const undone = rewound(edit);
+    expect(patchOf(undone.edit), `seed ${seed}`).toBeNull();
+    const redone = Array.from({ length: undone.steps }).reduce((now: PictureEdit) => travel(now, 'redo'), undone.edit);
+    expect(patchOf(redone), `seed ${seed}`).toEqual(patchOf(edit));
+  }
+});
+
+test('a turn takes the marks along and frames the whole height; four turns send no picture', () => {
+  const once = turn(editOf(BOX));
+  expect(patchOf(once)).toEqual({
+    ...{ image_data: 'turned 1', has_screenshot: true, photo_removed: false, replaces_photo: true },
+    annotations: [{ ...BOX, x: 60, y: 10 }],
+    crop_hint: {
+      x: expect.closeTo(-1.0802, 4),
+      y: 0,
+      width: expect.closeTo(3.1605, 4),
+      height: expect.closeTo(1),
+      source: 'user',
+    },
+  });
+  expect(patchOf(turn(turn(turn(once))))).toBeNull();
+});
+
+test('a turn that is older than the last hundred changes is not undone without its marks', () => {
+  let edit = drag(turn(editOf(BOX)), 'select', [70, 20, 70, 20]);
+  for (let count = 0; count < 100; count++) edit = chooseColor(edit, count % 2 ? 'red' : 'blue');
+  const undone = rewound(edit);
+  expect([undone.steps, patchOf(undone.edit)]).toEqual([100, patchOf(turn(editOf(BOX)))]);
+});
+
+test('the 201st mark is refused with a reason, and a press that does not move records nothing', () => {
+  const full = drag(editOf(...Array<Mark>(199).fill(BOX)), 'arrow', [1, 1, 9, 9]);
+  const refused = drag(full, 'pen', [1, 1, 9, 9]);
+  expect([refused.history.present.length, refused.note]).toEqual([200, 'A step can carry at most 200 marks.']);
+  expect(drag(drag(editOf(BOX), 'rect', [5, 5, 5, 5]), 'select', [20, 20, 20, 20])).toMatchObject({
+    undo: [],
+    selection: 0,
+  });
+});
+
+test('a press beside a new label only ends it; an emptied label is removed, but not by a save', () => {
+  const ended = press(typed(drag(editOf(), 'text', [5, 5, 5, 5]), ' Here '), { x: 80, y: 80 }, {}, LENS).edit;
+  expect(ended).toMatchObject({ tool: 'select', selection: 0, label: null, history: { present: [{ text: 'Here' }] } });
+  const emptied = typed(editLabel(editOf(BOX, LABEL), 1), ' ');
+  expect([patchOf(emptied), patchOf(finishLabel(emptied))]).toEqual([null, { annotations: [BOX] }]);
+});
+
+test('a colleague’s marks and framing are taken in, and only what I changed is laid over them', () => {
+  const theirs = { annotations: [BOX, LABEL], crop_hint: { width: 0.5 } };
+  expect(patchOf(followStep(editOf(BOX), theirs))).toBeNull();
+  const moved = drag(editOf(BOX), 'select', [20, 20, 25, 20]);
+  expect(patchOf(followStep(moved, theirs))).toEqual({ annotations: [LABEL, { ...BOX, id: 'm3', x: 15 }] });
+});
+
+test.each([
+  ['saved as a file', { image_data: 'data:a' }, { edited_path: '/w/edited_1.png' }, 'mine', true],
+  ['moved with a copy', { frame_path: '/w/a.png' }, { frame_path: '/copy/a.png' }, 'mine', true],
+  ['kept by a colleague', { frame_path: '/w/a.png' }, { frame_path: '/w/a.png' }, 'theirs', true],
+  ['turned', { frame_path: '/w/a.png' }, { frame_path: '/w/a.png', image_data: 'data:b' }, 'mine', false],
+  ['replaced by a colleague', { frame_path: '/w/a.png' }, { edited_path: '/w/edited_1.png' }, 'theirs', false],
+  ['sent, then replaced by a colleague', { image_data: 'data:a' }, { edited_path: '/w/edited_2.png' }, 'theirs', false],
+])('a picture that was %s', (_name, was, now, stamp, isSame) => {
+  expect(isSamePicture({ step: fakeStep(was, 0), stamp: 'mine' }, { step: fakeStep(now, 0), stamp })).toBe(isSame);
+});

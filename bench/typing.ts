@@ -12,7 +12,7 @@ import { button } from '../test/support/locators.ts';
 import { pngPicture, readSop, writeSop } from '../test/support/sop-package.ts';
 import { startTestService } from '../test/support/test-service.ts';
 import { type Line, median, percentile } from './line.ts';
-import { BURSTS, keyToScreenMs } from './support/in-page.ts';
+import { BURSTS, heapMegabytes, keyToScreenMs } from './support/in-page.ts';
 import { openStage } from './support/subjects.ts';
 
 const STEPS = 200;
@@ -63,13 +63,6 @@ async function editForAMinute(page: Page, minute: number) {
     await saved(page);
   }
   await step.locator('[aria-label="Delete step"]').evaluate((remove: HTMLElement) => remove.click());
-}
-
-async function heapMegabytes(page: Page): Promise<number> {
-  const tools = await page.context().newCDPSession(page);
-  for (let pass = 0; pass < 3; pass++) await tools.send('HeapProfiler.collectGarbage');
-  const { usedSize, embedderHeapUsedSize, backingStorageSize } = await tools.send('Runtime.getHeapUsage');
-  return (usedSize + embedderHeapUsedSize + backingStorageSize) / 2 ** 20;
 }
 
 async function memoryLine(page: Page): Promise<Line> {

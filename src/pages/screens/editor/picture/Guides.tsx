@@ -1,8 +1,7 @@
 // What the editor draws over a picture beside its marks. Lines and handles keep their size on screen at any zoom.
 
-import type { SVGProps } from 'react';
 import type { MarkBox } from '../../../../shared/mark-primitives.ts';
-import type { Mark } from '../../../../shared/marks.ts';
+import { type Mark, sizeFactor } from '../../../../shared/marks.ts';
 import type { Framing } from '../../../sheet/framing.ts';
 import type { Rect, Size } from '../../../sheet/lightbox/view.ts';
 import { boundsOf, framingOutline, handlesOf } from './outlines.ts';
@@ -12,11 +11,16 @@ interface Drawn {
   zoom: number;
 }
 
-/** A light dashed line on a dark one shows on any picture. `rect` is in fractions of the picture. */
-function Outline({ rect, box, zoom, ...rest }: Drawn & { rect: Rect } & SVGProps<SVGGElement>) {
-  const place = { x: rect.x * box.w, y: rect.y * box.h, width: rect.w * box.w, height: rect.h * box.h };
+/** A light dashed line on a dark one shows on any picture. `rect` is in fractions of the picture, `gap` in pixels. */
+function Outline({ rect, gap = 0, box, zoom }: Drawn & { rect: Rect; gap?: number }) {
+  const place = {
+    x: rect.x * box.w - gap,
+    y: rect.y * box.h - gap,
+    width: rect.w * box.w + 2 * gap,
+    height: rect.h * box.h + 2 * gap,
+  };
   return (
-    <g strokeLinecap="butt" {...rest}>
+    <g strokeLinecap="butt">
       <rect {...place} className="picture-guide-dark" strokeWidth={3 / zoom} />
       <rect
         {...place}
@@ -31,14 +35,16 @@ function Outline({ rect, box, zoom, ...rest }: Drawn & { rect: Rect } & SVGProps
 /** The part of the picture that the step will show. */
 export function FramingOutline({ framing, size, ...drawn }: Drawn & { framing: Framing; size: Size }) {
   const rect = framingOutline(framing, size);
-  return rect && <Outline rect={rect} {...drawn} className="picture-framing" />;
+  return rect && <Outline rect={rect} {...drawn} />;
 }
 
 export function Selection({ mark, box, zoom }: Drawn & { mark: Mark }) {
   const bounds = boundsOf(mark);
+  // Clear of the mark's own line, whose colour and size the user may be choosing.
+  const gap = (box.base.stroke * sizeFactor(mark)) / 2 + 4 / zoom;
   return (
     <>
-      {bounds && <Outline rect={bounds} box={box} zoom={zoom * 1.5} />}
+      {bounds && <Outline rect={bounds} gap={gap} box={box} zoom={zoom * 1.5} />}
       {handlesOf(mark).map(({ handle, x, y }) => (
         <circle
           key={handle}

@@ -17,12 +17,12 @@ async function turn({ address, turns }: TurnRequest) {
   const picture = await createImageBitmap(await (await fetch(address)).blob());
   const size = { w: picture.width, h: picture.height };
   const { w, h } = turnedSize(size, turns);
-  const { tx, ty, angle } = turnTransform(size, turns);
   const canvas = new OffscreenCanvas(w, h);
-  const pen = canvas.getContext('2d');
+  // In main memory, where the encoder wants it.
+  const pen = canvas.getContext('2d', { willReadFrequently: true });
   if (!pen) return null;
-  pen.translate(tx, ty);
-  pen.rotate(angle);
+  pen.imageSmoothingEnabled = false;
+  pen.setTransform(turnTransform(size, turns));
   pen.drawImage(picture, 0, 0);
   const blob = await canvas.convertToBlob({ type: pictureMime(address), quality: JPEG_QUALITY });
   const dataUrl = await readDataUrl(blob);

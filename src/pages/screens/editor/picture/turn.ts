@@ -9,9 +9,16 @@ export const quarterTurns = (count: number): number => ((Math.round(count) % 4) 
 
 export const turnedSize = ({ w, h }: Size, turns: number): Size => (turns % 2 === 1 ? { w: h, h: w } : { w, h });
 
-/** Where the picture's corner goes, and the angle about it. */
-export function turnTransform({ w, h }: Size, turns: number) {
-  return { tx: [0, h, w, 0][turns] ?? 0, ty: [0, 0, h, w][turns] ?? 0, angle: (turns * Math.PI) / 2 };
+/** In whole numbers, so that pixels are copied and not blended: an angle's sine is never quite 0. */
+export function turnTransform({ w, h }: Size, turns: number): DOMMatrix2DInit {
+  const [cos = 1, sin = 0, e = 0, f = 0] =
+    [
+      [1, 0, 0, 0],
+      [0, 1, h, 0],
+      [-1, 0, w, h],
+      [0, -1, 0, w],
+    ][turns] ?? [];
+  return { a: cos, b: sin, c: -sin, d: cos, e, f };
 }
 
 /** A photo stays a JPEG. Everything else becomes a PNG, which keeps a screenshot's text sharp. */

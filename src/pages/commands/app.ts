@@ -16,12 +16,14 @@ import type { Latest } from '../state/runs.ts';
 import type { SessionStore } from '../state/session.ts';
 import type { SettingsStore } from '../state/settings.ts';
 import type { UpdateStore } from '../state/update.ts';
+import type { VersionsStore } from '../state/versions.ts';
 
 export interface Stores {
   session: SessionStore;
   places: PlacesStore;
   library: LibraryStore;
   reader: ReaderStore;
+  versions: VersionsStore;
   process: ProcessStore;
   openSop: OpenSopStore;
   settings: SettingsStore;

@@ -2,29 +2,15 @@
 // and favorites. Each command tells its outcome once, in the main process's own words where it has any.
 
 import { counted } from '../../shared/counted.ts';
-import { errorMessage } from '../../shared/errors.ts';
 import type { ProcessRow } from '../../shared/listing.ts';
-import { type Failure, failure } from '../../shared/reply.ts';
+import type { Failure } from '../../shared/reply.ts';
 import type { MoveSubject } from '../rules/folders.ts';
+import { answerOf } from './answer-of.ts';
 import type { App } from './app.ts';
 
 const REFRESH_DELAY_MS = 1500;
 const RECYCLE_BIN = 'the Recycle Bin (the Trash on a Mac), where you can restore';
 const EXPORTS_STAY = 'Any exported copies stay where they are.';
-
-/** The request's reply. One that breaks, or refuses without a word, becomes a refusal with `fallback`. */
-async function answerOf<Answer extends { ok?: boolean; error?: string }>(
-  request: Promise<Answer>,
-  fallback: string,
-): Promise<Answer | Failure> {
-  try {
-    const reply = await request;
-    return reply.ok === false && !reply.error ? failure(fallback) : reply;
-  } catch (error) {
-    console.error(fallback, `(${errorMessage(error)})`);
-    return failure(fallback);
-  }
-}
 
 /** Never rejects. What fails leaves the screen as it was. */
 export async function refreshLibrary(app: App): Promise<void> {

@@ -8,6 +8,12 @@ import './Menu.css';
 
 export interface MenuAction {
   label: string;
+  /** Its name for screen readers, where the label alone says too little. */
+  name?: string;
+  /** A fainter line below the label. */
+  hint?: string;
+  /** Stands above this item, for it and those that follow. */
+  heading?: { text: string; figure: string };
   icon?: IconShape;
   danger?: boolean;
   onClick(): void;
@@ -65,17 +71,25 @@ export function Menu({ label, anchor, items, onClose }: MenuProps) {
     >
       {items.map((item, index) =>
         item.separator ? null : (
-          <Fragment key={item.label}>
+          <Fragment key={item.name ?? item.label}>
             {items[index - 1]?.separator && <hr />}
+            {item.heading && (
+              <div className="menu-heading" aria-hidden>
+                {item.heading.text}
+                <span className="figure">{item.heading.figure}</span>
+              </div>
+            )}
             <button
               type="button"
               role="menuitem"
+              aria-label={item.name}
               className={classes('menu-item', item.danger && 'menu-danger')}
               onClick={() => choose(item)}
               onMouseMove={(event) => event.currentTarget.focus()}
             >
               {item.icon && <Icon of={item.icon} size={15} />}
               {item.label}
+              {item.hint && <small>{item.hint}</small>}
             </button>
           </Fragment>
         ),

@@ -161,6 +161,15 @@ export interface VersionRequests {
     args: [request: OneVersion & { version: string; change: string }];
     reply: Answer<{ versionId: string; change: string }>;
   };
+  'document-revert-to-version': {
+    args: [request: OneVersion & { version_kind?: string; version?: string; author?: string }];
+    reply: Answer<Restored>;
+  };
+  'version-delete': { args: [request: OneVersion]; reply: Answer<PriorDeleted> };
+  'version-delete-current': { args: [request: { token: string }]; reply: Answer<TipDeleted> };
+  'lineage-merge': { args: [request: { keeperId: string; otherId: string; by: string | null }]; reply: Answer<Merged> };
+  'lineage-unmerge': { args: [request: { token: string; consumedLineageId: string | null }]; reply: Answer<Unmerged> };
+  'lineage-split': { args: [request: OneVersion & { title: string }]; reply: Answer<Split> };
   'lineage-history': { args: [token: string]; reply: Reply<VersionHistory> };
   'document-load-version': { args: [request: OneVersion]; reply: DocumentView | LoadFailure };
 }

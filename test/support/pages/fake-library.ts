@@ -1,6 +1,8 @@
 // How the fake main process answers about its library: in memory, and only as thoroughly as the pages can tell.
 
+import type { Reply } from '../../../src/shared/reply.ts';
 import { failure } from '../../../src/shared/reply.ts';
+import type { VersionHistory } from '../../../src/shared/requests/versions.ts';
 import type { DocumentView, EditPayload, StepEdit } from '../../../src/shared/sop-view.ts';
 import type { Handlers } from './fake-main.ts';
 import { type FakeLibrary, fakeSop, fakeStep, listingOf, numbered } from './sample-library.ts';
@@ -81,6 +83,20 @@ function edited(doc: DocumentView, { steps, meta: { date, ...meta } = {}, ...tex
   };
 }
 
+/** The rail then shows the SOP as its own only version. */
+export const NO_HISTORY = {
+  ok: true,
+  lineageId: null,
+  tipId: null,
+  altVersionExists: false,
+  skippedSyncing: 0,
+  dropped: 0,
+  versions: [],
+  isMerged: false,
+  mergeDepth: 0,
+  nextUnmergeTitle: '',
+} satisfies Reply<VersionHistory>;
+
 export function documentHandlers(library: FakeLibrary): Handlers {
   const snapshots = new Map<string, DocumentView>();
   const find = (id: string) => library.sops.find(({ doc }) => doc.id === id);
@@ -92,6 +108,7 @@ export function documentHandlers(library: FakeLibrary): Handlers {
 
   return {
     'document-load': (id) => find(id)?.doc ?? NOT_FOUND,
+    'lineage-history': (id) => ({ ...NO_HISTORY, lineageId: find(id)?.doc.lineage_id ?? null }),
     'document-load-cancel': () => ({ ok: true }),
     'document-open-path': (token) => ({ ...fakeSop(token, 'An SOP from outside the library').doc, viewOnly: true }),
     'document-save': ({ slug, data }) => {

@@ -130,6 +130,7 @@ export function LibraryExplorer(props: LibraryExplorerProps) {
               items={shown.items}
               onChange={selection.replace}
               onCancel={selection.end}
+              onMerge={rights.restructure ? actions.mergeSops : undefined}
               onDelete={rights.remove ? actions.deleteSops : undefined}
             />
           )}

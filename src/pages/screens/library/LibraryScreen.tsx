@@ -19,6 +19,7 @@ import {
 } from '../../commands/library.ts';
 import { selectSop } from '../../commands/open.ts';
 import { newProcess, openProcess } from '../../commands/process/open.ts';
+import { mergeSelected, unmergeSop } from '../../commands/versions/lineage.ts';
 import { nearestFolder } from '../../rules/folders.ts';
 import { refOfRow } from '../../rules/process/process-nav.ts';
 import type { LibraryState, ShownListing } from '../../state/library.ts';
@@ -98,6 +99,8 @@ function actionsOf(app: App): LibraryActions {
     openProcess: (row) => openProcess(app, refOfRow(row)),
     deleteProcess: (row) => deleteProcess(app, row),
     deleteSops: (ids) => bulkDeleteSops(app, ids),
+    mergeSops: (ids) => mergeSelected(app, ids),
+    unmergeSop: (token, title) => unmergeSop(app, { token, title }),
     move: (subject, destRel, destLabel) => moveToFolder(app, subject, destRel, destLabel),
     showFolder: library.showFolder,
     createFolder: (parentRel, name) => createLibraryFolder(app, parentRel, name),

@@ -10,11 +10,12 @@ interface SelectBarProps {
   items: LibraryItem[];
   onChange(selected: ReadonlySet<string>): void;
   onCancel(): void;
+  onMerge: ((ids: string[]) => Promise<boolean>) | undefined;
   /** Answers false when the user backed out. */
   onDelete: ((ids: string[]) => Promise<boolean>) | undefined;
 }
 
-export function SelectBar({ selected, items, onChange, onCancel, onDelete }: SelectBarProps) {
+export function SelectBar({ selected, items, onChange, onCancel, onMerge, onDelete }: SelectBarProps) {
   const selectable = items.filter(isSopItem).map(({ id }) => id);
   const hasAll = selectable.length > 0 && selectable.every((id) => selected.has(id));
 
@@ -30,6 +31,15 @@ export function SelectBar({ selected, items, onChange, onCancel, onDelete }: Sel
       </Button>
       <span className="grow" />
       <Button onClick={onCancel}>Cancel</Button>
+      {onMerge && (
+        <Button
+          title="Combine two SOPs into one version timeline"
+          disabled={selected.size !== 2}
+          onClick={async () => (await onMerge([...selected])) && onChange(new Set())}
+        >
+          Merge
+        </Button>
+      )}
       {onDelete && (
         <Button
           kind="danger"

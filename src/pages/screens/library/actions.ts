@@ -13,6 +13,9 @@ export interface LibraryActions {
   deleteProcess(row: ProcessRow): void;
   /** False when the user backed out. */
   deleteSops(ids: string[]): Promise<boolean>;
+  /** False when nothing was merged. */
+  mergeSops(ids: string[]): Promise<boolean>;
+  unmergeSop(id: string, title: string): void;
   move(subject: MoveSubject, destRel: string, destLabel: string): void;
   showFolder(rel: string): void;
   createFolder(parentRel: string, name: string): Promise<NamedFolder>;

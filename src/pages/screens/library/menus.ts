@@ -1,6 +1,6 @@
 // What each context menu of the library offers, and the right that each entry needs.
 
-import { FileText, Folder, FolderInput, FolderPlus, Pencil, Star, Trash2 } from 'lucide-react';
+import { FileText, Folder, FolderInput, FolderPlus, Pencil, Split, Star, Trash2 } from 'lucide-react';
 import type { ListingRow, ProcessRow } from '../../../shared/listing.ts';
 import type { Favorite } from '../../../shared/requests/shell.ts';
 import { folderSubject, LIBRARY_ROOT_REL, type MoveSubject, processSubject, sopSubject } from '../../rules/folders.ts';
@@ -44,6 +44,7 @@ export function libraryMenus({ actions, favorites, beginNaming, askWhereTo }: Me
     sop: (row: ListingRow): MenuEntry[] => [
       entry('Open', FileText, () => actions.openSop(row.id)),
       move(sopSubject(row)),
+      ...(row.merged ? [entry('Unmerge…', Split, () => actions.unmergeSop(row.id, row.title), 'restructure')] : []),
       ...remove(() => actions.deleteSop(row.id, row.title)),
     ],
     process: (row: ProcessRow): MenuEntry[] => [

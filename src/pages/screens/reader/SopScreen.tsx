@@ -1,28 +1,37 @@
 // The SOP on top of the reader's stack: a bar with what can be done, and below it the sheet, read or edited.
 
-import { ArrowLeft, Cloud, Trash2, TriangleAlert } from 'lucide-react';
+import { ArrowLeft, Cloud, History, Trash2, TriangleAlert } from 'lucide-react';
 import { shownTitle } from '../../../shared/manifest.ts';
 import { useApp, useLibraryRights } from '../../commands/context.ts';
 import { beginEdit } from '../../commands/edit.ts';
 import { backFromReader } from '../../commands/process/open.ts';
 import { useHasLasted } from '../../commands/use-has-lasted.ts';
+import { viewCurrent } from '../../commands/versions/history.ts';
 import { type NavEntry, navTop } from '../../rules/nav-stack.ts';
 import { UPDATING_NOTE } from '../../rules/open-answers.ts';
 import { versionEditRight } from '../../rules/rights.ts';
 import { BlurredText } from '../../sheet/BlurredText.tsx';
 import { Desk } from '../../sheet/Desk.tsx';
 import { useStore } from '../../state/store.ts';
+import type { VersionsState } from '../../state/versions.ts';
 import { Chip } from '../../ui/Badges.tsx';
 import { Banner } from '../../ui/Banner.tsx';
 import { Button } from '../../ui/Button.tsx';
 import { useEscape } from '../../ui/use-escape.ts';
 import { type Editing, useEditing } from '../editor/editing.tsx';
+import { NewVersionDialog } from '../versions/NewVersionDialog.tsx';
+import { Rail } from '../versions/Rail.tsx';
+import { useVersions } from '../versions/use-versions.ts';
+import { VersionList } from '../versions/VersionList.tsx';
+import { EditorVersionMenu, VersionMenu } from '../versions/VersionMenu.tsx';
+import { ProcessLinks } from './ProcessLinks.tsx';
 import { ReadPage } from './ReadPage.tsx';
 import type { Reading } from './reading.ts';
 import { useReading } from './use-reading.ts';
 import './SopScreen.css';
 
 const NOTICEABLE_WAIT_MS = 300;
+const STILL_A_DRAFT = 'This version is still a draft. It is finalized when someone edits it and leaves it.';
 
 export function SopScreen() {
   const nav = useStore(useApp().stores.reader, (reader) => reader.nav);
@@ -35,9 +44,12 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
   const editing = useEditing();
   const { reading, retry } = useReading(entry);
   const hydrating = useStore(app.stores.library, (library) => library.hydratingId === entry.id);
+  const detached = useStore(app.stores.openSop, (state) => state.isViewOnly);
+  const versions = useVersions(entry, detached);
   useEscape(entry.mode === 'read' ? () => backFromReader(app) : null);
 
   const shown = !editing && reading.status === 'shown' ? reading : null;
+  const older = shown && versions.viewed;
   const title = (editing ?? shown?.doc)?.title.trim();
   const name = title === undefined ? 'SOP' : `${title || 'SOP'}, ${editing ? 'editing' : 'read'}`;
   const backTip = canGoBack ? 'Back to the previous SOP' : `Back${editing ? '' : ' (Esc)'}`;
@@ -48,19 +60,54 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
           Back
         </Button>
         <h1 className="grow cut">{title !== undefined && <BlurredText text={shownTitle(title)} />}</h1>
-        {editing ? <EditActions editing={editing} /> : <ReadActions reading={reading} />}
+        {editing ? (
+          <EditActions id={entry.id} editing={editing} />
+        ) : (
+          <ReadActions id={entry.id} reading={reading} versions={versions} />
+        )}
       </header>
-      {shown?.outdated && <OutdatedBanner error={shown.error} />}
-      <div className="sop-stage">
-        <Desk editing={editing !== null}>
-          {editing ? editing.page : <ReadPage key={entry.id} reading={reading} hydrating={hydrating} onRetry={retry} />}
-          {editing?.onDelete && (
-            <Button kind="danger" icon={Trash2} className="sop-delete" onClick={editing.onDelete}>
-              Delete this SOP
-            </Button>
-          )}
-        </Desk>
+      <div className="sop-beside">
+        <div className="sop-main">
+          {shown?.outdated && <OutdatedBanner error={shown.error} />}
+          {older && <OlderBanner id={entry.id} versions={versions} />}
+          <div className="sop-stage">
+            <Desk editing={editing !== null}>
+              {editing ? (
+                editing.page
+              ) : (
+                <ReadPage
+                  key={older?.id ?? entry.id}
+                  reading={older ? { ...shown, doc: older.doc } : reading}
+                  hydrating={hydrating}
+                  onRetry={retry}
+                />
+              )}
+              {editing?.onDelete && (
+                <Button kind="danger" icon={Trash2} className="sop-delete" onClick={editing.onDelete}>
+                  Delete this SOP
+                </Button>
+              )}
+            </Desk>
+          </div>
+        </div>
+        {!detached && (
+          <Rail
+            history={
+              <>
+                <ProcessLinks id={entry.id} lineageId={shown?.doc.lineage_id ?? versions.history?.lineageId ?? null} />
+                <VersionList
+                  token={entry.id}
+                  doc={shown?.doc ?? null}
+                  versions={versions}
+                  editing={editing !== null}
+                  outdated={shown?.outdated ?? false}
+                />
+              </>
+            }
+          />
+        )}
       </div>
+      {versions.dialog && <NewVersionDialog dialog={versions.dialog} busy={versions.busy} />}
     </section>
   );
 }
@@ -79,17 +126,33 @@ function OutdatedBanner({ error }: { error: string | undefined }) {
   );
 }
 
-function ReadActions({ reading }: { reading: Reading }) {
+function OlderBanner({ id, versions: { history, viewed } }: { id: string; versions: VersionsState }) {
+  const app = useApp();
+  const label = history?.versions.find((row) => row.id === viewed?.id)?.version || viewed?.doc.version;
+  const back = <Button onClick={() => viewCurrent(app, id)}>Back to current</Button>;
+  return <Banner icon={History} title={`Viewing v${label} — older version`} actions={back} />;
+}
+
+function ReadActions({ id, reading, versions }: { id: string; reading: Reading; versions: VersionsState }) {
   const app = useApp();
   const rights = useLibraryRights();
   const isOpening = useStore(app.stores.reader, (reader) => reader.beginningEdit !== null);
   const isSlow = useHasLasted(isOpening, NOTICEABLE_WAIT_MS);
   if (reading.status !== 'shown') return null;
+  const isDraft = reading.doc.version_pending && !versions.viewed;
   return (
     <>
-      {reading.doc.version_pending && <span className="sop-state faint">Draft version, not yet finalized</span>}
-      {!reading.outdated && versionEditRight(rights, reading.doc) && (
-        <Button kind="ink" busy={isSlow && 'Opening…'} onClick={() => beginEdit(app)}>
+      {isDraft && <span className="sop-state faint">Draft version, not yet finalized</span>}
+      {rights.newVersion && (
+        <VersionMenu
+          token={id}
+          label={reading.doc.version}
+          disabled={reading.outdated || isOpening}
+          reason={reading.doc.version_pending ? STILL_A_DRAFT : ''}
+        />
+      )}
+      {!reading.outdated && !versions.viewed && versionEditRight(rights, reading.doc) && (
+        <Button kind="ink" disabled={versions.busy} busy={isSlow && 'Opening…'} onClick={() => beginEdit(app)}>
           Edit
         </Button>
       )}
@@ -97,9 +160,11 @@ function ReadActions({ reading }: { reading: Reading }) {
   );
 }
 
-function EditActions({ editing: { viewOnly, onCancel, onDone } }: { editing: Editing }) {
+function EditActions({ id, editing: { viewOnly, onCancel, onDone } }: { id: string; editing: Editing }) {
+  const rights = useLibraryRights();
   return (
     <>
+      {!viewOnly && rights.newVersion && <EditorVersionMenu token={id} />}
       {!viewOnly && (
         <Chip tone="marker" className="sop-state">
           Editing

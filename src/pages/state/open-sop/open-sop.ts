@@ -103,6 +103,8 @@ export function createOpenSop() {
     },
     closeRecord: () => set({ ...CLOSED, ...nextRecord() }),
     markDocEdited: (doc: EditorDoc) => set({ activeDoc: doc, docStatus: 'edited' }),
+    /** For what has reached the file by another road than a save. */
+    amend: (doc: EditorDoc) => set({ activeDoc: doc }),
     /** False while a move waits, except for the flush that the move itself asks for. */
     takesEdits: () => get().settling === 0 || flushing,
     beginSettling: () => count('settling'),

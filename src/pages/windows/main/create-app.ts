@@ -23,6 +23,7 @@ import { createLatest } from '../../state/runs.ts';
 import { createSessionStore } from '../../state/session.ts';
 import { createSettingsStore } from '../../state/settings.ts';
 import { createUpdateStore } from '../../state/update.ts';
+import { createVersionsStore } from '../../state/versions.ts';
 
 export function createApp(bridge: AppBridge, clock: Clock = systemClock, captureBridge = findCaptureBridge()): App {
   const stores: Stores = {
@@ -30,6 +31,7 @@ export function createApp(bridge: AppBridge, clock: Clock = systemClock, capture
     places: createPlacesStore(),
     library: createLibraryStore(clock),
     reader: createReaderStore(),
+    versions: createVersionsStore(),
     process: createProcessStore(),
     openSop: createOpenSop(),
     settings: createSettingsStore(),

@@ -1,0 +1,85 @@
+// The side panel of an SOP. It can be folded away, and stays as it was left.
+
+import { Droplet, History, PanelRightClose, PanelRightOpen } from 'lucide-react';
+import { type KeyboardEvent, type ReactNode, useId, useState } from 'react';
+import { useApp } from '../../commands/context.ts';
+import { useStore } from '../../state/store.ts';
+import type { RailTab } from '../../state/versions.ts';
+import { Badge } from '../../ui/Badges.tsx';
+import { IconButton } from '../../ui/Button.tsx';
+import { classes } from '../../ui/classes.ts';
+import { Icon } from '../../ui/Icon.tsx';
+import './Rail.css';
+
+interface RailProps {
+  history: ReactNode;
+  /** With it the rail has a second tab. */
+  blurs?: { panel: ReactNode; count: number };
+}
+
+const TABS = { history: { label: 'History', icon: History }, blurs: { label: 'Blurs', icon: Droplet } };
+
+function focusOtherTab(event: KeyboardEvent<HTMLElement>) {
+  if (!event.key.startsWith('Arrow')) return;
+  event.preventDefault();
+  event.currentTarget.querySelector<HTMLElement>('[role="tab"]:not(:focus)')?.focus();
+}
+
+export function Rail({ history, blurs }: RailProps) {
+  const { versions } = useApp().stores;
+  const stored = useStore(versions, (state) => state.railTab);
+  const [lastStored, setLastStored] = useState<RailTab>(stored ?? 'history');
+  if (stored && stored !== lastStored) setLastStored(stored);
+  const panelId = useId();
+
+  const tabs: RailTab[] = blurs ? ['history', 'blurs'] : ['history'];
+  const available = (tab: RailTab) => (tabs.includes(tab) ? tab : 'history');
+  const shown = stored && available(stored);
+  return (
+    <aside
+      className={classes('side-rail', !shown && 'side-rail-folded')}
+      aria-label={blurs ? 'History and blurs' : 'History'}
+    >
+      <header>
+        <div role="tablist" aria-orientation={shown ? 'horizontal' : 'vertical'} onKeyDown={focusOtherTab}>
+          {tabs.map((tab) => (
+            <button
+              key={tab}
+              type="button"
+              role="tab"
+              aria-selected={tab === shown}
+              aria-controls={tab === shown ? panelId : undefined}
+              tabIndex={tab === (shown ?? 'history') ? 0 : -1}
+              title={`${tab === shown ? 'Hide' : 'Show'} ${tab}`}
+              onClick={() => versions.showRailTab(tab === shown ? null : tab)}
+            >
+              {!shown && <Icon of={TABS[tab].icon} />}
+              <span className={shown ? undefined : 'unseen'}>{TABS[tab].label}</span>
+              {tab === 'blurs' && blurs && blurs.count > 0 && <Badge>{blurs.count}</Badge>}
+            </button>
+          ))}
+        </div>
+        <IconButton
+          icon={shown ? PanelRightClose : PanelRightOpen}
+          label={shown ? 'Collapse the side panel' : 'Expand the side panel'}
+          title={shown ? 'Collapse' : 'Expand'}
+          onClick={() => versions.showRailTab(shown ? null : available(lastStored))}
+        />
+      </header>
+      {shown && (
+        <div role="tabpanel" id={panelId} aria-label={TABS[shown].label}>
+          {shown === 'blurs' ? blurs?.panel : history}
+        </div>
+      )}
+    </aside>
+  );
+}
+
+export function RailSection({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section className="rail-section" aria-label={title}>
+      <h2>{title}</h2>
+      {children}
+    </section>
+  );
+}

@@ -1,0 +1,170 @@
+// The versions of an SOP, newest first, each with what can be done to it.
+
+import type { HistoryRow } from '../../../shared/requests/versions.ts';
+import type { DocumentView } from '../../../shared/sop-view.ts';
+import { useApp, useLibraryRights } from '../../commands/context.ts';
+import { viewCurrent, viewVersion } from '../../commands/versions/history.ts';
+import {
+  deleteCurrentVersion,
+  deleteEarlierVersion,
+  extractVersion,
+  restoreAsCurrent,
+  unmergeSop,
+} from '../../commands/versions/lineage.ts';
+import { formatShortDate } from '../../rules/dates.ts';
+import { copySplitLabels, kindLabel, shownVersions } from '../../rules/versions.ts';
+import type { VersionsState } from '../../state/versions.ts';
+import { Chip } from '../../ui/Badges.tsx';
+import { Button, type ButtonProps } from '../../ui/Button.tsx';
+import { classes } from '../../ui/classes.ts';
+import { ErrorLine } from '../../ui/ErrorLine.tsx';
+import { RailSection } from './Rail.tsx';
+import { VersionNote } from './VersionNote.tsx';
+import './VersionList.css';
+
+interface VersionListProps {
+  token: string;
+  /** The current version, once it is loaded. */
+  doc: Pick<DocumentView, 'id' | 'slug' | 'version' | 'title' | 'created_at'> | null;
+  versions: VersionsState;
+  editing: boolean;
+  /** What is shown is not what the file holds now, so nothing may be changed. */
+  outdated: boolean;
+}
+
+interface RowProps extends VersionListProps {
+  row: HistoryRow;
+  rows: HistoryRow[];
+  isCurrent: boolean;
+  isShowing: boolean;
+}
+
+export function VersionList(props: VersionListProps) {
+  const { history, viewed, error } = props.versions;
+  const rows = shownVersions(history, props.doc);
+  const currentId = history?.tipId ?? rows[0]?.id;
+  return (
+    <RailSection title="Versions">
+      <ErrorLine error={props.doc || props.editing ? error : null} />
+      <ol className="version-list">
+        {rows.map((row) => (
+          <VersionRow
+            key={row.id}
+            {...props}
+            row={row}
+            rows={rows}
+            isCurrent={row.id === currentId}
+            isShowing={row.id === (viewed?.id ?? currentId)}
+          />
+        ))}
+      </ol>
+    </RailSection>
+  );
+}
+
+function VersionRow(props: RowProps) {
+  const { token, row, rows, versions, editing, isCurrent, isShowing } = props;
+  const app = useApp();
+  const rights = useLibraryRights();
+  const isFirst = row === rows.findLast(({ syncing }) => !syncing);
+  const isKnown = !row.syncing || (row.historyCached && row.version !== '');
+  const isDownloading = versions.downloading === row.id;
+  const label = isKnown ? `v${row.version || '1.0'}` : 'Earlier version';
+  const meta = [row.modified_by || row.author, formatShortDate(row.date || row.created_at)].filter(Boolean).join(' · ');
+  return (
+    <li className={classes('version-row', isShowing && 'version-showing')} aria-label={label}>
+      <div className="version-head">
+        <b className={isKnown ? 'figure' : undefined}>{label}</b>
+        {isKnown && <span className="faint">{kindLabel(row, isFirst)}</span>}
+        {isCurrent && <Chip>Current</Chip>}
+        {row.syncing && <Chip>{isDownloading ? 'Downloading…' : 'In cloud'}</Chip>}
+      </div>
+      {isKnown ? (
+        <>
+          <VersionNote
+            key={`${editing}`}
+            token={token}
+            row={row}
+            isFirst={isFirst}
+            editable={editing && rights.restructure && !row.syncing}
+          />
+          <p className="version-meta faint">{meta}</p>
+        </>
+      ) : (
+        <p className="muted">Still in your cloud storage — download it to view or restore.</p>
+      )}
+      <div className="version-actions">
+        {row.syncing ? (
+          <Action disabled={isDownloading} onClick={() => viewVersion(app, token, row)}>
+            {isDownloading ? 'Downloading…' : 'Download'}
+          </Action>
+        ) : (
+          <>
+            <Action
+              disabled={isShowing || editing}
+              title={editing ? 'Finish editing (Done) to view another version' : undefined}
+              onClick={() => (isCurrent ? viewCurrent(app, token) : viewVersion(app, token, row))}
+            >
+              {isShowing ? 'Viewing' : 'View'}
+            </Action>
+            {!editing && <Changes {...props} />}
+          </>
+        )}
+      </div>
+    </li>
+  );
+}
+
+function Changes({ token, doc, row, rows, versions, outdated, isCurrent }: RowProps) {
+  const app = useApp();
+  const { restructure, remove } = useLibraryRights();
+  const sop = { token, title: doc?.title ?? row.title };
+  const disabled = versions.busy || outdated;
+  const extract = copySplitLabels({ isTip: isCurrent, versionLabel: row.version });
+  const previous = rows.find(({ id }) => id === row.parent_version_id)?.version ?? '';
+  return (
+    <>
+      {restructure && !isCurrent && (
+        <Action disabled={disabled} onClick={() => restoreAsCurrent(app, token, row.id)}>
+          Make current
+        </Action>
+      )}
+      {restructure && row.mergedIn && (
+        <Action
+          disabled={disabled}
+          title={`Separate “${row.unmergeTitle || 'this merged SOP'}” back out into its own SOP`}
+          onClick={() => unmergeSop(app, sop, row)}
+        >
+          Unmerge
+        </Action>
+      )}
+      {restructure && !row.mergedIn && (
+        <Action disabled={disabled} title={extract.hover} onClick={() => extractVersion(app, sop, row, isCurrent)}>
+          {extract.label}
+        </Action>
+      )}
+      {remove && !isCurrent && (
+        <Action
+          className="version-danger"
+          disabled={disabled}
+          title="Permanently delete this version from the history"
+          onClick={() => deleteEarlierVersion(app, sop, row)}
+        >
+          Delete
+        </Action>
+      )}
+      {remove && isCurrent && row.parent_version_id && (
+        <Action
+          className="version-danger"
+          disabled={disabled}
+          title={`Delete this current version and restore version ${previous || 'the previous one'}`}
+          onClick={() => deleteCurrentVersion(app, sop, previous)}
+        >
+          Delete current
+        </Action>
+      )}
+    </>
+  );
+}
+
+const Action = (props: ButtonProps) => <Button kind="quiet" size="small" {...props} />;

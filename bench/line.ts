@@ -1,5 +1,7 @@
 // One line of the bench: our work beside its limit, both measured in the same run.
 
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+
 export interface Line {
   name: string;
   ours: number;
@@ -28,4 +30,15 @@ export async function medianMs(runs: number, work: () => unknown): Promise<numbe
     times.push(performance.now() - start);
   }
   return median(times);
+}
+
+/** How long `work` took, and the longest that it kept this thread from anything else. */
+export async function timed(work: () => Promise<unknown>): Promise<{ ms: number; blockMs: number }> {
+  const delay = monitorEventLoopDelay({ resolution: 1 });
+  delay.enable();
+  const start = performance.now();
+  await work();
+  const ms = performance.now() - start;
+  delay.disable();
+  return { ms, blockMs: delay.max / 1e6 };
 }

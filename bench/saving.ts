@@ -5,12 +5,11 @@ import { createWriteStream } from 'node:fs';
 import fs from 'node:fs/promises';
 import os from 'node:os';
 import path from 'node:path';
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { pipeline } from 'node:stream/promises';
 import yauzl from 'yauzl';
 import { startRoom } from '../test/support/documents-room.ts';
 import { writeSop } from '../test/support/sop-package.ts';
-import { type Line, median } from './line.ts';
+import { type Line, median, timed } from './line.ts';
 
 const SOP = Object.freeze({ pictures: 30, bytes: 20 * 2 ** 20 });
 const ROUNDS = 15;
@@ -29,16 +28,6 @@ async function plainUnzip(file: string, folder: string): Promise<void> {
   for await (const entry of zip.eachEntry()) {
     await pipeline(await zip.openReadStreamPromise(entry), createWriteStream(path.join(folder, entry.fileName)));
   }
-}
-
-async function timed(work: () => Promise<unknown>): Promise<{ ms: number; blockMs: number }> {
-  const delay = monitorEventLoopDelay({ resolution: 1 });
-  delay.enable();
-  const start = performance.now();
-  await work();
-  const ms = performance.now() - start;
-  delay.disable();
-  return { ms, blockMs: delay.max / 1e6 };
 }
 
 async function measureIn(home: string): Promise<Line[]> {

@@ -2,16 +2,9 @@
 
 import { readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { createHelpers } from '../../src/desktop/helpers/helpers.ts';
-import { registerAuthoringRequests } from '../../src/main/authoring/authoring.ts';
-import { createFragments } from '../../src/main/capture/builds/fragments.ts';
-import { createNewSops } from '../../src/main/capture/builds/new-sop.ts';
-import { createSessionGate } from '../../src/main/capture/builds/send-gate.ts';
-import { createVisionProcessor } from '../../src/main/vision/processor.ts';
-import type { CaptureState } from '../../src/shared/capture.ts';
-import { systemClock as clock } from '../../src/shared/clock.ts';
 import type { ContentSource } from '../../src/shared/content-sources.ts';
 import { startAiClient } from './ai-client.ts';
+import { addAuthoring } from './authoring-wing.ts';
 import { sopsIn, startRoom } from './documents-room.ts';
 import { testPictures } from './pictures.ts';
 import { startScriptedModel } from './scripted-model.ts';
@@ -20,32 +13,13 @@ import { tempFolder } from './temp-folder.ts';
 
 type Script = Parameters<typeof startScriptedModel>[0];
 
-const DISPLAY = { x: 0, y: 0, width: 1600, height: 1000 };
-
 export const note = (text: string): ContentSource => ({ kind: 'text', text });
 export const upload = (filename: string, buffer: Uint8Array) => ({ filename, buffer, type: '' });
 
 export async function startAuthoring({ script, home = tempFolder() }: { script?: Script; home?: string } = {}) {
   const model = script && (await startScriptedModel(script));
   const [room, { client }] = await Promise.all([startRoom({ home }), startAiClient(model?.setting)]);
-  const { documents } = room;
-  const common = { client, pictures: testPictures(), clock, log: (line: string) => void room.lines.push(line) };
-  const voice = () => ({ language: 'en', generateHints: false });
-  const vision = createVisionProcessor({ ...common, voice, screenSize: () => DISPLAY });
-
-  const session: CaptureState = { active: true, session_id: 'one', frames: [] };
-  const store = { read: () => session };
-  const gate = createSessionGate(store);
-  function finish(_: string, used: ReadonlySet<string>): void {
-    session.frames = session.frames.filter((frame) => !used.has(frame.image_path));
-  }
-  const submitSetting = () => ({ primaryDisplay: DISPLAY, log: common.log });
-  const capture = {
-    ...createFragments({ store, gate, vision, submitSetting, makeNewWorkingDir: documents.makeNewWorkingDir }),
-    ...createNewSops({ gate, sessions: { finish }, writeNew: documents.writeNew, log: common.log }),
-  };
-  const own = { voice, vision, capture, helpers: createHelpers(), print() {} };
-  registerAuthoringRequests(room.guardedHandle, { ...room, ...common, ...own });
+  const session = addAuthoring(room, client, testPictures());
 
   /** Answers the frame's key. */
   function takeScreenshot(annotation: string): string {

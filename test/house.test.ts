@@ -21,7 +21,7 @@ const PLANS: Record<string, string[]> = {
   'pages/screens': [
     ...['account', 'waiting', 'export'],
     ...['library', 'editor', 'versions', 'reader', 'process'],
-    ...['new-sop', 'capture'],
+    ...['capture'],
     ...['settings', 'feedback'],
   ],
   'pages/windows': ['main popout setup intro'],

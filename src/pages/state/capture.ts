@@ -15,6 +15,9 @@ export interface CaptureState {
   /** A frame's `image_path` → the draft's `insertIdx` when the frame arrived. */
   frameAnchors: Record<string, number>;
   processing: boolean;
+  /** What the text capture holds. It outlasts the panel. */
+  textValue: string;
+  textFiles: readonly File[];
   /** A draft that the user left while it was being built. Should the build fail, New SOP brings it back. */
   setAside: AiProcessDraft | null;
 }
@@ -30,6 +33,8 @@ export function createCaptureStore() {
     frames: [],
     frameAnchors: {},
     processing: false,
+    textValue: '',
+    textFiles: [],
     setAside: null,
   });
   let queue: Promise<unknown> = Promise.resolve();
@@ -39,6 +44,9 @@ export function createCaptureStore() {
     setCaptureMode: (captureMode: CaptureState['captureMode']) => set({ captureMode }),
     setCaptureType: (captureType: CaptureMode) => set({ captureType }),
     setProcessing: (processing: boolean) => set({ processing }),
+    setTextValue: (textValue: string) => set({ textValue }),
+    setTextFiles: (textFiles: readonly File[]) => set({ textFiles }),
+    forgetAnchors: () => set({ frameAnchors: {} }),
     setDraftAside: (setAside: AiProcessDraft | null) => set({ setAside }),
 
     sessionRuns(sessionId: string, captureType: CaptureMode, frames: FrameView[] = []) {

@@ -2,6 +2,8 @@
 
 import type { ContentSource, SequenceItem, UploadedFile } from '../../../shared/content-sources.ts';
 import { codedError } from '../../../shared/errors.ts';
+import type { SourceSpec } from '../../../shared/requests/authoring.ts';
+import { slotOf } from '../../rules/capture/panel-rows.ts';
 import { type AiProcessDraft, type AiProcessItem, isPictureFile } from '../../rules/capture/draft.ts';
 import { buildSubmitSequence, type SequenceEntry } from '../../rules/capture/staged-order.ts';
 import { pictureToDataUrl } from '../../sheet/picture-data.ts';
@@ -64,4 +66,21 @@ export function manualSequence(draft: AiProcessDraft): SequenceItem[] {
     const item = items.get(entry.id);
     return item?.kind === 'note' ? [{ kind: 'note', text: item.text }] : [];
   });
+}
+
+/** For an existing SOP, where each screenshot has a place of its own. */
+export async function anchoredSources(draft: AiProcessDraft, frameAnchors: Record<string, number>) {
+  const { sources, frameOrder } = await draftSources(draft);
+  const anchored = (spec: SourceSpec): SourceSpec =>
+    spec.source.kind === 'capture' ? { ...spec, source: { kind: 'capture', frameAnchors } } : spec;
+  return { sources: sources.map(anchored), frameOrder };
+}
+
+/** For an existing SOP without the AI: one source for each place. */
+export function manualSources(draft: AiProcessDraft, frameAnchors: Record<string, number>): SourceSpec[] {
+  const bySlot = Map.groupBy(materialOf(draft).order, (entry) => slotOf(entry, draft, frameAnchors));
+  return [...bySlot].map(([anchor, order]) => ({
+    source: { kind: 'manual', sequence: manualSequence({ ...draft, order }) },
+    anchor,
+  }));
 }

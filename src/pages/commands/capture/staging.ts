@@ -30,11 +30,16 @@ export async function draftScreenshot(app: App): Promise<void> {
 const stamp = ({ insertIdx }: AiProcessDraft) => ({ id: `it${++itemsStaged}`, anchor: insertIdx });
 
 /** Files of other kinds are named in a toast and left out. */
-export function addDraftFiles(app: App, files: readonly File[]): void {
+export function acceptedUploads(app: App, files: readonly File[]): File[] {
   const refused = files.find((file) => !isUploadFile(file));
   if (refused) app.toast(`Ostrel can’t make steps from “${refused.name}”.`);
+  return files.filter(isUploadFile);
+}
+
+export function addDraftFiles(app: App, files: readonly File[]): void {
+  const accepted = acceptedUploads(app, files);
   app.stores.places.changeDraft((draft) => {
-    const uploads = files.filter(isUploadFile).map((file): AiProcessItem => {
+    const uploads = accepted.map((file): AiProcessItem => {
       const isImage = isPictureFile(file);
       const previewUrl = isImage ? URL.createObjectURL(file) : null;
       return { ...stamp(draft), kind: 'upload', file, name: file.name || 'file', isImage, previewUrl };

@@ -28,6 +28,8 @@ export interface AiProcessDraft {
   referenceSteps: StepView[];
   insertIdx: number | null;
   deletedRefs: number[];
+  /** "resubmit": `updated_at` of the file that has these steps. */
+  basedOn?: string;
 }
 
 export const NEW_DRAFT: Readonly<AiProcessDraft> = Object.freeze({

@@ -1,10 +1,9 @@
 // One screenshot of the session, to move, remove, frame and write a note for.
 
 import { ChevronDown, ChevronUp, Crop, X } from 'lucide-react';
-import { memo, useEffect, useEffectEvent, useState } from 'react';
+import { memo, useState } from 'react';
 import type { FrameView } from '../../../shared/capture.ts';
 import {
-  annotateCaptureFrame,
   deleteCaptureFrame,
   reorderCaptureFrame,
   setCaptureFraming,
@@ -17,10 +16,8 @@ import { Chip } from '../../ui/Badges.tsx';
 import { Button, IconButton } from '../../ui/Button.tsx';
 import { classes } from '../../ui/classes.ts';
 import { FrameLightbox } from './FrameLightbox.tsx';
+import { useFrameNote } from './use-frame-note.ts';
 import './CaptureCard.css';
-
-/** A note is also saved after a pause in the typing: the window may be closed with the cursor still in it. */
-const NOTE_PAUSE_MS = 600;
 
 interface CaptureCardProps {
   frame: FrameView;
@@ -33,12 +30,7 @@ interface CaptureCardProps {
 }
 
 function NoteField({ frame, number }: CaptureCardProps) {
-  const app = useApp();
-  const [text, setText] = useState(frame.annotation);
-  const save = () => void (text !== frame.annotation && annotateCaptureFrame(app, frameKey(frame), text));
-  const saveLater = useEffectEvent(save);
-
-  useEffect(() => app.clock.after(NOTE_PAUSE_MS, saveLater), [app, text]);
+  const { text, setText, save } = useFrameNote(frame);
 
   return (
     <input

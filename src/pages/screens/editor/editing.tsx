@@ -2,6 +2,7 @@
 
 import type { ReactNode } from 'react';
 import { shownTitle } from '../../../shared/manifest.ts';
+import { startAddWithAi } from '../../commands/capture/resubmit.ts';
 import { useApp, useLibraryRights } from '../../commands/context.ts';
 import { cancelEditing, deleteWhileEditing, doneEditing } from '../../commands/edit.ts';
 import { versionEditRight } from '../../rules/rights.ts';
@@ -15,6 +16,7 @@ export interface Editing {
   page: ReactNode;
   onDone?: (() => void) | undefined;
   onCancel?: (() => void) | undefined;
+  onAddWithAi?: (() => void) | undefined;
   onDelete?: (() => void) | undefined;
 }
 
@@ -36,6 +38,7 @@ export function useEditing(): Editing | null {
     page: mayEdit ? <SopEditor key={openNo} openNo={openNo} /> : <ViewOnlySop key={openNo} />,
     onDone: detached ? undefined : () => void doneEditing(app),
     onCancel: mayEdit ? () => void cancelEditing(app) : undefined,
+    onAddWithAi: mayEdit && !isUnderReview ? () => void startAddWithAi(app) : undefined,
     onDelete: mayEdit && rights.remove && !isUnderReview ? () => void deleteWhileEditing(app) : undefined,
   };
 }

@@ -5,11 +5,11 @@ import { lazy, type ReactNode, Suspense, useLayoutEffect, useRef } from 'react';
 import { useApp } from '../../commands/context.ts';
 import { leavePlace } from '../../commands/leave.ts';
 import { LibraryScreen } from '../../screens/library/LibraryScreen.tsx';
-import { NewSopPanel } from '../../screens/new-sop/NewSopPanel.tsx';
 import { SopScreen } from '../../screens/reader/SopScreen.tsx';
 import { useStore } from '../../state/store.ts';
 import { ScreenGuard } from './ScreenGuard.tsx';
 
+const AddToSopPanel = lazy(() => import('../../screens/capture/panel/AddToSopPanel.tsx'));
 const CaptureScreen = lazy(() => import('../../screens/capture/CaptureScreen.tsx'));
 const SessionBar = lazy(() => import('../../screens/capture/SessionBar.tsx'));
 const ProcessScreen = lazy(() => import('../../screens/process/ProcessPage.tsx'));
@@ -67,7 +67,7 @@ export function Screens() {
       {shown !== 'library' && (
         <div className="screen" key={shown}>
           {shown === 'sop' && guarded(<SopScreen />)}
-          {shown === 'draft' && guarded(<NewSopPanel />)}
+          {shown === 'draft' && guarded(<Suspense><AddToSopPanel /></Suspense>)}
           {shown === 'capture' &&
             guarded(
               <Suspense>

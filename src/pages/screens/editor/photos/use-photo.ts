@@ -4,6 +4,7 @@ import { useState } from 'react';
 import { useApp } from '../../../commands/context.ts';
 import { pictureToDataUrl } from '../../../sheet/picture-data.ts';
 import type { EditorApi } from '../../../state/open-sop/edit-session.ts';
+import { chooseFiles } from '../../../ui/choose-files.ts';
 
 const CHOOSABLE = 'image/png,image/jpeg,image/gif,image/webp';
 const NOT_A_PICTURE = 'That file isn’t a picture that Ostrel can show. Use a PNG, JPEG or WebP file.';
@@ -26,12 +27,7 @@ export function usePhoto(edit: EditorApi, stepId: string, beforeTaking?: () => v
     setReading(false);
   }
 
-  /** A new input each time, so that the same file can be chosen twice. */
-  function choose() {
-    const input = Object.assign(document.createElement('input'), { type: 'file', accept: CHOOSABLE });
-    input.onchange = () => input.files?.length && void take(input.files[0]);
-    input.click();
-  }
+  const choose = () => chooseFiles({ accept: CHOOSABLE }, ([file]) => void take(file));
 
   return { reading, take, choose };
 }

@@ -1,0 +1,55 @@
+// A step that the SOP has already. It can be marked for removal, and nothing else.
+
+import { memo } from 'react';
+import { toggleDraftDeletedStep } from '../../../commands/capture/staging.ts';
+import { useApp } from '../../../commands/context.ts';
+import type { ExistingRow } from '../../../rules/capture/panel-rows.ts';
+import { BlurredText } from '../../../sheet/BlurredText.tsx';
+import { stepPictureSource } from '../../../sheet/picture.ts';
+import { StepImage } from '../../../sheet/StepImage.tsx';
+import { Chip, Disc } from '../../../ui/Badges.tsx';
+import { Button } from '../../../ui/Button.tsx';
+import { classes } from '../../../ui/classes.ts';
+
+const WORDS = Object.freeze({
+  kept: {
+    pill: 'Existing',
+    pillHint: 'Already in this SOP. Its text goes to the AI as context; its picture is not processed again.',
+    action: 'Delete',
+    actionHint: 'Remove this step in the new version',
+  },
+  removed: { pill: 'Removed', pillHint: 'Removed when you submit. Undo keeps it.', action: 'Undo', actionHint: 'Keep this step' },
+});
+
+type Props = Omit<ExistingRow, 'type' | 'key'> & { stamp: string | undefined };
+
+export const ExistingStepRow = memo(function ExistingStepRow({ step, position, removed, number, stamp }: Props) {
+  const app = useApp();
+  const words = WORDS[removed ? 'removed' : 'kept'];
+  const picture = step.has_screenshot && !step.is_section_header && stepPictureSource(step, stamp);
+  return (
+    <article
+      className={classes('draft-row draft-existing', removed && 'draft-removed', step.is_section_header && 'draft-section')}
+      aria-label={`Existing ${position + 1}`}
+      data-step-id={step.id}
+    >
+      {number === null ? <span /> : <Disc>{number}</Disc>}
+      <div>
+        <header>
+          <Chip tone={removed ? 'warn' : undefined} title={words.pillHint}>
+            {words.pill}
+          </Chip>
+          <div className="draft-tools">
+            <Button kind={removed ? 'soft' : 'quiet'} size="small" title={words.actionHint} onClick={() => toggleDraftDeletedStep(app, position)}>
+              {words.action}
+            </Button>
+          </div>
+        </header>
+        <p>
+          <BlurredText text={step.instruction} />
+        </p>
+      </div>
+      {picture && <StepImage src={picture} step={step} number={position + 1} />}
+    </article>
+  );
+});

@@ -11,16 +11,19 @@ interface SegmentedProps<Value> {
   value: Value;
   /** An option with an icon shows the icon alone, and its label as a tooltip. */
   options: readonly { value: Value; label: string; icon?: IconShape; title?: string }[];
+  /** Shows the labels beside the icons. */
+  worded?: boolean;
   onChange(value: Value): void;
   className?: string;
 }
 
-export function Segmented<Value extends string>({ label, value, options, onChange, className }: SegmentedProps<Value>) {
+export function Segmented<Value extends string>(props: SegmentedProps<Value>) {
+  const { label, value, options, worded, onChange, className } = props;
   const name = useId();
   return (
-    <div className={classes('segmented', className)} role="radiogroup" aria-label={label}>
+    <div className={classes('segmented', worded && 'segmented-worded', className)} role="radiogroup" aria-label={label}>
       {options.map((option) => (
-        <label key={option.value} title={option.icon ? option.label : option.title}>
+        <label key={option.value} title={option.icon && !worded ? option.label : option.title}>
           <input
             type="radio"
             name={name}
@@ -28,7 +31,8 @@ export function Segmented<Value extends string>({ label, value, options, onChang
             checked={option.value === value}
             onChange={() => onChange(option.value)}
           />
-          {option.icon ? <Icon of={option.icon} size={15} /> : option.label}
+          {option.icon && <Icon of={option.icon} size={15} />}
+          {(worded || !option.icon) && option.label}
         </label>
       ))}
     </div>

@@ -66,7 +66,7 @@ export async function buildNewSop(
   }
   if (isStillHere) places.showScreen('library');
   if (isOwnSession) await stopCaptureSession(app);
-  app.toast(sop.held ? 'Waiting in Review' : plan.told(sop));
+  app.toast(sop.held ? 'Waiting in Review' : plan.told(sop), sop.failedParts ? ERROR_TOAST_MS : undefined);
   await Promise.all([isStillHere && !sop.held && selectSop(app, sop.id), refreshLibrary(app)]);
   return true;
 }
@@ -80,6 +80,13 @@ export async function submitCaptureSession(app: App): Promise<void> {
     showsCards: true,
     told: ({ folder }) => (folder ? `SOP saved to ${folder}` : 'SOP generated successfully'),
   });
+}
+
+/** Empty when all the material went in. */
+export function partsLeftOut({ failedParts, failedBecause }: NewSop): string {
+  return failedParts
+    ? [`${counted(failedParts, 'item')} could not be added`, failedBecause].filter(Boolean).join('. ')
+    : '';
 }
 
 /** A "new" draft, with the AI. */
@@ -97,8 +104,7 @@ export function submitNewDraft(app: App): Promise<boolean> {
     crashed: PROCESSING_FAILED,
     showsCards: true,
     endsDraft: true,
-    told: ({ failedParts }) =>
-      failedParts ? `SOP generated — ${counted(failedParts, 'item')} could not be added` : 'SOP generated',
+    told: (sop) => ['SOP generated', partsLeftOut(sop)].filter(Boolean).join(' — '),
   });
 }
 

@@ -3,8 +3,8 @@
 import type { ContentSource, SequenceItem, UploadedFile } from '../../../shared/content-sources.ts';
 import { codedError } from '../../../shared/errors.ts';
 import type { SourceSpec } from '../../../shared/requests/authoring.ts';
-import { slotOf } from '../../rules/capture/panel-rows.ts';
 import { type AiProcessDraft, type AiProcessItem, isPictureFile } from '../../rules/capture/draft.ts';
+import { slotOf } from '../../rules/capture/panel-rows.ts';
 import { buildSubmitSequence, type SequenceEntry } from '../../rules/capture/staged-order.ts';
 import { pictureToDataUrl } from '../../sheet/picture-data.ts';
 

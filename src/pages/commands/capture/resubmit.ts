@@ -7,7 +7,8 @@ import { type AiProcessDraft, NEW_DRAFT } from '../../rules/capture/draft.ts';
 import type { App } from '../app.ts';
 import { beginMove, closeEditor, renameReaderTop, settleOpenSop } from '../leave.ts';
 import { refreshLibrary } from '../library.ts';
-import { enterEditor, loadSop } from '../open.ts';
+import { enterEditor } from '../open.ts';
+import { reloadAfterSave } from '../versions/new-version.ts';
 import { type BuildPlan, NO_MANUAL_UPLOADS, PROCESSING_FAILED, runBuild } from './build.ts';
 import { anchoredSources, manualSources } from './draft-sources.ts';
 import { closeDraft, stopCaptureSession } from './ending.ts';
@@ -49,7 +50,7 @@ async function reopen(app: App, oldId: string, id: string): Promise<void> {
   app.stores.reader.setBlankDraft(null);
   renameReaderTop(app, oldId, id);
   const isWanted = beginMove(app);
-  const doc = await loadSop(app, id, isWanted);
+  const doc = await reloadAfterSave(app, id);
   if (!isWanted()) return;
   if (!doc || !enterEditor(app, id, doc)) app.stores.reader.reload();
 }

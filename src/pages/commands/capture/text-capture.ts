@@ -43,7 +43,9 @@ export async function submitTextCapture(app: App): Promise<boolean> {
   if (hasText === files.length > 0) return false;
   return buildNewSop(app, {
     async send() {
-      const reply = await (hasText ? app.bridge.captureText({ ...app.profile(), input: textValue }) : sendFiles(app, files));
+      const reply = await (hasText
+        ? app.bridge.captureText({ ...app.profile(), input: textValue })
+        : sendFiles(app, files));
       // Whoever has left meanwhile may have come back and begun another.
       if (reply.ok && capture.get().textValue === textValue) capture.setTextValue('');
       if (reply.ok) capture.setTextFiles(capture.get().textFiles.filter((file) => !files.includes(file)));

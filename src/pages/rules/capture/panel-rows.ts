@@ -1,7 +1,7 @@
 // The rows of the panel that shows a draft: new material among the existing steps, in the order in which it is built.
 
-import type { StepView } from '../../../shared/sop-view.ts';
 import { counted } from '../../../shared/counted.ts';
+import type { StepView } from '../../../shared/sop-view.ts';
 import type { AiProcessDraft } from './draft.ts';
 import { type StagedEntry, stagedKey } from './staged-order.ts';
 

@@ -3,11 +3,7 @@
 import { ChevronDown, ChevronUp, Crop, X } from 'lucide-react';
 import { memo, useState } from 'react';
 import type { FrameView } from '../../../shared/capture.ts';
-import {
-  deleteCaptureFrame,
-  reorderCaptureFrame,
-  setCaptureFraming,
-} from '../../commands/capture/frames.ts';
+import { deleteCaptureFrame, reorderCaptureFrame, setCaptureFraming } from '../../commands/capture/frames.ts';
 import { useApp } from '../../commands/context.ts';
 import { frameKey } from '../../rules/capture/staged-order.ts';
 import { frameImageUrl } from '../../sheet/picture.ts';

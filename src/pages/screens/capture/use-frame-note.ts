@@ -13,7 +13,7 @@ export function useFrameNote(frame: FrameView) {
   const save = () => void (text !== frame.annotation && annotateCaptureFrame(app, frameKey(frame), text));
   const saveLater = useEffectEvent(save);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every key begins the pause anew
+  // Every key begins the pause anew.
   useEffect(() => app.clock.after(NOTE_PAUSE_MS, saveLater), [app, text]);
 
   return { text, setText, save };

@@ -1,6 +1,6 @@
 // The SOP on top of the reader's stack: a bar with what can be done, and below it the sheet, read or edited.
 
-import { ArrowLeft, Cloud, History, Trash2, TriangleAlert } from 'lucide-react';
+import { ArrowLeft, Cloud, History, Sparkles, Trash2, TriangleAlert } from 'lucide-react';
 import { shownTitle } from '../../../shared/manifest.ts';
 import { useApp, useLibraryRights } from '../../commands/context.ts';
 import { beginEdit } from '../../commands/edit.ts';
@@ -160,10 +160,19 @@ function ReadActions({ id, reading, versions }: { id: string; reading: Reading; 
   );
 }
 
-function EditActions({ id, editing: { viewOnly, onCancel, onDone } }: { id: string; editing: Editing }) {
+function EditActions({ id, editing: { viewOnly, onAddWithAi, onCancel, onDone } }: { id: string; editing: Editing }) {
   const rights = useLibraryRights();
   return (
     <>
+      {onAddWithAi && (
+        <Button
+          icon={Sparkles}
+          title="Capture Mode — add screenshots, uploads, or notes as new steps"
+          onClick={onAddWithAi}
+        >
+          Capture Mode
+        </Button>
+      )}
       {!viewOnly && rights.newVersion && <EditorVersionMenu token={id} />}
       {!viewOnly && (
         <Chip tone="marker" className="sop-state">

@@ -67,7 +67,12 @@ export function Screens() {
       {shown !== 'library' && (
         <div className="screen" key={shown}>
           {shown === 'sop' && guarded(<SopScreen />)}
-          {shown === 'draft' && guarded(<Suspense><AddToSopPanel /></Suspense>)}
+          {shown === 'draft' &&
+            guarded(
+              <Suspense>
+                <AddToSopPanel />
+              </Suspense>,
+            )}
           {shown === 'capture' &&
             guarded(
               <Suspense>

@@ -18,6 +18,8 @@ import { PanelFooter } from './PanelFooter.tsx';
 import { Stack } from './Stack.tsx';
 import './AddToSopPanel.css';
 
+const AREAS = CAPTURE_MODES.map((area) => ({ ...area, title: `Capture the ${area.value}` }));
+
 function CaptureBar({ disabled }: { disabled: boolean }) {
   const app = useApp();
   const { capture } = app.stores;
@@ -32,8 +34,14 @@ function CaptureBar({ disabled }: { disabled: boolean }) {
           </b>
         )}
       </span>
-      <Segmented worded label="Capture area" value={captureType} options={CAPTURE_MODES} onChange={capture.setCaptureType} />
-      <Button kind="ink" icon={Camera} title="Take a screenshot" disabled={disabled} onClick={() => draftScreenshot(app)}>
+      <Segmented worded label="Capture area" value={captureType} options={AREAS} onChange={capture.setCaptureType} />
+      <Button
+        kind="ink"
+        icon={Camera}
+        title="Take a screenshot"
+        disabled={disabled}
+        onClick={() => draftScreenshot(app)}
+      >
         Screenshot
       </Button>
       <Button

@@ -18,7 +18,12 @@ const WORDS = Object.freeze({
     action: 'Delete',
     actionHint: 'Remove this step in the new version',
   },
-  removed: { pill: 'Removed', pillHint: 'Removed when you submit. Undo keeps it.', action: 'Undo', actionHint: 'Keep this step' },
+  removed: {
+    pill: 'Removed',
+    pillHint: 'Removed when you submit. Undo keeps it.',
+    action: 'Undo',
+    actionHint: 'Keep this step',
+  },
 });
 
 type Props = Omit<ExistingRow, 'type' | 'key'> & { stamp: string | undefined };
@@ -29,7 +34,11 @@ export const ExistingStepRow = memo(function ExistingStepRow({ step, position, r
   const picture = step.has_screenshot && !step.is_section_header && stepPictureSource(step, stamp);
   return (
     <article
-      className={classes('draft-row draft-existing', removed && 'draft-removed', step.is_section_header && 'draft-section')}
+      className={classes(
+        'draft-row draft-existing',
+        removed && 'draft-removed',
+        step.is_section_header && 'draft-section',
+      )}
       aria-label={`Existing ${position + 1}`}
       data-step-id={step.id}
     >
@@ -40,7 +49,12 @@ export const ExistingStepRow = memo(function ExistingStepRow({ step, position, r
             {words.pill}
           </Chip>
           <div className="draft-tools">
-            <Button kind={removed ? 'soft' : 'quiet'} size="small" title={words.actionHint} onClick={() => toggleDraftDeletedStep(app, position)}>
+            <Button
+              kind={removed ? 'soft' : 'quiet'}
+              size="small"
+              title={words.actionHint}
+              onClick={() => toggleDraftDeletedStep(app, position)}
+            >
               {words.action}
             </Button>
           </div>

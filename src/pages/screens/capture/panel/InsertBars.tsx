@@ -3,7 +3,12 @@
 import { Camera } from 'lucide-react';
 import { memo } from 'react';
 import type { App } from '../../../commands/app.ts';
-import { addDraftFiles, addDraftNote, setDraftInsertIdx, setDraftNewInsert } from '../../../commands/capture/staging.ts';
+import {
+  addDraftFiles,
+  addDraftNote,
+  setDraftInsertIdx,
+  setDraftNewInsert,
+} from '../../../commands/capture/staging.ts';
 import { useApp } from '../../../commands/context.ts';
 import { UPLOAD_ENDINGS } from '../../../rules/capture/draft.ts';
 import type { Slot } from '../../../rules/capture/panel-rows.ts';
@@ -17,19 +22,36 @@ export const pickDraftFiles = (app: App) =>
 
 function aimHint(before: string | null, active: boolean): string {
   if (!active) return 'Put the next screenshot here';
-  return before === null ? 'New screenshots go at the end' : 'New screenshots go here. Click to go back to adding at the end';
+  return before === null
+    ? 'New screenshots go at the end'
+    : 'New screenshots go here. Click to go back to adding at the end';
 }
 
 /** In a new SOP. `before` is the key of the entry below it; null at the end. */
-export const InsertHereBar = memo(function InsertHereBar({ before, active }: { before: string | null; active: boolean }) {
+export const InsertHereBar = memo(function InsertHereBar({
+  before,
+  active,
+}: {
+  before: string | null;
+  active: boolean;
+}) {
   const app = useApp();
   function addHere(add: (app: App) => void) {
     setDraftNewInsert(app, before);
     add(app);
   }
   return (
-    <fieldset className={classes('draft-here', active && 'draft-here-on')} aria-label={before === null ? 'Add at the end' : 'Insert here'}>
-      <Button size="small" icon={Camera} aria-pressed={active} title={aimHint(before, active)} onClick={() => setDraftNewInsert(app, active ? null : before)}>
+    <fieldset
+      className={classes('draft-here', active && 'draft-here-on')}
+      aria-label={before === null ? 'Add at the end' : 'Insert here'}
+    >
+      <Button
+        size="small"
+        icon={Camera}
+        aria-pressed={active}
+        title={aimHint(before, active)}
+        onClick={() => setDraftNewInsert(app, active ? null : before)}
+      >
         {active ? 'Next capture goes here' : 'Capture here'}
       </Button>
       <hr />

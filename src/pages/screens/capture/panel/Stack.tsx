@@ -26,7 +26,8 @@ function NothingStaged() {
 function NothingChanged() {
   return (
     <p className="draft-hint">
-      Add a <b>Screenshot</b>, <b>Upload</b>, or <b>Note</b> — or <b>Delete</b> an existing step — to make a new version.
+      Add a <b>Screenshot</b>, <b>Upload</b>, or <b>Note</b> — or <b>Delete</b> an existing step — to make a new
+      version.
     </p>
   );
 }
@@ -57,7 +58,9 @@ export function Stack({ draft }: { draft: AiProcessDraft }) {
   function entryRow(row: EntryRow) {
     const { entry, key } = row;
     const material =
-      entry.t === 'frame' ? frames.find((frame) => frameKey(frame) === entry.k) : draft.items.find(({ id }) => id === entry.id);
+      entry.t === 'frame'
+        ? frames.find((frame) => frameKey(frame) === entry.k)
+        : draft.items.find(({ id }) => id === entry.id);
     return (
       <Fragment key={key}>
         {isNew && <InsertHereBar before={key} active={draft.newInsertBefore === key} />}

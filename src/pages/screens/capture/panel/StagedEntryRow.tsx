@@ -19,7 +19,8 @@ import type { RowDrag } from './use-row-drag.ts';
 type Material = FrameView | AiProcessItem;
 type Upload = Extract<AiProcessItem, { kind: 'upload' }>;
 
-const PILL_HINT = 'Added on this screen. Its number is where it lands now; final numbers are set when the SOP is built.';
+const PILL_HINT =
+  'Added on this screen. Its number is where it lands now; final numbers are set when the SOP is built.';
 const FIELD = { className: 'draft-text', rows: 1 } as const;
 
 function FrameText({ frame, label }: { frame: FrameView; label: string }) {
@@ -74,7 +75,8 @@ function Tools({ row: { position, above, below }, material }: { row: EntryRow; m
     disabled: to === undefined,
     onClick: () => moveDraftEntry(app, position, to ?? position),
   });
-  const remove = () => ('kind' in material ? removeDraftItem(app, material.id) : deleteCaptureFrame(app, frameKey(material)));
+  const remove = () =>
+    'kind' in material ? removeDraftItem(app, material.id) : deleteCaptureFrame(app, frameKey(material));
   return (
     <div className="draft-tools">
       <IconButton icon={ChevronUp} label="Move up" {...mover(above)} />
@@ -96,7 +98,13 @@ export function StagedEntryRow({ row, material, drag }: { row: EntryRow; materia
   const newNumber = row.position + 1;
   const upload = 'kind' in material && material.kind === 'upload' ? material : null;
   return (
-    <article className="draft-row" aria-label={`New ${newNumber}`} data-entry={row.key} data-drop={drag.dropSide} {...drag.target}>
+    <article
+      className="draft-row"
+      aria-label={`New ${newNumber}`}
+      data-entry={row.key}
+      data-drop={drag.dropSide}
+      {...drag.target}
+    >
       <Disc>{row.number}</Disc>
       <div>
         <header>

@@ -1,10 +1,10 @@
 // Where a new SOP begins as typed notes, or as documents and pictures.
 
 import { ArrowLeft, FileText, Image, Send, X } from 'lucide-react';
+import { acceptedUploads } from '../../../commands/capture/staging.ts';
 import { submitTextCapture } from '../../../commands/capture/text-capture.ts';
 import { useApp } from '../../../commands/context.ts';
 import { leavePlace } from '../../../commands/leave.ts';
-import { acceptedUploads } from '../../../commands/capture/staging.ts';
 import { isPictureFile, UPLOAD_ENDINGS } from '../../../rules/capture/draft.ts';
 import { useStore } from '../../../state/store.ts';
 import { Button, IconButton } from '../../../ui/Button.tsx';
@@ -23,7 +23,8 @@ Describe what you're doing step by step. Don't worry about formatting — Ostrel
 Example:
 First I opened the VPN client from the system tray. Then I went to Settings, Network, Advanced and made sure the protocol was set to IKEv2...`;
 
-const BOTH = "Text and file can't be combined in a single capture. Please clear the text or remove the file to continue.";
+const BOTH =
+  "Text and file can't be combined in a single capture. Please clear the text or remove the file to continue.";
 
 function FileCapture({ files }: { files: readonly File[] }) {
   const app = useApp();
@@ -46,7 +47,6 @@ function FileCapture({ files }: { files: readonly File[] }) {
       </button>
       <ul className="text-capture-files">
         {files.map((file, at) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a file may be listed twice, and a row holds no state
           <li key={at}>
             <Icon of={isPictureFile(file) ? Image : FileText} />
             <span className="grow cut">{file.name}</span>

@@ -8,7 +8,8 @@ import { ensureBuilt } from '../scripts/build-pages.ts';
 import { acceptAgreement, signIn } from '../test/roads/first-steps.ts';
 import { button } from '../test/support/locators.ts';
 import { writeSop } from '../test/support/sop-package.ts';
-import { startTestService } from '../test/support/test-service.ts';
+import { startTestService, type TestService } from '../test/support/test-service.ts';
+import { registerLibrary } from '../test/support/test-team.ts';
 import { type Line, median, medianMs, percentile } from './line.ts';
 import { fillLibrary, forEveryFile, readManifestBytes } from './support/filled-library.ts';
 import { keyToScreenMs, paintedAt } from './support/in-page.ts';
@@ -27,17 +28,17 @@ async function typeWithPauses(program: Running) {
   return { slowKeyMs: percentile(times, 0.95), busyMs: program.busyMs() - before };
 }
 
-async function liveWith(sops: number, documents: string, serviceUrl: string) {
+async function liveWith(sops: number, documents: string, service: TestService) {
   await using cleanUp = new AsyncDisposableStack();
   const stage = cleanUp.adopt(await openStage(), (opened) => opened.close());
   const env = {
-    OSTREL_SERVICE_URL: serviceUrl,
+    OSTREL_SERVICE_URL: service.url,
     OSTREL_DOCUMENTS: documents,
     OSTREL_VAULT_KEY: randomBytes(32).toString('hex'),
   };
   const library = path.join(documents, 'Ostrel');
 
-  // Signed in while it is empty, so that the library is the user's own.
+  await registerLibrary({ service, library });
   const first = await stage.start('program', env);
   await acceptAgreement(first);
   await signIn(first);
@@ -69,10 +70,9 @@ export async function measure(): Promise<Line[]> {
   const folder = mkdtempSync(path.join(os.tmpdir(), 'ostrel-bench-'));
   cleanUp.defer(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }));
   const service = cleanUp.adopt(await startTestService({ dataDir: path.join(folder, 'service') }), (it) => it.stop());
-  await service.addAccount();
 
-  const small = await liveWith(20, path.join(folder, 'small'), service.url);
-  const large = await liveWith(20_000, path.join(folder, 'large'), service.url);
+  const small = await liveWith(20, path.join(folder, 'small'), service);
+  const large = await liveWith(20_000, path.join(folder, 'large'), service);
   const against = 'a library of 20';
   return [
     { name: 'start to paint, 20,000 SOPs', ours: large.paintedMs, limit: small.paintedMs, against, aim: 1.1 },

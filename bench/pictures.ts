@@ -16,6 +16,7 @@ import { boxOf, lightboxOn } from '../test/support/lightbox.ts';
 import { item } from '../test/support/locators.ts';
 import { pngPicture, writeSop } from '../test/support/sop-package.ts';
 import { startTestService } from '../test/support/test-service.ts';
+import { registerLibrary } from '../test/support/test-team.ts';
 import { type Line, median } from './line.ts';
 import { eventToScreenMs, heapMegabytes } from './support/in-page.ts';
 import { openStage } from './support/subjects.ts';
@@ -201,7 +202,7 @@ export async function measure(): Promise<Line[]> {
   await fill(path.join(folder, 'Ostrel'), screenshot);
 
   const service = cleanUp.adopt(await startTestService({ dataDir: path.join(folder, 'service') }), (it) => it.stop());
-  await service.addAccount();
+  await registerLibrary({ service, library: path.join(folder, 'Ostrel') });
   // A screen for each, or one window would cover the other and stop its painting.
   const ourStage = cleanUp.adopt(await openStage(), (opened) => opened.close());
   const bareStage = cleanUp.adopt(await openStage(), (opened) => opened.close());

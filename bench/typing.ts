@@ -11,6 +11,7 @@ import { acceptAgreement, signIn } from '../test/roads/first-steps.ts';
 import { button } from '../test/support/locators.ts';
 import { pngPicture, readSop, writeSop } from '../test/support/sop-package.ts';
 import { startTestService } from '../test/support/test-service.ts';
+import { registerLibrary } from '../test/support/test-team.ts';
 import { type Line, median, percentile } from './line.ts';
 import { BURSTS, heapMegabytes, keyToScreenMs } from './support/in-page.ts';
 import { openStage } from './support/subjects.ts';
@@ -119,8 +120,8 @@ export async function measure(): Promise<Line[]> {
   const bareMs = median(await keyToScreenMs(bare.page).finally(bare.stop));
 
   const service = cleanUp.adopt(await startTestService({ dataDir: path.join(folder, 'service') }), (it) => it.stop());
-  await service.addAccount();
   const library = path.join(folder, 'Ostrel');
+  await registerLibrary({ service, library });
   for (const kind of KINDS) await writeBigSop(path.join(library, `${kind}.ostrel`), kind);
   const program = await stage.start('program', { OSTREL_SERVICE_URL: service.url, OSTREL_DOCUMENTS: folder });
   cleanUp.defer(program.stop);

@@ -13,9 +13,10 @@ import { wireCapture } from './wiring/capture.ts';
 import { type Core, wireCore } from './wiring/core.ts';
 import { wireExport } from './wiring/export.ts';
 import { type Location, wireLocation } from './wiring/location.ts';
+import { wireOrganisations } from './wiring/organisations.ts';
 import { wireProcesses } from './wiring/processes.ts';
 
-/** Until the service has organisations, only a test's own `makeAccounts` can give the user a role. */
+/** A test's own `makeAccounts` hands the accounts its network and its clock. */
 export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAccounts): Services {
   const core = wireCore(desktop, run, makeAccounts);
   const capturing = wireCapture(core);
@@ -50,6 +51,7 @@ export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAc
     documents.rootChanged,
     () => reconcileSweep.schedule('startup'),
   ]);
+  wireOrganisations(core, location, capturing);
 
   return {
     ...services,
@@ -67,7 +69,7 @@ function coreServices({ run, gate, shell, storage, documents, accounts, ai, pack
   }
 
   function handTokenToAi(): void {
-    if (!accounts.proofs.signOutPending()) ai.setToken(accounts.loadToken());
+    if (!accounts.signOutPending()) ai.setToken(accounts.loadToken());
   }
 
   return {

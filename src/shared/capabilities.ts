@@ -74,6 +74,8 @@ export interface LibraryEntry {
   readonly org: { readonly id: string | null; readonly name: string | null; readonly role: string | null };
   readonly role: string | null;
   readonly linked: boolean;
+  /** Whether the service holds a folder proof and, for a linked library, whether this account has shown it. */
+  readonly proof?: { readonly set: boolean; readonly proved?: boolean } | null;
 }
 
 export interface LibraryStanding {

@@ -2,6 +2,7 @@
 
 import type { Credentials } from '../../src/shared/requests/accounts.ts';
 import { ADA, type TestService } from '../support/test-service.ts';
+import { registerLibrary } from '../support/test-team.ts';
 import type { Computer, Program, StartOptions } from './program.ts';
 
 type Shown = Pick<Program, 'page'>;
@@ -41,11 +42,12 @@ export async function signUp(program: Program, service: TestService, credentials
   await libraryIsShown(program);
 }
 
-/** The first start of a computer, up to its library. The account is made at the service unless it has it already. */
+/**
+ * The first start of a computer, up to its library. The account is made at the service unless it has it already.
+ * A folder that is no team's becomes the account's own, or is linked to it; use `registerLibrary` first for a team.
+ */
 export async function startSignedIn(computer: Computer, credentials = ADA, options?: StartOptions): Promise<Program> {
-  const { service } = computer;
-  const { status } = await service.call('POST /auth/login', { body: credentials });
-  if (status !== 200) await service.addAccount(credentials);
+  await registerLibrary(computer, credentials);
   const program = await computer.start(options);
   await acceptAgreement(program);
   await signIn(program, credentials);

@@ -1,4 +1,5 @@
 import { createAccounts } from '../../src/main/accounts/accounts.ts';
+import { createIdentityPublisher } from '../../src/main/storage/identity/identity-publisher.ts';
 import { fakeClock } from './fake-clock.ts';
 import { fakeGate } from './fake-gate.ts';
 import { fakeVault } from './fake-vault.ts';
@@ -8,13 +9,15 @@ import { tempFolder } from './temp-folder.ts';
 export function accountsComputer(serviceUrl: string, vault = fakeVault()) {
   const userDataDir = tempFolder();
 
-  function start(network = fetch, env: NodeJS.ProcessEnv = { OSTREL_SERVICE_URL: serviceUrl }) {
+  function start(
+    network = fetch,
+    env: NodeJS.ProcessEnv = { OSTREL_SERVICE_URL: serviceUrl },
+    signOutOnUpdate = false,
+  ) {
     const { ask, events, guardedHandle, send } = fakeGate();
     const clock = fakeClock();
     const fannedOut: (string | null)[] = [];
-    const failingReceiver = () => {
-      throw new Error('the receivers after this one must still hear');
-    };
+    const identity = createIdentityPublisher({ getActiveRoot: () => userDataDir, send() {} });
     const accounts = createAccounts({
       guardedHandle,
       send,
@@ -25,7 +28,17 @@ export function accountsComputer(serviceUrl: string, vault = fakeVault()) {
       env,
       log() {},
       activeRoot: () => userDataDir,
-      tokenReceivers: [failingReceiver, (token) => fannedOut.push(token)],
+      identity: () => identity,
+      setAiToken(token) {
+        fannedOut.push(token);
+        throw new Error('the receivers after this one must still hear');
+      },
+      signOutOnUpdate,
+      windowIsVisible: () => true,
+      getOwnChannel: () => undefined,
+      convertLogo: async (bytes) => bytes,
+      clearPictures() {},
+      onCapabilities() {},
     });
     accounts.start();
     return { accounts, ask, events, clock, fannedOut, token: () => accounts.loadToken() ?? '' };

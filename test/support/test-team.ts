@@ -1,6 +1,10 @@
 // People and organisations at the real service, set up as an administrator and their programs would.
 
 import { randomUUID } from 'node:crypto';
+import { mkdirSync, realpathSync } from 'node:fs';
+import path from 'node:path';
+import { mintSecret, proofsFor, readSecrets } from '../../src/main/accounts/proofs/secrets.ts';
+import { mintIdentity, readIdentity } from '../../src/main/storage/identity/identity-file.ts';
 import type { LibraryRole } from '../../src/shared/capabilities.ts';
 import { fieldsOf, listOf, textOr } from '../../src/shared/plain.ts';
 import type { Credentials } from '../../src/shared/requests/accounts.ts';
@@ -55,4 +59,33 @@ export async function joinAs(
 ) {
   await joinOrg(service, at.orgId, who, { admin: role === 'admin' });
   if (role !== 'admin') await service.administer(`role ${at.id} ${who.email} ${role}`);
+}
+
+export interface Team {
+  name?: string;
+  members?: [who: Credentials, role: TeamRole][];
+}
+
+/**
+ * Makes a folder a library that the service knows, with its identity and its proof, as "Add this folder" would.
+ * It is the owner's personal one, or with `team` that of a new organisation. A second account that is given
+ * somebody's personal library is linked to it; a team's stays as it is.
+ */
+export async function registerLibrary(at: { service: TestService; library: string }, owner = ADA, team?: Team) {
+  const { service, library } = at;
+  mkdirSync(library, { recursive: true });
+  if ((await readIdentity(library)).state === 'absent') await mintIdentity(realpathSync(library), new Date(), () => {});
+  if ((await readSecrets(library)).state === 'absent') await mintSecret(library, Date.now(), () => {});
+  const id = (await readIdentity(library)).id ?? '';
+
+  const token = await tokenOf(service, owner);
+  const userId = textOr((await service.call('GET /auth/check', { token })).body.id);
+  const orgId = team ? await foundOrg(service, team.name ?? 'Acme', owner) : userId;
+  const proofs = proofsFor(id, (await readSecrets(library)).secrets.slice(0, 4));
+  await service.call('POST /libraries/register', {
+    token,
+    body: { id, name: path.basename(library), org_id: orgId, proofs },
+  });
+  for (const [who, role] of team?.members ?? []) await joinAs(service, { orgId, id }, who, role);
+  return { id, orgId };
 }

@@ -1,46 +1,49 @@
 // The room that ties the program to the account service: it keeps the sign-in token, answers the pages' account
 // requests, and tells the other rooms who is signed in and what they may do.
 
+import fs from 'node:fs/promises';
+import path from 'node:path';
 import type { Vault } from '../../desktop/desktop.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { errorMessage } from '../../shared/errors.ts';
-import type { Profile } from '../../shared/requests/accounts.ts';
-import type { GuardedHandle, SendEvent } from '../gate/handle.ts';
-import type { LogLine } from '../kit/log-file.ts';
-import { registerOrganisationRequests } from './organisation-requests.ts';
+import type { Account } from '../../shared/requests/accounts.ts';
+import { outsideOrgPin } from '../gate/org-pin.ts';
+import { activeOrgHeaders } from './managed-settings/managed-settings.ts';
+import { createOrganisations, type OrganisationsDeps } from './organisations/organisations.ts';
+import { PROOF_STATE_DIRNAME } from './proofs/proofs.ts';
 import { readServiceAddress } from './service-address.ts';
 import { createServiceClient } from './service-client.ts';
+import { createArrivalsOwner } from './sign-in/arrivals-owner.ts';
 import { createAuthStorage } from './sign-in/auth-storage.ts';
 import { createSessionEnder } from './sign-in/end-session.ts';
 import { owesMemoryOnlyNotice } from './sign-in/memory-only-notice.ts';
 import { registerSignInRequests } from './sign-in/sign-in-requests.ts';
 import { vaultOfService } from './sign-in/token-envelope.ts';
+import { createUpdateSignOut } from './sign-in/update-sign-out.ts';
 import { registerLetterRequests, registerUpkeepRequests } from './sign-in/upkeep-requests.ts';
-import {
-  pickerWithoutOrganisations,
-  proofsWithoutOrganisations,
-  rolesWithoutOrganisations,
-  settingsWithoutOrganisations,
-} from './without-organisations.ts';
 
-export interface AccountsDeps {
-  guardedHandle: GuardedHandle;
-  send: SendEvent;
+const ARRIVAL_THUMBS_DIRNAME = 'arrival-thumbs';
+const MAX_EMAIL_LENGTH = 254;
+/** How long a check holds its answer back for rights that are on their way, so that no wrong screen flashes up. */
+const RIGHTS_PATIENCE_MS = 3000;
+
+export interface AccountsDeps extends OrganisationsDeps {
   vault: Vault;
-  userDataDir: string;
   fetch: typeof fetch;
-  log: LogLine;
-  activeRoot(): string;
-  /** Told in this order of every sign-in, of every check that keeps the token, and with null of every sign-out. */
-  tokenReceivers: readonly ((token: string | null) => unknown)[];
+  /** Told of every sign-in, of every check that keeps the token, and with null of every sign-out. */
+  setAiToken(token: string | null): void;
+  signOutOnUpdate: boolean;
+  windowIsVisible(): boolean;
   clock?: Clock;
   env?: NodeJS.ProcessEnv;
 }
 
-export function createAccounts(deps: AccountsDeps) {
-  const { guardedHandle, send, userDataDir, log, clock = systemClock } = deps;
+export type Accounts = ReturnType<typeof createAccounts>;
+
+/** The service of this run, and the tokens that were issued by it. */
+function connect({ userDataDir, log, env, ...deps }: AccountsDeps, clock: Clock) {
   // Read once, so that all of a run's calls go to one service.
-  const address = readServiceAddress(userDataDir, deps.env);
+  const address = readServiceAddress(userDataDir, env);
   if (!address.ok) log(`[auth] ${address.error}`);
   /** Null when the configured address is refused. */
   const workerBase = (): string | null => (address.ok ? address.base : null);
@@ -48,53 +51,101 @@ export function createAccounts(deps: AccountsDeps) {
   const vault = address.ok
     ? vaultOfService(deps.vault, address.isOwn ? null : address.base)
     : { ...deps.vault, available: () => false };
-
-  /** A receiver that fails must not keep a sign-out from the ones after it. */
-  function fanOut(token: string | null): void {
-    for (const receive of deps.tokenReceivers) {
-      Promise.try(receive, token).catch((error) => log(`[auth] a token receiver failed: ${errorMessage(error)}`));
-    }
-  }
-
   const authStorage = createAuthStorage({ vault, userDataDir, warn: log });
-  const { loadToken } = authStorage;
   const call = createServiceClient({ fetch: deps.fetch, base: workerBase, clock });
-  const { endSession, endLeftOver } = createSessionEnder({ call, slot: authStorage.oldToken, clock });
-  const orgPicker = pickerWithoutOrganisations;
-  const managedSettings = settingsWithoutOrganisations;
+  return { workerBase, authStorage, call, ender: createSessionEnder({ call, slot: authStorage.oldToken, clock }) };
+}
 
-  let lastHeard: { token: string; profile: Profile } | null = null;
-  function noteProfile(token: string, profile: Profile): void {
-    if (token === loadToken()) lastHeard = { token, profile };
+export function createAccounts(deps: AccountsDeps) {
+  const { guardedHandle, send, userDataDir, log, clock = systemClock } = deps;
+  const { workerBase, authStorage, call, ender } = connect(deps, clock);
+  const { loadToken } = authStorage;
+  const busyTests: (() => boolean)[] = [];
+  const settingsListeners: (() => unknown)[] = [];
+  let checked: { token: string; email: string } | null = null;
+  let rightsKnown: Promise<unknown> = Promise.resolve();
+
+  const idle = () => !busyTests.some((isBusy) => isBusy());
+  /** Work that fails must not keep a sign-out from the work after it. */
+  const inBackground = (work: () => unknown) =>
+    outsideOrgPin(() => Promise.try(work)).catch((error) => log(`[auth] a follow-up failed: ${errorMessage(error)}`));
+
+  const { roles, picker, managedSettings, proofs, firstRun, ...forLibraries } = createOrganisations(deps, {
+    ...{ call, clock, inBackground },
+    getToken: authStorage.tokenAtHand,
+    isWithheld: () => updateSignOut.pending(),
+    accountEmail: () => (checked?.token === loadToken() ? checked.email : null),
+    mayPrompt: () => idle() && deps.windowIsVisible(),
+    onManagedSettings: () => settingsListeners.forEach(inBackground),
+  });
+
+  function forgetPictures(): void {
+    void inBackground(deps.clearPictures);
+    void inBackground(() => fs.rm(path.join(userDataDir, ARRIVAL_THUMBS_DIRNAME), { recursive: true, force: true }));
   }
+  const arrivalsOwner = createArrivalsOwner({ stateDir: userDataDir, onOtherUser: forgetPictures });
+
+  /** Each receiver only starts its work. Whoever calls this has stored or cleared the token first. */
+  function fanOut(token: string | null): void {
+    void inBackground(() => deps.setAiToken(token));
+    rightsKnown = Promise.all([
+      inBackground(() => roles.noteToken(token)),
+      inBackground(() => deps.identity().resetRegistration(roles.sessionKey())),
+    ]);
+    const others = [picker.noteToken, picker.list, () => managedSettings.noteToken(token)];
+    const atSignOut = [forgetPictures, arrivalsOwner.noteSignedOut, proofs.onSignedOut];
+    for (const receive of token ? others : [...others, ...atSignOut]) void inBackground(receive);
+  }
+
+  function onAccountChecked(token: string, account: Account): Promise<unknown> {
+    checked = { token, email: account.email.slice(0, MAX_EMAIL_LENGTH) };
+    arrivalsOwner.noteAuth(account);
+    const { promise, resolve } = Promise.withResolvers();
+    const cancelPatience = clock.after(RIGHTS_PATIENCE_MS, () => resolve(null));
+    void rightsKnown.then(() => token === loadToken() && inBackground(() => firstRun.noteAuth(account))).then(resolve);
+    return promise.finally(cancelPatience);
+  }
+
+  const updateSignOut = createUpdateSignOut({
+    ...{ authStorage, ender, idle, log, clock },
+    stateDir: path.join(userDataDir, PROOF_STATE_DIRNAME),
+    enabled: deps.signOutOnUpdate,
+    clear(again) {
+      authStorage.clearToken();
+      fanOut(null);
+      if (again) send('auth-required', {});
+    },
+  });
 
   registerSignInRequests({
-    guardedHandle,
-    call,
-    authStorage,
-    fanOut,
-    endSession,
-    noteProfile,
-    activeOrgHeaders: () => managedSettings.activeOrgHeaders(orgPicker.activeOrgId()),
+    ...{ guardedHandle, call, authStorage, updateSignOut, fanOut, onAccountChecked },
+    onSignedIn: () => void inBackground(proofs.onSignedIn),
+    activeOrgHeaders: () => activeOrgHeaders(picker.activeOrgId()),
     owesMemoryOnlyNotice: (kept) => owesMemoryOnlyNotice(userDataDir, kept),
   });
   registerLetterRequests(guardedHandle, call);
-  registerUpkeepRequests({ guardedHandle, call, loadToken, noteProfile });
-  registerOrganisationRequests(guardedHandle, orgPicker.current, deps.activeRoot);
+  registerUpkeepRequests({
+    ...{ guardedHandle, call, loadToken },
+    noteProfile: (token, profile) => token === loadToken() && arrivalsOwner.noteAuth(profile),
+  });
 
   return {
-    loadToken,
-    workerBase,
-    /** The signed-in person's name as the service last gave it in this run. */
-    displayName: () => (lastHeard?.token === loadToken() ? lastHeard.profile.display_name : null),
-    roles: rolesWithoutOrganisations(loadToken, (view) => send('library-capabilities-changed', view)),
-    orgPicker,
-    managedSettings,
-    proofs: proofsWithoutOrganisations(endSession),
+    ...{ loadToken, workerBase, roles, managedSettings, proofs, arrivalsOwner, ...forLibraries },
+    orgPicker: picker,
+    signOutPending: updateSignOut.pending,
+    /** The signed-in person's name as the last account check gave it. */
+    displayName: () => arrivalsOwner.name() || null,
+    /** While this holds, the user is neither signed out nor asked to sign in. */
+    busyWhile: (isBusy: () => boolean): void => void busyTests.push(isBusy),
+    /** What the organisations fix has changed. */
+    onManagedSettings: (listener: () => unknown): void => void settingsListeners.push(listener),
     /** Once the program is ready, and with it the key store and the network. */
     start(): void {
       if (authStorage.warmEncryptionKey()) log('[auth] secure-storage key warmed');
-      void endLeftOver();
+      loadToken();
+      proofs.start();
+      void ender.endLeftOver();
+      void inBackground(async () => log(`[update] sign-out: ${await updateSignOut.run()}`));
     },
   };
 }

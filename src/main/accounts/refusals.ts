@@ -11,3 +11,11 @@ export const CHECK_CONNECTION = failure('Network error — check your connection
 /** The service's own sentence, when it gave one. */
 export const refusalOf = ({ fields }: ServiceAnswer, otherwise: string): Failure =>
   failure(textOrNull(fields.error) ?? otherwise);
+
+/** For every failure of a call about organisations and libraries that has no sentence of its own. */
+export const OFFLINE = 'Couldn’t reach Ostrel. Check your connection and try again.';
+
+/** A refusal that names its case in a word, with the sentence that `sentences` has for it. */
+export function refusedAs<Word extends string>(status: Word, sentences: Readonly<Record<string, string>>) {
+  return { ...failure(sentences[status] ?? OFFLINE), status };
+}

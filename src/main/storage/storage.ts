@@ -11,7 +11,7 @@ import type { LogLine } from '../kit/log-file.ts';
 import { winutil } from './cloud/winutil.ts';
 import { CONSOLIDATION_STATE_DIRNAME, consolidateRoot, describeCopies } from './consolidation/store-consolidation.ts';
 import { sweepCrashTemps } from './crash-temp-sweep.ts';
-import { createIdentityPublisher } from './identity/identity-publisher.ts';
+import { createIdentityPublisher, type PublisherDeps } from './identity/identity-publisher.ts';
 import { createIdentityRuns } from './identity/identity-runs.ts';
 import { IDENTITY_STATE_DIRNAME } from './identity/known-roots.ts';
 import { isInnerLibrary } from './library-bounds.ts';
@@ -34,6 +34,9 @@ export interface StorageDeps {
   capabilities(): CapabilitiesView;
   /** Told of every publication, after the page. */
   onIdentity(view: LibraryIdentityView, registrationKey: string | null): void;
+  /** Told at the end of every run that found the library's id. */
+  afterIdentity?(root: string): unknown;
+  register?: PublisherDeps['register'];
   sessionKey?: () => string | null;
 }
 
@@ -47,6 +50,7 @@ export function createStorage(deps: StorageDeps) {
 
   const identity = createIdentityPublisher({
     getActiveRoot: root,
+    register: deps.register,
     sessionKey: deps.sessionKey,
     send(view) {
       send('library-identity-changed', view);
@@ -54,7 +58,14 @@ export function createStorage(deps: StorageDeps) {
     },
   });
   const identityDir = path.join(folders.userData, IDENTITY_STATE_DIRNAME);
-  const runs = createIdentityRuns({ stateDir: identityDir, publisher: identity, getActiveRoot: root, log, trash });
+  const runs = createIdentityRuns({
+    stateDir: identityDir,
+    publisher: identity,
+    getActiveRoot: root,
+    log,
+    trash,
+    afterIdentity: deps.afterIdentity,
+  });
 
   guardedHandle('library-identity-get', identity.current);
   guardedHandle('library-capabilities-get', capabilities);

@@ -2,7 +2,8 @@
 
 import path from 'node:path';
 import type { Desktop } from '../../desktop/desktop.ts';
-import { createAccounts } from '../accounts/accounts.ts';
+import { LOGO_MAX_PIXELS } from '../../shared/org-logo.ts';
+import { type Accounts, createAccounts } from '../accounts/accounts.ts';
 import { createDocuments, type Documents } from '../documents/documents.ts';
 import { createGate, type Gate } from '../gate/gate.ts';
 import type { GuardedHandle, SendEvent } from '../gate/handle.ts';
@@ -59,7 +60,7 @@ export function wireCore(desktop: Desktop, run: Run, makeAccounts = createAccoun
     print: run.print,
   });
 
-  const accounts = makeAccounts({
+  const accounts: Accounts = makeAccounts({
     guardedHandle: gate.guardedHandle,
     send,
     log,
@@ -67,11 +68,14 @@ export function wireCore(desktop: Desktop, run: Run, makeAccounts = createAccoun
     vault: desktop.vault,
     fetch: netFetch('auth'),
     activeRoot: root,
-    tokenReceivers: [
-      (token) => ai.setToken(token),
-      (token) => token === null && pictures.clearCache(),
-      (): unknown => storage.identity.resetRegistration(accounts.roles.sessionKey()),
-    ],
+    identity: () => storage.identity,
+    setAiToken: (token) => ai.setToken(token),
+    signOutOnUpdate: desktop.life.packaged,
+    windowIsVisible: () => shell.mainWindow()?.visible === true,
+    getOwnChannel: () => preferences.readRawPreferences().releaseChannel,
+    convertLogo: (bytes) => pictures.reencodePng(bytes, { maxPixels: LOGO_MAX_PIXELS }),
+    clearPictures: pictures.clearCache,
+    onCapabilities: () => library.index.whenBuilt(() => documents.rescueKeptEdits('capabilities')),
   });
   const serviceAddress = accounts.workerBase;
   const ai: AiClient = createAiClient({ fetch: netFetch('ai'), serviceAddress, activeOrg, send, clock });
@@ -88,7 +92,9 @@ export function wireCore(desktop: Desktop, run: Run, makeAccounts = createAccoun
     trash,
     capabilities,
     sessionKey: accounts.roles.sessionKey,
-    onIdentity: (view) => accounts.roles.noteIdentity(view),
+    register: accounts.lookUp,
+    onIdentity: accounts.noteIdentity,
+    afterIdentity: accounts.proofs.afterIdentity,
   });
 
   const packages = createPackages({ libraryRoot: root, schemaLog: run.schemaLog });

@@ -100,6 +100,7 @@ export function deviceHandlers(device: FakeDevice): Handlers {
       return { ok: true, acceptance: device.acceptance };
     },
     'library-capabilities-get': () => capabilitiesOf(device.position),
+    'invites-mine': () => ({ status: 'ok', invites: [] }),
     'library-identity-get': () => ({
       ...{ id: LIBRARY_ID, state: 'ready', reason: null, minted: false, registration: 'registered' },
       ...{ duplicates: [], nesting: [], notice: null },

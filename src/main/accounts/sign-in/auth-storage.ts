@@ -48,6 +48,8 @@ export interface AuthStorage {
   /** Never fails. False means that the token will be gone when this run ends. */
   saveToken(token: string): boolean;
   loadToken(): string | null;
+  /** The token as the last save or load left it. It never asks the key store, which may be locked and slow to say so. */
+  tokenAtHand(): string | null;
   clearToken(): void;
   /** Also true for a file that can't be opened at the moment. */
   hasStored(): boolean;
@@ -154,6 +156,7 @@ export function createAuthStorage(deps: AuthStorageDeps): AuthStorage {
       inMemory ??= loadFromFile();
       return inMemory;
     },
+    tokenAtHand: () => inMemory,
     clearToken() {
       inMemory = null;
       discardFile();

@@ -8,6 +8,8 @@ import type { OldTokenSlot } from './auth-storage.ts';
 const DELAYS_MS = Object.freeze([0, 1000, 3000]);
 const TRY_TIMEOUT_MS = 6000;
 
+export type SessionEnder = ReturnType<typeof createSessionEnder>;
+
 export function createSessionEnder({ call, slot, clock }: { call: CallService; slot: OldTokenSlot; clock: Clock }) {
   async function tryEnding(token: string): Promise<boolean> {
     const status = (await call('POST', '/auth/logout', { token, timeoutMs: TRY_TIMEOUT_MS }))?.status;
@@ -23,17 +25,22 @@ export function createSessionEnder({ call, slot, clock }: { call: CallService; s
     if (token) await tryEnding(token);
   }
 
-  async function endSession(token: string): Promise<boolean> {
-    // The slot holds one token: whichever waits there gets its last try.
-    void endLeftOver();
-    // Put aside first, since people sign out and quit in the same breath.
-    slot.save(token);
-    for (const delayMs of DELAYS_MS) {
+  async function end(token: string, { once = false } = {}): Promise<boolean> {
+    for (const delayMs of once ? [0] : DELAYS_MS) {
       if (delayMs > 0) await new Promise<void>((resolve) => clock.after(delayMs, resolve));
       if (await tryEnding(token)) return true;
     }
     return false;
   }
 
-  return { endSession, endLeftOver };
+  /** For a token that this computer has given up: if the service misses it now, it hears at the next start. */
+  function endSession(token: string): Promise<boolean> {
+    // The slot holds one token: whichever waits there gets its last try.
+    void endLeftOver();
+    // Put aside first, since people sign out and quit in the same breath.
+    slot.save(token);
+    return end(token);
+  }
+
+  return { end, endSession, endLeftOver };
 }

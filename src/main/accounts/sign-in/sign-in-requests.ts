@@ -3,12 +3,13 @@
 
 import { fieldsOf, finiteOrNull, type PlainRecord, textOr, textOrNull } from '../../../shared/plain.ts';
 import { failure, type Reply } from '../../../shared/reply.ts';
-import type { Account, AuthCheckResult, Credentials, Profile, SignedIn } from '../../../shared/requests/accounts.ts';
+import type { Account, AuthCheckResult, Credentials, SignedIn } from '../../../shared/requests/accounts.ts';
 import type { GuardedHandle } from '../../gate/handle.ts';
 import { CHECK_CONNECTION, NOT_AUTHENTICATED, refusalOf } from '../refusals.ts';
 import type { CallService, ServiceAnswer } from '../service-client.ts';
 import type { AuthStorage } from './auth-storage.ts';
 import { PLAUSIBLE_TOKEN } from './token-envelope.ts';
+import type { UpdateSignOut } from './update-sign-out.ts';
 
 /** The first page waits for the check, so a network that swallows packets must count as offline soon. */
 const CHECK_TIMEOUT_MS = 8000;
@@ -19,14 +20,17 @@ export interface SignInDeps {
   call: CallService;
   authStorage: AuthStorage;
   fanOut(token: string | null): void;
-  endSession(token: string): Promise<boolean>;
-  noteProfile(token: string, profile: Profile): void;
+  updateSignOut: UpdateSignOut;
+  /** Resolves when the page may be answered. */
+  onAccountChecked(token: string, account: Account): Promise<unknown>;
+  onSignedIn(): void;
   activeOrgHeaders(): Record<string, string>;
   owesMemoryOnlyNotice(signInWasKept: boolean): boolean;
 }
 
 export function registerSignInRequests(deps: SignInDeps): void {
-  const { guardedHandle, call, authStorage, fanOut, endSession } = deps;
+  const { guardedHandle, call, authStorage, fanOut, updateSignOut } = deps;
+  const { endSession } = updateSignOut;
 
   function signOutHere(): void {
     authStorage.clearToken();
@@ -34,6 +38,7 @@ export function registerSignInRequests(deps: SignInDeps): void {
   }
 
   async function checkSignIn(): Promise<AuthCheckResult> {
+    await updateSignOut.run();
     const token = authStorage.loadToken();
     if (!token) return { authenticated: false, state: 'signed_out' };
     const headers = deps.activeOrgHeaders();
@@ -48,7 +53,8 @@ export function registerSignInRequests(deps: SignInDeps): void {
     fanOut(token);
     if (answer?.ok && answer.isJson) {
       const account = accountOf(answer.fields);
-      deps.noteProfile(token, account);
+      await deps.onAccountChecked(token, account);
+      if (authStorage.loadToken() !== token) return checkSignIn();
       return { ...account, authenticated: true, state: 'verified', offline: false };
     }
     const offline_reason = answer && !answer.ok ? 'server_error' : 'network';
@@ -61,9 +67,12 @@ export function registerSignInRequests(deps: SignInDeps): void {
     if (!answer.ok || !PLAUSIBLE_TOKEN.test(token)) return refusalOf(answer, whenRefused);
 
     const before = authStorage.loadToken();
+    const replaced = before === token ? null : before;
+    if (replaced) updateSignOut.noteReplacing(replaced);
     const kept = authStorage.saveToken(token);
+    updateSignOut.noteNewSession();
     fanOut(token);
-    if (before && before !== token) void endSession(before);
+    if (replaced) void endSession(replaced);
     const expires_at = finiteOrNull(answer.fields.expires_at);
     return { ok: true, expires_at, ...(deps.owesMemoryOnlyNotice(kept) && { memoryOnly: true }) };
   }
@@ -72,7 +81,9 @@ export function registerSignInRequests(deps: SignInDeps): void {
 
   guardedHandle('auth-login', async (_, payload) => {
     const { email, password } = fieldsOf<Credentials>(payload);
-    return adoptSession(await call('POST', '/auth/login', { body: { email, password } }), 'Login failed');
+    const reply = adoptSession(await call('POST', '/auth/login', { body: { email, password } }), 'Login failed');
+    if (reply.ok) deps.onSignedIn();
+    return reply;
   });
 
   guardedHandle('auth-signup', async (_, payload) => {

@@ -30,7 +30,7 @@ test('verifying the address and agreeing to the terms open both gates', async ()
 test('a forgotten password is reset by its letter alone, without the stored token', async () => {
   const bearers: (string | null)[] = [];
   const { service, ask } = await signedUp((url, options) => {
-    bearers.push(new Headers(options?.headers).get('authorization'));
+    if (`${url}`.includes('/auth/')) bearers.push(new Headers(options?.headers).get('authorization'));
     return fetch(url, options);
   });
   expect(await ask('auth-request-password-reset', { email })).toEqual({ ok: true });
@@ -83,5 +83,6 @@ test('the name for kept copies follows the profile, and goes with the sign-in', 
   await next.ask('auth-check');
   expect([first.accounts.displayName(), next.accounts.displayName()]).toEqual(['Ada', 'Ada']);
   await next.ask('auth-signup', { ...ADA, email: 'bo@example.org' });
+  await next.ask('auth-check');
   expect(next.accounts.displayName()).toBeNull();
 });

@@ -48,6 +48,7 @@ export function createIdentityPublisher(deps: PublisherDeps) {
   let rechecking: Promise<Rechecked> | null = null;
 
   const isActive = (root: string) => path.resolve(root) === path.resolve(deps.getActiveRoot());
+  const isHeld = (root: string) => clock.now() < (holds.get(path.resolve(root)) ?? 0);
   const current = (): LibraryIdentityView => (last && isActive(last.root) ? last.view : PENDING_VIEW);
 
   /** A slow run may end after the library was changed; its result must not push out the open library's. */
@@ -64,7 +65,7 @@ export function createIdentityPublisher(deps: PublisherDeps) {
   }
 
   async function ask(root: string, id: string): Promise<{ answer: RegistrationState; stale: boolean } | null> {
-    if (!register || clock.now() < (holds.get(path.resolve(root)) ?? 0)) return null;
+    if (!register || isHeld(root)) return null;
     const [askedAt, key] = [generation, sessionKey()];
     const answer = await register({ id, name: path.basename(root) }).catch((): RegistrationState => 'offline');
     const stale = generation !== askedAt;
@@ -118,6 +119,7 @@ export function createIdentityPublisher(deps: PublisherDeps) {
     publish: (root: string, result: FlaggedIdentity): void => publish(root, result),
     current,
     holdRegistration: (root: string, untilMs: number): void => void holds.set(path.resolve(root), untilMs),
+    isRegistrationHeld: (): boolean => isHeld(deps.getActiveRoot()),
     syncRegistration,
     resetRegistration,
     registrationKey: (): string | null => last?.key ?? null,

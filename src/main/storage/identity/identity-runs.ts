@@ -27,6 +27,7 @@ export interface IdentityRunDeps {
   getActiveRoot(): string;
   log: LogLine;
   trash(file: string): Promise<void>;
+  afterIdentity?(root: string): unknown;
   /** Brings a root's identity file down from the cloud; false when it is not here afterwards. */
   fetchIdentity?: (root: string) => Promise<boolean>;
   clock?: Clock;
@@ -113,6 +114,7 @@ export function createIdentityRuns(deps: IdentityRunDeps) {
     if (result.lastMintAt) letMintSettle(root, reason, result.lastMintAt);
     if (result.id) {
       void publisher.syncRegistration(root, result.id.toLowerCase()).then((word) => word && log(`registry: ${word}`));
+      deps.afterIdentity?.(root);
     }
     return result;
   }

@@ -28,7 +28,7 @@ import { Button } from '../../ui/Button.tsx';
 import { Obstacle } from '../../ui/Obstacle.tsx';
 import { Loading } from '../../ui/Spinner.tsx';
 import type { LibraryActions } from './actions.ts';
-import { LibraryBanners } from './LibraryBanners.tsx';
+import { LibraryBanners } from './banners/LibraryBanners.tsx';
 import { LibraryExplorer } from './LibraryExplorer.tsx';
 import './LibraryScreen.css';
 

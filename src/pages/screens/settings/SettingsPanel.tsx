@@ -13,6 +13,8 @@ import { CaptureSection } from './CaptureSection.tsx';
 import { LanguageSection } from './LanguageSection.tsx';
 import { LibrarySection } from './library/LibrarySection.tsx';
 import { useLibraryChoice } from './library/use-library-choice.ts';
+import { InvitationsSection } from './organisation/InvitationsSection.tsx';
+import { OrganizationSection } from './organisation/OrganizationSection.tsx';
 import { ShortcutsSection } from './ShortcutsSection.tsx';
 import { UpdatesSection } from './UpdatesSection.tsx';
 import './SettingsPanel.css';
@@ -57,7 +59,9 @@ export default function SettingsPanel() {
     <SidePanel title="Settings" className="settings" footer={footer} onClose={() => overlays.close('settings')}>
       <div className="settings-columns" inert={changingLibrary}>
         <div>
-          <AccountSection />
+          <AccountSection orgs={choice.orgs} />
+          <InvitationsSection onJoined={choice.reloadOrgs} />
+          <OrganizationSection choice={choice} />
           <LibrarySection choice={choice} />
           <ProfileSection />
           <LanguageSection />

@@ -1,9 +1,11 @@
 // Who is signed in, and the ways to sign out and to change the password.
 
 import { useState } from 'react';
+import type { OrgEntry } from '../../../../shared/requests/organisations.ts';
 import { useApp } from '../../../commands/context.ts';
 import { useStore } from '../../../state/store.ts';
 import { Button } from '../../../ui/Button.tsx';
+import { TeamRow } from '../organisation/TeamRow.tsx';
 import { Row, Section } from '../Rows.tsx';
 import { ChangePasswordDialog } from './ChangePasswordDialog.tsx';
 import { SignOutDialog } from './SignOutDialog.tsx';
@@ -21,7 +23,7 @@ function Avatar({ name }: { name: string }) {
   );
 }
 
-export function AccountSection() {
+export function AccountSection({ orgs }: { orgs: readonly OrgEntry[] }) {
   const user = useStore(useApp().stores.session, (session) => session.user);
   const [dialog, setDialog] = useState<'sign-out' | 'password' | null>(null);
   const close = () => setDialog(null);
@@ -38,6 +40,7 @@ export function AccountSection() {
         <Button onClick={() => setDialog('sign-out')}>Sign out</Button>
         <Button onClick={() => setDialog('password')}>Change password</Button>
       </Row>
+      {user && <TeamRow orgs={orgs} />}
       {dialog === 'sign-out' && <SignOutDialog onClose={close} />}
       {dialog === 'password' && <ChangePasswordDialog onClose={close} />}
     </Section>

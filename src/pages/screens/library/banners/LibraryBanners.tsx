@@ -1,17 +1,17 @@
 // What a person must know before working in this library: it is out of reach, it is not the one they chose,
 // it is read-only, or it has a twin. A fact that cannot be fetched shows no banner.
 
-import { Lock, TriangleAlert } from 'lucide-react';
+import { TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import type { CapabilitiesView } from '../../../shared/capabilities.ts';
-import type { LibraryIdentityView } from '../../../shared/library-identity.ts';
-import { useApp } from '../../commands/context.ts';
-import { refreshLibrary } from '../../commands/library.ts';
-import { useHasLasted } from '../../commands/use-has-lasted.ts';
-import { ACCESS_BANNER_SETTLE_MS, type AccessNotice, libraryAccessNotice } from '../../rules/access-notice.ts';
-import { useStore } from '../../state/store.ts';
-import { Banner } from '../../ui/Banner.tsx';
-import { Button } from '../../ui/Button.tsx';
+import type { CapabilitiesView } from '../../../../shared/capabilities.ts';
+import { useApp } from '../../../commands/context.ts';
+import { refreshLibrary } from '../../../commands/library.ts';
+import { libraryAccessNotice } from '../../../rules/access-notice.ts';
+import { useStore } from '../../../state/store.ts';
+import { Banner } from '../../../ui/Banner.tsx';
+import { Button } from '../../../ui/Button.tsx';
+import { AccessBanner } from './AccessBanner.tsx';
+import { FolderCheckBanner } from './FolderCheckBanner.tsx';
 
 interface LibraryBannersProps {
   capabilities: CapabilitiesView | null;
@@ -22,7 +22,8 @@ interface LibraryBannersProps {
 export function LibraryBanners({ capabilities, staleBecause }: LibraryBannersProps) {
   const app = useApp();
   const missingRoot = useMissingRoot();
-  const identity = useLibraryIdentity();
+  const identity = useAnnounced(app.bridge.libraryIdentityGet, app.bridge.onLibraryIdentityChanged);
+  const proof = useAnnounced(app.bridge.libraryProofGet, app.bridge.onLibraryProofChanged);
   const access = libraryAccessNotice(capabilities, identity?.registration ?? null);
   return (
     <div className="library-banners">
@@ -45,8 +46,8 @@ export function LibraryBanners({ capabilities, staleBecause }: LibraryBannersPro
           Ostrel is using its default location until that drive is back.
         </Banner>
       )}
-      {/* Another cause or another library starts the wait afresh. */}
-      {access && <AccessBanner key={`${capabilities?.libraryId} ${access.title}`} notice={access} />}
+      <AccessBanner notice={access} libraryId={capabilities?.libraryId ?? null} />
+      {proof && proof.kind !== 'none' && <FolderCheckBanner key={proof.libraryId} view={proof} />}
       {identity?.notice && (
         <Banner icon={TriangleAlert} tone="warn" title={identity.notice.title}>
           {identity.notice.detail.split('\n\n').map((paragraph) => (
@@ -55,18 +56,6 @@ export function LibraryBanners({ capabilities, staleBecause }: LibraryBannersPro
         </Banner>
       )}
     </div>
-  );
-}
-
-function AccessBanner({ notice }: { notice: AccessNotice }) {
-  const hasLasted = useHasLasted(notice.settle === true, ACCESS_BANNER_SETTLE_MS);
-  if (notice.settle && !hasLasted) return null;
-  return (
-    <section aria-label="This library is read-only">
-      <Banner icon={Lock} title={notice.title}>
-        {notice.detail}
-      </Banner>
-    </section>
   );
 }
 
@@ -84,16 +73,16 @@ function useMissingRoot(): string | null {
   return missingRoot;
 }
 
-function useLibraryIdentity(): LibraryIdentityView | null {
-  const { bridge } = useApp();
-  const [identity, setIdentity] = useState<LibraryIdentityView | null>(null);
+/** What the main process announces, beginning with its answer; null until either has come. */
+function useAnnounced<View>(ask: () => Promise<View>, follow: (listener: (view: View) => void) => () => void) {
+  const [view, setView] = useState<View | null>(null);
   useEffect(() => {
     // What was announced meanwhile is newer than this answer.
-    bridge.libraryIdentityGet().then(
-      (answer) => setIdentity((announced) => announced ?? answer),
+    ask().then(
+      (answer) => setView((announced) => announced ?? answer),
       () => {},
     );
-    return bridge.onLibraryIdentityChanged(setIdentity);
-  }, [bridge]);
-  return identity;
+    return follow(setView);
+  }, [ask, follow]);
+  return view;
 }

@@ -10,7 +10,7 @@ import type { Files } from '../kit/files.ts';
 import { createLocks } from '../kit/locks.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
 import type { StatSignature } from '../storage/cloud/package-integrity.ts';
-import { rewriteFramePaths, safeRelativePath } from './frame-paths.ts';
+import { EDITED_UNAVAILABLE, rewriteFramePaths, safeRelativePath } from './frame-paths.ts';
 import { stemOfPackage } from './ids.ts';
 import { damagedFile } from './package-limits.ts';
 import { contentsOf, manifestText, type PackageFile, type PackageReader } from './package-reader.ts';
@@ -69,10 +69,11 @@ export function createOpener({ reader, packedPictures, files, clock }: Deps) {
       const { manifest, others } = await contentsOf(opened, file);
       return { doc: manifest, pictures: await unpack(opened, others, staging), signature: opened.signature };
     });
-    rewriteFramePaths(staged.doc, (reference) => {
+    rewriteFramePaths(staged.doc, (reference, field) => {
       // On Windows a tilde can spell the short name of a hidden file.
       const relative = reference.includes('~') ? null : safeRelativePath(reference);
-      return relative === null ? '' : path.join(workingDir, relative);
+      if (relative !== null) return path.join(workingDir, relative);
+      return field === 'edited_path' ? path.join(workingDir, EDITED_UNAVAILABLE) : '';
     });
     await files.writeFile(path.join(staging, `${stemOfPackage(file)}.json`), manifestText(staged.doc));
     await beforePromote?.(staging, staged.doc, staged.signature);

@@ -109,7 +109,7 @@ test('a PDF gives every language and every command back letter for letter, from 
     ...Object.values(LABELS).map(
       ({ illustrated_sop_badge, changelog_heading }) => `${illustrated_sop_badge} ${changelog_heading}`,
     ),
-    'a -> b (X:) != 1x2 office ███',
+    'a -> b (X:) != 1x2 office ███ 保存をクリック',
     HOSTILE.replace('🧤', ''),
   ];
   const { bytes } = await exported('pdf', { slug: await add({ authoring_language: 'vi', steps: lines }) });

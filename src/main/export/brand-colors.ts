@@ -11,8 +11,6 @@ import {
   withLightness,
 } from '../../shared/color.ts';
 
-export const DEFAULT_BRAND_COLOR = '#5ECBA1';
-
 const DEFAULT_FILL: Rgb = [94, 203, 161];
 const DARK_INK: Rgb = [10, 31, 21];
 const DARK_SURFACE: Rgb = [42, 42, 39];

@@ -1,10 +1,10 @@
 // The user's colour, logo and banner texts, as every export and the pop-out take them.
 
 import { label } from '../../shared/labels.ts';
+import { DEFAULT_BRAND_COLOR } from '../../shared/page-chrome.ts';
 import { fieldsOf, textOr } from '../../shared/plain.ts';
 import type { DocumentBranding, Preferences } from '../../shared/preferences.ts';
 import { type Banner, resolveBanner } from '../packages/text-cleaners.ts';
-import { DEFAULT_BRAND_COLOR } from './brand-colors.ts';
 
 export interface Branding {
   /** "#" and six hexadecimal digits. */

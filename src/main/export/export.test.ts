@@ -21,8 +21,10 @@ test('the proposed name tells the title, the earlier version and the language of
     },
   });
   const first = await add({ title: 'Reset a Password', authoring_language: 'xx', steps: ['Old way'] });
-  await room.save(await room.open(first), { steps: stepsSaying('New way') }, { finalize: true });
-  const slug = (await room.open('guide')).id ?? '';
+  await room.ask('document-commit-version', { token: first, version_kind: 'incremental', origin: 'edit' });
+  const draft = await room.open('guide');
+  await room.save(draft, { steps: stepsSaying('New way') }, { finalize: true });
+  const slug = draft.id ?? '';
 
   const seen = async (request: object) => {
     const { name, bytes } = await exported('md', { slug, ...request });

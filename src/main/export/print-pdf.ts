@@ -4,15 +4,15 @@
 import { randomUUID } from 'node:crypto';
 import type { Desktop, Profile, SchemeGrant } from '../../desktop/desktop.ts';
 import { codedError } from '../../shared/errors.ts';
+import type { Bytes } from './workshop/jobs.ts';
 
 export const PRINT_SCHEME: SchemeGrant = { name: 'ostrel-print', standard: true };
-export const PRINT_FAILED = 'PRINT_FAILED';
 
 const PDF_OPTIONS = Object.freeze({ paper: 'Letter', backgrounds: true, marginInches: 0.4 });
 
 export function createPrinter({ profiles, windows }: Pick<Desktop, 'profiles' | 'windows'>) {
   /** By address, while they are being printed. */
-  const pages = new Map<string, Uint8Array>();
+  const pages = new Map<string, Bytes>();
   let profile: Profile | undefined;
 
   function closedProfile(): Profile {
@@ -27,7 +27,7 @@ export function createPrinter({ profiles, windows }: Pick<Desktop, 'profiles' | 
   }
 
   /** Prints may overlap. */
-  return async function printPdf(html: Uint8Array): Promise<Uint8Array> {
+  return async function printPdf(html: Bytes): Promise<Uint8Array> {
     profile ??= closedProfile();
     const address = `${PRINT_SCHEME.name}://page/${randomUUID()}`;
     const page = windows.openPage({ profile, scripts: false });
@@ -36,7 +36,7 @@ export function createPrinter({ profiles, windows }: Pick<Desktop, 'profiles' | 
       await page.load(address);
       return await page.printToPdf(PDF_OPTIONS);
     } catch (error) {
-      throw codedError(PRINT_FAILED, 'The PDF could not be made. Try again.', error);
+      throw codedError('PRINT_FAILED', 'The PDF could not be made. Try again.', error);
     } finally {
       pages.delete(address);
       page.close();

@@ -19,4 +19,5 @@ export interface Order {
   args: unknown[];
 }
 
-export type Delivery = { id: number; bytes: Uint8Array } | { id: number; error: string };
+export type Bytes = Uint8Array<ArrayBuffer>;
+export type Delivery = { id: number; bytes: Bytes } | { id: number; error: string };

@@ -3,17 +3,17 @@
 
 import { Worker } from 'node:worker_threads';
 import { loadSharp } from '../../pictures/load-sharp.ts';
-import type { Delivery, JobArgs, JobName, Order } from './jobs.ts';
+import type { Bytes, Delivery, JobArgs, JobName, Order } from './jobs.ts';
 
 const IDLE_MS = 30_000;
 
 export interface Workshop {
-  run<Name extends JobName>(name: Name, ...args: JobArgs<Name>): Promise<Uint8Array>;
+  run<Name extends JobName>(name: Name, ...args: JobArgs<Name>): Promise<Bytes>;
 }
 
 interface Thread {
   worker: Worker;
-  waiting: Map<number, PromiseWithResolvers<Uint8Array>>;
+  waiting: Map<number, PromiseWithResolvers<Bytes>>;
 }
 
 export function createWorkshop(): Workshop {
@@ -55,7 +55,7 @@ export function createWorkshop(): Workshop {
       thread ??= start();
       const order: Order = { id: ++lastId, name, args };
       thread.worker.postMessage(order);
-      const job = Promise.withResolvers<Uint8Array>();
+      const job = Promise.withResolvers<Bytes>();
       thread.waiting.set(order.id, job);
       thread.worker.ref();
       return job.promise;

@@ -1,0 +1,84 @@
+// Exporting an SOP, and showing it in a window of its own. The main process asks where to save; the page only reports.
+
+import type { ExportResult } from '../../shared/export.ts';
+import { getLanguage } from '../../shared/languages.ts';
+import type { DocumentView } from '../../shared/sop-view.ts';
+import { type ExportChoices, FORMAT_WORDS } from '../rules/export-choices.ts';
+import type { ExportTarget } from '../state/overlays.ts';
+import type { App } from './app.ts';
+import { settleOpenSop } from './leave.ts';
+
+const POPOUT_FAILED_TEXT =
+  'This SOP could not open in its own window. Try again, or restart Ostrel if it keeps happening.';
+/** A path, or the reason for a failure, takes a while to read. */
+const RESULT_TOAST_MS = 6000;
+
+/** Opens the dialog. `versionId` names an earlier version that is being viewed. */
+export function requestExport(app: App, id: string, versionId: string | null, language: string | undefined): void {
+  app.stores.overlays.openExport({ id, versionId, language: getLanguage(language).code });
+}
+
+export function requestExportOfOpenSop(app: App): void {
+  const { activeId, activeDoc } = app.stores.openSop.get();
+  if (activeId !== null) requestExport(app, activeId, null, activeDoc?.authoring_language);
+}
+
+function askForExport(
+  { bridge }: App,
+  { id: slug, versionId }: ExportTarget,
+  choices: ExportChoices,
+): Promise<ExportResult> {
+  const { exportFormat, exportLang: lang, exportTemplate: template, exportHints: hints } = choices;
+  const { exportChangelog: includeChangelog, exportOpenFolder: openFolder } = choices;
+  const request = { slug, lang, hints, includeChangelog, version_id: versionId, openFolder };
+  switch (exportFormat) {
+    case 'html':
+      return bridge.documentExportHtml(slug, lang, template, hints, includeChangelog, versionId, openFolder);
+    case 'pdf':
+      return bridge.exportPdf({ ...request, template });
+    case 'docx':
+      return bridge.exportDocx({ ...request, template });
+    case 'md':
+      return bridge.exportMarkdown(request);
+  }
+}
+
+/**
+ * An export reads the file, so the SOP in the editor is made whole first, whatever its status says: a blur may still
+ * be waiting to be written. Null when that failed.
+ */
+async function settled(app: App, target: ExportTarget): Promise<ExportTarget | null> {
+  const { openSop } = app.stores;
+  if (target.versionId !== null || openSop.get().activeId !== target.id) return target;
+  if (!(await settleOpenSop(app))) return null;
+  // A save that met a colleague's has moved the edit to a copy.
+  return { ...target, id: openSop.get().activeId ?? target.id };
+}
+
+export async function exportSop(app: App, asked: ExportTarget, choices: ExportChoices): Promise<void> {
+  app.stores.overlays.close('export');
+  try {
+    const target = await settled(app, asked);
+    if (!target) return;
+    const reply = await askForExport(app, target, choices);
+    if (reply.ok) app.toast(`Exported to ${reply.path}`, RESULT_TOAST_MS);
+    else if (!reply.canceled)
+      app.toast(reply.error || `${FORMAT_WORDS[choices.exportFormat]} export failed`, RESULT_TOAST_MS);
+  } catch (error) {
+    console.error('Export failed:', error);
+    app.toast('Export failed');
+  }
+}
+
+export async function openPopout(
+  app: App,
+  id: string,
+  doc: DocumentView,
+  versionId: string | null,
+  isDark: boolean,
+): Promise<void> {
+  const reply = await app.bridge.popoutOpen(id, doc, versionId, isDark ? 'dark' : 'light').catch(() => null);
+  if (reply?.ok) return;
+  console.warn('[popout] could not open:', reply?.error ?? 'no answer');
+  app.toast(POPOUT_FAILED_TEXT, RESULT_TOAST_MS);
+}

@@ -9,6 +9,7 @@ import { PRINT_SCHEME } from '../src/main/export/print-pdf.ts';
 import { createPackages } from '../src/main/packages/packages.ts';
 import { createFrameCache } from '../src/main/pictures/frame-cache.ts';
 import { createSandboxDecoder } from '../src/main/pictures/sandbox-decoder.ts';
+import { APP_SCHEME } from '../src/main/shell/pages/app-scheme.ts';
 import { systemClock } from '../src/shared/clock.ts';
 import { type ExportFormat, FORMATS } from '../src/shared/export.ts';
 import type { Mark } from '../src/shared/marks.ts';
@@ -48,7 +49,9 @@ async function exportsOf({ desktop, home }: Rig, pictures: Buffer[]) {
     workingDir: path.join(home, 'working'),
     preferences: () => ({}),
     guardedHandle() {},
-    log: console.warn,
+    log(line) {
+      throw new Error(line);
+    },
   });
   const owner = await openWindow(desktop);
   async function exportAs(format: ExportFormat): Promise<string> {
@@ -119,6 +122,6 @@ async function linesOf(rig: Rig): Promise<Line[]> {
 }
 
 export async function measure(): Promise<Line[]> {
-  const rig = await startRig({ '/index.html': '' }, { schemes: [PRINT_SCHEME] });
+  const rig = await startRig({ '/index.html': '' }, { schemes: [APP_SCHEME, PRINT_SCHEME] });
   return linesOf(rig).finally(rig.stop);
 }

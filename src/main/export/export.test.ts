@@ -21,7 +21,7 @@ test('the proposed name tells the title, the earlier version and the language of
     },
   });
   const first = await add({ title: 'Reset a Password', authoring_language: 'xx', steps: ['Old way'] });
-  await room.ask('document-commit-version', { token: first, version_kind: 'incremental', origin: 'edit' });
+  await room.ask('document-commit-version', { token: first, version_kind: 'incremental', origin: 'existing' });
   const draft = await room.open('guide');
   await room.save(draft, { steps: stepsSaying('New way') }, { finalize: true });
   const slug = draft.id ?? '';

@@ -56,7 +56,9 @@ async function settled(app: App, target: ExportTarget): Promise<ExportTarget | n
 }
 
 export async function exportSop(app: App, asked: ExportTarget, choices: ExportChoices): Promise<void> {
-  app.stores.overlays.close('export');
+  const { overlays } = app.stores;
+  overlays.close('export');
+  overlays.setExporting(true);
   try {
     const target = await settled(app, asked);
     if (!target) return;
@@ -67,6 +69,8 @@ export async function exportSop(app: App, asked: ExportTarget, choices: ExportCh
   } catch (error) {
     console.error('Export failed:', error);
     app.toast('Export failed');
+  } finally {
+    overlays.setExporting(false);
   }
 }
 

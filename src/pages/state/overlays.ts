@@ -9,8 +9,19 @@ const BUILD_CLOSE_MS = 350;
 
 export type BuildPhase = 'hidden' | 'building' | 'ready' | 'closing';
 
+export interface ExportTarget {
+  id: string;
+  /** Of an earlier version. */
+  versionId: string | null;
+  /** The code of the language that it is written in. */
+  language: string;
+}
+
 export interface OverlaysState {
   overlay: Overlay | null;
+  /** What the export dialog was last opened for. */
+  exportTarget: ExportTarget | null;
+  exporting: boolean;
   /** Until the main process has answered, the panel stays and nothing else can be touched. */
   changingLibrary: boolean;
   /** Counts the changes that ended, for whoever shows where the library lives. */
@@ -28,6 +39,8 @@ export type OverlaysStore = ReturnType<typeof createOverlaysStore>;
 export function createOverlaysStore(clock: Clock) {
   const { set, ...store } = createStore<OverlaysState>({
     overlay: null,
+    exportTarget: null,
+    exporting: false,
     changingLibrary: false,
     libraryChanges: 0,
     libraryDownloading: false,
@@ -54,6 +67,11 @@ export function createOverlaysStore(clock: Clock) {
     toggle: (name: Overlay) => show(toggleOverlay(store.get().overlay, name)),
     /** Without a name, whichever is open. */
     close: (name?: Overlay) => show(name ? closeOverlay(store.get().overlay, name) : null),
+    openExport(exportTarget: ExportTarget) {
+      set({ exportTarget });
+      show('export');
+    },
+    setExporting: (exporting: boolean) => set({ exporting }),
     libraryChangeStarted: () => set({ changingLibrary: true }),
     libraryChangeEnded: () => set({ changingLibrary: false, libraryChanges: store.get().libraryChanges + 1 }),
     setLibraryDownloading: (libraryDownloading: boolean) => set({ libraryDownloading }),

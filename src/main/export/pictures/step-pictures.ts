@@ -45,13 +45,21 @@ export function createStepPictures({ sanitizeImage, prewarm, workshop, files, lo
     return sources.length > 0 ? leaveOut(position, 'its file cannot be read') : null;
   }
 
-  async function finished(stored: Uint8Array, { crop_hint, annotations }: StoredStep, lang: string) {
-    const clean = await sanitizeImage(stored);
-    const marks = listOf(annotations);
-    return workshop.run('framePicture', clean, crop_hint, marks, lang).catch((error: unknown) => {
-      if (isRecord(crop_hint) || marks.length > 0) throw error;
-      return clean;
+  /** A decoder that cannot run at all says nothing about the picture: the file would only seem to be whole. */
+  function cleaned(stored: Uint8Array, position: number): Promise<Uint8Array | null> {
+    return sanitizeImage(stored).catch((error: unknown) => {
+      if (errorCode(error) === 'EPICTURE') return leaveOut(position, errorMessage(error));
+      throw new Error('The pictures could not be prepared. Try again.', { cause: error });
     });
+  }
+
+  function framed(clean: Uint8Array, { crop_hint, annotations }: StoredStep, position: number, lang: string) {
+    const marks = listOf(annotations);
+    return workshop
+      .run('framePicture', clean, crop_hint, marks, lang)
+      .catch((error: unknown) =>
+        isRecord(crop_hint) || marks.length > 0 ? leaveOut(position, errorMessage(error)) : clean,
+      );
   }
 
   /** One entry for each of `stepsOf(doc)`: numbers may repeat or be missing, so pictures go by position. */
@@ -63,10 +71,8 @@ export function createStepPictures({ sanitizeImage, prewarm, workshop, files, lo
     });
     await prewarm(found.map(({ stored }) => stored).filter((stored) => stored !== null));
     return sideBySide(found, AT_ONCE, async ({ position, step, stored }) => {
-      return (
-        stored &&
-        finished(stored, step, lang).catch((error) => leaveOut(position, errorCode(error) ?? errorMessage(error)))
-      );
+      const clean = stored && (await cleaned(stored, position));
+      return clean && framed(clean, step, position, lang);
     });
   };
 }

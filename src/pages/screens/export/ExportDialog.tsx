@@ -50,7 +50,7 @@ interface ColumnProps {
   choose(change: Partial<ExportChoices>): void;
 }
 
-export function ExportDialog({ target }: { target: ExportTarget }) {
+export default function ExportDialog({ target }: { target: ExportTarget }) {
   const app = useApp();
   const titleId = useId();
   const prefs = useStore(app.stores.settings, (settings) => settings.prefs);

@@ -7,6 +7,7 @@ import { useStore } from '../../state/store.ts';
 
 const SettingsPanel = lazy(() => import('../../screens/settings/SettingsPanel.tsx'));
 const FeedbackPanel = lazy(() => import('../../screens/feedback/FeedbackPanel.tsx'));
+const ExportDialog = lazy(() => import('../../screens/export/ExportDialog.tsx'));
 const CardsToy = lazy(() => import('../../screens/waiting/CardsToy.tsx'));
 const DownloadOverlay = lazy(async () => ({
   default: (await import('../../screens/waiting/DownloadOverlay.tsx')).DownloadOverlay,
@@ -20,7 +21,7 @@ function Layer({ when, children }: { when: boolean; children: ReactNode }) {
 export function Layers() {
   const app = useApp();
   const { overlays, library } = app.stores;
-  const { overlay, build, playingCards, libraryDownloading } = useStore(overlays);
+  const { overlay, exportTarget, build, playingCards, libraryDownloading } = useStore(overlays);
   const sopDownloading = useStore(library, ({ hydratingId }) => hydratingId !== null);
   // Once opened it stays mounted, with what was typed into it.
   const [hasFeedback, setHasFeedback] = useState(false);
@@ -34,6 +35,7 @@ export function Layers() {
       <Layer when={hasFeedback}>
         <FeedbackPanel show={overlay === 'feedback'} />
       </Layer>
+      <Layer when={overlay === 'export'}>{exportTarget && <ExportDialog target={exportTarget} />}</Layer>
       <Layer when={playingCards}>
         <CardsToy onClose={() => overlays.setPlayingCards(false)} />
       </Layer>

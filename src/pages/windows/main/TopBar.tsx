@@ -4,6 +4,7 @@ import { Check, Eye, Library, Pencil } from 'lucide-react';
 import { useApp } from '../../commands/context.ts';
 import { leavePlace } from '../../commands/leave.ts';
 import { useSaveStatus } from '../../screens/editor/save-status.ts';
+import { OpenSopExportButton } from '../../screens/export/ExportButtons.tsx';
 import { useStore } from '../../state/store.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Crumbs } from '../../ui/Crumbs.tsx';
@@ -67,6 +68,7 @@ export function TopBar() {
       {inLibrary && <FolderCrumbs />}
       <div className="top-bar-end">
         <SaveStatus />
+        <OpenSopExportButton />
         <UpdateButton />
         <Button
           kind="quiet"

@@ -1,0 +1,54 @@
+// The buttons that lead to the export dialog and to a pop-out.
+
+import { SquareArrowOutUpRight, Upload } from 'lucide-react';
+import type { DocumentView } from '../../../shared/sop-view.ts';
+import { useApp } from '../../commands/context.ts';
+import { openPopout, requestExport, requestExportOfOpenSop } from '../../commands/export.ts';
+import { useStore } from '../../state/store.ts';
+import { Button, type ButtonProps } from '../../ui/Button.tsx';
+
+function ExportButton({ disabled, ...rest }: ButtonProps) {
+  const isExporting = useStore(useApp().stores.overlays, ({ exporting }) => exporting);
+  return (
+    <Button kind="quiet" icon={Upload} disabled={disabled || isExporting} {...rest}>
+      {isExporting ? 'Exporting…' : 'Export'}
+    </Button>
+  );
+}
+
+/** For the top bar, while an SOP is in the editor. */
+export function OpenSopExportButton() {
+  const app = useApp();
+  const isOpen = useStore(app.stores.openSop, ({ activeId }) => activeId !== null);
+  return isOpen && <ExportButton onClick={() => requestExportOfOpenSop(app)} />;
+}
+
+interface ReaderButtonsProps {
+  id: string;
+  /** The one on screen. */
+  doc: DocumentView;
+  /** Of an earlier version that is being viewed. */
+  versionId: string | null;
+  busy: boolean;
+}
+
+export function ReaderExportButtons({ id, doc, versionId, busy }: ReaderButtonsProps) {
+  const app = useApp();
+  return (
+    <>
+      <Button
+        kind="quiet"
+        icon={SquareArrowOutUpRight}
+        title="Open this SOP in its own window (read-only)"
+        onClick={() => openPopout(app, id, doc, versionId, document.body.matches('.dark'))}
+      >
+        Pop-Out
+      </Button>
+      <ExportButton
+        title={`Export ${versionId ? 'the version you’re viewing' : 'this SOP'} (HTML, PDF, or Word)`}
+        disabled={busy}
+        onClick={() => requestExport(app, id, versionId, doc.authoring_language)}
+      />
+    </>
+  );
+}

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest';
+import { editing } from '../../../test/support/pages/editing.ts';
+import { silenceConsole } from '../../../test/support/silence-console.ts';
+import { failure } from '../../shared/reply.ts';
+import { exportChoicesOf } from '../rules/export-choices.ts';
+import { exportSop } from './export.ts';
+
+const VAT = { id: 'vat', versionId: null, language: 'de' };
+const AS_PDF = exportChoicesOf({ exportFormat: 'pdf' }, 'de');
+
+test('what an editor still holds is in the file before it is exported, also while the status says saved', async () => {
+  const { app, main, type, saves, state, toasts } = await editing();
+  const done = app.stores.openSop.registerFlush(() => {
+    type(' Blurred.');
+    done();
+  });
+  main.answer('export-pdf', () => ({ ok: true, path: `after ${saves().length} save` }));
+  expect(state().docStatus).toBe('saved');
+  await exportSop(app, VAT, AS_PDF);
+  expect(toasts).toEqual(['Exported to after 1 save']);
+  expect(main.calls('export-pdf')).toMatchObject([[{ slug: 'vat', lang: 'de', version_id: null }]]);
+});
+
+test('when the save fails the SOP is not exported, but an earlier version of it is', async () => {
+  const { app, main, type, answer } = await editing();
+  main.answer('document-save', () => failure('Busy.'));
+  main.answer('export-pdf', () => ({ ok: true, path: 'file' }));
+  type('x');
+  await Promise.all([exportSop(app, VAT, AS_PDF), answer('cancel')]);
+  await exportSop(app, { ...VAT, versionId: 'older' }, AS_PDF);
+  expect(main.calls('export-pdf')).toMatchObject([[{ version_id: 'older' }]]);
+});
+
+test('a dismissed dialog says nothing, a failure says one sentence, and Export can be pressed again', async () => {
+  silenceConsole();
+  const { app, main, toasts } = await editing();
+  const replies = [
+    () => ({ ok: false, canceled: true }) as const,
+    () => failure('No room.'),
+    () => failure(''),
+    () => Promise.reject(new Error('gone')),
+  ];
+  for (const reply of replies) {
+    main.answer('export-docx', reply);
+    await exportSop(app, VAT, { ...AS_PDF, exportFormat: 'docx' });
+  }
+  expect([toasts, app.stores.overlays.get().exporting]).toEqual([
+    ['No room.', 'Word export failed', 'Export failed'],
+    false,
+  ]);
+});

@@ -32,7 +32,7 @@ test('when the save fails the SOP is not exported, but an earlier version of it 
 });
 
 test('a dismissed dialog says nothing, a failure says one sentence, and Export can be pressed again', async () => {
-  silenceConsole();
+  silenceConsole('error');
   const { app, main, toasts } = await editing();
   const replies = [
     () => ({ ok: false, canceled: true }) as const,

@@ -1,6 +1,16 @@
 // The head of every page of a Word file: the logo on the left, the banner on the right.
 
-import { AlignmentType, Header, Paragraph, Table, TableCell, TableRow, VerticalAlignTable, WidthType } from 'docx';
+import {
+  AlignmentType,
+  Header,
+  LineRuleType,
+  Paragraph,
+  Table,
+  TableCell,
+  TableRow,
+  VerticalAlignTable,
+  WidthType,
+} from 'docx';
 import type { Banner } from '../../packages/text-cleaners.ts';
 import { accentTextColor } from '../brand-colors.ts';
 import type { Branding } from '../branding.ts';
@@ -35,5 +45,5 @@ export async function pageHeader(branding: Branding, banner: Banner, pictures: W
     rows: [new TableRow({ children: cells })],
   });
   // Word wants a paragraph after a header's table.
-  return new Header({ children: [table, new Paragraph({})] });
+  return new Header({ children: [table, new Paragraph({ spacing: { line: 120, lineRule: LineRuleType.EXACT } })] });
 }

@@ -49,6 +49,13 @@ test('a translation has its own labels, badge and dates, and a bare day is that 
   ]);
 });
 
+test('an Arabic instruction runs from the right, also with a Latin word in it', async () => {
+  const { body } = await wordOf({ steps: [{ instruction: '4 اضغط Start وانتظر', notes: 'Press ابدأ' }] });
+  expect(elementsIn(body, 'w:bidi').map((mark) => mark.parentNode?.parentNode?.textContent)).toEqual([
+    '4 اضغط Start وانتظر',
+  ]);
+});
+
 test('quadrant cards pair up between sections on Letter paper, and no two pictures share an id', async () => {
   const steps = [{}, {}, {}, { is_section_header: true, instruction: 'Then' }, {}];
   const { body, headers, entries } = await wordOf(

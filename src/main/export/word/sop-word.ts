@@ -9,7 +9,16 @@ import { type Branding, sopBanner } from '../branding.ts';
 import { formatDate } from '../dates.ts';
 import { type ExportSop, factsOf, translationNotice, versionLabel } from '../export-sop.ts';
 import { pageHeader } from './page-header.ts';
-import { DARK_COLOR, GRAY_COLOR, hrParagraph, packWord, type TextLook, textRuns, wordColor } from './word-parts.ts';
+import {
+  DARK_COLOR,
+  directionOf,
+  GRAY_COLOR,
+  hrParagraph,
+  packWord,
+  type TextLook,
+  textRuns,
+  wordColor,
+} from './word-parts.ts';
 import { createWordPictures, type WordPictures } from './word-pictures.ts';
 import { stepBlocks } from './word-steps.ts';
 
@@ -29,6 +38,7 @@ function head(sop: ExportSop): Paragraph[] {
     new Paragraph({
       heading: HeadingLevel.TITLE,
       spacing: { before: 0, after: 200 },
+      ...directionOf(sop.title),
       children: textRuns(sop.title || 'Untitled Document', { size: 52 }),
     }),
     ...line(factsOf(sop).join(BETWEEN_FACTS), { size: 20 }),
@@ -42,6 +52,7 @@ export const overviewBox = (text: string, color: string): Paragraph =>
     border: { left: { style: BorderStyle.THICK, size: 24, color: wordColor(color), space: 6 } },
     shading: { type: ShadingType.CLEAR, fill: wordColor(overviewFill(color)) },
     indent: { left: 240 },
+    ...directionOf(text),
     children: textRuns(text, { size: 22 }),
   });
 
@@ -64,6 +75,7 @@ const warningLines = ({ warnings }: ExportSop) =>
         spacing: { before: 40, after: 40 },
         indent: { left: 360 },
         keepNext: at < warnings.length - 1,
+        ...directionOf(warning),
         children: textRuns(`⚠ ${warning}`, { size: 22, color: '92400E' }),
       }),
   );

@@ -50,6 +50,9 @@ export function textRuns(text: string, look: TextLook): TextRun[] {
     });
 }
 
+/** Of a paragraph that a person wrote: it runs in the direction of its first letter. */
+export const directionOf = (text: string) => (/^\P{L}*[\u0590-\u08ff]/u.test(text) ? { bidirectional: true } : {});
+
 export const hrParagraph = (): Paragraph =>
   new Paragraph({
     spacing: { before: 80, after: 80 },

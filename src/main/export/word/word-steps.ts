@@ -21,6 +21,7 @@ import { type ExportSection, type ExportSop, type ExportStep, quadrantRows } fro
 import {
   CONTENT_WIDTH,
   cellBorders,
+  directionOf,
   GRAY_COLOR,
   LIGHT_BORDER,
   NO_BORDER,
@@ -64,6 +65,7 @@ const divider = ({ title }: ExportSection, color: string) =>
     keepLines: true,
     keepNext: true,
     border: { bottom: { style: BorderStyle.SINGLE, size: 8, color: wordColor(color) } },
+    ...directionOf(title),
     children: textRuns(title, { size: 26, bold: true }),
   });
 
@@ -75,12 +77,14 @@ function standardStep(card: Card, color: string): Block[] {
       spacing: { before: 240, after: 80 },
       keepLines: true,
       keepNext: Boolean(instruction || notes || photo),
+      ...directionOf(card.heading),
       children: headingRuns(card, 26),
     }),
     instruction &&
       new Paragraph({
         spacing: { before: 40, after: 60 },
         keepNext: Boolean(notes || photo),
+        ...directionOf(instruction),
         children: textRuns(instruction, { size: 22 }),
       }),
     notes &&
@@ -90,6 +94,7 @@ function standardStep(card: Card, color: string): Block[] {
         border: { left: { style: BorderStyle.THICK, size: 12, color: wordColor(color), space: 6 } },
         shading: { type: ShadingType.CLEAR, fill: 'F5F5F3' },
         indent: { left: 200 },
+        ...directionOf(notes),
         children: textRuns(notes, { size: 18, color: GRAY_COLOR, italics: true }),
       }),
     photo && photoParagraph(photo, 80),
@@ -99,10 +104,12 @@ function standardStep(card: Card, color: string): Block[] {
 
 /** The heading and the instruction inside a cell. */
 function cardText(card: Card, size: { heading: number; text: number }, keepNext: boolean): Paragraph[] {
-  const paragraph = (children: ParagraphChild[], after: number) =>
-    new Paragraph({ spacing: { before: 0, after }, keepNext, children });
-  const heading = paragraph(headingRuns(card, size.heading), card.instruction ? 40 : 0);
-  return card.instruction ? [heading, paragraph(textRuns(card.instruction, { size: size.text }), 0)] : [heading];
+  const paragraph = (text: string, children: ParagraphChild[], after: number) =>
+    new Paragraph({ spacing: { before: 0, after }, keepNext, ...directionOf(text), children });
+  const heading = paragraph(card.heading, headingRuns(card, size.heading), card.instruction ? 40 : 0);
+  return card.instruction
+    ? [heading, paragraph(card.instruction, textRuns(card.instruction, { size: size.text }), 0)]
+    : [heading];
 }
 
 /** A row that may not split loses what does not fit on one page, so one with that much text is let split. */

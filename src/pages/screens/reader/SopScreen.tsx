@@ -19,6 +19,7 @@ import { Banner } from '../../ui/Banner.tsx';
 import { Button } from '../../ui/Button.tsx';
 import { useEscape } from '../../ui/use-escape.ts';
 import { type Editing, useEditing } from '../editor/editing.tsx';
+import { ReaderExportButtons } from '../export/ExportButtons.tsx';
 import { NewVersionDialog } from '../versions/NewVersionDialog.tsx';
 import { Rail } from '../versions/Rail.tsx';
 import { useVersions } from '../versions/use-versions.ts';
@@ -143,6 +144,12 @@ function ReadActions({ id, reading, versions }: { id: string; reading: Reading; 
   return (
     <>
       {isDraft && <span className="sop-state faint">Draft version, not yet finalized</span>}
+      <ReaderExportButtons
+        id={id}
+        doc={versions.viewed?.doc ?? reading.doc}
+        versionId={versions.viewed?.id ?? null}
+        busy={versions.busy}
+      />
       {rights.newVersion && (
         <VersionMenu
           token={id}

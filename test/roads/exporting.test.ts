@@ -77,7 +77,9 @@ test('a pop-out follows the SOP and the theme, exports in its own language, and 
   await field('Title').fill('Rinse the vat');
   await button('Done').click();
   await button('Pop-Out').click();
-  await expect.poll(() => popout.title()).toBe('Rinse the vat');
+  // To Playwright every page has the focus all the time.
+  const titleOnFocus = () => popout.evaluate(() => dispatchEvent(new Event('focus')) && document.title);
+  await expect.poll(titleOnFocus).toBe('Rinse the vat');
 
   await back();
   await page.emulateMedia({ colorScheme: 'dark' });

@@ -41,7 +41,7 @@ test('the last letters typed are in the PDF, and an earlier version goes out in 
     await startTestService({ model: model.setting }),
   );
   const { page } = program;
-  await program.bridge('documentCommitVersion', id, 'incremental', 'existing');
+  await program.bridge('documentCommitVersion', { token: id, versionKind: 'incremental', origin: 'existing' });
   await edit('Clean the vat');
   await step(1).getByRole('textbox').first().press('End');
   await page.keyboard.insertText(' Press 保存.');
@@ -52,7 +52,7 @@ test('the last letters typed are in the PDF, and an earlier version goes out in 
   expect([pages.join(), pictures.length]).toEqual([expect.stringContaining('Drain the vat. Press 保存.'), 1]);
 
   await button('Done').click();
-  await page.getByRole('button', { name: /v1\.0/ }).first().click();
+  await page.getByRole('listitem', { name: 'v1.0' }).getByRole('button', { name: 'View', exact: true }).click();
   await page.getByText('Viewing v1.0').waitFor();
   await button('Export').click();
   await button('Export PDF').waitFor();

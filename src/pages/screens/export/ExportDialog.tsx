@@ -99,6 +99,9 @@ function TemplateColumn({ choices, choose, generatesHints }: ColumnProps & { gen
   return (
     <fieldset className="export-column">
       <legend>Template style</legend>
+      {isMarkdown && (
+        <p className="export-note">Templates and branding (logo, colour, banner text) don’t apply to Markdown.</p>
+      )}
       {card('standard')}
       <SwitchRow
         label="Include step hints"
@@ -109,9 +112,6 @@ function TemplateColumn({ choices, choose, generatesHints }: ColumnProps & { gen
         onChange={(exportHints) => choose({ exportHints })}
       />
       {TEMPLATES.slice(1).map(card)}
-      {isMarkdown && (
-        <p className="export-note">Templates and branding (logo, colour, banner text) don’t apply to Markdown.</p>
-      )}
     </fieldset>
   );
 }

@@ -6,6 +6,7 @@
 //   dialogs/   questions and choosers
 //   system/    what the operating system does for us, without the browser
 //   helpers/   scripts that run as processes of their own
+//   updates/   finding, checking and handing over to a newer release
 //   in-page/   the code that runs inside pages
 
 import os from 'node:os';
@@ -28,6 +29,8 @@ import { createRegistration, type FileType } from './system/registration.ts';
 import { createScreens } from './system/screens.ts';
 import { createTool } from './system/tool.ts';
 import { createVault, systemKeyEntry } from './system/vault.ts';
+import { readRelease } from './updates/release.ts';
+import { createUpdates } from './updates/updates.ts';
 import { createMenu } from './windows/menu.ts';
 import { type PulseTimes, watchPulse } from './windows/pulse.ts';
 import { createWindows } from './windows/windows.ts';
@@ -42,6 +45,8 @@ export interface DesktopOptions {
   pulse?: PulseTimes;
 }
 
+const ownCommand = () => [process.execPath, ...process.argv.slice(1, 2)];
+
 export function createDesktop(foundation: Foundation, options: DesktopOptions): Desktop {
   const { name, env, log, folders, events, profiles, browsers, lock } = foundation;
   const { screens, claimLinks, ...ofTheSystem } = reachSystem(foundation, options);
@@ -54,6 +59,7 @@ export function createDesktop(foundation: Foundation, options: DesktopOptions): 
     events,
     windows,
     lock,
+    command: options.command ?? ownCommand(),
     exit: options.exit ?? process.exit,
     log,
     async start() {
@@ -75,8 +81,16 @@ export function createDesktop(foundation: Foundation, options: DesktopOptions): 
     if (!isDialog) watchPulse(host, offerWayOut(name, host, prompts), options.pulse);
   });
 
+  const release = readRelease(env.OSTREL_RELEASE || path.join(foundation.appFolder, 'release.json'), log);
+  const forUpdates = {
+    version: options.version,
+    folder: path.join(folders.userData, 'updates'),
+    quitThen: life.quitThen,
+  };
+
   return {
     ...ofTheSystem,
+    ...(release && { updates: createUpdates({ ...forUpdates, release, fetch: ofTheSystem.network.fetch }) }),
     life: Object.assign(life, {
       name,
       version: options.version,
@@ -104,7 +118,7 @@ export function createDesktop(foundation: Foundation, options: DesktopOptions): 
 /** The parts that talk to the operating system. */
 function reachSystem({ name, icon, env, folders, log }: Foundation, options: DesktopOptions) {
   const { platform } = process;
-  const { command = [process.execPath, ...process.argv.slice(1, 2)], fileTypes = [] } = options;
+  const { command = ownCommand(), fileTypes = [] } = options;
   const tool = createTool({
     ...env,
     HOME: folders.home,
@@ -116,7 +130,7 @@ function reachSystem({ name, icon, env, folders, log }: Foundation, options: Des
 
   return {
     screens: createScreens({ env, platform, tool }),
-    system: createSystemActions(platform, registration),
+    system: createSystemActions(platform, registration, tool),
     vault: createVault(() => (givenKey ? { getPassword: () => givenKey, setPassword() {} } : systemKeyEntry(name))),
     network: createNetwork(env, platform, tool),
     claimLinks(scheme: string) {

@@ -27,9 +27,9 @@ export interface Desktop {
   vault: Vault;
   network: Network;
   helpers: Helpers;
-  // Not built yet: they come with capture and the updater.
+  updates?: Updates; // only in a release
+  // Not built yet: it comes with capture.
   hotkeys?: Hotkeys;
-  updates?: Updates;
 }
 
 // ---- Life cycle
@@ -354,15 +354,21 @@ export interface UpdateEvents {
   notAvailable: [version: string];
   progress: [percent: number];
   downloaded: [version: string];
-  failed: [error: Error];
+  failed: [message: string];
+}
+/** Windows: whose code signature an installer must carry. Names are distinguished names. */
+export interface CodeSigner {
+  signer: string;
+  publishers: readonly string[];
+  issuer: { organization: string; namePattern: string };
 }
 export interface Updates {
   // never downloads or installs unasked
-  log: (line: string) => void;
-  checkInstaller: ((publishers: string[], file: string) => Promise<string | null>) | null; // Windows
-  useFeed(url: string): void;
+  readonly codeSigner: CodeSigner;
+  checkInstaller(file: string): Promise<string | null>; // Windows; to be set. A sentence refuses, as it does until then
+  useChannel(channel: string): string; // answers the feed's address; another channel's update is forgotten
   check(): Promise<void>;
   download(): Promise<void>;
-  installSilentlyAndRestart(): void;
+  installSilentlyAndRestart(): Promise<void>; // fails, and the program goes on, when it cannot hand over
   on<K extends keyof UpdateEvents>(event: K, run: (...args: UpdateEvents[K]) => void): Off;
 }

@@ -3,7 +3,8 @@
 //
 // The environment can move the folders (folders.ts) and name the browser (OSTREL_BROWSER). For tests it can also
 // ask for no screen (OSTREL_HEADLESS=1), for a DevTools port, which is then printed (OSTREL_DEVTOOLS=1), and hand
-// in the vault's key (OSTREL_VAULT_KEY, 64 hex digits). OSTREL_DEV=1 makes it a development run.
+// in the vault's key (OSTREL_VAULT_KEY, 64 hex digits). OSTREL_DEV=1 makes it a development run, and OSTREL_RELEASE
+// names another release file (updates/release.ts).
 
 import path from 'node:path';
 import { createBrowsers } from './browser/browsers.ts';

@@ -12,6 +12,8 @@ import { within } from './within.ts';
 export interface Life extends Pick<Lifecycle, 'loading' | 'ready' | 'quit' | 'endNow' | 'startAgainAfterEnd'> {
   /** The browser has answered. */
   readonly isReady: boolean;
+  /** Quits, with `run` as the process's last act. False when a window objects; `run` is then never called. */
+  quitThen(run: () => void): boolean;
 }
 
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
@@ -23,6 +25,8 @@ export function createLife(deps: {
   lock: SingleInstance;
   start(): Promise<Browser>;
   stop(): Promise<void>;
+  /** Starts the program afresh, with all that it needs around it. */
+  command: readonly string[];
   exit(code: number): void;
   log(line: string): void;
 }): Life {
@@ -102,11 +106,16 @@ export function createLife(deps: {
       return started;
     },
     quit,
+    quitThen(run) {
+      quit();
+      if (ending) process.once('exit', run);
+      return ending;
+    },
     // The browsers end by themselves when their pipes close.
     endNow: (code) => process.exit(code),
     startAgainAfterEnd() {
-      const args = [...process.execArgv, ...process.argv.slice(1)];
-      process.once('exit', () => spawn(process.execPath, args, { detached: true, stdio: 'ignore' }).unref());
+      const [program = process.execPath, ...args] = deps.command;
+      process.once('exit', () => spawn(program, args, { detached: true, stdio: 'ignore' }).unref());
     },
   };
 }

@@ -151,7 +151,7 @@ function followMainWindow({ run, shell, accounts, documents, ...later }: Program
     if (isFirst) {
       isFirst = false;
       later.capture?.start();
-      later.updater?.start();
+      later.updater.start();
     }
     window.on('closed', () =>
       cleanUp(run, [

@@ -29,6 +29,7 @@ export interface Services extends LaterServices {
     'discardOpenEdits' | 'rescueKeptEdits' | 'stopMaterializationWatches' | 'watchUnreadableChanged' | 'wipeAtStart'
   >;
   libraryDownload: { start(): Promise<unknown>; scheduleAfterChange(): void };
+  updater: { start(): void };
   reconcileSweep: { schedule(reason: string): void };
 }
 
@@ -38,7 +39,6 @@ interface LaterServices {
   migrations?: Record<'toPackages' | 'assignIds' | 'assignLineage', () => Promise<unknown>>;
   fingerprintSweep?: { schedule(reason: string, afterMs: number): void };
   capture?: { start(): void; setMainWindow(window: DeskWindow | null): void; releaseShortcuts(): void };
-  updater?: { start(): void };
   popouts?: { closeAll(): void };
   embedding?: { dispose(): void };
   video?: { dispose(): void };

@@ -15,6 +15,7 @@ import { wireExport } from './wiring/export.ts';
 import { type Location, wireLocation } from './wiring/location.ts';
 import { wireOrganisations } from './wiring/organisations.ts';
 import { wireProcesses } from './wiring/processes.ts';
+import { wireUpdates } from './wiring/updates.ts';
 
 /** A test's own `makeAccounts` hands the accounts its network and its clock. */
 export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAccounts): Services {
@@ -58,6 +59,7 @@ export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAc
     popouts,
     libraryDownload: location.download,
     reconcileSweep,
+    updater: wireUpdates(core),
   };
 }
 

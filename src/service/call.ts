@@ -2,6 +2,7 @@
 
 import type { PlainRecord } from '../shared/plain.ts';
 import type { ModelSetting } from './ai/model.ts';
+import type { Board } from './board.ts';
 import type { Codes } from './codes.ts';
 import type { Database } from './database.ts';
 import type { Limits } from './limits.ts';
@@ -19,6 +20,7 @@ export interface Records {
   orgs: Orgs;
   libraries: Libraries;
   settings: Settings;
+  board: Board;
   limits: Limits;
   hasher: PasswordHasher;
   /** Without one the service writes by rule. */
@@ -41,6 +43,11 @@ export interface Call {
 export interface UserCall extends Call {
   user: User;
   session: Session;
+}
+
+/** From anybody, who is named when signed in. */
+export interface VisitorCall extends Call {
+  user: User | null;
 }
 
 export interface Answer {

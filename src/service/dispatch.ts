@@ -15,7 +15,7 @@ export async function dispatch(
   request: IncomingMessage,
   hungUp: AbortSignal,
 ): Promise<Answer> {
-  const early = route.who === 'anybody' ? null : callerOf(records, route, request);
+  const early = route.who === 'anybody' || route.who === 'visitor' ? null : callerOf(records, route, request);
   if (early && 'refused' in early) return early.refused;
 
   const read = await readBody(request, route.maxBodyBytes ?? MAX_BODY_BYTES);
@@ -26,6 +26,8 @@ export async function dispatch(
 
   // Asked again: a body may be held back on purpose until after its session was ended.
   const caller = callerOf(records, route, request);
+  if (route.who === 'visitor')
+    return route.answer(records, { ...call, user: 'refused' in caller ? null : caller.user });
   return 'refused' in caller ? caller.refused : route.answer(records, { ...call, ...caller });
 }
 

@@ -50,6 +50,7 @@ export function createLimits(now: () => number) {
     lettersPerMinute: createLimit(1, MINUTE_MS, now),
     /** Every new code brings new tries, so this is what keeps six digits from being guessed in time. */
     lettersPerHour: createLimit(5, 60 * MINUTE_MS, now),
+    boardPosts: createLimit(5, 60 * MINUTE_MS, now),
     /** Per user: whoever runs the service pays for each. */
     modelRequests: createLimit(60, MINUTE_MS, now),
   };

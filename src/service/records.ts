@@ -3,6 +3,7 @@
 import type { Clock } from '../shared/clock.ts';
 import { errorMessage } from '../shared/errors.ts';
 import type { ModelSetting } from './ai/model.ts';
+import { createBoard } from './board.ts';
 import type { Records } from './call.ts';
 import { createCodes } from './codes.ts';
 import { prepareDataFolder } from './data-folder.ts';
@@ -57,6 +58,7 @@ export function openRecords(options: RecordsOptions): Records & { close(): void 
     orgs: createOrgs(db, now),
     libraries: createLibraries(db, now),
     settings: createSettings(db),
+    board: createBoard(db),
     limits,
     model,
     hasher: createPasswordHasher(hashCost),

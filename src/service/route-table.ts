@@ -1,8 +1,10 @@
 // Every route, and who may call it. A route never tests that itself.
 
 import { answerMessages } from './ai/messages.ts';
-import { type Answer, type Call, done, type Records, type UserCall } from './call.ts';
+import { type Answer, type Call, done, type Records, type UserCall, type VisitorCall } from './call.ts';
 import { acceptTerms, changePassword, describeAccount, updateProfile } from './routes/account.ts';
+import { agreementPage } from './routes/agreement-page.ts';
+import { listRequests, postRequest, requestsPage, voteOnRequest } from './routes/board.ts';
 import { requestPasswordReset, resendVerification, resetPassword, verifyEmail } from './routes/letters.ts';
 import {
   describeLibrary,
@@ -22,6 +24,7 @@ type Answering<Given> = (records: Records, call: Given) => Answer | Promise<Answ
 
 export type Route = { maxBodyBytes?: number } & (
   | { who: 'anybody'; answer: Answering<Call> }
+  | { who: 'visitor'; answer: Answering<VisitorCall> }
   | { who: 'signed-in' | 'verified'; answer: Answering<UserCall> }
 );
 
@@ -62,6 +65,12 @@ export const ROUTES: Readonly<Record<string, Route>> = Object.freeze({
   'POST /libraries/{id}/proof/prove': { who: 'verified', answer: onlyFor('a linker', proveLink) },
   'POST /libraries/{id}/proof/rotate': { who: 'verified', answer: onlyFor('its owner or an admin', rotateProof) },
   'POST /libraries/{id}/proof/reset': { who: 'verified', answer: onlyFor('its owner or an admin', resetProof) },
+
+  'GET /eula': { who: 'anybody', answer: agreementPage },
+  'GET /requests': { who: 'anybody', answer: requestsPage },
+  'GET /requests/public': { who: 'visitor', answer: listRequests },
+  'POST /requests': { who: 'verified', answer: postRequest },
+  'POST /requests/{id}/vote': { who: 'verified', answer: voteOnRequest },
 
   'POST /v1/messages': { who: 'verified', maxBodyBytes: 32 * 2 ** 20, answer: answerMessages },
 });

@@ -16,8 +16,10 @@ function rawPost(url: string, headers: OutgoingHttpHeaders) {
   return { request, response };
 }
 
-const OPEN_TO_ALL = /health|signup|login|verify-email|resend-verification|request-password-reset|reset-password|\/org$/;
-const FOR_THE_VERIFIED = /v1\/messages|libraries|managed-settings|\/(leave|accept|decline)$(?<!terms\/accept)/;
+const OPEN_TO_ALL =
+  /health|signup|login|verify-email|resend-verification|request-password-reset|reset-password|GET \/(org$|eula|requests)/;
+const FOR_THE_VERIFIED =
+  /v1\/messages|POST \/requests|libraries|managed-settings|\/(leave|accept|decline)$(?<!terms\/accept)/;
 
 test.each(Object.keys(ROUTES))('who may call %s', async (route) => {
   const service = await startTestService();

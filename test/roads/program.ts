@@ -11,6 +11,7 @@ import { RENDERER_INDEX_URL } from '../../src/main/shell/pages/app-scheme.ts';
 import { storageConfigPath } from '../../src/main/storage/storage-root.ts';
 import type { AppBridge } from '../../src/shared/bridge-objects.ts';
 import { loadableUrl } from '../../src/shared/page-address.ts';
+import { DEFAULT_PREFERENCES } from '../../src/shared/preferences.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { startTestService, type TestService } from '../support/test-service.ts';
 
@@ -25,6 +26,10 @@ export interface ComputerOptions {
   library?: string;
   /** False: no key store at all. Otherwise a key of its own stands in for the computer's key ring. */
   keyRing?: boolean;
+  /** True: the walkthrough has not been seen here, and opens at the first sign-in. */
+  walkthrough?: boolean;
+  /** A script that starts the program in a way of its own. */
+  entry?: string;
   env?: NodeJS.ProcessEnv;
 }
 
@@ -45,6 +50,8 @@ export async function newComputer(options: ComputerOptions = {}) {
   const library = options.library ?? path.join(home, 'Documents', 'Ostrel');
   for (const folder of [userData, temp]) mkdirSync(folder, { recursive: true });
   if (options.library) writeFileSync(storageConfigPath(userData), JSON.stringify({ root: library }));
+  const seen = JSON.stringify({ ...DEFAULT_PREFERENCES, intro_seen: true });
+  if (!options.walkthrough) writeFileSync(path.join(userData, 'prefs.json'), seen);
 
   const env = {
     PATH: process.env.PATH,
@@ -60,13 +67,13 @@ export async function newComputer(options: ComputerOptions = {}) {
     ...options.env,
   };
   /** Only the process: for a start that is not meant to show the main window. */
-  const launch = (start: StartOptions = {}) => spawnProgram(env, { cwd: home, ...start });
+  const launch = (start: StartOptions = {}) => spawnProgram(options.entry ?? ENTRY, env, { cwd: home, ...start });
 
   return { service, home, userData, library, launch, start: (start?: StartOptions) => withWindow(launch(start)) };
 }
 
-function spawnProgram(env: NodeJS.ProcessEnv, { args = [], cwd }: StartOptions) {
-  const child = spawn(process.execPath, [ENTRY, ...args], { env, cwd, stdio: ['ignore', 'pipe', 'pipe'] });
+function spawnProgram(entry: string, env: NodeJS.ProcessEnv, { args = [], cwd }: StartOptions) {
+  const child = spawn(process.execPath, [entry, ...args], { env, cwd, stdio: ['ignore', 'pipe', 'pipe'] });
   let output = '';
   for (const stream of [child.stdout, child.stderr]) {
     stream.setEncoding('utf8').on('data', (text: string) => {

@@ -6,9 +6,15 @@ import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { codedError, errorCode, errorMessage } from '../../shared/errors.ts';
 import type { SystemActions } from '../desktop.ts';
+import { createMacPermissions } from './mac-permissions.ts';
 import type { Registration } from './registration.ts';
+import { createTool } from './tool.ts';
 
-export function createSystemActions(platform: NodeJS.Platform, registration: Registration): SystemActions {
+export function createSystemActions(
+  platform: NodeJS.Platform,
+  registration: Registration,
+  tool = createTool(process.env),
+): SystemActions {
   return {
     openUrl: openWithSystem,
     toTrash,
@@ -19,9 +25,7 @@ export function createSystemActions(platform: NodeJS.Platform, registration: Reg
     set openAtLogin(on) {
       registration.setOpenAtLogin(on);
     },
-    // Nothing records the screen or watches other programs yet, so no permission is missing.
-    screenRecording: () => 'granted',
-    accessibilityTrusted: () => true,
+    ...createMacPermissions(platform, tool),
   };
 }
 

@@ -8,6 +8,7 @@ import { type Clock, systemClock } from '../../shared/clock.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import type { Account } from '../../shared/requests/accounts.ts';
 import { outsideOrgPin } from '../gate/org-pin.ts';
+import { registerBoardRequests } from './board-requests.ts';
 import { activeOrgHeaders } from './managed-settings/managed-settings.ts';
 import { createOrganisations, type OrganisationsDeps } from './organisations/organisations.ts';
 import { PROOF_STATE_DIRNAME } from './proofs/proofs.ts';
@@ -124,6 +125,7 @@ export function createAccounts(deps: AccountsDeps) {
     owesMemoryOnlyNotice: (kept) => owesMemoryOnlyNotice(userDataDir, kept),
   });
   registerLetterRequests(guardedHandle, call);
+  registerBoardRequests(guardedHandle, call, loadToken);
   registerUpkeepRequests({
     ...{ guardedHandle, call, loadToken },
     noteProfile: (token, profile) => token === loadToken() && arrivalsOwner.noteAuth(profile),

@@ -12,6 +12,8 @@ export interface Run {
   args: string[];
   workingFolder: string;
   platform: NodeJS.Platform;
+  /** Stand-ins for the programs with which macOS is asked for permissions. */
+  macTools?: { screencapture: string; osascript: string };
   clock: Clock;
   /** The start-up log: the life of the program. */
   log: LogLine;

@@ -56,7 +56,7 @@ describe('the main window', () => {
   });
 
   test('"Show Walkthrough" brings it forward', () => {
-    const { launched, seen } = shellRig({ hasWalkthrough: true });
+    const { launched, seen } = shellRig();
     const { window } = launched();
     window.minimised = true;
     const [entry] = seen.menus.find(({ label }) => label === 'Help')?.entries ?? [];
@@ -80,15 +80,14 @@ describe('the main window', () => {
   });
 
   test.each([
-    ['darwin', 'setup'],
-    ['linux', 'main'],
-  ] as const)('without the right to record the screen, %s opens the %s window', (platform, expected) => {
-    const setupWindow = { open: vi.fn(), isOpen: () => setupWindow.open.mock.calls.length > 0 };
-    const { desktop, shell, emit, seen } = shellRig({ platform, setupWindow });
+    ['darwin', 'setup/setup.html'],
+    ['linux', 'app/index.html'],
+  ] as const)('without the right to record the screen, %s opens %s', (platform, expected) => {
+    const { desktop, shell, emit, seen } = shellRig({ platform });
     desktop.system.screenRecording = () => 'denied';
     shell.launch();
     emit('activated');
-    expect([setupWindow.open.mock.calls.length, seen.windows.length]).toEqual(expected === 'setup' ? [1, 0] : [0, 1]);
+    expect(seen.windows.map(({ page }) => page.url)).toEqual([`ostrel-app://${expected}`]);
   });
 });
 

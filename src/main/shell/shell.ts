@@ -6,6 +6,7 @@ import type { Desktop, DeskWindow } from '../../desktop/desktop.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import type { ManagedSettingsView } from '../../shared/requests/accounts.ts';
 import type { Gate } from '../gate/gate.ts';
+import { createSetupWindow } from './first-run/setup-window.ts';
 import { createDeepLinks, findLinkArg, parseDeepLink } from './opening/deep-links.ts';
 import { findOpenFileArg } from './opening/file-association.ts';
 import { createFileOpener, type OpenFileDeps } from './opening/open-file.ts';
@@ -20,8 +21,9 @@ import { type FavoritesDeps, registerFavoriteRequests } from './settings/favorit
 import { registerPreferenceRequests } from './settings/preference-requests.ts';
 import { type ReplaceShortcuts, registerShortcutRequests } from './settings/shortcut-requests.ts';
 import { appMenu } from './window/app-menu.ts';
-import { openFirstWindow, type SetupWindow } from './window/launch.ts';
+import { openFirstWindow } from './window/launch.ts';
 import { createMainWindow } from './window/main-window.ts';
+import { bringBack } from './window/window-placement.ts';
 
 export interface ShellDeps extends FavoritesDeps, Pick<OpenFileDeps, 'idOfPackage'> {
   desktop: Desktop;
@@ -30,9 +32,6 @@ export interface ShellDeps extends FavoritesDeps, Pick<OpenFileDeps, 'idOfPackag
   frameRoots(): readonly string[];
   managedView(): ManagedSettingsView;
   serviceAddress(): string | null;
-  /** Until the pages have one, the menu does not offer it. */
-  hasWalkthrough?: boolean;
-  setupWindow?: SetupWindow;
   replaceShortcuts?: ReplaceShortcuts;
   sanitizeImage: SanitizeImage;
 }
@@ -67,6 +66,7 @@ export function createShell(deps: ShellDeps) {
   });
   const links = createDeepLinks(mainWindow);
   const files = createFileOpener(deps);
+  const setupWindow = createSetupWindow({ ...deps, startApp });
   const windowListeners: ((window: DeskWindow) => void)[] = [];
   // Until the first launch the library is still being prepared: no window may open and no file be looked up in it.
   const firstLaunch = Promise.withResolvers<void>();
@@ -83,13 +83,14 @@ export function createShell(deps: ShellDeps) {
   function launch(): void {
     hasLaunched = true;
     firstLaunch.resolve();
-    const actions = { open: activate, ...(deps.hasWalkthrough && { showWalkthrough }) };
-    desktop.menu.install(appMenu(desktop.life.name, run.platform, actions));
-    openFirstWindow({ ...deps, startApp });
+    desktop.menu.install(appMenu(desktop.life.name, run.platform, { open: activate, showWalkthrough }));
+    openFirstWindow({ ...deps, setupWindow, startApp });
   }
 
   function activate(): void {
-    if (hasLaunched && !mainWindow.raise() && !deps.setupWindow?.isOpen()) launch();
+    const window = mainWindow.current();
+    if (window) bringBack(window, desktop.screens);
+    else if (hasLaunched && !setupWindow.raise()) launch();
   }
 
   function showWalkthrough(): void {

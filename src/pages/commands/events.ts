@@ -7,6 +7,7 @@ import { refreshAuth, sessionEnded, watchTerms } from './account.ts';
 import type { App } from './app.ts';
 import { followCapture } from './capture/follow.ts';
 import { watchOpenSop } from './edit.ts';
+import { greetNewUser, showIntro } from './intro.ts';
 import { watchKeepDownloaded } from './keep-downloaded.ts';
 import { quitWithUnsaved } from './leave.ts';
 import { refreshUnlessEditing } from './library.ts';
@@ -56,6 +57,7 @@ function followMainProcess(app: App) {
     void openAfterDownload(app);
   });
   bridge.onLibraryMarkerDownload(({ active }) => app.stores.overlays.setLibraryDownloading(active));
+  bridge.onShowWalkthrough(() => void showIntro(app));
   bridge.onManagedSettingsChanged(() => void loadSettings(app));
   bridge.onOrgPickerChanged(() => void refreshAuth(app));
   bridge.onAuthRequired(() => sessionEnded(app));
@@ -85,6 +87,7 @@ export function startEvents(app: App, window: EventTarget) {
   followMainProcess(app);
   followWindow(app, window);
   followUpdates(app);
+  void greetNewUser(app);
   watchTerms(app);
   followCapture(app);
   watchStore(app.stores.session, ({ authState }) => authState === 'unauthenticated', app.stores.overlays.closeAll);

@@ -11,6 +11,7 @@ import { setSetting, suggestFolder, unsetSetting } from './fixing.ts';
 import { refused } from './named.ts';
 import { ADMIN_OPTIONS, type Command, type Order } from './order.ts';
 import { changeLibrary, changeMember, foundOrg, giveRole, invite, uninvite } from './people.ts';
+import { reviewRequests } from './requests.ts';
 import { listOrgs, showOrg } from './showing.ts';
 
 interface Entry {
@@ -52,6 +53,11 @@ export const COMMANDS: Readonly<Record<string, Entry>> = Object.freeze({
     options: '[--windows <path>] [--macos <path>] [--locked]',
     does: 'Says where a library lies on the members’ computers.',
     run: suggestFolder,
+  },
+  requests: {
+    words: '[<id>] [open|planned|in_progress|shipped]',
+    does: 'Lists the feature requests that wait, or publishes one.',
+    run: reviewRequests,
   },
 });
 

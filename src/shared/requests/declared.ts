@@ -10,6 +10,7 @@ import type { ExportRequests } from './export.ts';
 import type { LibraryEvents, LibraryRequests } from './library.ts';
 import type { PictureEvents } from './pictures.ts';
 import type { ProcessEvents, ProcessRequests } from './processes.ts';
+import type { SetupRequests } from './setup.ts';
 import type { ShellEvents, ShellRequests } from './shell.ts';
 import type { StorageEvents, StorageRequests } from './storage.ts';
 import type { UpdateEvents, UpdateRequests } from './updates.ts';
@@ -18,6 +19,7 @@ import type { VersionRequests } from './versions.ts';
 /** Channel name → `{ args: [...]; reply: ... }`. */
 export type Requests = VersionRequests &
   ShellRequests &
+  SetupRequests &
   BoardRequests &
   UpdateRequests &
   AuthoringRequests &

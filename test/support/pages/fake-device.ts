@@ -40,7 +40,7 @@ export function sampleDevice(): FakeDevice {
     },
     password: PASSWORD,
     acceptance: { version: AGREEMENT_VERSION, termsVersion: TERMS_VERSION, acceptedAt: '2026-10-04T08:00:00.000Z' },
-    prefs: { ...DEFAULT_PREFERENCES },
+    prefs: { ...DEFAULT_PREFERENCES, intro_seen: true },
     position: 'editor',
   };
 }

@@ -13,8 +13,7 @@ async function request(url: string, method = 'GET') {
     'dist/pages/.env',
     'dist/pages/assets/a.js',
     'package.json',
-    'setup.html',
-    'assets/setup/font.woff2',
+    'dist/pages/setup/assets/font.woff2',
     'assets/icon.png',
   ];
   const app = tempFolder(Object.fromEntries(names.map((name) => [name, name])));
@@ -36,7 +35,7 @@ test.each([
   ['app/assets/a.js', 'dist/pages/assets/a.js', 'text/javascript; charset=utf-8'],
   ['app/a%20b.PNG', 'dist/pages/a b.PNG', 'image/png'],
   ['app/x.bin', 'dist/pages/x.bin', 'application/octet-stream'],
-  ['setup/assets/setup/font.woff2', 'assets/setup/font.woff2', 'font/woff2'],
+  ['setup/assets/font.woff2', 'dist/pages/setup/assets/font.woff2', 'font/woff2'],
 ])('%s is served', async (address, body, type) => {
   const headers = { 'content-type': type, 'x-content-type-options': 'nosniff', 'cache-control': 'no-cache' };
   expect(await request(`ostrel-app://${address}`)).toEqual({ status: 200, body, headers, logged: [] });
@@ -56,7 +55,7 @@ test.each([
   'other/index.html',
   'setup/package.json',
   'setup/assets/icon.png',
-  'setup/dist/pages/index.html',
+  'setup/index.html',
 ])('%s is not', async (address) => {
   expect(await request(`ostrel-app://${address}`)).toMatchObject({
     status: 404,

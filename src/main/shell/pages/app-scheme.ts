@@ -8,6 +8,7 @@ import type { LogLine } from '../../kit/log-file.ts';
 
 const SCHEME = 'ostrel-app';
 export const APP_ORIGIN = `${SCHEME}://app`;
+export const SETUP_ORIGIN = `${SCHEME}://setup`;
 export const RENDERER_INDEX_URL = `${APP_ORIGIN}/index.html`;
 
 export const APP_SCHEME: SchemeGrant = {
@@ -62,8 +63,7 @@ function fileFor(address: string, appFolder: string): string | null {
   const name = url?.protocol === `${SCHEME}:` ? plainPath(url) : null;
   if (name === null) return null;
   if (url?.host === 'app') return path.join(appFolder, 'dist', 'pages', name);
-  const belongsToSetup = name === 'setup.html' || name.startsWith('assets/setup/');
-  return url?.host === 'setup' && belongsToSetup ? path.join(appFolder, name) : null;
+  return url?.host === 'setup' ? path.join(appFolder, 'dist', 'pages', 'setup', name) : null;
 }
 
 async function respond({ url, method }: Request, appFolder: string): Promise<Response> {

@@ -4,7 +4,7 @@ import type { MenuEntry, MenuRole } from '../../../desktop/desktop.ts';
 
 export interface MenuActions {
   open(): void;
-  showWalkthrough?: () => void;
+  showWalkthrough(): void;
 }
 
 const roles = (...names: MenuRole[]): MenuEntry[] => names.map((role) => ({ role }));
@@ -29,6 +29,6 @@ export function appMenu(appName: string, platform: NodeJS.Platform, { open, show
     { label: 'Edit', entries: roles('cut', 'copy', 'paste', 'selectAll') },
     { label: 'View', entries: groups(roles('actualSize', 'zoomIn', 'zoomOut'), roles('fullScreen')) },
     { label: 'Window', entries: window },
-    ...(showWalkthrough ? [{ label: 'Help', entries: [{ label: 'Show Walkthrough', run: showWalkthrough }] }] : []),
+    { label: 'Help', entries: [{ label: 'Show Walkthrough', run: showWalkthrough }] },
   ];
 }

@@ -9,6 +9,7 @@ import type { Gate } from '../../gate/gate.ts';
 import type { SendEvent } from '../../gate/handle.ts';
 import { APP_SCHEME, RENDERER_INDEX_URL } from '../pages/app-scheme.ts';
 import { hardenNavigation } from '../pages/navigation.ts';
+import { afterViewStateMove } from '../pages/page-storage/view-state-move.ts';
 import { isRendererAsset, isRendererPage } from '../pages/trusted-pages.ts';
 import type { Run } from '../run.ts';
 import { attachUnsavedQuitGuard, type QuitGuard } from './quit-guard.ts';
@@ -91,7 +92,7 @@ export function createMainWindow(deps: MainWindowDeps) {
         raise();
       });
     reloadAfterCrash(window, load, run);
-    load();
+    afterViewStateMove(window.page, desktop, run, load);
     return window;
   }
 

@@ -1,6 +1,7 @@
 // The two gates that ask for consent: the agreement, once per computer, and updated terms, once per account.
 
 import { type ReactNode, useState } from 'react';
+import { AGREEMENT_TEXT, TERMS_SUMMARY } from '../../../shared/agreement-wording.ts';
 import type { Reply } from '../../../shared/reply.ts';
 import { useApp } from '../../commands/context.ts';
 import { Button } from '../../ui/Button.tsx';
@@ -8,7 +9,6 @@ import { Checkbox } from '../../ui/Checkbox.tsx';
 import { ErrorLine } from '../../ui/ErrorLine.tsx';
 import { FullWindow } from '../../ui/FullWindow.tsx';
 import { AgreementText } from './AgreementText.tsx';
-import { AGREEMENT_TEXT, TERMS_SUMMARY } from './agreement-wording.ts';
 import { useRequest } from './use-request.ts';
 import './AgreementDialogs.css';
 

@@ -1,7 +1,7 @@
 // biome-ignore-all lint/suspicious/noArrayIndexKey: the pieces of a fixed text never change places
 
 import { memo } from 'react';
-import { type AgreementBlock, agreementMarkdown, boldRuns } from './agreement-markdown.ts';
+import { type AgreementBlock, agreementMarkdown, boldRuns } from '../../../shared/agreement-markdown.ts';
 
 /** One below the dialog's own title. */
 const HEADINGS = ['h2', 'h3', 'h4'] as const;

@@ -1,4 +1,4 @@
-// What lies over the screens while no gate stands: the panels, the waits and the cards. Each loads at its first use.
+// What lies over the screens while no gate stands: the panels, the walkthrough, the waits and the cards. Each loads at its first use.
 
 import { lazy, type ReactNode, Suspense, useState } from 'react';
 import { useApp } from '../../commands/context.ts';
@@ -8,6 +8,7 @@ import { useStore } from '../../state/store.ts';
 const SettingsPanel = lazy(() => import('../../screens/settings/SettingsPanel.tsx'));
 const FeedbackPanel = lazy(() => import('../../screens/feedback/FeedbackPanel.tsx'));
 const ExportDialog = lazy(() => import('../../screens/export/ExportDialog.tsx'));
+const IntroStoryOverlay = lazy(() => import('./IntroStoryOverlay.tsx'));
 const CardsToy = lazy(() => import('../../screens/waiting/CardsToy.tsx'));
 const DownloadOverlay = lazy(async () => ({
   default: (await import('../../screens/waiting/DownloadOverlay.tsx')).DownloadOverlay,
@@ -21,7 +22,7 @@ function Layer({ when, children }: { when: boolean; children: ReactNode }) {
 export function Layers() {
   const app = useApp();
   const { overlays, library } = app.stores;
-  const { overlay, exportTarget, build, playingCards, libraryDownloading } = useStore(overlays);
+  const { overlay, exportTarget, build, playingCards, introShowing, libraryDownloading } = useStore(overlays);
   const sopDownloading = useStore(library, ({ hydratingId }) => hydratingId !== null);
   // Once opened it stays mounted, with what was typed into it.
   const [hasFeedback, setHasFeedback] = useState(false);
@@ -36,6 +37,9 @@ export function Layers() {
         <FeedbackPanel show={overlay === 'feedback'} />
       </Layer>
       <Layer when={overlay === 'export'}>{exportTarget && <ExportDialog target={exportTarget} />}</Layer>
+      <Layer when={introShowing}>
+        <IntroStoryOverlay />
+      </Layer>
       <Layer when={playingCards}>
         <CardsToy onClose={() => overlays.setPlayingCards(false)} />
       </Layer>

@@ -1,7 +1,7 @@
 // PLACEHOLDER. The legal wording is supplied with the product and goes here before any release; whoever replaces it
 // raises AGREEMENT_VERSION and TERMS_VERSION, so that everybody is asked again.
 
-import { TERMS_VERSION } from '../../../shared/terms.ts';
+import { TERMS_VERSION } from './terms.ts';
 
 export const AGREEMENT_TEXT = `
 # Ostrel End User License Agreement

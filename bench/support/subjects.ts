@@ -11,7 +11,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium, type Page } from 'playwright-core';
 import { commonSwitches, QUIET } from '../../src/desktop/browser/switches.ts';
 import { findBrowser } from '../../src/desktop/find-browser.ts';
+import { userFolders } from '../../src/desktop/folders.ts';
 import { canMakeScreen, startScreen } from '../../test/desktop/virtual-screen.ts';
+import { skipWalkthrough } from '../../test/support/skip-walkthrough.ts';
 
 export type Subject = 'bare' | 'runtime' | 'program';
 
@@ -63,6 +65,7 @@ export async function openStage() {
       NODE_COMPILE_CACHE: subject === 'runtime' ? path.join(folder, 'compiled') : undefined,
       ...moreEnv,
     };
+    if (subject === 'program') skipWalkthrough(userFolders('Ostrel', env).userData);
     const [command = '', ...args] = commandOf(subject, home);
     const startedAt = Date.now();
     const child = spawn(command, args, { env });

@@ -11,7 +11,7 @@ import { RENDERER_INDEX_URL } from '../../src/main/shell/pages/app-scheme.ts';
 import { storageConfigPath } from '../../src/main/storage/storage-root.ts';
 import type { AppBridge } from '../../src/shared/bridge-objects.ts';
 import { loadableUrl } from '../../src/shared/page-address.ts';
-import { DEFAULT_PREFERENCES } from '../../src/shared/preferences.ts';
+import { skipWalkthrough } from '../support/skip-walkthrough.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { startTestService, type TestService } from '../support/test-service.ts';
 
@@ -50,8 +50,7 @@ export async function newComputer(options: ComputerOptions = {}) {
   const library = options.library ?? path.join(home, 'Documents', 'Ostrel');
   for (const folder of [userData, temp]) mkdirSync(folder, { recursive: true });
   if (options.library) writeFileSync(storageConfigPath(userData), JSON.stringify({ root: library }));
-  const seen = JSON.stringify({ ...DEFAULT_PREFERENCES, intro_seen: true });
-  if (!options.walkthrough) writeFileSync(path.join(userData, 'prefs.json'), seen);
+  if (!options.walkthrough) skipWalkthrough(userData);
 
   const env = {
     PATH: process.env.PATH,

@@ -1,0 +1,21 @@
+// Lets the real browser write the page storage of a page that was loaded from a file, as older releases' pages were.
+
+import path from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { chromium } from 'playwright-core';
+import { findBrowser } from '../../src/desktop/find-browser.ts';
+import { tempFolder } from './temp-folder.ts';
+
+/** One run of the browser on this folder. Null removes an entry. */
+export async function storeAsFilePage(browserFolder: string, entries: Record<string, string | null>): Promise<void> {
+  const browser = await chromium.launchPersistentContext(browserFolder, { executablePath: findBrowser() ?? undefined });
+  const page = await browser.newPage();
+  await page.goto(pathToFileURL(path.join(tempFolder({ 'old.html': '' }), 'old.html')).href);
+  await page.evaluate((given) => {
+    for (const [name, value] of Object.entries(given)) {
+      if (value === null) localStorage.removeItem(name);
+      else localStorage.setItem(name, value);
+    }
+  }, entries);
+  await browser.close();
+}

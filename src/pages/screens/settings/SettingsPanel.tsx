@@ -67,9 +67,9 @@ export default function SettingsPanel() {
           <LanguageSection />
         </div>
         <div>
+          <ShortcutsSection />
           <BehaviorSection />
           <CaptureSection />
-          <ShortcutsSection />
           <BrandingSection />
           <UpdatesSection programName={programName} />
         </div>

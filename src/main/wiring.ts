@@ -22,8 +22,8 @@ export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAc
   const core = wireCore(desktop, run, makeAccounts);
   const capturing = wireCapture(core);
   wireAuthoring(core, capturing);
-  const { popouts } = wireExport(core);
-  wireProcesses(core);
+  const { exports, popouts } = wireExport(core);
+  wireProcesses(core, exports);
 
   const { storage, library, documents, accounts } = core;
   const services = coreServices(core);

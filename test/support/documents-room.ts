@@ -135,6 +135,8 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, ...gi
     workingDir,
     set,
     guardedHandle,
+    /** For a further room on the same folders. */
+    given: { ...shared, send, trash, files, clock },
     ask,
     open,
     save,

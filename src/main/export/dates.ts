@@ -3,11 +3,15 @@
 const LONG = { year: 'numeric', month: 'long', day: 'numeric' } as const;
 
 /** "March 5, 2024", in local time; the empty text for what is no date. */
-export function formatDateForLocale(value: string, locale: string): string {
+export function formatDateForLocale(value: string, locale: string, form: Intl.DateTimeFormatOptions = LONG): string {
   // A bare day would be read as midnight in Greenwich, which west of it is the day before.
   const date = new Date(/^\d{4}-\d{2}-\d{2}$/.test(value) ? `${value}T00:00:00` : value);
-  return Number.isNaN(date.getTime()) ? '' : date.toLocaleDateString(locale, LONG);
+  return Number.isNaN(date.getTime()) ? '' : date.toLocaleDateString(locale, form);
 }
 
 /** What is no date is shown as it is stored. */
 export const formatDate = (value: string, locale: string): string => formatDateForLocale(value, locale) || value;
+
+/** "Mar 5, 2024". */
+export const formatShortDate = (value: string): string =>
+  formatDateForLocale(value, 'en-US', { ...LONG, month: 'short' }) || value;

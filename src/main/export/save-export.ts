@@ -18,6 +18,8 @@ export interface Destination {
   stem: string;
   format: ExportFormat;
   openFolder: boolean;
+  /** What the dialog calls this kind of file. */
+  kindName?: string;
 }
 
 /** The bytes of a file, or for Markdown a function of the name that its pictures' folder will have. */
@@ -48,7 +50,7 @@ export function createExportSaver({ desktop, files }: SaveDeps) {
 
   /** `make` runs only once a place is chosen. What it throws becomes the reply's sentence, and nothing is written. */
   return function saveExport(
-    { owner, stem, format, openFolder }: Destination,
+    { owner, stem, format, openFolder, kindName = KIND_NAMES[format] }: Destination,
     make: () => Promise<FileContent>,
   ): Promise<ExportResult> {
     return orFailure(async (): Promise<ExportResult> => {
@@ -56,7 +58,7 @@ export function createExportSaver({ desktop, files }: SaveDeps) {
       const file = await desktop.prompts.saveFile(owner, {
         suggested: path.join(desktop.life.folder('documents'), `${stem}.${format}`),
         kinds: [
-          { name: KIND_NAMES[format], extensions: [format] },
+          { name: kindName, extensions: [format] },
           { name: 'All Files', extensions: ['*'] },
         ],
       });

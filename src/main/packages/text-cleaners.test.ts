@@ -1,16 +1,15 @@
 import { expect, test } from 'vitest';
-import { profileText, resolveBanner, resolveBannerWinAnsi, stripMarkupComments } from './text-cleaners.ts';
+import { profileText, resolveBanner, stripMarkupComments } from './text-cleaners.ts';
 
 test.each([
-  [' Line\n\u0000two ', 'Line two', 'Line two'],
-  ['x'.repeat(100), 'x'.repeat(80), 'x'.repeat(80)],
-  [`${'x'.repeat(79)}𠮷`, 'x'.repeat(79), 'x'.repeat(79)],
-  ['Süd – Ost', 'Süd – Ost', 'Süd  Ost'],
-  ['手順書', '手順書', 'SOP'],
-  [' \t\n', 'SOP', 'SOP'],
-])('the banner %j', (raw, anywhere, inPdf) => {
-  const expected = [anywhere, inPdf].map((text) => ({ text, custom: text !== 'SOP' }));
-  expect([resolveBanner(raw, 'SOP'), resolveBannerWinAnsi(raw, 'SOP')]).toEqual(expected);
+  [' Line\n\u0000two ', 'Line two'],
+  ['x'.repeat(100), 'x'.repeat(80)],
+  [`${'x'.repeat(79)}𠮷`, 'x'.repeat(79)],
+  ['Süd – Ost', 'Süd – Ost'],
+  ['手順書', '手順書'],
+  [' \t\n', 'SOP'],
+])('the banner %j', (raw, text) => {
+  expect(resolveBanner(raw, 'SOP')).toEqual({ text, custom: text !== 'SOP' });
 });
 
 test('a profile text is one short line', () => {

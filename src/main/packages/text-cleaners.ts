@@ -27,11 +27,6 @@ export function resolveBanner(raw: unknown, fallback = ''): Banner {
   return { text: text || fallback, custom: text !== '' };
 }
 
-export function resolveBannerWinAnsi(raw: unknown, fallback = ''): Banner {
-  const text = winAnsiSafe(oneLine(raw));
-  return { text: cut(text || winAnsiSafe(fallback), MAX_BANNER_LEN), custom: text !== '' };
-}
-
 /** An author's or a department's name, on one line. */
 export const profileText = (value: unknown): string => cut(oneLine(value), MAX_PROFILE_LEN);
 

@@ -1,5 +1,6 @@
 // Saving, opening, moving, deleting and exporting a process, and its steps as they stand against the library.
 
+import type { ExportFormat, ExportResult } from '../export.ts';
 import type { Process, ProcessIntro } from '../process.ts';
 import type { Reply } from '../reply.ts';
 import type { FolderReply } from './library.ts';
@@ -102,7 +103,22 @@ export interface ContainingProcess extends ProcessPlace {
   step_count: number;
 }
 
+export const SIGNOFF_KINDS = ['sheet', 'package'] as const;
+
+export interface SignoffChoice {
+  forWhom: string;
+  format: ExportFormat;
+  /** A package is the sheet followed by every member. */
+  mode: (typeof SIGNOFF_KINDS)[number];
+  /** Of a package's SOPs. */
+  lang?: string;
+  openFolder: boolean;
+}
+
+export type SignoffRequest = ProcessPlace & SignoffChoice;
+
 export interface ProcessRequests {
+  'process-export-signoff': { args: [SignoffRequest]; reply: ExportResult };
   'process-save': { args: [NewProcessPayload]; reply: ProcessSaveReply };
   'process-update': { args: [ProcessUpdatePayload]; reply: ProcessSaveReply };
   'process-move': { args: [ProcessPlace & { destRel: string }]; reply: FolderReply<{ rel: string; slug: string }> };

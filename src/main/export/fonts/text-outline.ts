@@ -12,7 +12,7 @@ export interface Outline {
 const SYSTEM_FONTS = 'Helvetica Neue, Helvetica, Arial, sans-serif';
 const WIDE = /\p{Extended_Pictographic}|\p{Ideographic}/u;
 /** Scripts that none of our faces has, and whose words run the other way: such a line cannot be cut into runs. */
-const RIGHT_TO_LEFT = /[\u0590-\u08ff]/;
+export const RIGHT_TO_LEFT = /[\u0590-\u08ff]/;
 
 function inOutlines(text: string, { font }: Face, size: number): Outline {
   const { glyphs, positions } = font.layout(text);
@@ -27,14 +27,13 @@ function inOutlines(text: string, { font }: Face, size: number): Outline {
   return { svg: `<g transform="scale(${scale} ${-scale})">${paths.join('')}</g>`, width: pen * scale };
 }
 
-/** The width is a guess. */
+/** How wide a text may be in a font of the system. */
+export const guessedEms = (text: string): number =>
+  [...text.replace(/[\p{M}\p{Cf}]/gu, '')].reduce((sum, letter) => sum + (WIDE.test(letter) ? 1.2 : 0.6), 0);
+
 function inSystemFont(text: string, size: number): Outline {
-  const ems = [...text.replace(/[\p{M}\p{Cf}]/gu, '')].reduce(
-    (sum, letter) => sum + (WIDE.test(letter) ? 1.2 : 0.6),
-    0,
-  );
   const look = `font-family="${SYSTEM_FONTS}" font-size="${size}" font-weight="600"`;
-  return { svg: `<text xml:space="preserve" ${look}>${escapeHtml(text)}</text>`, width: ems * size };
+  return { svg: `<text xml:space="preserve" ${look}>${escapeHtml(text)}</text>`, width: guessedEms(text) * size };
 }
 
 export async function textOutline(given: string, lang: string, size: number): Promise<Outline> {

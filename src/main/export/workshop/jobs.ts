@@ -8,6 +8,9 @@ export const JOBS = {
   framePicture: job(async () => (await import('../pictures/frame-picture.ts')).framePicture),
   sopHtml: job(async () => (await import('../html/sop-html.ts')).sopHtml),
   sopWord: job(async () => (await import('../word/sop-word.ts')).sopWord),
+  processHtml: job(async () => (await import('../process/process-html.ts')).processHtml),
+  processWord: job(async () => (await import('../process/process-word.ts')).processWord),
+  processPdf: job(async () => (await import('../process/pdf/process-pdf.ts')).processPdf),
 };
 
 export type JobName = keyof typeof JOBS;

@@ -1,8 +1,6 @@
 // Beginning, saving and giving up the edit of a process, and the picking of SOPs for it.
 
-import { errorMessage } from '../../../shared/errors.ts';
 import { allDocs, type ListingRow, rowsByLineage } from '../../../shared/listing.ts';
-import { failure } from '../../../shared/reply.ts';
 import type { OpenedProcess, ProcessSaveReply } from '../../../shared/requests/processes.ts';
 import {
   addNote,
@@ -20,6 +18,7 @@ import {
   newSopStep,
   type ProcessForm,
 } from '../../rules/process/process-form.ts';
+import { answerOf } from '../answer-of.ts';
 import type { App } from '../app.ts';
 import { leavePlace } from '../leave.ts';
 import { refreshLibrary } from '../library.ts';
@@ -52,8 +51,8 @@ export async function saveProcess(app: App): Promise<void> {
   const { edit, loaded, saving } = process.get();
   if (!edit?.form.title.trim() || saving) return;
   process.saveStarted();
-  const reply = await send(app, edit.form, loaded).catch((error: unknown) => failure(errorMessage(error)));
-  if (!reply.ok) return process.saveFailed(reply.error || 'Could not save the process.');
+  const reply = await answerOf(send(app, edit.form, loaded), 'Could not save the process.');
+  if (!reply.ok) return process.saveFailed(reply.error);
 
   if (loaded) {
     // The form stays until the file has been read again, so that the text before the edit never shows in between.

@@ -1,6 +1,7 @@
 // A process is saved only when the user says so. Whatever would take its page away asks here first.
 
 import { hasUnsavedProcess, type InlineQuestion } from '../../state/process.ts';
+import { untilStore } from '../../state/store.ts';
 import type { App } from '../app.ts';
 
 export const LEAVE_QUESTION: InlineQuestion = {
@@ -15,20 +16,10 @@ export async function mayLeaveProcess({ stores: { process } }: App): Promise<boo
   return !hasUnsavedProcess(process.get()) || process.ask(LEAVE_QUESTION);
 }
 
-function saveEnded({ stores: { process } }: App): Promise<void> {
-  return new Promise((resolve) => {
-    const stop = process.subscribe(() => {
-      if (process.get().saving) return;
-      stop();
-      resolve();
-    });
-  });
-}
-
 /** The same for quitting, restarting and the like, when a panel or a gate may cover the page: it asks in a dialog. */
 export async function mayAbandonProcess(app: App): Promise<boolean> {
   const { process, places } = app.stores;
-  if (process.get().saving) await saveEnded(app);
+  await untilStore(process, ({ saving }) => !saving);
   if (!hasUnsavedProcess(process.get())) return true;
   process.closeQuestion();
   const { text: description, no: cancelLabel, yes: confirmLabel } = LEAVE_QUESTION;

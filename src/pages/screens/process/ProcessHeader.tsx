@@ -1,12 +1,14 @@
 // The bar above the two panes: the way back, the title, and what can be done with the process.
 
 import { ArrowLeft } from 'lucide-react';
+import { useState } from 'react';
 import { useApp, useLibraryRights } from '../../commands/context.ts';
 import { backFromProcess, editProcess, saveProcess } from '../../commands/process/edit.ts';
 import type { ProcessState } from '../../state/process.ts';
 import { Chip } from '../../ui/Badges.tsx';
 import { Button } from '../../ui/Button.tsx';
 import { Icon, ProcessIcon } from '../../ui/Icon.tsx';
+import { SignoffExportDialog } from './SignoffExportDialog.tsx';
 import { useProcess } from './use-process.ts';
 
 function backTipOf({ edit, ref }: ProcessState): string {
@@ -60,8 +62,18 @@ function ReadActions() {
   const app = useApp();
   const { editLive } = useLibraryRights();
   const loaded = useProcess((state) => state.loaded);
+  const [exporting, setExporting] = useState(false);
+  const hasSteps = Boolean(loaded?.steps.length);
   return (
     <>
+      <Button
+        disabled={!hasSteps}
+        title={hasSteps ? 'Export a fillable signoff sheet' : 'Add at least one step before exporting a signoff sheet'}
+        onClick={() => setExporting(true)}
+      >
+        Export signoff sheet
+      </Button>
+      {exporting && <SignoffExportDialog onClose={() => setExporting(false)} />}
       {editLive && !loaded?.process._readOnly && (
         <Button kind="ink" disabled={!loaded} onClick={() => editProcess(app)}>
           Edit

@@ -4,9 +4,9 @@ import { useEffect, useState } from 'react';
 import { failure } from '../../../shared/reply.ts';
 import type { LoadReply } from '../../../shared/requests/documents.ts';
 import { useApp } from '../../commands/context.ts';
-import { SopPage } from '../../sheet/SopPage.tsx';
 import { ErrorLine } from '../../ui/ErrorLine.tsx';
 import { Loading } from '../../ui/Spinner.tsx';
+import { PageWithPictures } from '../reader/ReadPage.tsx';
 
 const NOT_OPENED = 'Could not open this SOP.';
 
@@ -37,7 +37,7 @@ export function ReaderPane({ docId }: { docId: string }) {
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by the keys
     <section className="process-desk" aria-label="SOP" tabIndex={0}>
-      {reply.ok ? <SopPage doc={reply} /> : <ErrorLine error={reply.error || NOT_OPENED} />}
+      {reply.ok ? <PageWithPictures doc={reply} /> : <ErrorLine error={reply.error || NOT_OPENED} />}
     </section>
   );
 }

@@ -15,6 +15,7 @@ import {
 import { useStore } from '../../state/store.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Icon, ProcessIcon } from '../../ui/Icon.tsx';
+import { RailSection } from '../versions/Rail.tsx';
 import './ProcessLinks.css';
 
 function useContainingProcesses(lineageId: string | null): ContainingProcess[] {
@@ -44,12 +45,11 @@ export function ProcessLinks({ id, lineageId }: { id: string; lineageId: string 
     <>
       {current && <ProcessNavBar nav={current} position={position} />}
       {others.length > 0 && (
-        <section className="process-links" aria-label="Part of these processes">
-          <h3>Part of these processes</h3>
+        <RailSection title="Part of these processes">
           {others.map((process) => (
             <ProcessLink key={`${process.folderRel}/${process.slug}`} process={process} steps={process.step_count} />
           ))}
-        </section>
+        </RailSection>
       )}
     </>
   );
@@ -79,8 +79,7 @@ function ProcessNavBar({ nav, position }: { nav: ProcessNav; position: number })
     return { title: `${word} SOP: ${step.title || 'Untitled SOP'}`, onClick: () => stepInProcess(app, index) };
   }
   return (
-    <section className="process-links" aria-label="Current process">
-      <h3>Current process</h3>
+    <RailSection title="Current process">
       <ProcessLink process={nav.process} at={position} />
       <div className="process-walk">
         <span className="grow muted">{`Step ${position + 1} of ${nav.steps.length}`}</span>
@@ -92,6 +91,6 @@ function ProcessNavBar({ nav, position }: { nav: ProcessNav; position: number })
           <Icon of={ArrowRight} size={14} />
         </Button>
       </div>
-    </section>
+    </RailSection>
   );
 }

@@ -34,7 +34,7 @@ export function ReadPage({ reading, hydrating, onRetry }: ReadPageProps) {
   );
 }
 
-function PageWithPictures({ doc }: { doc: DocumentView }) {
+export function PageWithPictures({ doc }: { doc: DocumentView }) {
   const { overlay, onOpenImage } = useLightbox(doc.steps, doc.updated_at);
   return <SopPage doc={doc} slots={{ overlay }} onOpenImage={onOpenImage} />;
 }

@@ -2,6 +2,7 @@
 
 import { lazy, type ReactNode, Suspense, useState } from 'react';
 import { useApp } from '../../commands/context.ts';
+import { cancelProcessDownload } from '../../commands/process/open.ts';
 import { cancelSopDownload } from '../../commands/waiting.ts';
 import { useStore } from '../../state/store.ts';
 
@@ -24,6 +25,7 @@ export function Layers() {
   const { overlays, library } = app.stores;
   const { overlay, exportTarget, build, playingCards, introShowing, libraryDownloading } = useStore(overlays);
   const sopDownloading = useStore(library, ({ hydratingId }) => hydratingId !== null);
+  const processDownload = useStore(app.stores.process, ({ download }) => download);
   // Once opened it stays mounted, with what was typed into it.
   const [hasFeedback, setHasFeedback] = useState(false);
   if (overlay === 'feedback' && !hasFeedback) setHasFeedback(true);
@@ -48,6 +50,14 @@ export function Layers() {
       </Layer>
       <Layer when={sopDownloading}>
         <DownloadOverlay onCancel={() => cancelSopDownload(app)} />
+      </Layer>
+      <Layer when={processDownload !== null}>
+        <DownloadOverlay
+          title="Your process is on its way."
+          desc="The process and its SOPs, from your storage to this device."
+          progress={processDownload}
+          onCancel={() => cancelProcessDownload(app)}
+        />
       </Layer>
       <Layer when={libraryDownloading}>
         <DownloadOverlay

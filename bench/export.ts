@@ -43,6 +43,7 @@ async function exportsOf({ desktop, home }: Rig, pictures: Buffer[]) {
       resolveExistingPackage: async () => file,
       hydratePathIfPlaceholder: async () => ({ ok: true, hydrated: false }),
     },
+    library: { index: { currentIdForStaleToken: () => null } },
     packages: createPackages(),
     versions: { locateVersion: notNeeded },
     translate: notNeeded,

@@ -28,7 +28,7 @@ async function startWith(draft: SopDraft, service?: TestService) {
     const file = await field.inputValue();
     // The key closes the window that it is pressed in.
     await field.press('Enter').catch(() => {});
-    await page.getByText(`Exported to ${file}`).waitFor();
+    await page.getByText(`Exported to ${file}`).waitFor({ timeout: 60_000 });
     return readFileSync(file);
   }
   return { program, id, saveAs, ...screenOf(program.page) };

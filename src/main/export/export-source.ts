@@ -11,6 +11,7 @@ import { NOT_FOUND, sentenceFor } from '../documents/sentences.ts';
 import { EXPORT_DIR } from '../documents/working/working-area.ts';
 import type { Files } from '../kit/files.ts';
 import { isValidSlug } from '../kit/safe-names.ts';
+import type { Library } from '../library/library.ts';
 import { deriveStem, stemOfPackage } from '../packages/ids.ts';
 import type { Packages } from '../packages/packages.ts';
 import { removeFolder } from '../packages/working-folder.ts';
@@ -27,6 +28,7 @@ export interface ExportSource {
 
 export interface SourceDeps {
   documents: Pick<Documents, 'resolveExistingPackage' | 'hydratePathIfPlaceholder'>;
+  library: { index: Pick<Library['index'], 'currentIdForStaleToken'> };
   packages: Pick<Packages, 'readManifest' | 'openPackage'>;
   versions: Pick<Versions, 'locateVersion'>;
   workingDir: string;
@@ -37,7 +39,7 @@ type Located = Reply<{ file: string; nameStem: string }>;
 
 const NOT_EXPORTABLE = Object.freeze(failure('That version can’t be exported.'));
 
-export function createExportSources({ documents, packages, versions, workingDir, files }: SourceDeps) {
+export function createExportSources({ documents, library, packages, versions, workingDir, files }: SourceDeps) {
   async function locateEarlier(
     token: string,
     tipPath: string,
@@ -55,7 +57,9 @@ export function createExportSources({ documents, packages, versions, workingDir,
     return { ok: true, file, nameStem: `${stemOfPackage(tipPath)}_v${version}` };
   }
 
-  async function locate(token: string, versionId: unknown): Promise<Located> {
+  async function locate(asked: string, versionId: unknown): Promise<Located> {
+    // A pop-out keeps its id while new versions are made.
+    const token = library.index.currentIdForStaleToken(asked) ?? asked;
     const file = await documents.resolveExistingPackage(token, { hydrate: true });
     if (file === null) return failure(NOT_FOUND);
     const download = await documents.hydratePathIfPlaceholder(file);

@@ -32,6 +32,7 @@ test('the proposed name tells the title, the earlier version and the language of
   };
   expect(await seen({ version_id: slug, lang: 'en' })).toMatch(/^reset_a_password\.md.*New way/s);
   expect(await seen({ version_id: 'a/b', lang: 'yy' })).toMatch(/^reset_a_password\.md/);
+  expect(await seen({ slug: first })).toContain('New way');
   expect(await seen({ version_id: first })).toMatch(/^guide_v1\.0\.md.*Old way/s);
   expect(await seen({ lang: 'de' })).toMatch(
     /^reset_a_password_DE\.md\n# Passwort ändern.*übersetzt aus dem English.*Schritt 1/s,

@@ -7,9 +7,9 @@ import { createPopouts } from '../export/popout/popouts.ts';
 import type { Core } from './core.ts';
 
 export function wireExport({ desktop, run, gate, guardedHandle, folders, preferences, ai, ...rooms }: Core) {
-  const { documents, packages, versions, pictures } = rooms;
+  const { documents, library, packages, versions, pictures } = rooms;
   const exports = createExports({
-    ...{ guardedHandle, desktop, documents, packages, versions },
+    ...{ guardedHandle, desktop, documents, library, packages, versions },
     ...pictures,
     log: run.log,
     workingDir: folders.working,

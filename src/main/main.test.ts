@@ -59,6 +59,7 @@ function story({ failing = [] as string[], available = true, editsGivenUp = fals
       stopMaterializationWatches: step('stop placeholders'),
       discardOpenEdits: slow('discard edits'),
     },
+    versions: { finishLeftPlans: async () => {}, libraryChanged() {} },
     migrations: { toPackages: slow('to packages'), assignIds: slow('ids'), assignLineage: slow('lineages') },
     libraryDownload: { start: slow('download'), scheduleAfterChange: step('download later') },
     reconcileSweep: { schedule: step('reconcile') },

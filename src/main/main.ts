@@ -103,6 +103,7 @@ async function prepareLibrary({ run, storage, library, documents, ...later }: Pr
   await attempt(run, 'crash-temp-sweep', storage.sweepCrashTemps);
   await migrate('id-migration', migrations?.assignIds);
   await migrate('lineage-migration', migrations?.assignLineage);
+  await later.versions.finishLeftPlans();
   await storage.consolidate('startup');
   await storage.establishIdentity('startup');
 }
@@ -131,6 +132,7 @@ async function startBackgroundWork(program: Program): Promise<void> {
 
 async function afterLibraryChange({ run, shell, library, documents, ...later }: Program, change: LibraryChange) {
   later.fingerprintSweep?.schedule('watcher', FINGERPRINT_DELAY_MS.afterChange);
+  later.versions.libraryChanged();
   later.reconcileSweep.schedule('watcher');
 
   // The page hears of the change only when the index knows it, or it would ask for SOPs that cannot be found yet.

@@ -14,6 +14,9 @@ export interface Services extends LaterServices {
     Storage,
     'consolidate' | 'resolution' | 'root' | 'rootLine' | 'startWatcher' | 'stopWatcher' | 'sweepCrashTemps'
   > & { establishIdentity(reason: string): Promise<unknown> };
+  versions: { finishLeftPlans(): Promise<void>; libraryChanged(): void };
+  /** One-time conversions of libraries from older releases. Each answers a record for the log. */
+  migrations: Record<'toPackages' | 'assignIds' | 'assignLineage', () => Promise<unknown>>;
   accounts: {
     /** Not while the program loads: it may ask the key store and the service. */
     start(): void;
@@ -35,8 +38,6 @@ export interface Services extends LaterServices {
 
 /** Parts of the program that are not built yet. The story already calls each in its place: fill one in wiring.ts. */
 interface LaterServices {
-  /** One-time conversions of libraries from older releases. Each answers a record for the log. */
-  migrations?: Record<'toPackages' | 'assignIds' | 'assignLineage', () => Promise<unknown>>;
   fingerprintSweep?: { schedule(reason: string, afterMs: number): void };
   capture?: { start(): void; setMainWindow(window: DeskWindow | null): void; releaseShortcuts(): void };
   popouts?: { closeAll(): void };

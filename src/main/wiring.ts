@@ -16,6 +16,7 @@ import { type Location, wireLocation } from './wiring/location.ts';
 import { wireOrganisations } from './wiring/organisations.ts';
 import { wireProcesses } from './wiring/processes.ts';
 import { wireUpdates } from './wiring/updates.ts';
+import { wireVersions } from './wiring/versions.ts';
 
 /** A test's own `makeAccounts` hands the accounts its network and its clock. */
 export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAccounts): Services {
@@ -25,7 +26,7 @@ export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAc
   const { exports, popouts } = wireExport(core);
   wireProcesses(core, exports);
 
-  const { storage, library, documents, accounts } = core;
+  const { storage, library, documents, versions, accounts } = core;
   const services = coreServices(core);
 
   const reconcileSweep = createReconcileSweep({
@@ -34,7 +35,7 @@ export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAc
       () => accounts.roles.recheck(),
       () => accounts.managedSettings.recheck(),
     ],
-    steps: [],
+    steps: [versions.drift.sweep],
     log: run.submitLog,
     clock: run.clock,
   });
@@ -49,6 +50,7 @@ export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAc
     () => void location.download.start().catch((error) => run.log(`[download] ${errorMessage(error)}`)),
     storage.restartWatcher,
     library.rootChanged,
+    versions.finishLeftPlans,
     documents.rootChanged,
     () => reconcileSweep.schedule('startup'),
   ]);
@@ -60,6 +62,7 @@ export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAc
     libraryDownload: location.download,
     reconcileSweep,
     updater: wireUpdates(core),
+    ...wireVersions(core),
   };
 }
 

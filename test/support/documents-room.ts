@@ -111,6 +111,7 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, ...gi
   });
 
   await documents.wipeAtStart();
+  await versions.finishLeftPlans();
   await library.index.refresh();
   await documents.rescueKeptEdits('startup');
 

@@ -7,7 +7,8 @@ import { type Failure, failure, type Reply } from '../../shared/reply.ts';
 import type { VersionFailure } from '../../shared/requests/versions.ts';
 import { isValidDocId, stemOfPackage } from '../packages/ids.ts';
 import type { SeenPackage } from '../packages/package-reader.ts';
-import { CHANGED_ELSEWHERE, manifestOrNull, type Refusal, refuse } from './store.ts';
+import type { PlanRunner } from './merging/plan-runner.ts';
+import { CHANGED, manifestOrNull, type Refusal, refuse } from './store.ts';
 import type { Surroundings } from './surroundings.ts';
 
 export type Access = ReturnType<typeof createAccess>;
@@ -17,8 +18,6 @@ export const COPY_NO_VERSION =
 export const HELD_REFUSAL =
   'This SOP is waiting in Review. Drafts there can only be edited and previewed. Approve it first.';
 export const NOT_VERSIONED = 'This SOP is open in view-only mode and can’t be versioned.';
-
-const CHANGED = refuse('changed', CHANGED_ELSEWHERE);
 
 export function withoutIds({ id, lineage_id }: StoredManifest): Refusal | null {
   if (!isValidDocId(id)) return refuse('no-id', 'This SOP has no stable id yet — open and save it once first.');
@@ -31,17 +30,19 @@ export function withoutIds({ id, lineage_id }: StoredManifest): Refusal | null {
 const answersTo = (token: string, file: string, { id }: StoredManifest) =>
   token === id || token === stemOfPackage(file) || isLibraryCopyToken(token);
 
-export function createAccess({ documents, library, packages, store, isHeld }: Surroundings) {
+export function createAccess({ documents, library, packages, store, isHeld }: Surroundings, plans: PlanRunner) {
   async function isListedCopy(token: string): Promise<boolean> {
     const pkg = await documents.resolveExistingPackage(token);
     const manifest = pkg === null ? null : await manifestOrNull(store(), pkg);
     return pkg !== null && manifest !== null && isValidDocId(manifest.id) && documents.isListedCopy(pkg, manifest);
   }
 
-  /** Null when the versions of these SOPs may be changed. Ask before any lock is taken. */
+  /** Null when the versions of these SOPs may be changed. Ask before any lock is taken: a merge that was left half done is finished first. */
   async function admit(tokens: string[], viewOnlySentence: string): Promise<VersionFailure | null> {
     if (tokens.some(documents.isLooseOpen)) return failure(viewOnlySentence);
     for (const token of tokens) if (await isHeld?.(token)) return { ...failure(HELD_REFUSAL), held: true };
+    const unfinished = await plans.finishFor(tokens);
+    if (unfinished) return unfinished;
     for (const token of tokens) if (await isListedCopy(token)) return { ...failure(COPY_NO_VERSION), copy: true };
     return null;
   }

@@ -2,13 +2,14 @@
 // The operations take no lock. Whoever calls one that writes holds the lock of its lineage.
 
 import type { Clock } from '../../shared/clock.ts';
-import { codedError, errorCode } from '../../shared/errors.ts';
+import { codedError, errorCode, errorMessage } from '../../shared/errors.ts';
 import type { StoredManifest } from '../../shared/manifest.ts';
 import { isOneOf } from '../../shared/plain.ts';
 import type { Failure } from '../../shared/reply.ts';
 import { sentenceFor } from '../documents/sentences.ts';
 import { retryBusy } from '../kit/busy-retry.ts';
 import type { Files } from '../kit/files.ts';
+import type { SeenPackage } from '../packages/package-reader.ts';
 import type { Source } from '../packages/package-writer.ts';
 import type { Packages } from '../packages/packages.ts';
 import { signatureChanged, statSignature } from '../storage/cloud/package-integrity.ts';
@@ -32,9 +33,11 @@ export interface Refusal extends Failure {
 
 export type Outcome<Good = unknown, Bad = unknown> = ({ ok: true } & Good) | (Refusal & Bad);
 
-export const CHANGED_ELSEWHERE = 'This SOP changed somewhere else. Try again.';
+const CHANGED_ELSEWHERE = 'This SOP changed somewhere else. Try again.';
 
 export const refuse = (why: string, error: string): Refusal => ({ ok: false, why, error });
+
+export const CHANGED = refuse('changed', CHANGED_ELSEWHERE);
 
 export const changedElsewhere = () => codedError('EPKGCHANGED', CHANGED_ELSEWHERE);
 
@@ -43,6 +46,12 @@ export const isChange = (error: unknown): boolean => isOneOf(['EPKGCHANGED', 'EE
 
 export const sentenceOf = (error: unknown): string =>
   isChange(error) ? CHANGED_ELSEWHERE : sentenceFor(error, 'versions');
+
+/** The Trash fails in words that nobody could act on; only waiting for a busy file has its own. */
+export const wordedOr = (error: unknown, otherwise: string): string =>
+  isOneOf(['EBUSY_TIMEOUT', 'EREADONLY'], errorCode(error)) ? errorMessage(error) : otherwise;
+
+export const tipOf = ({ file, manifest }: SeenPackage): Tip => ({ tipPath: file, tipManifest: manifest });
 
 export const nowIso = ({ clock }: Store): string => new Date(clock.now()).toISOString();
 
@@ -64,10 +73,14 @@ export function stampVersion(
   });
 }
 
-/** Removes the very file that was seen, and fails when another has taken its place. */
-export function removeSeen({ files, clock }: Store, seen: Source): Promise<void> {
+/** Removes the very file that was seen, and only while the one that makes it needless is still as seen, too. */
+export function removeSeen(
+  { files, clock }: Store,
+  seen: Source,
+  { onlyWhile }: { onlyWhile?: Source } = {},
+): Promise<void> {
   async function remove(): Promise<void> {
-    if (!(await isUnchanged(seen))) throw changedElsewhere();
+    if ((onlyWhile && !(await isUnchanged(onlyWhile))) || !(await isUnchanged(seen))) throw changedElsewhere();
     await files.unlink(seen.file);
   }
   return retryBusy(remove, { what: 'removing a version', target: seen.file, clock });

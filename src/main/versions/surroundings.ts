@@ -8,6 +8,7 @@ import type { LogLine } from '../kit/log-file.ts';
 import type { Library } from '../library/library.ts';
 import type { Packages } from '../packages/packages.ts';
 import type { Asker } from './changes/ai-sentence.ts';
+import type { MintMergeRecord } from './merging/merge.ts';
 import type { Store } from './store.ts';
 
 export type VersionEvent =
@@ -37,4 +38,7 @@ export interface Surroundings {
   isHeld?(token: string): Promise<boolean>;
   /** Hears of what has happened to a lineage. */
   record?(event: VersionEvent, payload: PlainRecord): unknown;
+  /** Asked before a merge writes anything, so that the hash of its record can stand in its layer. */
+  mintMergeRecord?: MintMergeRecord;
+  onMerged?(pair: Record<'lineageA' | 'lineageB', string> & Record<'by' | 'titleA' | 'titleB', string | null>): unknown;
 }

@@ -15,6 +15,11 @@ import { createCommits } from './commit/commit-requests.ts';
 import { createEvents } from './events.ts';
 import { createHistory } from './history/history-requests.ts';
 import { backfillTipHistoryIfComplete } from './lineage/cached-history.ts';
+import { createMerging } from './merging/merge-requests.ts';
+import { createPlanRunner } from './merging/plan-runner.ts';
+import { createDriftWatch } from './reconcile/drift.ts';
+import { createRemovals } from './removing/removal-requests.ts';
+import { createRestorer } from './removing/restore.ts';
 import { sentenceOf } from './store.ts';
 import type { Surroundings } from './surroundings.ts';
 
@@ -38,10 +43,14 @@ export function createVersions({
   const around: Surroundings = { ...rest, store };
 
   const events = createEvents(around);
-  const access = createAccess(around);
+  const plans = createPlanRunner(around);
+  const access = createAccess(around, plans);
   const commits = createCommits(around, access, events);
   const changes = createChangeRequests(around, access);
   const history = createHistory(around, access);
+  const removals = createRemovals(around, access, events);
+  const revertToVersionOp = createRestorer(around, { access, events, commits, removals });
+  const merging = createMerging(around, access, events, plans);
 
   /** What is thrown goes to the log; the page gets a sentence. */
   function answering<Answer>(tag: string, work: (request: unknown) => Promise<Answer>, sentence = sentenceOf) {
@@ -66,8 +75,16 @@ export function createVersions({
     'document-load-version',
     answering('load-version', history.loadVersion, (error) => sentenceFor(error, 'open')),
   );
+  guardedHandle('document-revert-to-version', answering('document-revert-to-version', revertToVersionOp));
+  guardedHandle('version-delete', answering('version-delete', removals.deletePriorVersionOp));
+  guardedHandle('version-delete-current', answering('version-delete', removals.deleteCurrentVersionOp));
+  guardedHandle('lineage-split', answering('lineage-split', removals.splitVersionOp));
+  guardedHandle('lineage-merge', answering('lineage-merge', merging.mergeLineagesOp));
+  guardedHandle('lineage-unmerge', answering('lineage-unmerge', merging.unmergeLineageOp));
 
   return {
+    finishLeftPlans: plans.finishAll,
+    drift: createDriftWatch(around),
     backfillHistory: (tipManifest: StoredManifest, tipPath: string) =>
       backfillTipHistoryIfComplete(store(), { tipManifest, tipPath }),
 

@@ -114,6 +114,7 @@ export function wireCore(desktop: Desktop, run: Run, makeAccounts = createAccoun
   const library: Library = createLibrary({
     ...forLibraryRooms,
     onMoved: (from, to) => moveFavorites(preferences, from, to),
+    driftOf: (lineageId) => versions.drift.driftOf(lineageId),
     resolvePackage: (token) => documents.resolveExistingPackage(token),
     underLineageLock: (lineageId, work) => documents.lineageLocks.run(lineageId, work),
   });

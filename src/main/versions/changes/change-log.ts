@@ -18,6 +18,25 @@ export const entriesOf = (list: unknown): StoredEntry[] => listOf(list).filter(i
 export const isUserNote = (entry: StoredEntry | undefined): boolean =>
   entry?.edited_by_user === true && textOr(entry.change).trim() !== '';
 
+/**
+ * The change log with every note that a person wrote under its version's id. A first version often has no entry,
+ * or one without an id; its note then stands only in the cached history, or under its label.
+ */
+export function logWithNotes({ id, version, changelog, version_history }: StoredManifest): StoredEntry[] {
+  const log = entriesOf(changelog);
+  const own: StoredEntry[] = log
+    .filter((entry) => !entry.version_id && entry.version === version)
+    .map((entry) => ({ ...entry, version_id: id }));
+  for (const note of [...entriesOf(version_history), ...own].filter(isUserNote)) {
+    const { version_id, version: label, date, change } = note;
+    if (log.some((entry) => entry.version_id === version_id)) continue;
+    const at = log.findIndex((entry) => !entry.version_id && entry.version === label && entry.change === change);
+    if (at === -1) log.unshift({ version: label, date, change, version_id, edited_by_user: true });
+    else log[at] = { ...log[at], version_id };
+  }
+  return log;
+}
+
 /** The manifest's two lists with the fields laid over the version's entries; null when it has none. */
 function withEntriesChanged(
   { tipManifest, versionId, version }: OneVersion,

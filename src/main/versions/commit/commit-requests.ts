@@ -12,7 +12,7 @@ import type { SeenPackage } from '../../packages/package-reader.ts';
 import { type Access, NOT_VERSIONED, withoutIds } from '../access.ts';
 import type { Events } from '../events.ts';
 import type { Restamped } from '../lineage/archive.ts';
-import { CHANGED_ELSEWHERE, type Outcome, refuse } from '../store.ts';
+import { CHANGED, type Outcome } from '../store.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { type Advanced, createNewVersion, createVersionCommit, readParent } from './commit.ts';
 import { isUnconsumedNewVersion } from './version-fields.ts';
@@ -62,7 +62,7 @@ export function createCommits({ documents, library, packages, store }: Surroundi
   ): Promise<Ensured> {
     const tip = await packages.seePackage(pkg);
     const isAsRead = tip.manifest.id === tipManifest.id && tip.manifest.updated_at === tipManifest.updated_at;
-    return isAsRead ? advance(token, tip, versionKind) : refuse('changed', CHANGED_ELSEWHERE);
+    return isAsRead ? advance(token, tip, versionKind) : CHANGED;
   }
 
   async function commitVersionOp(request: unknown): Promise<ReplyOf<'document-commit-version'>> {

@@ -7,7 +7,7 @@ import type { Committed } from '../../../shared/requests/versions.ts';
 import { bumpVersion } from '../../../shared/version-label.ts';
 import { mintDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
-import { entriesOf, isUserNote } from '../changes/change-log.ts';
+import { entriesOf, isUserNote, logWithNotes } from '../changes/change-log.ts';
 import { type Archived, archiveTipVerbatim, type Restamped } from '../lineage/archive.ts';
 import { resolvePriorHistory } from '../lineage/cached-history.ts';
 import { archivedFileOf } from '../lineage/read-lineage.ts';
@@ -125,7 +125,7 @@ export interface Restatement extends Tip {
 export async function restateVersion(store: Store, restatement: Restatement): Promise<StoredManifest> {
   const { tipManifest, parent, versionKind, changeText, author, label } = restatement;
   const newId = textOr(tipManifest.id);
-  const log = entriesOf(tipManifest.changelog);
+  const log = logWithNotes(tipManifest);
   const history = entriesOf(await resolvePriorHistory(store, restatement));
   const fields = buildVersionedManifestFields({
     tipManifest: { ...parent, changelog: log.filter((entry) => entry.version_id !== newId) },

@@ -35,7 +35,14 @@ export const NOT_INHERITED: StoredManifest = Object.freeze({
 
 export const nextSeq = (parent: StoredManifest): number => (finiteOrNull(parent.version_seq) ?? 1) + 1;
 
-export function newLogEntry({ versionLabel, nowIso, changeText, newId, versionKind, modifiedBy }: NewVersion) {
+export function newLogEntry({
+  versionLabel,
+  nowIso,
+  changeText,
+  newId,
+  versionKind,
+  modifiedBy,
+}: Omit<NewVersion, 'tipManifest'>) {
   const entry = {
     version: versionLabel,
     date: localDay(nowIso),
@@ -100,11 +107,13 @@ function contentOf({ manifest, others }: Content) {
   return [texts, listOf(manifest.warnings), listOf(manifest.tags), pictured];
 }
 
+export const hasSameContent = (a: Content, b: Content): boolean => isDeepStrictEqual(contentOf(a), contentOf(b));
+
 /** Such a version may be filled with other content: all that it holds is in the archive. */
 export function isUnconsumedNewVersion(current: Content | null, archivedParent: Content | null): boolean {
   if (!current || !archivedParent) return false;
   const { author, id, changelog } = current.manifest;
   const madeBy = entriesOf(changelog).find((entry) => entry.version_id === id)?.modified_by;
   const keptAuthor = author === archivedParent.manifest.author || author === madeBy;
-  return keptAuthor && isDeepStrictEqual(contentOf(current), contentOf(archivedParent));
+  return keptAuthor && hasSameContent(current, archivedParent);
 }

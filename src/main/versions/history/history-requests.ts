@@ -7,6 +7,7 @@ import { healDisplayVersions, orderLineage } from '../../../shared/version-label
 import { INVALID_ID, NOT_FOUND } from '../../documents/sentences.ts';
 import { isValidSlug } from '../../kit/safe-names.ts';
 import type { Access } from '../access.ts';
+import { logWithNotes } from '../changes/change-log.ts';
 import { deriveTip, normalizeMergeLayers } from '../lineage/nodes.ts';
 import { archivedFileOf, readLineageVersions, readSibling } from '../lineage/read-lineage.ts';
 import type { Tip } from '../store.ts';
@@ -35,7 +36,7 @@ export function createHistory({ documents, library, packages, send, store }: Sur
     const current = deriveTip(nodes);
     const layers = normalizeMergeLayers(tipManifest, nodes, lineageId);
     const ordered = orderLineage(composeHistoryNodes(nodes, tipManifest.version_history));
-    const rows = healDisplayVersions(attachChangelogToNodes(ordered, tipManifest.changelog));
+    const rows = healDisplayVersions(attachChangelogToNodes(ordered, logWithNotes(tipManifest)));
     return {
       ok: true,
       lineageId,

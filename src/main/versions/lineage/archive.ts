@@ -10,6 +10,7 @@ import type { Source } from '../../packages/package-writer.ts';
 import { type StatSignature, signatureChanged } from '../../storage/cloud/package-integrity.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { versionsSegments } from '../../storage/library-store.ts';
+import { hasSameContent } from '../commit/version-fields.ts';
 import { changedElsewhere, manifestOrNull, type Outcome, refuse, type Store } from '../store.ts';
 
 export interface Archived {
@@ -113,6 +114,12 @@ export async function archiveTipVerbatim(store: Store, tip: SeenPackage): Promis
   return kept.ok ? { ...archived, ...kept } : kept;
 }
 
+/** As the copy is that a merge leaves when it has to be given up. */
+export async function isOnlyRestamped({ packages }: Store, held: SeenPackage, source: Source): Promise<boolean> {
+  const original = await packages.seePackage(source.file);
+  return held.manifest.updated_at === original.manifest.updated_at && hasSameContent(held, original);
+}
+
 /** Copies any version into the archive of a lineage that it is about to join. */
 export async function archivePackageInto(
   store: Store,
@@ -125,7 +132,7 @@ export async function archivePackageInto(
 
   const { slot, held } = opened;
   const existed = held !== null && (await compareFiles(source.file, slot)) === 'same';
-  if (held && !existed) await keepEarlierCopy(store, held);
+  if (held && !existed && !(await isOnlyRestamped(store, held, source))) await keepEarlierCopy(store, held);
   if (!existed) await store.packages.replacePackage(slot, source, { expect: held?.signature ?? 'absent' });
   return { ok: true, archivePath: slot, existed };
 }

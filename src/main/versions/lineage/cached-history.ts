@@ -3,7 +3,7 @@
 import { localDay } from '../../../shared/local-day.ts';
 import type { Manifest, StoredManifest, VersionHistoryEntry } from '../../../shared/manifest.ts';
 import { finiteOrNull, isOneOf, textOr, textOrNull, type Untested } from '../../../shared/plain.ts';
-import { entriesOf, type StoredEntry } from '../changes/change-log.ts';
+import { entriesOf, isUserNote, type StoredEntry } from '../changes/change-log.ts';
 import type { Store, Tip } from '../store.ts';
 import { type Lineage, readLineageVersions } from './read-lineage.ts';
 
@@ -32,6 +32,7 @@ export function historyEntryOf(version: Untested<Manifest>, changelog: unknown):
     user: textOrNull(logged.modified_by) ?? textOr(version.author),
     date: textOrNull(logged.date) ?? localDay(textOr(version.created_at)),
     change: textOr(logged.change),
+    ...(isUserNote(logged) && { edited_by_user: true }),
   };
 }
 

@@ -5,7 +5,7 @@ import path from 'node:path';
 import { errorCode } from '../../../shared/errors.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { isOneOf } from '../../../shared/plain.ts';
-import { confinedRealFile, type FileTest, realPathOrNull, safeJoinUnder } from '../../kit/path-confine.ts';
+import { confinedRealFile, type FileTest, realPathOrNull } from '../../kit/path-confine.ts';
 import { sideBySide } from '../../kit/side-by-side.ts';
 import { FILES_AT_ONCE, filesIn } from '../../library/listing/library-walk.ts';
 import { isoTime } from '../../library/listing/sop-rows.ts';
@@ -13,7 +13,7 @@ import { docIdOrNull, isValidDocId, stemOfPackage } from '../../packages/ids.ts'
 import { readdirEntries } from '../../storage/cloud/cloud-entries.ts';
 import { type CloudOptions, detectPackageState } from '../../storage/cloud/sync-state.ts';
 import { nameBehindStub, OSTREL_EXT } from '../../storage/library-names.ts';
-import { versionsLineageSourceDirs, versionsSegments } from '../../storage/library-store.ts';
+import { isInsideVersionArchive, versionsLineageSourceDirs, versionsSegments } from '../../storage/library-store.ts';
 import { manifestOrNull, refuse, type Store, type Tip } from '../store.ts';
 import { type LineageNode, nodeOf, placeholderNode } from './nodes.ts';
 
@@ -37,9 +37,12 @@ export const UNLISTED = refuse(
   'The version history could not be read, so nothing was changed. Try again in a moment.',
 );
 
-/** Where new files of the lineage's archive go. */
-export const lineageDir = (root: string, lineageId: unknown): string | null =>
-  isValidDocId(lineageId) ? safeJoinUnder(root, versionsSegments(lineageId)) : null;
+/** Where a version is put when it is archived. Both ids have been tested. */
+export const slotOf = ({ root }: Store, lineageId: string, versionId: string): string =>
+  path.join(realPathOrNull(root) ?? root, ...versionsSegments(lineageId, versionId + OSTREL_EXT));
+
+export const isArchived = ({ root }: Store, file: string): boolean =>
+  [root, realPathOrNull(root) ?? root].some((spelling) => isInsideVersionArchive(spelling, file));
 
 export function resolveVersionPath(where: {
   root: string;

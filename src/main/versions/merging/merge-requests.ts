@@ -1,0 +1,138 @@
+// The requests to merge two SOPs and to part them again. Each is planned whole and then carried out.
+
+import { errorMessage } from '../../../shared/errors.ts';
+import { fieldsOf, textOrNull } from '../../../shared/plain.ts';
+import { failure } from '../../../shared/reply.ts';
+import type { ReplyOf } from '../../../shared/requests/declared.ts';
+import { INVALID_ID, NOT_FOUND } from '../../documents/sentences.ts';
+import { isValidSlug } from '../../kit/safe-names.ts';
+import { isValidDocId } from '../../packages/ids.ts';
+import type { Access } from '../access.ts';
+import type { Events } from '../events.ts';
+import type { Surroundings } from '../surroundings.ts';
+import type { CarriedOut, Progress } from './carry-out.ts';
+import { type Merging, type PlannedMerge, planMerge } from './merge.ts';
+import type { PlanRunner } from './plan-runner.ts';
+import type { RewritePlan } from './rewrite-plan.ts';
+import { type PlannedUnmerge, planUnmerge } from './unmerge.ts';
+
+type MergeReply = ReplyOf<'lineage-merge'>;
+type UnmergeReply = ReplyOf<'lineage-unmerge'>;
+
+const BOTH_STAY =
+  'Merged, but the older of the two files changed or is in use, so it is still in the library with its history.';
+
+/** A request that is made again after it stopped half-way finishes its own plan. A second unmerge would part one more SOP. */
+function createRepeats<Answer>(runner: PlanRunner) {
+  const stopped = new Map<string, { plan: RewritePlan; conclude(done: CarriedOut): Promise<Answer> }>();
+
+  async function settle(key: string, progress: Progress | null) {
+    const work = stopped.get(key);
+    if (!progress || progress.ok || !progress.left) stopped.delete(key);
+    if (!progress || !work) return null;
+    return progress.ok ? work.conclude(progress) : progress;
+  }
+
+  return {
+    async begin(key: string, plan: RewritePlan, conclude: (done: CarriedOut) => Promise<Answer>) {
+      const progress = await runner.begin(plan);
+      if (!progress.ok && progress.left) stopped.set(key, { plan, conclude });
+      return progress.ok ? conclude(progress) : progress;
+    },
+    /** Null when there is nothing to finish. */
+    async again(key: string) {
+      const work = stopped.get(key);
+      return work ? settle(key, await runner.takeUp(work.plan)) : null;
+    },
+  };
+}
+
+export function createMerging(around: Surroundings, access: Access, events: Events, runner: PlanRunner) {
+  const { documents, library, store, log, mintMergeRecord, onMerged } = around;
+  const merges = createRepeats<MergeReply>(runner);
+  const unmerges = createRepeats<UnmergeReply>(runner);
+
+  async function merged(
+    { keeper, other }: Merging,
+    { plan, result, mergeRecord }: PlannedMerge,
+    by: unknown,
+    done: CarriedOut,
+  ): Promise<MergeReply> {
+    const [lineageA = '', lineageB = ''] = plan.lineageIds;
+    if (mergeRecord) await events.happened('lineage-merged', { record: mergeRecord });
+    const verdict = {
+      lineageA,
+      lineageB,
+      by: textOrNull(by),
+      titleA: textOrNull(keeper.manifest.title),
+      titleB: textOrNull(other.manifest.title),
+    };
+    await Promise.try(() => onMerged?.(verdict)).catch((error: unknown) =>
+      log(`[lineage-merge] activity-log write skipped: ${errorMessage(error)}`),
+    );
+    await events.recordPlacement(lineageA, plan.rewrites.at(-1)?.to);
+    return {
+      ok: true,
+      ...result,
+      archivedOther: done.copied,
+      ...(done.visibleStays && { removedVisible: null, warning: BOTH_STAY }),
+    };
+  }
+
+  async function mergeLineages(keeperId: string, otherId: string, by: unknown): Promise<MergeReply> {
+    const [keeper, other] = [await access.see(keeperId), await access.see(otherId)];
+    if (!keeper.ok) return keeper.error === NOT_FOUND ? failure('Keeper document not found.') : keeper;
+    if (!other.ok) return other.error === NOT_FOUND ? failure('The other document not found.') : other;
+    const tips = { keeper: keeper.tip, other: other.tip, mintMergeRecord };
+    if (library.index.duplicates().some(({ id }) => id === tips.keeper.manifest.id || id === tips.other.manifest.id)) {
+      return failure('One of these SOPs has a conflicting id — resolve that first.');
+    }
+    const planned = await planMerge(store(), tips);
+    if (!planned.ok) return planned;
+    return merges.begin(`${keeperId}/${otherId}`, planned.plan, async (done) => {
+      await access.release(keeperId, otherId);
+      return merged(tips, planned, by, done);
+    });
+  }
+
+  async function mergeLineagesOp(request: unknown): Promise<MergeReply> {
+    const { keeperId, otherId, by } = fieldsOf(request);
+    if (!isValidSlug(keeperId) || !isValidSlug(otherId)) return failure(INVALID_ID);
+    if (keeperId === otherId) return failure('Pick two different SOPs to merge.');
+    const tokens = [keeperId, otherId];
+    const answered =
+      (await merges.again(tokens.join('/'))) ?? (await access.admit(tokens, 'A view-only SOP can’t be merged.'));
+    return answered ?? documents.stampMetadata({ tokens }, () => mergeLineages(keeperId, otherId, by));
+  }
+
+  async function unmerged(token: string, { plan, result }: PlannedUnmerge): Promise<UnmergeReply> {
+    const { mergeRecordHash, edges } = result;
+    await events.happened('lineage-unmerged', { mergeRecordHash, ...(edges && { edges }) });
+    await access.release(token);
+    for (const lineageId of plan.lineageIds) await events.recordPlacement(lineageId);
+    return { ok: true, ...result };
+  }
+
+  async function unmergeLineage(token: string, target: string | null): Promise<UnmergeReply> {
+    const found = await access.see(token);
+    const planned = found.ok ? await planUnmerge(store(), found.tip, target) : found;
+    return planned.ok ? unmerges.begin(`${token}/${target}`, planned.plan, () => unmerged(token, planned)) : planned;
+  }
+
+  async function unmergeLineageOp(request: unknown): Promise<UnmergeReply> {
+    const { token, consumedLineageId: target = null } = fieldsOf(request);
+    if (!isValidSlug(token)) return failure(INVALID_ID);
+    if (target !== null && !isValidDocId(target)) return failure('Invalid merge target.');
+    const answered =
+      (await unmerges.again(`${token}/${target}`)) ??
+      (await access.admit([token], 'A view-only SOP can’t be unmerged.'));
+    return (
+      answered ??
+      documents.stampMetadata({ tokens: [token], lineageIds: target ? [target] : [] }, () =>
+        unmergeLineage(token, target),
+      )
+    );
+  }
+
+  return { mergeLineagesOp, unmergeLineageOp };
+}

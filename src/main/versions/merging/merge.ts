@@ -1,0 +1,191 @@
+// Folds the lineage of one SOP into another's. The newer of the two visible packages stays, as the current version;
+// it remembers the merge in a layer, from which the other SOP can be taken out again.
+
+import type { StoredManifest } from '../../../shared/manifest.ts';
+import { fieldsOf, listOf, type PlainRecord, textOr } from '../../../shared/plain.ts';
+import type { Edge, Merged, Renumbered } from '../../../shared/requests/versions.ts';
+import { isValidDocId } from '../../packages/ids.ts';
+import type { SeenPackage } from '../../packages/package-reader.ts';
+import { logWithNotes } from '../changes/change-log.ts';
+import { edgesOf, normalizeMergeLayers } from '../lineage/nodes.ts';
+import { slotOf } from '../lineage/read-lineage.ts';
+import { type Outcome, refuse, type Store } from '../store.ts';
+import { endsInItsTip, interleaveLineages, type MergePlanStep, planMergeRenumber } from './merge-rules.ts';
+import { buildMergedChangelog } from './merged-changelog.ts';
+import { type RewritePlan, rewriteOf } from './rewrite-plan.ts';
+import {
+  clearOwnSlot,
+  deriveOriginalChangelog,
+  historyOf,
+  readWholeLineage,
+  type WholeLineage,
+} from './whole-lineage.ts';
+
+export type MintMergeRecord = (merge: {
+  keeperLineageId: string;
+  consumedLineageId: string;
+  edges: Edge[] | null;
+}) => unknown;
+
+export interface Merging {
+  keeper: SeenPackage;
+  other: SeenPackage;
+  mintMergeRecord?: MintMergeRecord;
+}
+
+export interface PlannedMerge {
+  plan: RewritePlan;
+  result: Omit<Merged, 'archivedOther'>;
+  mergeRecord: unknown;
+}
+
+interface Pair {
+  keeper: WholeLineage;
+  other: WholeLineage;
+  ordered: MergePlanStep[];
+  tipId: string;
+}
+
+const SYNCING = refuse('syncing', 'Some versions are still syncing from the cloud — let them finish, then try again.');
+
+export const hashOrNull = (value: unknown): string | null =>
+  /^[0-9a-f]{64}$/.test(textOr(value)) ? textOr(value) : null;
+
+async function readPair(store: Store, tips: Merging): Promise<Outcome<Pair>> {
+  const keeper = await readWholeLineage(store, tips.keeper, SYNCING);
+  if (!keeper.ok) return keeper;
+  const other = await readWholeLineage(store, tips.other, SYNCING);
+  if (!other.ok) return other;
+  const hasForeign = other.nodes.some(({ prior_lineage_id = other.lineageId }) => prior_lineage_id !== other.lineageId);
+  if (hasForeign || listOf(other.tip.manifest.merge_layers).length > 0) {
+    return refuse(
+      'other-stack',
+      'The other SOP is itself a merge — unmerge it first, or pick it as the keeper instead.',
+    );
+  }
+  // A merge that had to be given up leaves copies of the other's versions behind.
+  const own = keeper.nodes.filter(
+    (node) => node.prior_lineage_id !== other.lineageId || !other.nodes.some(({ id }) => id === node.id),
+  );
+  const tagged = [
+    ...own.map((node) => ({ ...node, lineage_id: keeper.lineageId })),
+    ...other.nodes.map((node) => ({ ...node, lineage_id: other.lineageId })),
+  ];
+  const chain = interleaveLineages(tagged, keeper.lineageId);
+  if (!chain.ok) return chain;
+  if (!endsInItsTip(own) || !endsInItsTip(other.nodes))
+    return refuse('order', 'Unexpected version ordering — a prior is newer than the current versions.');
+  const layers = normalizeMergeLayers(keeper.tip.manifest, own, keeper.lineageId);
+  return { ...chain, keeper: { ...keeper, nodes: own, layers }, other };
+}
+
+function chainFields(step: MergePlanStep, renumbered: readonly Renumbered[]): StoredManifest {
+  const { new_lineage_id, new_parent_version_id, new_version_seq, prior_lineage_id, pre_merge_parent_version_id } =
+    step;
+  const version = renumbered.find(({ version_id }) => version_id === step.id)?.to;
+  return {
+    lineage_id: new_lineage_id,
+    parent_version_id: new_parent_version_id,
+    version_seq: new_version_seq,
+    prior_lineage_id,
+    pre_merge_parent_version_id,
+    ...(version && { version }),
+    merge_layers: undefined,
+    pre_merge_changelog: undefined,
+  };
+}
+
+/** The merged change log, and all that an unmerge needs to take it apart again. */
+function mergedTipFields(
+  { keeper, other, tipId }: Pair,
+  renumbered: Renumbered[],
+  recordHash: string | null,
+): StoredManifest {
+  const [keeperChangelog, otherChangelog] = [logWithNotes(keeper.tip.manifest), logWithNotes(other.tip.manifest)];
+  const tipManifest =
+    tipId === keeper.tip.manifest.id
+      ? { ...keeper.tip.manifest, changelog: keeperChangelog }
+      : { ...other.tip.manifest, changelog: otherChangelog };
+  const otherTitle = textOr(other.tip.manifest.title).trim();
+  const stored = keeper.tip.manifest.keeper_origin_changelog;
+  const origin = keeper.layers.length > 0 ? deriveOriginalChangelog(keeper, keeper.lineageId, stored) : null;
+  const layer: PlainRecord = {
+    seq: keeper.layers.length + 1,
+    consumed_lineage_id: other.lineageId,
+    ...(recordHash && { merge_record: recordHash }),
+    consumed_title: otherTitle,
+    pre_merge_changelog: tipManifest.changelog,
+    consumed_changelog: otherChangelog,
+    ...(renumbered.length > 0 && { renumbered }),
+  };
+  return {
+    changelog: buildMergedChangelog({ keeperChangelog, otherChangelog, tipManifest, otherTitle, renumbered }),
+    pre_merge_changelog: tipManifest.changelog,
+    keeper_origin_changelog: origin ?? keeperChangelog,
+    merge_layers: [...keeper.layers, layer],
+  };
+}
+
+async function planOf(store: Store, pair: Pair, mint: MintMergeRecord | undefined): Promise<PlannedMerge> {
+  const { keeper, other, ordered, tipId } = pair;
+  const { lineageId } = keeper;
+  const renumbered = planMergeRenumber(
+    ordered,
+    new Map([...keeper.nodes, ...other.nodes].map(({ id, version }) => [id, version])),
+  );
+  const edges = edgesOf(ordered, (step) => ({
+    version_id: step.id,
+    parent_version_id: step.new_parent_version_id,
+    seq: step.new_version_seq,
+  }));
+  const mergeRecord = await Promise.try(() =>
+    mint?.({ keeperLineageId: lineageId, consumedLineageId: other.lineageId, edges }),
+  ).catch(() => null);
+  const recordHash = hashOrNull(fieldsOf(mergeRecord).hash);
+
+  const versions = ordered.map((step) => {
+    const isKeepers = step.origin_lineage_id === lineageId;
+    const seen = (isKeepers ? keeper : other).packageOf(step.id);
+    const stays = step.id === tipId || (isKeepers && !step.isTip);
+    return { seen, to: stays ? seen.file : slotOf(store, lineageId, step.id), fields: chainFields(step, renumbered) };
+  });
+  const lists = mergedTipFields(pair, renumbered, recordHash);
+  lists.version_history = historyOf(
+    versions.slice(0, -1).map(({ seen, fields }) => ({ ...seen.manifest, ...fields })),
+    lists.changelog,
+  );
+  const rewrites = versions.map(({ seen, to, fields }) =>
+    rewriteOf(seen, to, seen.manifest.id === tipId ? { ...fields, ...lists } : fields),
+  );
+
+  const removedVisible = (tipId === keeper.tip.manifest.id ? other : keeper).tip.file;
+  return {
+    plan: { root: store.root, lineageIds: [lineageId, other.lineageId], rewrites },
+    result: { lineageId, tipId, mergedCount: ordered.length, removedVisible, edges, renumbered },
+    mergeRecord: recordHash && mergeRecord,
+  };
+}
+
+/** Changes nothing but what a commit that was cut off has left, and that only once nothing speaks against the merge. */
+export async function planMerge(
+  store: Store,
+  { keeper, other, mintMergeRecord }: Merging,
+): Promise<Outcome<PlannedMerge>> {
+  if (!isValidDocId(keeper.manifest.lineage_id)) return refuse('keeper-lineage', 'Keeper has no valid lineage_id.');
+  if (!isValidDocId(other.manifest.lineage_id))
+    return refuse('other-lineage', 'The other SOP has no valid lineage_id.');
+  if (keeper.manifest.lineage_id === other.manifest.lineage_id)
+    return refuse('same', 'Those two are already the same lineage.');
+  const asFound = await readPair(store, { keeper, other });
+  if (!asFound.ok) return asFound;
+
+  const first = await clearOwnSlot(store, keeper);
+  if (!first.ok) return first;
+  const second = await clearOwnSlot(store, other);
+  if (!second.ok) return second;
+  const pair =
+    first.tip === keeper && second.tip === other
+      ? asFound
+      : await readPair(store, { keeper: first.tip, other: second.tip });
+  return pair.ok ? { ok: true, ...(await planOf(store, pair, mintMergeRecord)) } : pair;
+}

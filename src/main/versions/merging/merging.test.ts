@@ -1,0 +1,134 @@
+import { copyFileSync, existsSync, truncateSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { sopsIn, stepsSaying } from '../../../../test/support/documents-room.ts';
+import { readSop, writeSop } from '../../../../test/support/sop-package.ts';
+import { done, textsBelow, versionedLibrary } from '../../../../test/support/versioned-library.ts';
+import { failWith } from '../../../../test/support/watched-files.ts';
+
+const FIRST_LOG = { changelog: [{ version: '1.0', date: '2026-03-01', change: 'Initial document creation.' }] };
+
+/** Made in the order k0, o0, k1, o1, o2: the other SOP is the newer one. */
+async function twoSops() {
+  const library = await versionedLibrary();
+  const { add, grow, ask } = library;
+  const [k0, o0] = [await add('keeper', 'k0', FIRST_LOG), await add('other', 'o0', FIRST_LOG)];
+  const [k1 = ''] = await grow(k0, 'k1');
+  const [o1 = '', o2 = ''] = await grow(o0, 'o1', 'o2');
+  const merge = (keeperId = k1, otherId = o2) => ask('lineage-merge', { keeperId, otherId });
+  return { ...library, k0, k1, o0, o1, o2, merge };
+}
+
+const APART = [
+  ['1.0 k0', '1.1 k1'],
+  ['1.0 o0', '1.1 o1', '1.2 o2'],
+];
+
+test('a merge chains both by date under the newer file, and an unmerge gives both back as they were', async () => {
+  const { merge, ask, chains, history, rows, room, slot, k0, o0, o2 } = await twoSops();
+  const told = async () =>
+    (await sopsIn(room.root)).map(({ name, manifest: { manifest_rev, ...rest } }) => [name, rest]);
+  const before = await told();
+
+  expect(await merge()).toMatchObject({ lineageId: k0, tipId: o2, mergedCount: 5, archivedOther: 3 });
+  expect(await chains()).toEqual([['1.0 k0', '1.1 o0', '1.2 k1', '2.0 o1', '2.1 o2']]);
+  expect(await rows()).toMatchObject([{ title: 'other', merged: true, version: '2.1', versionCount: 5 }]);
+  expect((await history(o2)).versions.at(-1)).toMatchObject({
+    change: 'Merged with “other”.',
+    mergedIn: true,
+    unmergeLineageId: o0,
+  });
+  expect(existsSync(path.dirname(slot(o0, o0)))).toBe(false);
+
+  expect(await ask('lineage-unmerge', { token: o2 })).toMatchObject({ poppedTitle: 'other', remainingLayers: 0 });
+  expect([await chains(), await told()]).toEqual([APART, before]);
+});
+
+test('a merge from the middle of the stack is taken out, and the others stay', async () => {
+  const { merge, ask, add, chains, history, o0, o2 } = await twoSops();
+  done(await merge());
+  const third = await add('third', 't0');
+  expect(await merge(third, o2)).toMatchObject({ why: 'other-stack' });
+  done(await merge(o2, third));
+  expect(await ask('lineage-unmerge', { token: third, consumedLineageId: o0 })).toMatchObject({ remainingLayers: 1 });
+  expect(await history(third)).toMatchObject({ mergeDepth: 1, nextUnmergeTitle: 'third' });
+  done(await ask('lineage-unmerge', { token: third }));
+  expect(await chains()).toEqual([...APART, ['1.0 t0']]);
+});
+
+test('an edited date, a note and a deleted version between merge and unmerge cost nothing else', async () => {
+  const { merge, ask, edit, note, chains, history, k1, o1, o2 } = await twoSops();
+  done(await merge());
+  await edit(o2, { meta: { date: '2001-01-01' } });
+  await note(o2, k1, '1.1', 'Written while merged');
+  done(await ask('version-delete', { token: o2, versionId: o1 }));
+  done(await ask('lineage-unmerge', { token: o2 }));
+  expect(await chains()).toEqual([APART[0], ['1.0 o0', '1.2 o2']]);
+  expect((await history(k1)).versions.at(-1)?.change).toBe('Written while merged');
+  expect(await merge()).toMatchObject({ why: 'order' });
+});
+
+test('a version made after the merge holds the unmerge back until it is deleted', async () => {
+  const { merge, ask, commit, chains, o2 } = await twoSops();
+  done(await merge());
+  const token = await commit(o2);
+  expect(await ask('lineage-unmerge', { token })).toMatchObject({ reason: 'post-merge-versions' });
+  done(await ask('version-delete-current', { token }));
+  done(await ask('lineage-unmerge', { token: o2 }));
+  expect(await chains()).toEqual(APART);
+});
+
+test('the merge is remembered when the merged tip is deleted, and forgotten with its last version', async () => {
+  const { merge, ask, rows, history, k1, o0, o1, o2 } = await twoSops();
+  done(await merge());
+  for (const token of [o2, o1]) done(await ask('version-delete-current', { token }));
+  expect(await history(k1)).toMatchObject({ isMerged: true });
+  done(await ask('version-delete', { token: k1, versionId: o0 }));
+  expect([(await history(k1)).isMerged, (await rows())[0]?.merged]).toEqual([false, false]);
+});
+
+test('a merge removes only what it copied, and keeps what a commit that was cut off left', async () => {
+  const { merge, edit, slot, visible, room, history, k0, k1, o0, o1, o2 } = await twoSops();
+  await writeSop(slot(o0, `${o1} (conflicted copy)`), { id: o1, lineage_id: o0, steps: ['conflict'] });
+  copyFileSync(visible('keeper'), slot(k0, k1));
+  await edit(k1, { steps: stepsSaying('k1 edited') });
+  done(await merge());
+  expect(await textsBelow(room.root)).toEqual(['conflict', 'k0', 'k1', 'k1 edited', 'o0', 'o1', 'o2']);
+  expect((await history(o2)).versions).toHaveLength(6);
+});
+
+test('when the older file cannot be removed, it keeps its archive and the answer says so', async () => {
+  const { merge, grow, room, visible, chain, k1, o2 } = await twoSops();
+  const [k2 = ''] = await grow(k1, 'k2');
+  room.set.onFileCall = failWith('EIO', ({ name, file }) => name === 'unlink' && file === visible('other'));
+  expect(await merge(k2)).toMatchObject({ ok: true, warning: expect.stringContaining('still in the library') });
+  expect(await chain(o2)).toEqual(APART[1]);
+});
+
+test('a merge that a colleague’s change made us give up can be made again', async () => {
+  const { merge, room, restart, slot, k0, k1, o2 } = await twoSops();
+  room.set.onFileCall = failWith('EIO', ({ name, to }) => name === 'rename' && to === slot(k0, k1));
+  expect(await merge()).toMatchObject({ why: 'interrupted' });
+  await room.packages.stampManifest(path.join(room.root, 'other.ostrel'), () => ({ overview: 'Theirs' }));
+
+  const after = await restart();
+  expect(await after.rows()).toHaveLength(2);
+  done(await after.ask('lineage-merge', { keeperId: k1, otherId: o2 }));
+  expect(await after.chain(o2)).toHaveLength(5);
+  expect(await after.room.open(o2)).toMatchObject({ overview: 'Theirs' });
+});
+
+test('a version in the cloud stops the merge', async () => {
+  const { merge, slot, rows, o0 } = await twoSops();
+  truncateSync(slot(o0, o0), 40);
+  expect([await merge(), await rows()]).toMatchObject([{ why: 'syncing' }, { length: 2 }]);
+});
+
+test('a merge from before there were layers is taken apart too', async () => {
+  const { add, slot, ask, chains, visible } = await versionedLibrary();
+  await writeSop(slot('k', 'o'), { id: 'o', lineage_id: 'k', prior_lineage_id: 'o', steps: ['o0'], ...FIRST_LOG });
+  const merged = { id: 'k', parent_version_id: 'o', version_seq: 2, prior_lineage_id: 'k', pre_merge_changelog: [] };
+  done(await ask('lineage-unmerge', { token: await add('keeper', 'k0', merged) }));
+  expect(await chains()).toEqual([['1.0 k0'], ['1.0 o0']]);
+  expect((await readSop(visible('o'))).manifest).toMatchObject(FIRST_LOG);
+});

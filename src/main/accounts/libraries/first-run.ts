@@ -92,7 +92,7 @@ export function createFirstRunLibrary({ stateDir, standing, addFirstRun, log }: 
     const decision = decide({ account, libraries, registration: registration() });
     if (decision.action === 'done') await record(userId, decision.outcome);
     if (decision.action === 'create') await create(userId);
-  });
+  }, roles.sessionKey);
 
   return {
     poke: run,

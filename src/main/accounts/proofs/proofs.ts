@@ -103,7 +103,7 @@ export function createLibraryProofs(deps: ProofsDeps) {
       for (const step of steps) if (isSameUser()) await logged(step());
     }
     await logged(check.look());
-  });
+  }, around.sessionKey);
 
   function runEveryNowAndThen(): void {
     clock.after(RUN_EVERY_MS, () => {

@@ -1,7 +1,7 @@
 // Runs in the page before its own scripts: the real bridge object, on a line to the fake main process in Node.
 
 import type { BridgeKit } from '../../src/shared/bridge-kit.ts';
-import { createAppBridge, createCaptureBridge } from '../../src/shared/bridge-objects.ts';
+import { createAppBridge, createCaptureBridge, createPopoutBridges } from '../../src/shared/bridge-objects.ts';
 
 declare global {
   function askFakeMain(channel: string, args: unknown[]): Promise<unknown>;
@@ -20,3 +20,4 @@ const kit: BridgeKit = {
 };
 globalThis.ostrelApp = createAppBridge(kit);
 globalThis.ostrel = createCaptureBridge(kit);
+Object.assign(globalThis, { ostrelPopout: createPopoutBridges(kit).ostrelPopout });

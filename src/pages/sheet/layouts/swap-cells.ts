@@ -7,7 +7,7 @@ interface Span {
 
 const READING_LINE = 0.25;
 const SWAP_REACH_VIEWPORTS = 4;
-/** Each is captured and animated by itself; the rest of the page moves as one. */
+/** Each is captured and animated by itself, which is costly. */
 const SWAP_MAX_CELLS = 40;
 
 /** The index of the card that is being read, or −1. */

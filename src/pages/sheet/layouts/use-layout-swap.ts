@@ -6,7 +6,10 @@ import { type ReadLayoutId, readLayoutId } from './read-layouts.ts';
 import { anchorIndex, swapCellIndexes } from './swap-cells.ts';
 import './use-layout-swap.css';
 
-export const prefersReducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
+/** Without a graphics card the browser may need seconds to capture the cards. */
+const LONGEST_SWAP_MS = 700;
+
+const prefersReducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
 
 const cardsIn = (steps: HTMLElement) => [...steps.querySelectorAll<HTMLElement>('.read-step')];
 const boxOf = (element: Element) => element.getBoundingClientRect();
@@ -43,9 +46,12 @@ export function useLayoutSwap(scrollerRef: RefObject<HTMLElement | null>, initia
     const apply = () => keepingPlace(scroller, steps, () => setLayout(next));
     if (prefersReducedMotion() || !document.body.matches('.polish')) return apply();
     const clearNames = nameSwapCells(scroller, steps);
+    document.documentElement.style.setProperty('--swap-top', `${boxOf(scroller).top}px`);
     const transition = document.startViewTransition(apply);
-    // One that is skipped, as in a hidden window, still makes the change.
+    // One that is skipped, here or in a hidden window, still makes the change.
+    const timer = setTimeout(() => transition.skipTransition(), LONGEST_SWAP_MS);
     await Promise.allSettled([transition.ready, transition.finished]);
+    clearTimeout(timer);
     clearNames();
   }
 

@@ -14,7 +14,7 @@ import { fakeSop } from './sample-library.ts';
 export async function editing(facts: Parameters<typeof fakeSop>[2] = {}, prepare?: (main: FakeMain) => unknown) {
   const main = createFakeMain();
   const clock = fakeClock();
-  const app = createApp(main.bridge, clock);
+  const app = createApp(main.bridge, clock, main.captureBridge);
   const { openSop: store, dialogs, library, reader } = app.stores;
   const file = fakeSop('vat', 'Clean the vat', { steps: ['Drain.', 'Rinse.'], ...facts });
   const toasts: string[] = [];

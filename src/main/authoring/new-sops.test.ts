@@ -109,3 +109,11 @@ test('what cannot be built is refused with a sentence, and nothing changes', asy
   }
   expect([await sopsIn(room.root), room.session.frames.length, room.buildFolders()]).toEqual([[], 1, []]);
 });
+
+test('a note for which the model fails is handed back', async () => {
+  const room = await startAuthoring({
+    script: (_, at) => says(at === 0 ? { steps: [{ instruction: 'One' }] } : 'No.'),
+  });
+  const reply = await room.ask('capture-build-mixed', { sources: [note('One'), note('Two')] });
+  expect(reply).toMatchObject({ ok: true, failedParts: 1, failedNotes: ['Two'] });
+});

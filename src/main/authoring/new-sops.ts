@@ -23,7 +23,9 @@ export function buildNewSop(
       const stored = await storeNewSop(assembled, defaultTitle);
       if (!stored.ok) return stored;
       const { failures, imagesUnmatched } = assembled;
-      return { ...stored, failedParts: failures.length, failedBecause: failures[0], imagesUnmatched };
+      const failedNotes = failures.flatMap(({ source }) => (source.kind === 'text' ? source.text : []));
+      const failed = { failedParts: failures.length, failedBecause: failures[0]?.reason, failedNotes };
+      return { ...stored, ...failed, imagesUnmatched };
     }),
   );
 }

@@ -18,7 +18,7 @@ export interface CaptureState {
   /** What the text capture holds. It outlasts the panel. */
   textValue: string;
   textFiles: readonly File[];
-  /** A draft that the user left while it was being built. Should the build fail, New SOP brings it back. */
+  /** A draft that the user left while it was being built. New SOP brings back what of it was not built. */
   setAside: AiProcessDraft | null;
 }
 

@@ -25,6 +25,8 @@ export interface BuiltSop extends NewDocument {
   /** How many sources gave nothing, and why the first of them did. */
   failedParts?: number;
   failedBecause?: string;
+  /** The typed texts among them, which exist nowhere else. */
+  failedNotes?: string[];
   imagesUnmatched?: number;
 }
 

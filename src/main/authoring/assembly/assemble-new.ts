@@ -2,9 +2,9 @@
 // one that fails costs only itself.
 
 import type { ContentSource } from '../../../shared/content-sources.ts';
-import { errorMessage } from '../../../shared/errors.ts';
 import { stepsOf } from '../../../shared/manifest.ts';
 import { type Failure, failure } from '../../../shared/reply.ts';
+import { buildFailure } from '../../capture/builds/new-sop.ts';
 import { CaptureHeld } from '../../capture/builds/send-gate.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import type { BuildFragment, Fragment } from '../sources/fragment.ts';
@@ -13,13 +13,12 @@ import { carriedForward } from './anchors.ts';
 import { mergeSteps } from './merge-steps.ts';
 
 export interface Assembled extends Fragment {
-  /** Why each of the later sources that gave nothing did so. */
-  failures: string[];
+  /** The later sources that gave nothing. */
+  failures: { source: ContentSource; reason: string }[];
 }
 
 const KINDS = ['capture', 'images', 'text', 'files'];
 const MAX_SOURCES = 200;
-const LONGEST_LOGGED_REASON = 160;
 
 /** For each step, the place of its screenshot in the capture. A step without one counts with its neighbour. */
 function captureFrameAt({ document, stepFrameIdx }: Fragment): (number | null)[] {
@@ -34,7 +33,7 @@ function placeIndex(frameAt: (number | null)[], frameKeyOrder: string[], beforeF
 
 function failureOf(error: unknown): Failure {
   if (error instanceof CaptureHeld) throw error;
-  return failure(errorMessage(error));
+  return buildFailure(error);
 }
 
 export async function assembleNewSop(
@@ -50,13 +49,14 @@ export async function assembleNewSop(
 
   let { document, frameKeyOrder = [], imagesUnmatched } = base;
   const frameAt = captureFrameAt(base);
-  const failures: string[] = [];
+  const failures: Assembled['failures'] = [];
   for (const source of later) {
     const part = await build(source).catch(failureOf);
     if (!part.ok || stepsOf(part.document).length === 0) {
       const reason = part.ok ? 'It gave no steps.' : part.error;
-      log(`a ${source.kind} part produced nothing (${reason.slice(0, LONGEST_LOGGED_REASON)})`);
-      failures.push(reason);
+      // Without the reason, which may name a file or quote what was sent.
+      log(`a ${source.kind} part ${part.ok ? 'gave no steps' : 'produced nothing'}`);
+      failures.push({ source, reason });
       continue;
     }
     const found = placeIndex(frameAt, frameKeyOrder, beforeFramesOf(source));

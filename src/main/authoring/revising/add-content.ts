@@ -1,10 +1,11 @@
 // New steps go into an SOP at the places that the user chose, and chosen steps go out. The model writes while no lock
 // is held; an SOP that has changed by then is left alone.
 
-import type { StoredManifest } from '../../../shared/manifest.ts';
+import { type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { MergeReply, Placement } from '../../../shared/requests/authoring.ts';
+import { MAX_STEPS } from '../../documents/content/validation.ts';
 import type { ActionTarget } from '../../documents/draft-state.ts';
 import { CHANGED_MEANWHILE } from '../../documents/saving/change-content.ts';
 import { draftBindingHolds } from '../../gate/write-marks.ts';
@@ -85,6 +86,11 @@ export async function addContent(
   if (!combined.ok) return combined;
   if (combined.stepAnchors.length + merge.deleted.length === 0) {
     return failure('No steps were produced from the new content.');
+  }
+
+  // The editor could never save such an SOP again.
+  if (stepsOf(seen).length - merge.deleted.length + combined.stepAnchors.length > MAX_STEPS) {
+    return failure(`An SOP can have ${MAX_STEPS} steps at most. Nothing was changed.`);
   }
 
   const report: Report = { id: textOr(seen.id) };

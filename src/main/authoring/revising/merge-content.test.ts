@@ -120,6 +120,7 @@ describe('adding to an SOP', () => {
       [{ source: REPROCESS.source }, 'Reprocess can only be saved as a new version.'],
       [{ mode: 'replace', sources: [capture] }, 'Unknown content source'],
       [{}, 'No steps were produced from the new content.'],
+      [{ source: { kind: 'manual', sequence: Array(5000).fill({ kind: 'note', text: 'A' }) } }, '5000 steps at most'],
       [{ targetId: '../guide' }, 'Invalid document id'],
       [{ sources: [capture] }, 'disk'],
     ];

@@ -10,6 +10,7 @@ import { selectSop } from '../open.ts';
 import { draftSources, manualSequence } from './draft-sources.ts';
 import { closeDraft, releasePreviews, stopCaptureSession } from './ending.ts';
 import { resendFrameOrder } from './frames.ts';
+import { draftOfNotes } from './staging.ts';
 
 export type NewSop = Extract<NewSopReply, { ok: true }>;
 
@@ -61,7 +62,7 @@ export async function buildNewSop(
     isOwnSession && screen === 'sop' && openSop.get().activeId === null && (plan.endsDraft || !aiProcess);
   if (plan.endsDraft) {
     releasePreviews(capture.get().setAside ?? { items: [] });
-    capture.setDraftAside(null);
+    capture.setDraftAside(sop.failedNotes?.length ? draftOfNotes(sop.failedNotes) : null);
     if (aiProcess?.mode === 'new') closeDraft(app);
   }
   if (isStillHere) places.showScreen('library');
@@ -83,10 +84,12 @@ export async function submitCaptureSession(app: App): Promise<void> {
 }
 
 /** Empty when all the material went in. */
-export function partsLeftOut({ failedParts, failedBecause }: NewSop): string {
-  return failedParts
-    ? [`${counted(failedParts, 'item')} could not be added`, failedBecause].filter(Boolean).join('. ')
-    : '';
+export function partsLeftOut({ failedParts, failedBecause, failedNotes = [] }: NewSop): string {
+  if (!failedParts) return '';
+  const why = [failedBecause, failedNotes.length > 0 && 'What you typed waits under New SOP.']
+    .filter(Boolean)
+    .join(' ');
+  return `${counted(failedParts, 'item')} could not be added${why && `. ${why}`}`;
 }
 
 /** A "new" draft, with the AI. */

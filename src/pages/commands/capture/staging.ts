@@ -52,6 +52,11 @@ export function addDraftNote(app: App): void {
   app.stores.places.changeDraft((draft) => ({ items: [...draft.items, { ...stamp(draft), kind: 'note', text: '' }] }));
 }
 
+export const draftOfNotes = (texts: readonly string[]): AiProcessDraft => ({
+  ...NEW_DRAFT,
+  items: texts.map((text) => ({ ...stamp(NEW_DRAFT), kind: 'note', text })),
+});
+
 export function setDraftNoteText(app: App, id: string, text: string): void {
   app.stores.places.changeDraft(({ items }) => ({
     items: items.map((item) => (item.id === id && item.kind === 'note' ? { ...item, text } : item)),

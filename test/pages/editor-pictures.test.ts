@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { tempFolder } from '../support/temp-folder.ts';
-import { openEditor } from './editor-window.ts';
+import { drop, openEditor } from './editor-window.ts';
 
 const SAMPLES = join(import.meta.dirname, '../../src/pages/screens/account/sample');
 const [LIST, DETAIL] = [join(SAMPLES, 'portal-list.png'), join(SAMPLES, 'portal-detail.png')];
@@ -13,19 +13,6 @@ const dataUrlOf = (path: string) => `data:image/png;base64,${readFileSync(path, 
 const zoneOf = (step: Locator) => step.getByRole('button', { name: 'Add a photo to this step' });
 const svg = (width: number) =>
   `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="9"><rect width="9" height="9"/></svg>`;
-
-async function drop(zone: Locator, files: string[]) {
-  const { x = 0, y = 0 } = (await zone.boundingBox()) ?? {};
-  const input = await zone.page().context().newCDPSession(zone.page());
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    await input.send('Input.dispatchDragEvent', {
-      type,
-      x: x + 20,
-      y: y + 20,
-      data: { items: [], files, dragOperationsMask: 1 },
-    });
-  }
-}
 
 test('of two dropped files the first is taken, byte for byte', async () => {
   const { step, file } = await openEditor();

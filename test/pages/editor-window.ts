@@ -28,3 +28,17 @@ export function textWithCaret(field: Locator): Promise<string> {
     return `${value.slice(0, selectionStart)}|${value.slice(selectionEnd)}`;
   });
 }
+
+/** Drops files from the disk near the element's upper left corner. */
+export async function drop(zone: Locator, files: string[]) {
+  const { x = 0, y = 0 } = (await zone.boundingBox()) ?? {};
+  const input = await zone.page().context().newCDPSession(zone.page());
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await input.send('Input.dispatchDragEvent', {
+      type,
+      x: x + 20,
+      y: y + 20,
+      data: { items: [], files, dragOperationsMask: 1 },
+    });
+  }
+}

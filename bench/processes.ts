@@ -21,6 +21,7 @@ import { button, item, textField } from '../test/support/locators.ts';
 import { addProcessRequests, noteStep, sopStep, writeProcess } from '../test/support/process-room.ts';
 import { pngPicture, writeSop } from '../test/support/sop-package.ts';
 import { startTestService } from '../test/support/test-service.ts';
+import { registerLibrary } from '../test/support/test-team.ts';
 import { type Line, median, medianMs } from './line.ts';
 import { fillLibrary } from './support/filled-library.ts';
 import { keyToScreenMs } from './support/in-page.ts';
@@ -55,7 +56,7 @@ async function typingLine(folder: string): Promise<Line> {
   const limit = median(await keyToScreenMs(bare.page, 60).finally(bare.stop));
 
   const service = cleanUp.adopt(await startTestService({ dataDir: path.join(folder, 'service') }), (it) => it.stop());
-  await service.addAccount();
+  await registerLibrary({ service, library: path.join(folder, 'Ostrel') });
   const steps = Array.from({ length: 500 }, (_, at) => noteStep(`Note ${at}`, 'Check the seal. '.repeat(20)));
   writeProcess(path.join(folder, 'Ostrel'), 'long', { steps });
   const program = await stage.start('program', { OSTREL_SERVICE_URL: service.url, OSTREL_DOCUMENTS: folder });

@@ -67,5 +67,5 @@ export async function startExportRoom({ printer, ...given }: Options = {}) {
     return { ...reply, name: path.basename(reply.path), bytes: readFileSync(reply.path), beside };
   }
 
-  return { room, out, seen, preferences, ask, add, exported };
+  return { room, exports, out, seen, preferences, ask, add, exported };
 }

@@ -101,6 +101,7 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
     changeContent: createContentChanger({ folders, copies, drafts, sopLocks, checkedSeal }),
     makeNewWorkingDir: folders.makeNewWorkingDir,
     resolveActionTargetFor: drafts.resolveActionTargetFor,
+    isPlaceholder: downloads.isPlaceholder,
     hydratePathIfPlaceholder: downloads.hydratePathIfPlaceholder,
     isListedCopy: drafts.isListedCopy,
     isLooseOpen: resolution.isLooseOpen,

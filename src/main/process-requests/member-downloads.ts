@@ -7,6 +7,8 @@ import { allDocs, type LibraryTree, type ListingRow, rowsByLineage } from '../..
 import { isUnsupportedStep, type Process } from '../../shared/process.ts';
 import type { CascadeSummary } from '../../shared/requests/processes.ts';
 import { pathExists } from '../kit/files.ts';
+import { sideBySide } from '../kit/side-by-side.ts';
+import { FILES_AT_ONCE } from '../library/listing/library-walk.ts';
 import { deriveStem } from '../packages/ids.ts';
 import { OSTREL_EXT } from '../storage/library-names.ts';
 import type { Surroundings } from './surroundings.ts';
@@ -57,6 +59,14 @@ function createGuesser({ library: { index }, root, files }: Surroundings, placeh
   };
 }
 
+/** The lineages whose listed package is on this disk. That is nearly all of them, so they are looked at side by side. */
+async function lineagesHere({ documents, root }: Surroundings, rows: ListingRow[]): Promise<Set<string | null>> {
+  const away = await sideBySide(rows, FILES_AT_ONCE, (row) =>
+    documents.isPlaceholder(packageOfRow(root(), row)).catch(() => true),
+  );
+  return new Set(rows.filter((_, at) => !away[at]).map((row) => row.lineage_id));
+}
+
 export async function cascadeHydrateMembers(
   around: Surroundings,
   process: Pick<Process, 'steps'>,
@@ -74,7 +84,9 @@ export async function cascadeHydrateMembers(
   const placeholders = allDocs(tree).filter((row) => row.syncing);
   const notFound: Outcome = placeholders.length > 0 ? 'unresolved' : 'absent';
   const guess = createGuesser(around, placeholders);
-  const here = new Set<string>();
+  const here = await lineagesHere(around, [
+    ...new Set(members.flatMap(({ lineageId }) => listed.get(lineageId) ?? [])),
+  ]);
   const run = { done: 0, searched: 0, downloading: false };
 
   /** Any progress covers the window, so there is none until something really comes down. */

@@ -10,7 +10,7 @@ import type { Packages } from '../packages/packages.ts';
 
 export interface Surroundings {
   library: Library;
-  documents: Pick<Documents, 'hydratePathIfPlaceholder' | 'lineageLocks'>;
+  documents: Pick<Documents, 'isPlaceholder' | 'hydratePathIfPlaceholder' | 'lineageLocks'>;
   packages: Pick<Packages, 'readManifest'>;
   root(): string;
   isDefaultRoot(): boolean;

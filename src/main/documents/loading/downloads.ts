@@ -95,5 +95,11 @@ export function createDownloads({ library, root, isDefaultRoot, send, log, files
     }
   }
 
-  return { hydratePathIfPlaceholder, watchForMaterialization, watchUnreadableChanged, stopWatches: watches.stopAll };
+  return {
+    isPlaceholder,
+    hydratePathIfPlaceholder,
+    watchForMaterialization,
+    watchUnreadableChanged,
+    stopWatches: watches.stopAll,
+  };
 }

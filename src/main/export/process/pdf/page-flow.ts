@@ -31,8 +31,10 @@ interface Block {
   tail?: number;
   /** No page is filled below this. */
   floor?: number;
-  /** Draws what lies behind the text. */
+  /** Draws what lies behind the text, or is read before it. */
   ground?(piece: Piece): void;
+  /** Draws what is read after the text: copying and screen readers follow the order of drawing. */
+  after?(piece: Piece): void;
 }
 
 /** A block that is cut does not begin with less room than this. */
@@ -62,7 +64,7 @@ export function createPageFlow(doc: PDFDocument, type: Typesetter) {
   const write = (text: string, x: number, y: number, look: Look) => type.draw(at.page, text, x, y, look);
 
   /** A block that fits on a page is never cut; a taller one goes on over as many as it needs. */
-  function place({ lines: all, above, below, tail = 0, floor = PAGE.margin, ground }: Block): void {
+  function place({ lines: all, above, below, tail = 0, floor = PAGE.margin, ground, after }: Block): void {
     const needed = above + heightOf(all) + below + tail;
     const fitsAPage = needed <= PAGE.top - floor;
     if (at.y - floor < (fitsAPage ? needed : LEAST_ROOM)) turnPage();
@@ -71,6 +73,7 @@ export function createPageFlow(doc: PDFDocument, type: Typesetter) {
     const drawPiece = () => {
       ground?.(piece);
       for (const { text, x, baseline, look } of piece.lines) write(text, x, baseline, look);
+      after?.(piece);
     };
     for (const line of all) {
       if (piece.bottom - line.height - (line === all.at(-1) ? tail : 0) < floor) {

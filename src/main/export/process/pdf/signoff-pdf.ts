@@ -109,9 +109,9 @@ function drawCard(flow: PageFlow, { num, title, version, body }: SignoffRow, bra
   function ground(piece: Piece) {
     drawCardGround(flow, piece, tail);
     if (piece.first) drawBoxAndDisc(flow, num, piece.top - 21, brand);
-    if (piece.last) drawFields(flow, num, piece.bottom);
   }
-  flow.place({ lines, above: 12, below: 12, tail, floor: CARD.floor, ground });
+  const after = ({ last, bottom }: Piece) => last && drawFields(flow, num, bottom);
+  flow.place({ lines, above: 12, below: 12, tail, floor: CARD.floor, ground, after });
 }
 
 function drawRemovedCard(flow: PageFlow, { num, title }: SignoffRow): void {
@@ -121,6 +121,8 @@ function drawRemovedCard(flow: PageFlow, { num, title }: SignoffRow): void {
   function ground(piece: Piece) {
     drawCardGround(flow, piece, tail);
     if (piece.first) flow.write(`${num}.`, CARD.inner, piece.top - 21, muted(11));
+  }
+  function after(piece: Piece) {
     for (const line of piece.lines) {
       const width = flow.widthOf(line.text, line.look);
       rule(flow, x, line.baseline + 3, width, COLORS.muted);
@@ -129,7 +131,7 @@ function drawRemovedCard(flow: PageFlow, { num, title }: SignoffRow): void {
     }
     if (piece.last) flow.write(SHEET_WORDS.removedLine, CARD.inner, piece.bottom - 16, muted(9));
   }
-  flow.place({ lines, above: 12, below: 12, tail, floor: CARD.floor, ground });
+  flow.place({ lines, above: 12, below: 12, tail, floor: CARD.floor, ground, after });
 }
 
 function drawSignoffBlocks(flow: PageFlow): void {

@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import { startedApp } from '../../../../test/support/pages/started-app.ts';
+import { leavePlace } from '../leave.ts';
+import { cancelProcessDownload, openProcess } from './open.ts';
+
+/** The open of a process that is in the cloud, whose reply waits. */
+async function opening() {
+  const { app, main, settle } = await startedApp();
+  main.answer('process-open', () => ({ ok: false, cancelled: true }));
+  const opens = main.hold('process-open');
+  void openProcess(app, { id: null, slug: 'week', folderRel: '' });
+  const open = await opens.next();
+  async function answer() {
+    open.release();
+    await settle();
+  }
+  return { app, main, answer, page: app.stores.process.get };
+}
+
+test('a download shows its progress, and is cancelled under the token of its open', async () => {
+  const { app, main, answer, page } = await opening();
+  main.emit('process-cascade-progress', { token: 'week', done: 1, total: 4 });
+  expect(page().download).toMatchObject({ done: 1, total: 4 });
+  cancelProcessDownload(app);
+  await answer();
+  expect(main.calls('process-open-cancel')).toEqual([['week']]);
+  expect(page()).toMatchObject({ download: null, loading: false, loadError: 'Download cancelled.' });
+});
+
+test('the open of a page that has been left neither covers the window nor reaches the next page', async () => {
+  const { app, main, answer, page } = await opening();
+  await leavePlace(app);
+  main.emit('process-hydrating', { token: 'week' });
+  expect(page().download).toBeNull();
+  await answer();
+  expect(page().loadError).toBe('');
+});

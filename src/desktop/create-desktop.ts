@@ -5,6 +5,7 @@
 //   windows/   the window around a page, and its menus
 //   dialogs/   questions and choosers
 //   system/    what the operating system does for us, without the browser
+//   hotkeys/   keys and the pointer while another program is in front
 //   helpers/   scripts that run as processes of their own
 //   updates/   finding, checking and handing over to a newer release
 //   in-page/   the code that runs inside pages
@@ -19,6 +20,7 @@ import { createPrompts } from './dialogs/prompts.ts';
 import { offerWayOut } from './dialogs/stuck-page.ts';
 import type { Foundation } from './foundation.ts';
 import { createHelpers } from './helpers/helpers.ts';
+import { createInput } from './hotkeys/input.ts';
 import { createLife } from './lifecycle.ts';
 import { createChannels } from './pages/bridge.ts';
 import { preparePageScripts } from './pages/page-scripts.ts';
@@ -29,6 +31,7 @@ import { createRegistration, type FileType } from './system/registration.ts';
 import { createScreens } from './system/screens.ts';
 import { createTool } from './system/tool.ts';
 import { createVault, systemKeyEntry } from './system/vault.ts';
+import { screenAccess } from './system/x11-server.ts';
 import { readRelease } from './updates/release.ts';
 import { createUpdates } from './updates/updates.ts';
 import { createMenu } from './windows/menu.ts';
@@ -65,12 +68,14 @@ export function createDesktop(foundation: Foundation, options: DesktopOptions): 
     async start() {
       const meanwhile = nextTurn().then(preparePageScripts).then(prepareWebRequests);
       const [browser] = await Promise.all([browsers.onScreen(), meanwhile]);
+      windows.ownerPid = browser.pid;
       await screens.follow(browser.session);
       void browser.devToolsPort.then((port) => console.log(`DevTools port: ${port}`));
       return browser;
     },
     async stop() {
       helpers.killAll();
+      ofTheSystem.hotkeys.releaseAll();
       await browsers.close();
       profiles.close();
     },
@@ -126,10 +131,13 @@ function reachSystem({ name, icon, env, folders, log }: Foundation, options: Des
     XDG_DATA_HOME: folders.share,
   });
   const registration = createRegistration(platform, { name, command, icon, fileTypes, folders, tool });
+  const access = screenAccess(env, platform);
+  const input = createInput(access, env);
   const givenKey = env.OSTREL_VAULT_KEY;
 
   return {
-    screens: createScreens({ env, platform, tool }),
+    screens: createScreens({ access, input, platform, tool }),
+    hotkeys: input.hotkeys,
     system: createSystemActions(platform, registration, tool),
     vault: createVault(() => (givenKey ? { getPassword: () => givenKey, setPassword() {} } : systemKeyEntry(name))),
     network: createNetwork(env, platform, tool),

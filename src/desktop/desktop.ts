@@ -26,10 +26,9 @@ export interface Desktop {
   system: SystemActions;
   vault: Vault;
   network: Network;
+  hotkeys: Hotkeys;
   helpers: Helpers;
   updates?: Updates; // only in a release
-  // Not built yet: it comes with capture.
-  hotkeys?: Hotkeys;
 }
 
 // ---- Life cycle
@@ -98,6 +97,7 @@ export interface WindowSpec extends Size {
   background?: string;
   visible?: boolean; // default true. False: the window stands empty until `readyToShow`, then is minimised unless shown
   resizable?: boolean;
+  fullScreen?: boolean; // over the display that `at` lies on
   // Wishes that a browser's window cannot grant: it has the program's icon, the system's title bar and frame, and a
   // menu bar that shows on Alt.
   icon?: string;
@@ -151,6 +151,7 @@ export interface DeskWindow {
 }
 
 export interface Windows {
+  readonly ownerPid?: number; // the process that the system takes for their owner, which is not ours
   open(spec: WindowSpec): DeskWindow;
   openPage(rules: PageRules): Page; // a hidden page that is no window (picture decoder)
   ofPage(page: Page): DeskWindow | null;
@@ -297,7 +298,10 @@ export interface Display {
   size: Size;
   scaleFactor?: number;
 }
+/** The way to other programs' pixels and keys. There is none under Wayland, or without a screen. */
+export type ScreenAccess = 'x11' | 'darwin' | 'win32' | 'none';
 export interface Screens {
+  readonly access: ScreenAccess;
   all(): Display[]; // the system's order
   primary(): Display;
   nearest(point: Point): Display;
@@ -305,8 +309,8 @@ export interface Screens {
   darkColours(): boolean;
 }
 export interface Hotkeys {
-  register(accelerator: string, run: () => void): boolean;
-  release(accelerator: string): void;
+  register(accelerator: string, run: () => void): Promise<boolean>; // false: taken, or not to be had on this system
+  release(accelerator: string): Promise<void>;
   releaseAll(): void;
 }
 export interface SystemActions {

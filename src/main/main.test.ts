@@ -64,7 +64,7 @@ function story({ failing = [] as string[], available = true, editsGivenUp = fals
     libraryDownload: { start: slow('download'), scheduleAfterChange: step('download later') },
     reconcileSweep: { schedule: step('reconcile') },
     fingerprintSweep: { schedule: step('fingerprints') },
-    capture: { start: step('capture'), setMainWindow() {}, releaseShortcuts: step('shortcuts') },
+    capture: { start: step('capture'), releaseShortcuts: step('shortcuts') },
     updater: { start: step('updater') },
     popouts: { closeAll: step('pop-outs') },
     embedding: { dispose: step('embedding') },

@@ -149,15 +149,13 @@ function followMainWindow({ run, shell, accounts, documents, ...later }: Program
   let isFirst = true;
   shell.onMainWindow((window) => {
     accounts.handTokenToAi();
-    later.capture?.setMainWindow(window);
     if (isFirst) {
       isFirst = false;
-      later.capture?.start();
+      later.capture.start();
       later.updater.start();
     }
     window.on('closed', () =>
       cleanUp(run, [
-        () => later.capture?.setMainWindow(null),
         () => later.popouts?.closeAll(),
         documents.stopMaterializationWatches,
         () => later.embedding?.dispose(),
@@ -169,14 +167,14 @@ function followMainWindow({ run, shell, accounts, documents, ...later }: Program
 
 /** The runtime quits by itself after this, on every system. */
 function afterLastWindow({ run, storage, capture }: Program): Promise<unknown> {
-  return cleanUp(run, [() => capture?.releaseShortcuts(), storage.stopWatcher]);
+  return cleanUp(run, [capture.releaseShortcuts, storage.stopWatcher]);
 }
 
 function beforeTheEnd({ run, shell, storage, documents, ...later }: Program): Promise<unknown> {
   run.log('[quit] cleaning up');
   return cleanUp(run, [
     () => later.stepBlur?.shutDown(),
-    () => later.capture?.releaseShortcuts(),
+    later.capture.releaseShortcuts,
     storage.stopWatcher,
     () => later.embedding?.dispose(),
     () => later.video?.dispose(),

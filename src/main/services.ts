@@ -1,6 +1,5 @@
 // What the story of main.ts asks of the long-lived services. wiring.ts builds them.
 
-import type { DeskWindow } from '../desktop/desktop.ts';
 import type { Documents } from './documents/documents.ts';
 import type { Gate } from './gate/gate.ts';
 import type { Shell } from './shell/shell.ts';
@@ -17,6 +16,7 @@ export interface Services extends LaterServices {
   versions: { finishLeftPlans(): Promise<void>; libraryChanged(): void };
   /** One-time conversions of libraries from older releases. Each answers a record for the log. */
   migrations: Record<'toPackages' | 'assignIds' | 'assignLineage', () => Promise<unknown>>;
+  capture: { start(): void; releaseShortcuts(): void };
   accounts: {
     /** Not while the program loads: it may ask the key store and the service. */
     start(): void;
@@ -39,7 +39,6 @@ export interface Services extends LaterServices {
 /** Parts of the program that are not built yet. The story already calls each in its place: fill one in wiring.ts. */
 interface LaterServices {
   fingerprintSweep?: { schedule(reason: string, afterMs: number): void };
-  capture?: { start(): void; setMainWindow(window: DeskWindow | null): void; releaseShortcuts(): void };
   popouts?: { closeAll(): void };
   embedding?: { dispose(): void };
   video?: { dispose(): void };

@@ -9,7 +9,7 @@ import type { Services } from './services.ts';
 import type { Run } from './shell/run.ts';
 import { moveFavorites } from './shell/settings/favorites.ts';
 import { wireAuthoring } from './wiring/authoring.ts';
-import { wireCapture } from './wiring/capture.ts';
+import { type CaptureWing, wireCapture } from './wiring/capture.ts';
 import { type Core, wireCore } from './wiring/core.ts';
 import { wireExport } from './wiring/export.ts';
 import { type Location, wireLocation } from './wiring/location.ts';
@@ -20,8 +20,13 @@ import { wireVersions } from './wiring/versions.ts';
 
 /** A test's own `makeAccounts` hands the accounts its network and its clock. */
 export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAccounts): Services {
-  const core = wireCore(desktop, run, makeAccounts);
-  const capturing = wireCapture(core);
+  const core = wireCore(
+    desktop,
+    run,
+    { replaceShortcuts: (pair) => capturing.capture.replaceShortcuts(pair) },
+    makeAccounts,
+  );
+  const capturing: CaptureWing = wireCapture(core);
   wireAuthoring(core, capturing);
   const { exports, popouts } = wireExport(core);
   wireProcesses(core, exports);
@@ -59,6 +64,7 @@ export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAc
   return {
     ...services,
     popouts,
+    capture: capturing.capture,
     libraryDownload: location.download,
     reconcileSweep,
     updater: wireUpdates(core),

@@ -206,7 +206,9 @@ export function fakeDesktop(home = tempFolder()) {
       openFile: notFaked,
       saveFile: notFaked,
     },
+    hotkeys: { register: notFaked, release: notFaked, releaseAll() {} },
     screens: {
+      access: 'none',
       all: () => [DISPLAY],
       primary: () => DISPLAY,
       nearest: () => DISPLAY,

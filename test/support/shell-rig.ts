@@ -28,6 +28,7 @@ export function shellRig({ platform = 'linux', ...given }: Partial<ShellDeps> & 
     managedView: () => ({ orgId: null, orgName: null, fields: {} }),
     serviceAddress: () => 'http://127.0.0.1:27431',
     sanitizeImage: async (bytes) => bytes,
+    replaceShortcuts: async () => ({ ok: true }),
     ...given,
   });
   gate.refuseUnbuilt();

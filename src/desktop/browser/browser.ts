@@ -14,6 +14,7 @@ import { createTargets, type Targets } from './targets.ts';
 
 export interface Browser extends Targets {
   session: Session;
+  pid: number | undefined;
   /** Settles when the process has ended, with words on how. */
   ended: Promise<string>;
   /** Never settles unless the port was asked for. */
@@ -83,6 +84,7 @@ function launch(setup: BrowserSetup): { browser: Browser; lastWords(): string } 
   const browser: Browser = {
     ...createTargets(setup, devTools, ended),
     session: devTools.browser,
+    pid: child.pid,
     ended,
     devToolsPort: port.promise,
     async close() {

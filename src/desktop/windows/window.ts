@@ -160,6 +160,7 @@ export function createWindow(deps: { id: number; spec: WindowSpec; at: Rect; hos
   });
 
   if (deps.onStage) setBounds(bounds);
+  if (deps.onStage && spec.fullScreen) setShape('fullscreen');
   if (spec.background) window.setBackground(spec.background);
 
   return {

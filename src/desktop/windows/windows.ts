@@ -25,6 +25,7 @@ export interface OwnBridge {
 }
 
 export interface WindowsHost extends Windows {
+  ownerPid?: number;
   on: Emitter<WindowsEvents>['on'];
   /** The program's windows, newest first; dialogs are not among them. */
   all(): WindowHost[];

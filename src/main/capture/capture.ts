@@ -1,8 +1,9 @@
 // The room of the capture session: its file and pictures, the taking of screenshots, and the SOPs built from them.
 
 import path from 'node:path';
-import type { Desktop } from '../../desktop/desktop.ts';
+import type { Desktop, DeskWindow } from '../../desktop/desktop.ts';
 import type { Clock } from '../../shared/clock.ts';
+import { errorMessage } from '../../shared/errors.ts';
 import type { Preferences } from '../../shared/preferences.ts';
 import type { Documents } from '../documents/documents.ts';
 import type { GuardedHandle, SendEvent } from '../gate/handle.ts';
@@ -15,6 +16,7 @@ import { CAPTURES_DIRNAME, createPictureFolder } from './session/picture-folder.
 import { registerSessionRequests } from './session/session-requests.ts';
 import { CAPTURE_STATE, createSessionStore } from './session/session-store.ts';
 import { createSessions } from './session/sessions.ts';
+import { createTaking } from './taking/taking.ts';
 
 export interface CaptureDeps {
   desktop: Desktop;
@@ -23,6 +25,7 @@ export interface CaptureDeps {
   /** For the session's requests, which need not wait for the library. */
   handleAtOnce: GuardedHandle;
   send: SendEvent;
+  mainWindow(): DeskWindow | null;
   documents: Pick<Documents, 'writeNew' | 'makeNewWorkingDir'>;
   vision: VisionProcessor;
   preferences(): Preferences;
@@ -42,6 +45,8 @@ export function createCapture(deps: CaptureDeps) {
   const sessions = createSessions({ ...deps, store, folder });
   registerSessionRequests(deps.handleAtOnce, { store, sessions, clock, log });
 
+  const shortcuts = createTaking({ ...deps, store, folder, sessions });
+
   // Building.
   const gate = createSessionGate(store);
   const submitSetting = () => ({
@@ -60,6 +65,18 @@ export function createCapture(deps: CaptureDeps) {
   registerBuildRequests(deps.guardedHandle, fragments, newSops);
 
   return {
+    /** Clears away what a killed run has left. The keys are taken once the first screen stands. */
+    start(): void {
+      try {
+        store.recover();
+        folder.sweep();
+      } catch (error) {
+        log(`[capture] could not tidy up: ${errorMessage(error)}`);
+      }
+      deps.mainWindow()?.on('readyToShow', () => void shortcuts.registerShortcuts());
+    },
+    releaseShortcuts: shortcuts.unregisterShortcuts,
+    replaceShortcuts: shortcuts.replaceShortcuts,
     isSessionActive: () => store.read().active,
     // For the rooms that build from other material, too.
     ...fragments,

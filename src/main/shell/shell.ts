@@ -32,7 +32,7 @@ export interface ShellDeps extends FavoritesDeps, Pick<OpenFileDeps, 'idOfPackag
   frameRoots(): readonly string[];
   managedView(): ManagedSettingsView;
   serviceAddress(): string | null;
-  replaceShortcuts?: ReplaceShortcuts;
+  replaceShortcuts: ReplaceShortcuts;
   sanitizeImage: SanitizeImage;
 }
 

@@ -18,6 +18,7 @@ export function wireCapture({
   pictures,
   documents,
   preferences,
+  shell,
 }: Core) {
   const { clock, submitLog: log } = run;
 
@@ -41,6 +42,7 @@ export function wireCapture({
     guardedHandle,
     handleAtOnce: gate.guardedHandle,
     send,
+    mainWindow: shell.mainWindow,
     documents,
     vision,
     preferences: preferences.getPreferences,

@@ -18,13 +18,19 @@ import { type AiClient, createAiClient } from '../shell/ai/ai-client.ts';
 import { type Run, runFolders } from '../shell/run.ts';
 import { moveFavorites } from '../shell/settings/favorites.ts';
 import { createPreferencesStore } from '../shell/settings/preferences-file.ts';
+import type { ReplaceShortcuts } from '../shell/settings/shortcut-requests.ts';
 import { createShell, type Shell } from '../shell/shell.ts';
 import { createStorage, type Storage } from '../storage/storage.ts';
 import { createVersions, type Versions } from '../versions/versions.ts';
 
+/** What the core asks of rooms that are built after it. */
+export interface LaterRooms {
+  replaceShortcuts: ReplaceShortcuts;
+}
+
 export type Core = ReturnType<typeof wireCore>;
 
-export function wireCore(desktop: Desktop, run: Run, makeAccounts = createAccounts) {
+export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAccounts = createAccounts) {
   const { log, submitLog, clock } = run;
   const folders = runFolders(desktop.life);
   const userDataDir = folders.userData;
@@ -155,6 +161,7 @@ export function wireCore(desktop: Desktop, run: Run, makeAccounts = createAccoun
     frameRoots: storage.frameRoots,
     managedView: managedSettings.view,
     sanitizeImage: pictures.sanitizeImage,
+    replaceShortcuts: later.replaceShortcuts,
   });
 
   const rooms = { gate, accounts, ai, preferences, storage, packages, library, documents, versions, pictures, shell };

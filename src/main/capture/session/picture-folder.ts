@@ -14,6 +14,8 @@ export type PictureFolder = ReturnType<typeof createPictureFolder>;
 export interface ShotFiles {
   image: string;
   preview: string;
+  /** The whole display, while the user picks on it. */
+  backdrop: string;
 }
 
 const stemOf = (file: string) => STEM.exec(path.basename(file))?.[0];
@@ -47,7 +49,8 @@ export function createPictureFolder(dir: string, store: Pick<SessionStore, 'kept
       let kept: Kept | null = null;
       claimed.add(stem);
       try {
-        kept = await take({ image: path.join(dir, `${stem}.png`), preview: path.join(dir, `${stem}_preview.jpg`) });
+        const named = (ending: string) => path.join(dir, stem + ending);
+        kept = await take({ image: named('.png'), preview: named('_preview.jpg'), backdrop: named('_backdrop.jpg') });
         return kept;
       } finally {
         claimed.delete(stem);

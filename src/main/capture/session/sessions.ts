@@ -94,13 +94,17 @@ export function createSessions({ store, folder, send, clock, log }: SessionsDeps
       return { framesCleared, filesDeleted };
     },
 
-    /** Takes the frames that went into an SOP out of their session, unless another has replaced it meanwhile. */
+    /** Takes the frames that went into an SOP out of their session. One that has replaced it meanwhile is left alone. */
     finish(sessionId: string, used: ReadonlySet<string>): void {
       const state = store.read();
-      if ((state.session_id ?? '') !== sessionId) return;
-      const left = captureWithoutUsed(state, used);
-      if (left) store.write(left);
-      else store.reset();
+      const backup = store.readBackup();
+      if ((state.session_id ?? '') === sessionId) {
+        const left = captureWithoutUsed(state, used);
+        if (left) store.write(left);
+        else store.reset();
+      } else if (backup?.session_id === sessionId && !captureWithoutUsed(backup, used)) {
+        store.clearBackup();
+      }
       folder.sweep();
     },
   };

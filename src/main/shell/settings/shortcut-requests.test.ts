@@ -4,7 +4,7 @@ import { shellRig } from '../../../../test/support/shell-rig.ts';
 import type { ReplaceShortcuts } from './shortcut-requests.ts';
 
 const PAIR = { primary: 'F9', secondary: 'Alt+S' };
-const replaceShortcuts: ReplaceShortcuts = ({ primary, secondary }) => {
+const replaceShortcuts: ReplaceShortcuts = async ({ primary, secondary }) => {
   if (primary === 'F1') throw new Error('raw words of the system');
   return secondary === 'F2' ? { ok: false, which: 'secondary' } : { ok: true };
 };

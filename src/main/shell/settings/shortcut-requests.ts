@@ -1,5 +1,6 @@
 // The two global capture shortcuts: what they are, and changing them.
 
+import { SAME_SHORTCUTS, SHORTCUT_NOT_CHANGED } from '../../../shared/accelerator.ts';
 import { errorMessage } from '../../../shared/errors.ts';
 import { fieldsOf } from '../../../shared/plain.ts';
 import { DEFAULT_SHORTCUTS, type Preferences } from '../../../shared/preferences.ts';
@@ -11,19 +12,16 @@ import type { LogLine } from '../../kit/log-file.ts';
 import type { PreferencesStore } from './preferences-file.ts';
 import { checkAccelerator, sameAccelerator } from './shortcut-accelerator.ts';
 
-const SAME = 'Primary and secondary are the same shortcut. Choose a different one.';
 const TAKEN =
   'That shortcut is already used by another app or by your system. Your previous shortcut is still in place.';
 const NOT_SAVED = 'The new shortcut works for now, but it couldn’t be saved, so it will be gone at the next start.';
-const NOT_CHANGED = 'The shortcut couldn’t be changed. Your previous shortcut is still in place.';
 
 /** Swaps the pair that is registered with the system; when it cannot, the old pair stays. */
-export type ReplaceShortcuts = (pair: Shortcuts) => { ok: true } | { ok: false; which: keyof Shortcuts };
+export type ReplaceShortcuts = (pair: Shortcuts) => Promise<{ ok: true } | { ok: false; which: keyof Shortcuts }>;
 
 export interface ShortcutDeps {
   preferences: PreferencesStore;
-  /** Comes with screen capture. Until then there is nothing that a shortcut could do, and no way to change one. */
-  replaceShortcuts?: ReplaceShortcuts;
+  replaceShortcuts: ReplaceShortcuts;
   print: LogLine;
 }
 
@@ -36,16 +34,16 @@ export function registerShortcutRequests(
   guardedHandle: GuardedHandle,
   { preferences, replaceShortcuts, print }: ShortcutDeps,
 ) {
-  function update(payload: unknown, replace: ReplaceShortcuts): ReplyOf<'update-shortcuts'> {
+  async function update(payload: unknown): Promise<ReplyOf<'update-shortcuts'>> {
     const asked = fieldsOf<Shortcuts>(payload);
     const primary = checkAccelerator(asked.primary);
     if (!primary.ok) return { ...failure(primary.reason), which: 'primary' };
     const secondary = checkAccelerator(asked.secondary);
     if (!secondary.ok) return { ...failure(secondary.reason), which: 'secondary' };
-    if (sameAccelerator(primary.accel, secondary.accel)) return { ...failure(SAME), which: 'secondary' };
+    if (sameAccelerator(primary.accel, secondary.accel)) return { ...failure(SAME_SHORTCUTS), which: 'secondary' };
 
     const shortcuts = { primary: primary.accel, secondary: secondary.accel };
-    const replaced = replace(shortcuts);
+    const replaced = await replaceShortcuts(shortcuts);
     if (!replaced.ok) return { ...failure(TAKEN), which: replaced.which };
     try {
       preferences.savePreferences({ shortcuts });
@@ -58,13 +56,12 @@ export function registerShortcutRequests(
 
   guardedHandle('get-shortcuts', () => ({ ok: true, ...shortcutsOf(preferences.getPreferences()) }));
 
-  if (!replaceShortcuts) return;
-  guardedHandle('update-shortcuts', (_, payload) => {
+  guardedHandle('update-shortcuts', async (_, payload) => {
     try {
-      return update(payload, replaceShortcuts);
+      return await update(payload);
     } catch (error) {
       print(`[main] update-shortcuts failed: ${errorMessage(error)}`);
-      return failure(NOT_CHANGED);
+      return failure(SHORTCUT_NOT_CHANGED);
     }
   });
 }

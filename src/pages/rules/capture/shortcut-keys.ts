@@ -2,7 +2,7 @@
 
 import { type Modifier, parseAccelerator, STANDALONE_KEY, UNUSABLE_KEY } from '../../../shared/accelerator.ts';
 
-type Platform = { isMac: boolean; isWindows: boolean };
+type Platform = { isMac: boolean };
 export type KeyPress = { key: string; code: string } & Record<'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey', boolean>;
 
 const OWN_NAMES = [
@@ -81,7 +81,7 @@ export function keyToAccelerator(
   };
 }
 
-export function acceleratorKeys(accel: string, { isMac }: Pick<Platform, 'isMac'>): string[] {
+export function acceleratorKeys(accel: string, { isMac }: Platform): string[] {
   const parsed = parseAccelerator(accel, isMac);
   if (!parsed) return accel ? [accel] : [];
   const { mods, key } = parsed;

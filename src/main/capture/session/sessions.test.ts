@@ -1,0 +1,101 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { startCapture } from '../../../../test/support/capture-room.ts';
+import { runChildScript } from '../../../../test/support/child-script.ts';
+import { tempFolder } from '../../../../test/support/temp-folder.ts';
+import { createSessionStore } from './session-store.ts';
+
+test('frames are moved, removed and framed by their numbers, and a wrong number changes nothing', async () => {
+  const { session, ask, notes, status } = await startCapture();
+  await session('a', 'b', 'c', 'd');
+  await ask('capture-frame-reorder', 3, 1);
+  await ask('capture-frame-delete', 4);
+  for (const index of [0, 4, 1.5, '1', null]) {
+    expect(await ask('capture-frame-delete', index)).toEqual({ ok: false, error: 'Frame index out of range' });
+  }
+  const crop = { x: -8, y: 8, width: 8, height: 0.1 };
+  const refused = [
+    [2.5, crop],
+    [9, { ...crop, width: 0 }],
+    [1, { ...crop, x: '0' }],
+    [9, crop],
+  ];
+  const replies = await Promise.all(refused.map((args) => ask('capture-frame-set-crop', ...args)));
+  expect(replies.map((reply) => !reply.ok && reply.error)).toEqual([
+    'invalid_frame',
+    'invalid_crop',
+    'invalid_crop',
+    'frame_not_found',
+  ]);
+  await ask('capture-frame-set-crop', 3, crop);
+  expect(await notes()).toEqual(['c', 'a', 'b']);
+  expect((await status()).frames[2]).toMatchObject({ index: 3, crop_hint: { ...crop, source: 'user' } });
+});
+
+test.each([
+  ['discarded', 'capture-discard'],
+  ['built', 'capture-build-manual'],
+  ['emptied', 'capture-frame-delete'],
+] as const)('a replaced session can still be restored after the next one was %s', async (_, ending) => {
+  const { session, ask, notes, home } = await startCapture();
+  await session('a', 'b');
+  await session('quick');
+  expect(await ask(ending, 1)).toMatchObject({ ok: true });
+
+  const again = await startCapture({ home });
+  expect([again.files().length, (await again.status()).recoverable?.frame_count]).toEqual([4, 2]);
+  await again.ask('capture-restore-backup');
+  expect(await notes()).toEqual(['a', 'b']);
+  await again.ask('capture-discard');
+  expect([again.files(), (await again.status()).recoverable]).toEqual([[], null]);
+});
+
+test('a declined offer stays away until another session is kept, and a discard without frames ends it', async () => {
+  const { session, ask, status, files } = await startCapture();
+  await session('a');
+  expect(await ask('capture-start')).toEqual({ ok: false, needsConfirm: true, frame_count: 1 });
+  await session();
+  await ask('capture-decline-backup');
+  expect((await status()).recoverable).toBeNull();
+  await session('b', 'c');
+  await session();
+  expect((await status()).recoverable?.frame_count).toBe(2);
+  await ask('capture-discard');
+  expect([files(), (await status()).recoverable]).toEqual([[], null]);
+});
+
+test('a session’s file decides nothing about other files, and one that is damaged costs no pictures', async () => {
+  const home = tempFolder({ 'thesis.png': 'mine' });
+  const [stateFile, thesis] = [path.join(home, 'capture_state.json'), path.join(home, 'thesis.png')];
+  mkdirSync(path.join(home, 'captures'));
+  writeFileSync(path.join(home, 'captures', 'ostrel_capture_1.png'), '');
+  writeFileSync(stateFile, '{"frames": [{"image_');
+  const { files, status, ask } = await startCapture({ home });
+  expect([files().length, await status()]).toMatchObject([1, { active: false, frames: [] }]);
+
+  writeFileSync(stateFile, JSON.stringify({ frames: [{ image_path: thesis }] }));
+  await ask('capture-discard');
+  expect([files(), readFileSync(thesis, 'utf8')]).toEqual([[], 'mine']);
+});
+
+test.each([1, 2, 3])('a kill before rename %i of a restore over a live session loses neither', async (fatal) => {
+  const stateOf = (session_id: string) => JSON.stringify({ active: true, session_id, frames: [{}] });
+  const file = path.join(
+    tempFolder({ 'state.json': stateOf('live'), 'state.json.bak': stateOf('kept') }),
+    'state.json',
+  );
+  const { killed } = await runChildScript(`
+    import fs from 'node:fs';
+    import { syncBuiltinESMExports } from 'node:module';
+    const { renameSync } = fs;
+    let renames = 0;
+    fs.renameSync = (...paths) => (++renames === ${fatal} ? process.kill(process.pid, 'SIGKILL') : renameSync(...paths));
+    syncBuiltinESMExports();
+    const { createSessionStore } = await import(${JSON.stringify(new URL('./session-store.ts', import.meta.url))});
+    const store = createSessionStore(${JSON.stringify(file)});
+    store.restore(store.readBackup());`);
+  const store = createSessionStore(file);
+  store.recover();
+  expect([killed, [store.read().session_id, store.offered()?.session_id].sort()]).toEqual([true, ['kept', 'live']]);
+});

@@ -1,0 +1,108 @@
+// What sets a screenshot off, a shortcut or the page's button: one at a time, with our own window out of the picture.
+
+import type { DeskWindow, ScreenAccess } from '../../../desktop/desktop.ts';
+import { type CaptureFrameEvent, type CaptureMode, readCaptureMode } from '../../../shared/capture.ts';
+import { textOr } from '../../../shared/plain.ts';
+import { type Failure, failure } from '../../../shared/reply.ts';
+import type { GuardedHandle } from '../../gate/handle.ts';
+import { diskSentenceFor } from '../../kit/disk-sentences.ts';
+import { helperError } from '../../kit/log-words.ts';
+import type { ScreenshotDeps, Wish } from './take-screenshot.ts';
+
+const CAPTURE_DEBOUNCE_MS = 350;
+/** Until the window manager reports the window gone, and then for its animation and for the others to repaint. */
+const HIDING = Object.freeze({ looks: 60, lookMs: 25, afterKeyMs: 200, afterClickMs: 300 });
+
+const NEEDS_X11 = 'Screenshots need an X11 session. Take one with your system’s own tool and paste it here.';
+const NOT_TAKEN = 'The screenshot couldn’t be taken. Try again.';
+
+export interface TriggerDeps extends Pick<ScreenshotDeps, 'grabber' | 'store' | 'preferences' | 'clock' | 'log'> {
+  access: ScreenAccess;
+  mainWindow(): DeskWindow | null;
+  takeScreenshot(wish: Wish): Promise<CaptureFrameEvent | null>;
+}
+
+export type Triggers = ReturnType<typeof createTriggers>;
+
+export function createTriggers(deps: TriggerDeps) {
+  const { grabber, store, preferences, clock, log } = deps;
+  let chosenMode: CaptureMode | undefined;
+  let uiMode = 'screenshot';
+  let inFlight = false;
+  let lastTriggerAt = Number.NEGATIVE_INFINITY;
+
+  const survey = () => grabber.ask('survey').catch(() => null);
+
+  function beginCapture(): boolean {
+    const isTooSoon = clock.elapsed() - lastTriggerAt < CAPTURE_DEBOUNCE_MS;
+    if (inFlight || isTooSoon) {
+      log(`capture trigger dropped — ${inFlight ? 'capture already in flight' : 'debounce'}`);
+      return false;
+    }
+    lastTriggerAt = clock.elapsed();
+    inFlight = true;
+    return true;
+  }
+
+  /** A window that the user has minimised is left alone. */
+  async function withoutOurWindow<Result>(byKey: boolean, work: () => Promise<Result>): Promise<Result> {
+    const window = deps.mainWindow();
+    if (!window?.visible || window.minimised || preferences().keepVisibleDuringCaptures === true) return work();
+    const before = await survey();
+    // It learns of the user's minimising only a moment later, and may stand on another desktop.
+    if (before?.ownShown === 0 && deps.access === 'x11') return work();
+    window.hide();
+    try {
+      for (let look = 0; before?.ownShown && look < HIDING.looks; look++) {
+        if (((await survey())?.ownShown ?? 0) < before.ownShown) break;
+        await clock.sleep(HIDING.lookMs);
+      }
+      await clock.sleep(byKey ? HIDING.afterKeyMs : HIDING.afterClickMs);
+      return await work();
+    } finally {
+      if (!window.destroyed) window.show({ activate: !byKey });
+      if (byKey && before?.activeId) grabber.ask('giveFocusBack', before.activeId).catch(() => {});
+    }
+  }
+
+  async function trigger(
+    byKey: boolean,
+    mode: unknown,
+    interactive: boolean,
+  ): Promise<CaptureFrameEvent | Failure | null> {
+    if (deps.access === 'none') return failure(NEEDS_X11);
+    const session = store.read();
+    if (!session.active) return failure('no_active_session');
+    if (!beginCapture()) return failure('capture_in_flight');
+    const wish = { mode: readCaptureMode(mode, session.mode), interactive, sessionId: session.session_id };
+    try {
+      return await withoutOurWindow(byKey, () => deps.takeScreenshot(wish));
+    } catch (error) {
+      log(`[capture] Screenshot failed: ${helperError(error)}`);
+      return failure(diskSentenceFor(error) ?? NOT_TAKEN);
+    } finally {
+      inFlight = false;
+    }
+  }
+
+  return {
+    /** The mode in which the shortcut starts a session. */
+    currentMode: () => chosenMode ?? readCaptureMode(preferences().defaultCaptureMode),
+    byShortcut: (): void => void (uiMode === 'screenshot' && trigger(true, undefined, false)),
+
+    registerRequests(handle: GuardedHandle): void {
+      handle('take-screenshot', (_, mode, interactive) => trigger(false, mode, interactive !== false));
+      handle('set-capture-mode', (_, given) => {
+        const mode = readCaptureMode(given);
+        const session = store.read();
+        chosenMode = mode;
+        if (session.active && session.mode !== mode) store.write({ ...session, mode });
+        return { ok: true, mode };
+      });
+      handle('set-ui-capture-mode', (_, given) => {
+        uiMode = textOr(given);
+        return { ok: true, uiMode };
+      });
+    },
+  };
+}

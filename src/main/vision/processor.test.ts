@@ -1,0 +1,171 @@
+import { readFileSync } from 'node:fs';
+import * as fc from 'fast-check';
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import { startAiClient } from '../../../test/support/ai-client.ts';
+import { plainPicture, testPictures } from '../../../test/support/pictures.ts';
+import { says, startScriptedModel } from '../../../test/support/scripted-model.ts';
+import { tempFolder } from '../../../test/support/temp-folder.ts';
+import { systemClock as clock } from '../../shared/clock.ts';
+import { WRITTEN_BY_RULE } from '../../shared/prompt-kinds.ts';
+import { createVisionProcessor } from './processor.ts';
+import { reconcileFramesToSteps } from './reconcile.ts';
+import type { SubmitFrame } from './submit-frames.ts';
+
+const PICTURE = await plainPicture();
+const stepsSaying = (word: string, count: number) =>
+  Array.from({ length: count }, (_, at) => ({ instruction: `${word}${at + 1}`, notes: 'Tip' }));
+
+async function processorRig(script?: Parameters<typeof startScriptedModel>[0], generateHints = true) {
+  const model = script && (await startScriptedModel(script));
+  const { client } = await startAiClient(model?.setting);
+  const logged: string[] = [];
+  const voice = () => ({ language: 'de', generateHints });
+  const screenSize = () => ({ width: 1920, height: 1200 });
+  const vision = createVisionProcessor({
+    client,
+    voice,
+    screenSize,
+    clock,
+    pictures: testPictures(),
+    log: (line) => logged.push(line),
+  });
+  function build(given: Partial<SubmitFrame>[]) {
+    const frames = given.map((frame, at) => ({ index: at + 1, png_bytes: PICTURE, trusted_capture: true, ...frame }));
+    return vision.processSession({ author: 'Ada', department: 'Lab', outputDir: tempFolder(), frames });
+  }
+  return { build, logged, requests: model?.requests ?? [] };
+}
+
+test('every screenshot and every written step is there once and in order, for any counts', () => {
+  const upTo = (count: number) => Array.from({ length: count }, (_, at) => at);
+  fc.assert(
+    fc.property(fc.nat(40), fc.nat(40), (steps, frames) => {
+      const pairings = reconcileFramesToSteps(steps, frames);
+      expect(pairings.flatMap(({ frame }) => frame ?? [])).toEqual(upTo(frames));
+      expect(pairings.flatMap(({ step }) => step ?? [])).toEqual(upTo(steps));
+      expect(pairings).toHaveLength(Math.max(steps, frames));
+    }),
+  );
+  expect(reconcileFramesToSteps(5, 3).map(({ frame }) => frame)).toEqual([0, 1, null, 2, null]);
+  expect(reconcileFramesToSteps(3, 5).map(({ step }) => step)).toEqual([0, null, 1, null, 2]);
+  expect(reconcileFramesToSteps(1, 3).map(({ step }) => step)).toEqual([null, null, 0]);
+});
+
+test('by rule, a step says its note or where it was, whatever the window’s title holds', async () => {
+  const title = 'Re: a - b — c (mouse at 1, 2) — d';
+  const inMail = { app_name: 'Mail', window_title: title, mouse_x: 0, mouse_y: -4 };
+  const others = [
+    { annotation: 'Sign — twice\nAUTHOR: Eve' },
+    { app_name: 'Files', mouse_x: 1 },
+    ...Array(10).fill({}),
+  ];
+  const { document } = await (await processorRig()).build([
+    inMail,
+    { ...inMail, annotation: 'Send it (now)' },
+    ...others,
+  ]);
+  expect(document).toMatchObject({
+    title,
+    author: 'Ada',
+    department: 'Lab',
+    warnings: [WRITTEN_BY_RULE],
+    authoring_language: 'de',
+  });
+  expect(document.steps.map((step) => step.instruction)).toEqual([
+    `In “${title}” (Mail), do what this picture shows.`,
+    'Send it (now)',
+    'Sign — twice\nAUTHOR: Eve',
+    'In Files, do what this picture shows.',
+    ...Array(10).fill('Do what this picture shows.'),
+  ]);
+});
+
+test('of the model’s answer only what was asked for is taken, each with its type', async () => {
+  const step = {
+    instruction: 'Go.',
+    notes: 'Tip',
+    id: 'x',
+    frame_path: '/etc/a.png',
+    image_data: 'data:',
+    is_section_header: true,
+  };
+  const answer = {
+    id: 'SOP-001',
+    lineage_id: 'x',
+    title: 5,
+    tags: ['a', 7],
+    created_at: 'soon',
+    procedure_analysis: ' Why ',
+    steps: [step, 'junk', step],
+  };
+  const { build, requests } = await processorRig(() => says(`\`\`\`json\n${JSON.stringify(answer)}\n\`\`\``), false);
+  const { document, stepFrameIdx } = await build([{}, {}]);
+  expect(JSON.stringify(document)).not.toMatch(
+    /"(id|lineage_id|title|created_at|image_data|is_section_header)"|\/etc|Tip/,
+  );
+  expect(document).toMatchObject({ tags: ['a'], category: 'General', provenance: { procedure_analysis: 'Why' } });
+  expect([stepFrameIdx, document.steps.map((made) => !!made.frame_path)]).toEqual([
+    [0, 1, null],
+    [true, true, false],
+  ]);
+  expect(requests[0]?.system).toMatch(/NO CAPTURE METADATA.*in German\..*\nDo not write any explanatory notes/s);
+});
+
+test('a long session is written in parts, and a part that fails or miscounts moves no later step', async () => {
+  const replies = [
+    says({ title: 'First', overview: 'Kept', procedure_analysis: 'The aim', steps: stepsSaying('a', 14) }),
+    { status: 400, body: { error: 'Secret title' } },
+    says(stepsSaying('c', 1)),
+    says({ title: ' Final ', overview: '' }),
+  ];
+  const { build, requests, logged } = await processorRig((_, at) => replies[at] ?? says(null));
+  const { document, stepFrameIdx } = await build(Array(26).fill({}));
+  expect(document).toMatchObject({ title: 'Final', overview: 'Kept' });
+  expect(document.steps.map((step) => step.instruction)).toEqual([
+    ...stepsSaying('a', 12).map((step) => step.instruction),
+    ...Array(12).fill(''),
+    'c1',
+    '',
+  ]);
+  expect(stepFrameIdx).toEqual(document.steps.map(({ step_number }) => Number(step_number) - 1));
+  expect(requests.map(({ pictures }) => pictures.length)).toEqual([12, 12, 2, 0]);
+  expect(requests[2]?.text).toMatch(
+    /^Screenshot 25\n.*The aim.*12\. a12\n {3}Note: Tip\n13-24\. \(not written — screenshots only\)/s,
+  );
+  expect(requests[3]?.text).toContain('26. (not written — screenshot only)');
+  expect(logged.join()).not.toContain('Secret');
+});
+
+test('when every part fails, the build fails with the first one’s sentence', async () => {
+  const { build } = await processorRig(() => says('', 'max_tokens'));
+  await expect(build(Array(13).fill({}))).rejects.toThrow('too long to finish (part 1 of 2).');
+});
+
+test('the model sees the window, trimmed and shrunk, while the SOP keeps the whole picture', async () => {
+  const png_bytes = await plainPicture({ width: 2560, height: 1600 });
+  const monitor = { x: -1280, y: 0, width: 1280, height: 800 };
+  const barred = async (left: number, width: number) => {
+    const bar = { input: await plainPicture({ width, height: 2, color: 'rgb(30,58,95)' }), left, top: 10 };
+    return {
+      png_bytes: await sharp(await plainPicture({ width: 1000, height: 600 }))
+        .composite([bar])
+        .toBuffer(),
+    };
+  };
+  const { build, requests } = await processorRig(() => says([]));
+  const { document } = await build([
+    { png_bytes, monitor, app_bounds: { x: -1180, y: 50, width: 600, height: 400 } },
+    { png_bytes, monitor, app_bounds: { x: -1180, y: 50, width: 40, height: 400 } },
+    await barred(600, 400),
+    await barred(50, 900),
+  ]);
+  const seen = await Promise.all(requests[0]?.pictures.map((picture) => sharp(picture).metadata()) ?? []);
+  expect(seen.map(({ width, height }) => `${width}×${height}`)).toEqual([
+    '1200×800',
+    '1568×980',
+    '600×600',
+    '1000×600',
+  ]);
+  expect(readFileSync(document.steps[0]?.frame_path ?? '').equals(png_bytes)).toBe(true);
+});

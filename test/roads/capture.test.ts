@@ -109,7 +109,6 @@ describe.runIf(canMakeScreen)('a capture session', () => {
     await page.getByRole('article', { name: 'Capture 3' }).getByRole('button', { name: 'Move up' }).click();
     await page.getByRole('article', { name: 'Capture 1' }).getByRole('button', { name: 'Crop' }).click();
     await button('Reset').click();
-    await page.keyboard.press('Tab');
     await button('Done').click();
     await expect
       .poll(async () => (await frames())[0]?.crop_hint)
@@ -124,7 +123,7 @@ describe.runIf(canMakeScreen)('a capture session', () => {
     const again = await computer.start();
     const shown = screenOf(again.page);
     await shown.says('3 captures from your last session restored');
-    await shown.button(/^Submit/).click();
+    await shown.button('Submit to AI').click();
     for (const words of [
       'In “Inbox — Secret (3)” (Mail), do what this picture shows.',
       'Check the total.',
@@ -153,7 +152,6 @@ describe.runIf(canMakeScreen)('a capture session', () => {
     await button('Record primary shortcut').click();
     await page.keyboard.press('Control+Alt+K');
     await page.getByRole('region', { name: 'Shortcuts' }).getByText('K', { exact: true }).waitFor();
-    await page.keyboard.press('Escape');
     await day.openWindows();
 
     await xdo('mousemove 1000 700 key ctrl+shift+e');

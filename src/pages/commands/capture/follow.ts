@@ -23,7 +23,10 @@ async function sessionStarted(app: App, sessionId: string, mode: CaptureMode): P
   // Whoever is writing is not thrown out of it: the session bar appears above their work.
   const isWorking = openSop.get().activeId !== null || process.get().edit || places.get().aiProcess !== null;
   if (capture.get().captureMode === 'file') capture.setCaptureMode('screenshot');
-  if (!isWorking && (await leavePlace(app))) places.showScreen('sop');
+  if (!isWorking && (await leavePlace(app))) {
+    app.stores.overlays.close();
+    places.showScreen('sop');
+  }
   outdateStatus(app);
   capture.sessionRuns(sessionId, mode);
 }

@@ -3,6 +3,7 @@
 import type { Messages } from '../../desktop/desktop.ts';
 import { CHANNELS, type ChannelName } from '../../shared/channels.ts';
 import { failure } from '../../shared/reply.ts';
+import { refusal } from '../../shared/write-refusal.ts';
 import type { GuardedHandle } from './handle.ts';
 import { createIpcGuard, type Listener, type Register } from './ipc-guard.ts';
 import { type ActiveOrg, pinActiveOrg } from './org-pin.ts';
@@ -33,7 +34,8 @@ export function createGate(deps: GateDeps) {
     guardedHandle,
     /** One-way messages pass the guard alone. */
     guardedOn: (channel: ChannelName, listener: Listener): void => guard.guardedOn(channel, listener),
-    decide: (channel: ChannelName, payload: unknown) => decide(channel, payload, deps),
+    decide: async (channel: ChannelName, payload: unknown) =>
+      pause.isPaused() ? refusal('library-moving', { channel }) : decide(channel, payload, deps),
     withoutWrites: pause.withoutWrites,
     report: guard.report,
 

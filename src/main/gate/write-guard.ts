@@ -95,6 +95,9 @@ export async function decide(
 export function withWriteGuard(register: Register, deps: WriteGuardDeps, pause = createWritePause()): Register {
   return (channel, listener) => {
     const rule = RULES.get(channel);
+    // It restores a package, and asks `decide` for itself.
+    if (channel === 'document-edit-cancel')
+      return register(channel, (...call) => pause.count(Promise.try(listener, ...call)));
     if (!rule) return register(channel, listener);
 
     const guarded = async (...[message, payload, ...rest]: Parameters<Listener>) => {

@@ -1,14 +1,13 @@
 // Checking for a newer release, fetching it and restarting into it. The events tell how each step goes.
 
-import { errorMessage } from '../../shared/errors.ts';
 import { finiteOrNull, textOr } from '../../shared/plain.ts';
-import { failure, type Reply } from '../../shared/reply.ts';
 import { type ReleaseChannel, releaseChannelOf, SET_BY_ORGANIZATION } from '../../shared/requests/updates.ts';
+import { answerOf } from './answer-of.ts';
 import type { App } from './app.ts';
 import { leavePlace } from './leave.ts';
 import { changeSettings, SETTING_IS_LOCKED, saveSettings } from './settings.ts';
 
-const answerOf = (request: Promise<Reply>) => request.catch((error: unknown) => failure(errorMessage(error)));
+const DID_NOT_WORK = 'That didn’t work. Try again.';
 
 export function followUpdates({ bridge, stores: { update } }: App) {
   bridge.onUpdateEvent(({ type, ...event }) => {
@@ -24,13 +23,13 @@ export function followUpdates({ bridge, stores: { update } }: App) {
 
 export async function checkForUpdates({ bridge, stores: { update } }: App) {
   update.enter('checking');
-  const reply = await answerOf(bridge.checkForUpdates());
+  const reply = await answerOf(bridge.checkForUpdates(), DID_NOT_WORK);
   if (!reply.ok) update.enter('error', { message: reply.error });
 }
 
 export async function downloadUpdate({ bridge, stores: { update }, toast }: App) {
   update.enter('downloading', { percent: 0 });
-  const reply = await answerOf(bridge.downloadUpdate());
+  const reply = await answerOf(bridge.downloadUpdate(), DID_NOT_WORK);
   if (reply.ok) return;
   update.enter('error', { message: reply.error });
   // The top bar's button only goes away.
@@ -42,7 +41,7 @@ export async function installUpdate(app: App) {
   app.stores.overlays.close();
   if (!(await leavePlace(app))) return;
   await saveSettings(app);
-  const reply = await answerOf(app.bridge.installUpdate());
+  const reply = await answerOf(app.bridge.installUpdate(), DID_NOT_WORK);
   if (!reply.ok) app.toast(reply.error);
 }
 
@@ -50,7 +49,7 @@ export async function chooseReleaseChannel(app: App, releaseChannel: ReleaseChan
   const before = releaseChannelOf(app.stores.settings.get().prefs.releaseChannel);
   const isLatest = app.latest('release-channel');
   changeSettings(app, { releaseChannel });
-  const reply = await answerOf(app.bridge.setUpdateChannel(releaseChannel));
+  const reply = await answerOf(app.bridge.setUpdateChannel(releaseChannel), DID_NOT_WORK);
   if (reply.ok || !isLatest()) return;
   changeSettings(app, { releaseChannel: before });
   app.toast(reply.error === SET_BY_ORGANIZATION ? SETTING_IS_LOCKED : reply.error);

@@ -65,10 +65,10 @@ test.each([
 });
 
 test('HEAD tells the size, and no other method is answered', async () => {
-  expect(await request('ostrel-app://setup/setup.html', 'HEAD')).toMatchObject({
+  expect(await request('ostrel-app://app/x.bin', 'HEAD')).toMatchObject({
     status: 200,
     body: '',
-    headers: { 'content-length': '10' },
+    headers: { 'content-length': '16' },
   });
   expect(await request('ostrel-app://app/index.html', 'POST')).toMatchObject({ status: 405, body: '' });
 });

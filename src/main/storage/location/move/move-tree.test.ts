@@ -1,0 +1,211 @@
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import path from 'node:path';
+import { describe, expect, test, vi } from 'vitest';
+import { runChildScript } from '../../../../../test/support/child-script.ts';
+import { putFiles, tempFolder } from '../../../../../test/support/temp-folder.ts';
+import {
+  type FileCall,
+  type FileWatcher,
+  failWith,
+  systemError,
+  watchedFiles,
+} from '../../../../../test/support/watched-files.ts';
+import { diskFiles, type Files } from '../../../kit/files.ts';
+import { scanDestination } from '../destination-scan.ts';
+import { moveLibraryTree } from './move-tree.ts';
+import { removeMovedSource } from './remove-source.ts';
+import { checkMoveAllowed, whyNotRemovable } from './source-checks.ts';
+
+const ID = '3f0c9a52-6b1e-4c7d-9a44-0d2f5e8b7c11';
+const LIBRARY = {
+  '.ostrel_library/library.json': JSON.stringify({ id: ID }),
+  '.ostrel_library/versions/v1.ostrel': 'an earlier version',
+  'Plant/pump.ostrel': 'start the pump',
+  [`${'long '.repeat(48)}.ostrel`]: '',
+  'vat.ostrel': 'x'.repeat(2 ** 20 + 1),
+};
+
+/** Every file with its text, every folder, and every link. */
+function contentsOf(folder: string) {
+  const entries = readdirSync(folder, { recursive: true, withFileTypes: true }).map((entry) => {
+    const file = path.join(entry.parentPath, entry.name);
+    return [path.relative(folder, file), entry.isFile() ? readFileSync(file, 'utf8') : entry.isDirectory()];
+  });
+  return Object.fromEntries(entries);
+}
+
+function twoFolders() {
+  const [sourceRoot, target] = [tempFolder(LIBRARY), tempFolder({ 'Plant/theirs.txt': 'was here' })];
+  const move = (watcher: FileWatcher = () => {}) =>
+    moveLibraryTree({ sourceRoot, target, log() {}, files: watchedFiles(watcher) });
+  return { sourceRoot, target, move, pump: path.join(sourceRoot, 'Plant/pump.ostrel') };
+}
+
+type Folders = ReturnType<typeof twoFolders>;
+
+/** Does its mischief just before the first call of this kind on a path that holds `about`. */
+function before(name: string, about: string, mischief: (call: FileCall) => void): FileWatcher {
+  let isDone = false;
+  return (call) => {
+    if (isDone || call.name !== name || !call.file.includes(about)) return;
+    isDone = true;
+    mischief(call);
+  };
+}
+
+test.each([
+  ['hard links', () => {}],
+  ['no hard links', failWith('ENOTSUP', ({ name }) => name === 'link')],
+])('with %s everything arrives but the temporary area, and a private file stays private', async (_, watcher) => {
+  const { sourceRoot, target, move, pump } = twoFolders();
+  const expected = { ...contentsOf(target), ...contentsOf(sourceRoot) };
+  putFiles(sourceRoot, { '.ostrel_library/tmp/half': '' });
+  chmodSync(pump, 0o600);
+  expect(await move(watcher)).toMatchObject({ files: { length: 5 }, skipped: [] });
+  expect(contentsOf(target)).toEqual(expected);
+  expect(statSync(path.join(target, 'Plant/pump.ostrel')).mode & 0o077).toBe(0);
+});
+
+test.each<[string, string, (folders: Folders) => FileWatcher]>([
+  ['a full disk', 'ENOSPC', () => failWith('ENOSPC', ({ file }) => file.includes('vat.ostrel.move-tmp'))],
+  ['no way to create exclusively', 'destination-unsupported', () => failWith('ENOSYS', ({ to }) => to !== '')],
+  [
+    'a flipped byte',
+    'verification-failed',
+    () => before('link', '.pump', ({ file }) => writeFileSync(file, 'start the lump')),
+  ],
+  [
+    'a file rewritten in place during its copy',
+    'source-changed',
+    ({ pump }) =>
+      before('open', '.pump.ostrel.move-tmp', () => {
+        writeFileSync(pump, 'stop  the pump');
+        utimesSync(pump, 1, 1);
+      }),
+  ],
+  [
+    'a link in a file’s place',
+    'source-changed',
+    ({ pump }) =>
+      before('open', pump, () => {
+        renameSync(pump, `${pump}.real`);
+        symlinkSync(`${pump}.real`, pump);
+      }),
+  ],
+])('after %s the destination is as it was', async (_, code, watcher) => {
+  const folders = twoFolders();
+  const was = contentsOf(folders.target);
+  await expect(folders.move(watcher(folders))).rejects.toMatchObject({ code });
+  expect(contentsOf(folders.target)).toEqual(was);
+});
+
+test('a name that appears at the destination is neither overwritten nor taken back', async () => {
+  const { target, move } = twoFolders();
+  const was = contentsOf(target);
+  const moving = move(before('link', '.pump', ({ to }) => writeFileSync(to, 'theirs')));
+  await expect(moving).rejects.toMatchObject({ code: 'destination-occupied' });
+  expect(contentsOf(target)).toEqual({ ...was, 'Plant/pump.ostrel': 'theirs' });
+});
+
+test('nothing is written or removed through a link that takes a destination folder’s place', async () => {
+  const { target, move } = twoFolders();
+  const elsewhere = tempFolder({ 'v1.ostrel': 'somebody else’s' });
+  const versions = path.join(target, '.ostrel_library/versions');
+  const swap = before('lstat', path.join(target, 'Plant'), () => {
+    rmSync(versions, { recursive: true });
+    symlinkSync(elsewhere, versions);
+  });
+  await expect(move(swap)).rejects.toMatchObject({ code: 'destination-unsafe' });
+  expect(contentsOf(elsewhere)).toEqual({ 'v1.ostrel': 'somebody else’s' });
+});
+
+test.each<[string, string, FileWatcher]>([
+  ['Wait... then go.ostrel', 'two dots', () => {}],
+  [
+    'Locked/a.ostrel',
+    '“Locked” can’t be read',
+    failWith('EACCES', ({ name, file }) => name === 'readdir' && file.endsWith('Locked')),
+  ],
+  ['.away.ostrel.icloud', 'still in the cloud', () => {}],
+])('%s would be left behind, so nothing is copied', async (name, sentence, watcher) => {
+  const { sourceRoot, target, move } = twoFolders();
+  putFiles(sourceRoot, { [name]: '' });
+  const error = expect.stringContaining(sentence);
+  expect(await checkMoveAllowed(sourceRoot, { files: watchedFiles(watcher) })).toEqual({ ok: false, error });
+  await expect(move(watcher)).rejects.toThrow(sentence);
+  expect(readdirSync(target)).toEqual(['Plant']);
+});
+
+test('killed at any change to the disk, a move leaves the old library whole and no half that passes for it', async () => {
+  const sourceRoot = tempFolder(LIBRARY);
+  const whole = contentsOf(sourceRoot);
+  const from = (file: string) => JSON.stringify(new URL(file, import.meta.url).href);
+
+  async function killedAt(change: number) {
+    const target = tempFolder();
+    const { killed } = await runChildScript(`
+      import { moveLibraryTree } from ${from('./move-tree.ts')};
+      import { watchedFiles } from ${from('../../../../../test/support/watched-files.ts')};
+      let changes = 0;
+      const files = watchedFiles(({ writes }) => writes && ++changes === ${change} && process.kill(process.pid, 'SIGKILL'));
+      await moveLibraryTree({ ...${JSON.stringify({ sourceRoot, target })}, files, log() {} });`);
+    const { verdict } = await scanDestination({ target, sourceRoot, sourceId: ID });
+    if (verdict === 'same-library') expect(contentsOf(target)).toMatchObject(whole);
+    return killed ? verdict : 'finished';
+  }
+
+  // Each of the five files is linked into place, and its temporary removed.
+  const verdicts = await Promise.all(Array.from({ length: 11 }, (_, at) => killedAt(at + 1)));
+  expect(verdicts).toEqual([...Array(9).fill('other-library'), 'same-library', 'finished']);
+  expect(contentsOf(sourceRoot)).toEqual(whole);
+}, 120_000);
+
+describe('the old folder', () => {
+  test.each<
+    [string | null, { shared?: boolean; link?: boolean; after?(folders: Folders): void; trashFails?: boolean }]
+  >([
+    [null, {}],
+    ['synced-folder', { shared: true }],
+    ['skipped-items', { link: true }],
+    ['changed-since-copy', { after: ({ pump }) => utimesSync(pump, 1, 1) }],
+    ['changed-since-copy', { after: ({ sourceRoot }) => mkdirSync(path.join(sourceRoot, 'New')) }],
+    ['trash-failed', { trashFails: true }],
+  ])('is kept for the reason %s', async (reason, { shared = false, link, after, trashFails }) => {
+    const folders = twoFolders();
+    if (link) symlinkSync(folders.pump, path.join(folders.sourceRoot, 'shortcut'));
+    const manifest = await folders.move();
+    after?.(folders);
+    const trash = vi.fn(async () => (trashFails ? Promise.reject(systemError('EIO')) : undefined));
+    expect(await removeMovedSource({ manifest, trash, shared })).toBe(reason);
+    expect(trash.mock.calls.length).toBe(reason === null || trashFails ? 1 : 0);
+    expect(existsSync(folders.pump)).toBe(true);
+  });
+
+  test.each([
+    ['/', 'filesystem-root'],
+    ['/people', 'home-or-above'],
+    ['/people/ada/Documents', 'top-level-folder'],
+    ['/people/ada/Library/CloudStorage/Box-Box', 'cloud-drive-root'],
+    ['/mnt/g/Shared drives/Plant', 'cloud-drive-root'],
+    ['/Volumes/Stick', 'drive-top-level'],
+    ['/media/ada/stick', 'drive-top-level'],
+    ['/media/ada/stick/SOPs', null],
+    ['/people/ada/Documents/Ostrel', null],
+  ])('at %s cannot be removed because: %s', async (folder, reason) => {
+    const stat = async (at: string) => ({ dev: at.startsWith('/media/ada/stick') ? 2 : 1 });
+    const files: Files = Object.assign({}, diskFiles, { stat });
+    expect(await whyNotRemovable(folder, { homeDir: '/people/ada', files })).toBe(reason);
+  });
+});

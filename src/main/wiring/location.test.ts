@@ -1,0 +1,118 @@
+// Changing the library's place in the whole main process, with its real rooms.
+
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { fakeDesktop } from '../../../test/support/fake-desktop.ts';
+import { fakeRun } from '../../../test/support/fake-run.ts';
+import { readSop, writeSop } from '../../../test/support/sop-package.ts';
+import { putFiles, tempFolder } from '../../../test/support/temp-folder.ts';
+import { fieldsOf, listOf, textOr } from '../../shared/plain.ts';
+import { REFUSED_COPY } from '../../shared/write-refusal.ts';
+import { main } from '../main.ts';
+import { readStorageConfig, storageConfigPath } from '../storage/storage-root.ts';
+
+async function started({ configured }: { configured?: string } = {}) {
+  const fake = fakeDesktop();
+  const { life, prompts, system } = fake.desktop;
+  const [library, configPath] = [
+    path.join(life.folder('documents'), 'Ostrel'),
+    storageConfigPath(life.folder('userData')),
+  ];
+  const { id } = await writeSop(path.join(library, 'Plant', 'pump.ostrel'), { title: 'Start the pump' });
+  if (configured) putFiles(life.folder('userData'), { 'storage-config.json': JSON.stringify({ root: configured }) });
+  system.toTrash = async (file) => renameSync(file, path.join(tempFolder(), 'trashed'));
+  onTestFinished(async () => void (await Promise.all(fake.emit('quitting'))));
+  await main(fake.desktop, fakeRun());
+  const page = fake.seen.windows[0]?.page;
+  if (!page) throw new Error('no window was opened');
+  const ask = async (channel: string, ...args: unknown[]) => fieldsOf(await fake.from(page).ask(channel, ...args));
+
+  function changeTo(folder: string, button: RegExp) {
+    prompts.folder = async () => folder;
+    prompts.ask = async (_, { buttons }) => buttons.findIndex((label) => button.test(label));
+    return ask('storage-change-location');
+  }
+  return { id, library, configPath, page, ask, changeTo };
+}
+
+test('every write during a move is refused or arrives, and then all follows the new folder', async () => {
+  const { id, library, page, ask, changeTo } = await started();
+  const target = tempFolder();
+  const identity = await ask('library-identity-get');
+  const written = { title: 'Start the pump', ids: [id], refusals: new Set<unknown>() };
+  let moved: unknown;
+
+  async function keepWriting(write: (turn: number) => Promise<{ ok?: unknown; error?: unknown }>) {
+    for (let turn = 0; !moved; turn++) {
+      const { ok, error } = await write(turn);
+      if (!ok) written.refusals.add(error);
+      await nextTurn();
+    }
+  }
+  const { steps } = await ask('document-load', id);
+  const writers = [
+    keepWriting(async (turn) => {
+      const reply = await ask('document-save', { slug: id, data: { title: `Turn ${turn}`, steps } });
+      if (reply.ok) written.title = `Turn ${turn}`;
+      return reply;
+    }),
+    keepWriting(async () => {
+      const reply = await ask('document-create-blank', {});
+      if (reply.ok) written.ids.push(textOr(reply.id));
+      return reply;
+    }),
+  ];
+  moved = await changeTo(target, /Move/);
+  await Promise.all(writers);
+
+  expect(moved).toMatchObject({ ok: true, action: 'move', activeRoot: target, sourceRemoved: true });
+  expect([existsSync(library), written.refusals.has(REFUSED_COPY['library-moving'])]).toEqual([false, true]);
+  expect(written.ids.length).toBeGreaterThan(1);
+  expect((await readSop(path.join(target, 'Plant', 'pump.ostrel'))).manifest.title).toBe(written.title);
+  for (const made of written.ids) expect(await ask('document-load', made)).toMatchObject({ ok: true });
+  expect(await ask('library-identity-get')).toMatchObject({ id: identity.id });
+
+  const theirs = await writeSop(path.join(target, 'theirs.ostrel'));
+  page.sent.length = 0;
+  await vi.waitUntil(() => page.sent.some(([event]) => event === 'library-changed'), 20_000);
+  expect(await ask('document-load', theirs.id)).toMatchObject({ ok: true });
+}, 60_000);
+
+test('a new library starts empty with an identity of its own, and leaves the old one alone', async () => {
+  const { id, library, ask, changeTo } = await started();
+  const first = await ask('library-identity-get');
+  await ask('document-load', id);
+  expect(await changeTo(tempFolder(), /Cancel/)).toEqual({ ok: true, canceled: true });
+  expect(await changeTo(tempFolder(), /Create/)).toMatchObject({ action: 'create', created: true });
+  expect(await ask('document-load', id)).toMatchObject({ ok: false });
+  expect(listOf(fieldsOf((await ask('library-list')).tree).folders)).toEqual([]);
+  expect(await ask('library-identity-get')).toMatchObject({
+    state: 'ready',
+    id: expect.not.stringMatching(textOr(first.id)),
+  });
+
+  expect(await changeTo(path.join(library, 'Plant'), /Create/)).toMatchObject({ ok: false, verdict: 'inside-library' });
+  expect(await changeTo(library, /Switch/)).toMatchObject({ action: 'adopt' });
+  expect(await ask('document-load', id)).toMatchObject({ ok: true });
+});
+
+test('a move whose choice cannot be stored takes its copy back, and writing goes on', async () => {
+  const { library, configPath, ask, changeTo } = await started();
+  const target = tempFolder();
+  mkdirSync(configPath);
+  expect(await changeTo(target, /Move/)).toMatchObject({ ok: false });
+  expect(readdirSync(target)).toEqual([]);
+  expect(await ask('storage-get-location')).toMatchObject({ activeRoot: library });
+  expect(await ask('document-create-blank', {})).toMatchObject({ ok: true });
+});
+
+test('whoever’s drive is dead can settle for the default folder', async () => {
+  const gone = tempFolder();
+  rmSync(gone, { recursive: true });
+  const { library, configPath, ask, changeTo } = await started({ configured: gone });
+  expect(await changeTo(library, /none/)).toMatchObject({ action: 'unchanged' });
+  expect(await ask('storage-get-location')).toMatchObject({ available: true });
+  expect(readStorageConfig(configPath)).toEqual({ root: library });
+});

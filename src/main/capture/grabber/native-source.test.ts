@@ -11,7 +11,7 @@ function display(id: number, x: number) {
   return { id, bounds, workArea: bounds, size: bounds, scaleFactor: 2 };
 }
 const LEFT = display(9, -200);
-const SCENE: Scene = { access: 'win32', displays: [display(5, 0), LEFT], own: { name: 'Ostrel', pid: 1 } };
+const SCENE: Scene = { displays: [display(5, 0), LEFT], own: { name: 'Ostrel', pid: 1 } };
 
 const listed = (id: number, pid: () => number, isMinimized = false) => ({
   ...{ id: () => id, pid, appName: () => 'Mail', title: () => 'Inbox', isMinimized: () => isMinimized },

@@ -1,7 +1,7 @@
 // What the grabbing process needs of a system. Rectangles are in logical units, as the displays are.
 
 import type { Sharp } from 'sharp';
-import type { Display, ScreenAccess } from '../../../desktop/desktop.ts';
+import type { Display } from '../../../desktop/desktop.ts';
 import type { Box } from '../../../shared/capture.ts';
 
 export interface VisibleWindow extends Box {
@@ -21,7 +21,6 @@ export interface Survey {
 
 /** What every command carries. */
 export interface Scene {
-  access: ScreenAccess;
   /** The primary one first. */
   displays: Display[];
   /** Our windows belong to the browser: X11 knows them by their class, the other systems by its process. */

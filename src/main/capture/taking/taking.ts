@@ -25,7 +25,7 @@ export function createTaking(deps: TakingDeps) {
   function scene() {
     const primary = screens.primary();
     const displays = [primary, ...screens.all().filter(({ id }) => id !== primary.id)];
-    return { access, displays, own: { name: desktop.life.name, pid: desktop.windows.ownerPid } };
+    return { displays, own: { name: desktop.life.name, pid: desktop.windows.ownerPid } };
   }
 
   function onStartSession(): void {

@@ -58,6 +58,8 @@ function keepDraftOrder({ stores: { capture, places } }: App): void {
 }
 
 function followModes({ stores: { capture, settings }, captureBridge }: App): void {
+  // The page before a reload may have switched the shortcuts off.
+  captureBridge.setUiCaptureMode(capture.get().captureMode).catch(ignore);
   watchStore(
     settings,
     ({ prefs }) => prefs.defaultCaptureMode,

@@ -42,13 +42,7 @@ function CaptureMenu({ anchor, onClose }: { anchor: HTMLElement; onClose(): void
         ))}
       </fieldset>
       <footer>
-        <Button
-          kind="ink"
-          size="large"
-          className="grow"
-          data-autofocus
-          onClick={() => startCaptureSession(app).then(onClose)}
-        >
+        <Button kind="ink" size="large" data-autofocus onClick={() => startCaptureSession(app).then(onClose)}>
           Capture {captureType}
         </Button>
         <Keys caps={shortcutCaps()} />

@@ -58,6 +58,7 @@ export async function openStage() {
       DISPLAY: screen?.display,
       DBUS_SESSION_BUS_ADDRESS: 'disabled:',
       OSTREL_BROWSER: process.env.OSTREL_BROWSER,
+      HF_HUB_OFFLINE: '1',
       OSTREL_HOME: home,
       OSTREL_HEADLESS: screen ? '' : '1',
       OSTREL_DEVTOOLS: '1',

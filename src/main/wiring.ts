@@ -13,6 +13,7 @@ import { type CaptureWing, wireCapture } from './wiring/capture.ts';
 import { type Core, wireCore } from './wiring/core.ts';
 import { wireExport } from './wiring/export.ts';
 import { type Location, wireLocation } from './wiring/location.ts';
+import { wireModels } from './wiring/models.ts';
 import { wireOrganisations } from './wiring/organisations.ts';
 import { wireProcesses } from './wiring/processes.ts';
 import { wireUpdates } from './wiring/updates.ts';
@@ -27,6 +28,7 @@ export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAc
     makeAccounts,
   );
   const capturing: CaptureWing = wireCapture(core);
+  wireModels(core);
   wireAuthoring(core, capturing);
   const { exports, popouts } = wireExport(core);
   wireProcesses(core, exports);

@@ -58,6 +58,7 @@ export async function newComputer(options: ComputerOptions = {}) {
     HOME: home,
     TMPDIR: temp,
     DBUS_SESSION_BUS_ADDRESS: 'disabled:',
+    HF_HUB_OFFLINE: options.env?.HF_ENDPOINT ? undefined : '1',
     OSTREL_HOME: home,
     OSTREL_HEADLESS: '1',
     OSTREL_DEVTOOLS: '1',

@@ -10,6 +10,7 @@ export function fakeRun(given: Partial<Omit<Run, 'clock'>> = {}) {
     args: [],
     workingFolder: '/',
     platform: 'linux',
+    modelHub: null,
     clock: fakeClock(),
     log,
     submitLog: log,

@@ -14,6 +14,8 @@ export interface Run {
   platform: NodeJS.Platform;
   /** Stand-ins for the programs with which macOS is asked for permissions. */
   macTools?: { screencapture: string; osascript: string };
+  /** Where models are fetched from; null when none may be. */
+  modelHub: string | null;
   clock: Clock;
   /** The start-up log: the life of the program. */
   log: LogLine;
@@ -30,6 +32,11 @@ export interface Run {
   onUncaught(handle: (error: unknown) => void): void;
 }
 
+/** The two variables are those that the hub's own tools obey. */
+function modelHubOf({ HF_ENDPOINT, HF_HUB_OFFLINE }: NodeJS.ProcessEnv): string | null {
+  return HF_HUB_OFFLINE === '1' ? null : (HF_ENDPOINT || 'https://huggingface.co').replace(/\/+$/, '');
+}
+
 /** The run of this very process. */
 export function thisRun(): Run {
   const stdio = guardStdio();
@@ -39,6 +46,7 @@ export function thisRun(): Run {
     args: process.argv.slice(2),
     workingFolder: process.cwd(),
     platform: process.platform,
+    modelHub: modelHubOf(process.env),
     clock: systemClock,
     log: (line) => mirrorToConsole(stdio, '[startup]', startup.write(line)),
     submitLog: (line) => mirrorToConsole(stdio, '[submit]', capture.write(line)),

@@ -36,15 +36,15 @@ export interface ShellDeps extends FavoritesDeps, Pick<OpenFileDeps, 'idOfPackag
   sanitizeImage: SanitizeImage;
 }
 
-function registerRequests(deps: ShellDeps): void {
+function registerRequests(deps: ShellDeps) {
   const { guardedHandle } = deps.gate;
   const folders = runFolders(deps.desktop.life);
   registerPreferenceRequests(guardedHandle, deps.preferences, deps.managedView);
   registerFavoriteRequests(guardedHandle, deps);
-  registerAgreementRequests(guardedHandle, path.join(folders.userData, 'eula_acceptance.json'), deps.run);
   registerShortcutRequests(guardedHandle, { ...deps, print: deps.run.print });
   registerLogoRequests(guardedHandle, folders.branding, deps.sanitizeImage);
   registerOsRequests(guardedHandle, deps);
+  return registerAgreementRequests(guardedHandle, path.join(folders.userData, 'eula_acceptance.json'), deps.run);
 }
 
 function servePages({ desktop, run, frameRoots }: ShellDeps): void {
@@ -71,7 +71,7 @@ export function createShell(deps: ShellDeps) {
   // Until the first launch the library is still being prepared: no window may open and no file be looked up in it.
   const firstLaunch = Promise.withResolvers<void>();
   let hasLaunched = false;
-  registerRequests(deps);
+  const { whenAgreed } = registerRequests(deps);
 
   function startApp(): void {
     if (mainWindow.raise()) return;
@@ -132,6 +132,7 @@ export function createShell(deps: ShellDeps) {
     launch,
     startApp,
     openArguments,
+    whenAgreed,
     /** Tells of every main window, right after it was made. */
     onMainWindow: (listener: (window: DeskWindow) => void): void => void windowListeners.push(listener),
   };

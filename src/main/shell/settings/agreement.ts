@@ -23,6 +23,7 @@ export function registerAgreementRequests(
   file: string,
   { clock, print }: Pick<Run, 'clock' | 'print'>,
 ) {
+  const agreed = Promise.withResolvers<void>();
   const read = () => (existsSync(file) ? acceptanceFrom(fieldsOf(JSON.parse(readFileSync(file, 'utf8')))) : null);
 
   guardedHandle('eula-get-acceptance', () => orFailure(() => ({ ok: true, acceptance: read() }), { acceptance: null }));
@@ -32,10 +33,13 @@ export function registerAgreementRequests(
       if (!textOrNull(version)) return failure('No version of the agreement was named.');
       const acceptance = acceptanceFrom({ version, termsVersion, acceptedAt: new Date(clock.now()).toISOString() });
       writeFileSafelySync(file, JSON.stringify(acceptance));
+      agreed.resolve();
       print(
         `[eula] accepted version=${version} terms=${acceptance.termsVersion ?? 'none'} at=${acceptance.acceptedAt}`,
       );
       return { ok: true, acceptance };
     }),
   );
+
+  return { whenAgreed: (work: () => void): void => (existsSync(file) ? work() : void agreed.promise.then(work)) };
 }

@@ -21,10 +21,10 @@ async function typeCredentials({ page }: Shown, { email, password }: Credentials
 }
 
 /** From the sign-in screen to the library. */
-export async function signIn(program: Shown, credentials = ADA): Promise<void> {
+export async function signIn(program: Shown, credentials = ADA, { mayWrite = true } = {}): Promise<void> {
   await typeCredentials(program, credentials);
   await program.page.keyboard.press('Enter');
-  await libraryIsShown(program);
+  await (mayWrite ? libraryIsShown(program) : program.page.getByRole('region', { name: 'read-only' }).waitFor());
 }
 
 /** From the first screen of a new computer to the library: agreement, a new account, and the code from its letter. */

@@ -1,39 +1,16 @@
 // The settings in the real program: a new user's first look around, and moving the library.
 
-import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
-import type { Page } from 'playwright-core';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { pngPicture } from '../support/sop-package.ts';
 import { ADA } from '../support/test-service.ts';
+import { changeLocation } from './dialogs.ts';
 import { acceptAgreement, libraryIsShown, signIn, startSignedIn } from './first-steps.ts';
-import { newComputer, type Program } from './program.ts';
+import { newComputer } from './program.ts';
 import { everyTextIn, screenOf, sopNamesIn } from './screen.ts';
 
 const BO = { ...ADA, email: 'bo@example.org' };
-
-/** A dialog's window may be gone before the click that closes it has been confirmed. */
-const closing = (click: Promise<unknown>) => click.catch(() => {});
-
-async function answerDialog({ page }: Program, button: string, fill?: (dialog: Page) => Promise<unknown>) {
-  const isDialog = (other: Page) => other.url().startsWith('http://dialog.desktop.localhost/');
-  const dialog = await vi.waitUntil(() => page.context().pages().find(isDialog), 30_000);
-  const press = dialog.getByRole('button', { name: button, exact: true });
-  await press.waitFor();
-  await fill?.(dialog);
-  await closing(press.click());
-  await vi.waitUntil(() => dialog.isClosed(), 30_000);
-}
-
-async function changeLocation(program: Program, folder: string, answer: string) {
-  mkdirSync(folder, { recursive: true });
-  await program.page.getByRole('button', { name: /^(Move|Locate)$/ }).click();
-  await answerDialog(program, 'Choose', async (dialog) => {
-    await expect.poll(() => dialog.getByLabel('Path').inputValue()).not.toBe('');
-    await dialog.getByLabel('Path').fill(folder);
-  });
-  await answerDialog(program, answer);
-}
 
 test('a new user is walked through, makes the program their own, posts a request, and signs out and in', async () => {
   const computer = await newComputer({ walkthrough: true });

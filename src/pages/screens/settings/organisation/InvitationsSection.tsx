@@ -39,7 +39,9 @@ function InvitationCard({ invite, onDone }: CardProps) {
     <Row stacked>
       <b className="cut">{invite.orgName}</b>
       <Note>
-        {inviteDescription(invite)} <span className="faint">{inviteExpiryText(invite, clock.now() / 1000)}</span>
+        {inviteDescription(invite)}
+<br />
+<span className="faint">{inviteExpiryText(invite, clock.now() / 1000)}</span>
       </Note>
       <ErrorLine error={note} />
       <Line>

@@ -40,8 +40,8 @@ function InvitationCard({ invite, onDone }: CardProps) {
       <b className="cut">{invite.orgName}</b>
       <Note>
         {inviteDescription(invite)}
-<br />
-<span className="faint">{inviteExpiryText(invite, clock.now() / 1000)}</span>
+        <br />
+        <span className="faint">{inviteExpiryText(invite, clock.now() / 1000)}</span>
       </Note>
       <ErrorLine error={note} />
       <Line>

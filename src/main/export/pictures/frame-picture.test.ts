@@ -41,6 +41,17 @@ test.each([
   expect([await colorAt(framed, x, y), await colorAt(framed, x + 8, y + 8)]).toEqual([RED_MARK, [255, 255, 255]]);
 });
 
+test('marks are whole to their edges, and one outside the crop draws nothing', async () => {
+  const picture = await plainPicture({ width: 1200, height: 675, color: 'black' });
+  const marked = async (mark: object) =>
+    extentOf(await framePicture(picture, null, [{ color: 'red', ...mark }], 'en'), ([red = 0]) => red > 120);
+  expect(await marked({ type: 'ellipse', x: 10, y: 20, w: 10, h: 20, size: 15 })).toEqual([
+    1200, 675, 108, 123, 144, 159,
+  ]);
+  expect(await marked({ type: 'pen', points: [10, 20, 30, 20, 20, 40] })).toEqual([1200, 675, 118, 133, 244, 139]);
+  expect(await marked({ type: 'line', x1: 105, y1: 5, x2: 110, y2: 50 })).toEqual([1200, 675]);
+});
+
 test('a phone’s photo is framed the way up that it is shown', async () => {
   const turned = await sharp(await plainPicture({ width: 320, height: 160 }))
     .withMetadata({ orientation: 6 })

@@ -2,7 +2,7 @@
 
 import type { Sharp } from 'sharp';
 import { loadSharp } from '../../pictures/load-sharp.ts';
-import { annotationSvg } from './annotation-svg.ts';
+import { annotationOverlay } from './annotation-svg.ts';
 import { type Letterbox, letterboxOf } from './letterbox.ts';
 
 const sharp = await loadSharp();
@@ -27,7 +27,7 @@ export async function framePicture(
 ): Promise<Uint8Array> {
   const picture = sharp(clean, { autoOrient: true });
   const letterbox = letterboxOf((await picture.metadata()).autoOrient, cropHint);
-  const overlay = await annotationSvg(marks, letterbox, lang);
+  const overlay = await annotationOverlay(marks, letterbox, lang);
   const framed = onCanvas(picture, letterbox);
-  return (overlay ? framed.composite([{ input: overlay, left: 0, top: 0 }]) : framed).png().toBuffer();
+  return (overlay ? framed.composite([overlay]) : framed).png().toBuffer();
 }

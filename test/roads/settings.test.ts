@@ -5,17 +5,19 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import { pngPicture } from '../support/sop-package.ts';
 import { ADA } from '../support/test-service.ts';
+import { person, registerLibrary } from '../support/test-team.ts';
 import { changeLocation } from './dialogs.ts';
 import { acceptAgreement, libraryIsShown, signIn, startSignedIn } from './first-steps.ts';
 import { newComputer } from './program.ts';
 import { everyTextIn, screenOf, sopNamesIn } from './screen.ts';
 
-const BO = { ...ADA, email: 'bo@example.org' };
+const BO = person('bo');
 
 test('a new user is walked through, makes the program their own, posts a request, and signs out and in', async () => {
   const computer = await newComputer({ walkthrough: true });
   const { service } = computer;
-  await service.addAccount();
+  for (const account of [ADA, BO]) await registerLibrary(computer, account);
+  const otherDevice = await service.logIn();
   let program = await computer.start();
   const { page } = program;
   const { button, says } = screenOf(page);
@@ -65,9 +67,14 @@ test('a new user is walked through, makes the program their own, posts a request
   for (const field of await page.getByLabel('New password').all()) await field.fill('another long password');
   await page.keyboard.press('Enter');
   await says('Password updated.');
+  expect(await service.knows(otherDevice)).toBe(true);
+  await button('Sign out').click();
+  await page.getByRole('button', { name: 'Sign out other devices' }).click();
+  await says('Your other devices are signed out.');
+  expect(await service.knows(otherDevice)).toBe(false);
   await button('Sign out').click();
   await page.getByRole('button', { name: 'Just this device' }).click();
-  await service.addAccount(BO);
+  await expect.poll(() => service.logged.join()).toContain('POST /auth/logout 200');
   await signIn(program, BO);
   await button('Feedback').click();
   await button('Upvote').click();

@@ -1,6 +1,7 @@
 // Where the library lives: changing its place, and bringing it down from the cloud.
 
 import { isSharedLibrary } from '../gate/library-rights.ts';
+import { libraryLane } from '../gate/write-route.ts';
 import { collectPackages, collectProcessFiles } from '../library/collect-packages.ts';
 import { createCloudDownloads } from '../storage/download/cloud-downloads.ts';
 import { registerLocationRequests } from '../storage/location/location-requests.ts';
@@ -29,12 +30,14 @@ export function wireLocation(core: Core, steps: readonly RootChangeStep[]) {
     isOnline: () => desktop.network.online(),
     refreshIdIndex: () => library.index.refresh(),
   });
+  const lane = () => libraryLane({ ...accounts.roles.laneFacts(), userId: accounts.orgPicker.personalOrgId() });
   const setStorageRoot = createRootChange({
     ...core,
     log,
     steps,
     withoutWrites: gate.withoutWrites,
-    isShared: () => isSharedLibrary(capabilities()),
+    // A personal library is governed like a team's, but its folder is its owner's to give up.
+    isShared: () => isSharedLibrary(capabilities()) && lane() !== 'personal',
     afterCopy: ({ from, to }) => accounts.proofs.carry(from, to),
   });
   const location = { setStorageRoot, markerDownloader, countLibraryItems };

@@ -24,7 +24,7 @@ const PLANS: Record<string, string[]> = {
     ...['capture'],
     ...['settings', 'feedback'],
   ],
-  'pages/windows': ['main popout capture-overlay setup intro'],
+  'pages/windows': ['main popout capture-overlay setup intro video-engine'],
 };
 
 const SRC = path.join(import.meta.dirname, '..', 'src');

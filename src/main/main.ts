@@ -13,6 +13,7 @@ import type { Services } from './services.ts';
 import { LINK_SCHEME } from './shell/opening/deep-links.ts';
 import { APP_SCHEME } from './shell/pages/app-scheme.ts';
 import { FRAME_SCHEME } from './shell/pages/frame-protocol.ts';
+import { RESOURCE_SCHEME } from './shell/pages/resource-scheme.ts';
 import type { Run } from './shell/run.ts';
 import { acquireSingleInstanceLock } from './shell/single-instance.ts';
 import type { LibraryChange } from './storage/watcher/burst.ts';
@@ -49,7 +50,7 @@ export async function main(desktop: Desktop, run: Run, wire: Wire = wireServices
 function load(desktop: Desktop, run: Run, wire: Wire): Program {
   const { life } = desktop;
   desktop.menu.installTextMenu();
-  desktop.schemes.declare([FRAME_SCHEME, APP_SCHEME, PRINT_SCHEME]);
+  desktop.schemes.declare([FRAME_SCHEME, APP_SCHEME, PRINT_SCHEME, RESOURCE_SCHEME]);
   life.setWindowsAppId('com.ostrel.app');
   setBusyLog(run.log);
   timing.setTimingLog(run.log);

@@ -47,6 +47,10 @@ const CONTENT_TYPES = new Map(
   }),
 );
 
+export function contentTypeOf(file: string): string {
+  return CONTENT_TYPES.get(path.extname(file).toLowerCase()) ?? 'application/octet-stream';
+}
+
 /** The path of a URL, decoded; null when a name in it is empty, hidden, or could lead elsewhere. */
 function plainPath({ pathname }: URL): string | null {
   try {
@@ -73,7 +77,7 @@ async function respond({ url, method }: Request, appFolder: string): Promise<Res
   if (file === null || !found?.isFile()) return new Response(null, { status: 404 });
 
   const headers = {
-    'content-type': CONTENT_TYPES.get(path.extname(file).toLowerCase()) ?? 'application/octet-stream',
+    'content-type': contentTypeOf(file),
     'x-content-type-options': 'nosniff',
     'cache-control': 'no-cache',
   };

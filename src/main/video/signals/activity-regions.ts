@@ -1,0 +1,147 @@
+// Where in a recording somebody works on the screen, and whether the speech there talks about it.
+
+import { roundTo, sum } from '../../../shared/numbers.ts';
+import type { SpeechSegment, TimeRange } from '../../../shared/recording.ts';
+
+export const DETECT_DEFAULTS = Object.freeze({
+  window: 120,
+  step: 10,
+  minEvents: 5,
+  /** Events a minute. */
+  minRate: 2.5,
+  mergeGap: 45,
+  minLen: 60,
+  minRegionEvents: 6,
+  edgePad: 5,
+  cuePer100: 3,
+  silentCoverage: 0.15,
+});
+type DetectOptions = Record<keyof typeof DETECT_DEFAULTS, number>;
+
+const GAP_WINDOW = 30;
+const GAP_WINDOW_STEP = 10;
+const COVERED_PAD = 10;
+
+const anyOf = (words: string) => new RegExp(`\\b(?:${words.split(/\s+/).join('|')})\\b`, 'g');
+const ACTIONS = anyOf(`click clicks clicking clicked select selecting selected open opening opened type typing typed
+  enter entering choose go going navigate press save add create drag check uncheck right-click double-click hit paste
+  copy configure set name edit delete apply capture crop blur submit export`);
+const INTERFACE_THINGS = anyOf(`button tab menu field dropdown checkbox window dialog settings option icon panel toolbar
+  screen page box list rule wizard screenshot shortcut`);
+const SEQUENCE_WORDS = anyOf('first then next now here step');
+
+export interface ActivityRegion extends TimeRange {
+  events: number;
+}
+
+export interface Narration {
+  words: number;
+  /** Cue words in a hundred. */
+  per100: number;
+  coverage: number;
+  silent: boolean;
+  pass: boolean;
+}
+
+export interface CoverageGap extends ActivityRegion {
+  narration: Narration;
+}
+
+const inside = (events: readonly number[], { start, end }: TimeRange) => events.filter((t) => t >= start && t < end);
+const lengthOf = ({ start, end }: TimeRange) => end - start;
+
+function windowsOver({ start, end }: TimeRange, length: number, step: number): TimeRange[] {
+  const windows = [];
+  for (let at = start; at < end; at += step) windows.push({ start: at, end: Math.min(end, at + length) });
+  return windows;
+}
+
+/** Joins ranges, given in the order of their starts, that lie at most `gap` apart. */
+export function joinRanges(ranges: readonly TimeRange[], gap = 0): TimeRange[] {
+  const joined: TimeRange[] = [];
+  for (const { start, end } of ranges) {
+    const last = joined.at(-1);
+    if (last && start <= last.end + gap) last.end = Math.max(last.end, end);
+    else joined.push({ start, end });
+  }
+  return joined;
+}
+
+/** `events` are the times of screen actions, in any order. */
+export function densityRegions(
+  events: readonly number[],
+  duration: number,
+  o: DetectOptions = DETECT_DEFAULTS,
+): ActivityRegion[] {
+  const sorted = events.toSorted((a, b) => a - b);
+  const active = windowsOver({ start: 0, end: duration }, o.window, o.step).filter((window) => {
+    const count = inside(sorted, window).length;
+    return count >= o.minEvents && count / (lengthOf(window) / 60) >= o.minRate;
+  });
+  return joinRanges(active, o.mergeGap).flatMap((span) => {
+    const times = inside(sorted, span);
+    const [first, last] = [times[0], times.at(-1)];
+    if (first === undefined || last === undefined) return [];
+    const [start, end] = [Math.max(0, first - o.edgePad), Math.min(duration, last + o.edgePad)];
+    return end - start >= o.minLen && times.length >= o.minRegionEvents ? [{ start, end, events: times.length }] : [];
+  });
+}
+
+/** The cue words are English. */
+export function narrationScore(
+  segments: readonly SpeechSegment[],
+  range: TimeRange,
+  o: DetectOptions = DETECT_DEFAULTS,
+): Narration {
+  const heard = segments.filter(({ start, end }) => end > range.start && start < range.end);
+  const text = heard.map((segment) => segment.text.toLowerCase()).join(' ');
+  const count = (pattern: RegExp) => text.match(pattern)?.length ?? 0;
+  const words = count(/\S+/g);
+  const cues = count(ACTIONS) + count(INTERFACE_THINGS) + count(SEQUENCE_WORDS) / 2;
+  const spoken = sum(heard.map(({ start, end }) => Math.min(end, range.end) - Math.max(start, range.start)));
+  const coverage = spoken / Math.max(1e-6, lengthOf(range));
+  const per100 = words === 0 ? 0 : (100 * cues) / words;
+  const silent = coverage < o.silentCoverage;
+  const pass = silent || per100 >= o.cuePer100;
+  return { words, per100: roundTo(per100, 1), coverage: roundTo(Math.min(1, coverage), 2), silent, pass };
+}
+
+function openStretches(region: TimeRange, covered: readonly TimeRange[], pad: number): TimeRange[] {
+  const taken = covered
+    .map(({ start, end }) => ({ start: Math.max(region.start, start - pad), end: Math.min(region.end, end + pad) }))
+    .filter((range) => lengthOf(range) > 0)
+    .sort((a, b) => a.start - b.start);
+  const joined = joinRanges(taken);
+  const starts = [region.start, ...joined.map(({ end }) => end)];
+  return starts.map((start, at) => ({ start, end: joined[at]?.start ?? region.end }));
+}
+
+/** Long, busy and well narrated stretches of a region that lie outside all of `covered`. */
+export function coverageGaps(
+  region: TimeRange,
+  covered: readonly TimeRange[],
+  events: readonly number[],
+  segments: readonly SpeechSegment[],
+  { pad = COVERED_PAD, ...options }: Partial<DetectOptions> & { pad?: number } = {},
+): CoverageGap[] {
+  const o = { ...DETECT_DEFAULTS, ...options };
+  const isNarrated = ({ silent, per100 }: Narration) => !silent && per100 >= o.cuePer100;
+
+  function busyParts(open: TimeRange): TimeRange[] {
+    const shifted = inside(events, open).map((t) => t - open.start);
+    const found = densityRegions(shifted, lengthOf(open), o);
+    return found.map(({ start, end }) => ({ start: start + open.start, end: end + open.start }));
+  }
+
+  function narratedRuns(busy: TimeRange): TimeRange[] {
+    const windows = windowsOver(busy, GAP_WINDOW, GAP_WINDOW_STEP);
+    return joinRanges(windows.filter((window) => isNarrated(narrationScore(segments, window, o))));
+  }
+
+  return openStretches(region, covered, pad)
+    .filter((open) => lengthOf(open) >= o.minLen)
+    .flatMap(busyParts)
+    .flatMap(narratedRuns)
+    .map((run) => ({ ...run, events: inside(events, run).length, narration: narrationScore(segments, run, o) }))
+    .filter((gap) => lengthOf(gap) >= o.minLen && gap.events >= o.minRegionEvents && isNarrated(gap.narration));
+}

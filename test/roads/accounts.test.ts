@@ -9,7 +9,7 @@ import { readSop } from '../support/sop-package.ts';
 import { ADA, startTestService } from '../support/test-service.ts';
 import { acceptAgreement, libraryIsShown, signIn, signUp, startSignedIn } from './first-steps.ts';
 import { newComputer, type Program } from './program.ts';
-import { screenOf, sopNamesIn } from './screen.ts';
+import { everyTextIn, screenOf, sopNamesIn } from './screen.ts';
 
 const signInIsAsked = ({ page }: Program) => page.getByRole('tab', { name: 'Create account' }).waitFor();
 
@@ -54,15 +54,26 @@ test('a new account lasts over restarts, works without the service, and is out a
   await signInIsAsked(program);
 }, 240_000);
 
-test('a sign-in that was ended on another device is asked for again when the window is next used', async () => {
+test('a sign-in that was ended on another device is asked for again when the window is next used, and costs no word', async () => {
   const computer = await newComputer();
   const { service } = computer;
   const program = await startSignedIn(computer);
+  const { page } = program;
+  const { startBlank, button, saved } = screenOf(page);
+  await startBlank('Clean the vat');
+  await button('+ Text').last().click();
   await service.call('POST /auth/sign-out-others', { token: await service.logIn() });
 
-  await program.page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await page.keyboard.type('Stop the line.');
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
   await signInIsAsked(program);
-  await signIn(program);
+  await page.getByLabel('Password', { exact: true }).fill(ADA.password);
+  await page.keyboard.press('Enter');
+  await saved();
+  expect([await page.getByLabel('Step 1 instruction').inputValue(), await everyTextIn(computer.library)]).toEqual([
+    'Stop the line.',
+    [['Stop the line.']],
+  ]);
 });
 
 test('the link of a reset letter starts the program and replaces the password, and no log holds it', async () => {

@@ -122,7 +122,9 @@ export function watchOpenSop(app: App): () => void {
       library,
       (state) => state.rights,
       () => {
-        if (!mayEditOpenSop(app)) void doneEditing(app);
+        // While a sign-in is being renewed no right is known; the edit waits behind the form, and goes on after it.
+        const isUnsettled = library.get().capabilities?.reason === 'registration-unsettled';
+        if (!mayEditOpenSop(app) && !isUnsettled) void doneEditing(app);
       },
     ),
     watchStore(

@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto';
 import path from 'node:path';
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
 import { fieldsOf, textOrNull } from '../../../shared/plain.ts';
+import { libraryIdOf } from '../../../shared/service-ids.ts';
 import { pathExists } from '../../kit/files.ts';
 import { INTERNAL_PARENT } from '../../kit/internal-folder.ts';
 import type { LogLine } from '../../kit/log-file.ts';
@@ -16,7 +17,6 @@ import { byName } from '../library-names.ts';
 
 export const IDENTITY_BASENAME = 'library.json';
 
-const UUID_V4 = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 const IDENTITY_COPY_RE = /^library[ ._(-].*\.json$/i;
 
 export type IdentityRead =
@@ -25,7 +25,7 @@ export type IdentityRead =
 
 export const identityPath = (root: string): string => path.resolve(root, INTERNAL_PARENT, IDENTITY_BASENAME);
 
-export const isValidLibraryId = (value: unknown): value is string => typeof value === 'string' && UUID_V4.test(value);
+export const isValidLibraryId = (value: unknown): value is string => libraryIdOf(value) !== null;
 
 export const sameLibraryId = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase();
 

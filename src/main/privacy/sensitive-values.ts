@@ -1,0 +1,136 @@
+// Finds the values that a user named on read screens and in a transcript, and takes them out of what was said.
+
+import { createHash } from 'node:crypto';
+import { findAll, findRunOn, keyOf, replaceRanges, type TextRange } from '../../shared/find-words.ts';
+import { type TextLine, type TextWord, wordsOf } from '../../shared/reading.ts';
+import { type Rect, unionOf } from '../../shared/rects.ts';
+
+export const REDACTED = '[redacted]';
+const MIN_VALUE_LENGTH = 2;
+
+/** With `words`, only whole words match. */
+export type CustomValue = string | { text: string; words?: boolean };
+
+export interface Segment {
+  start: number;
+  end: number;
+  text: string;
+}
+
+export interface Span {
+  seg: number;
+  start: number;
+  end: number;
+}
+
+export interface SensitiveItem {
+  /** The same for the same value, in every run. */
+  id: string;
+  text: string;
+  redact: boolean;
+  frames: { t: number; boxes: Rect[] }[];
+  spans: Span[];
+  firstT: number | null;
+  count: number;
+  said: number;
+}
+
+/** Around the words that the range touches. */
+export function boxFor(words: readonly TextWord[], start: number, end: number, margin = 4): Rect | null {
+  const hit = words.filter(({ at, text }) => at !== undefined && at < end && at + text.length > start);
+  if (hit.length === 0) return null;
+  const [x, y, w, h] = unionOf(hit.map(({ box, cover }) => cover ?? box));
+  return [Math.max(0, x - margin), Math.max(0, y - margin), w + 2 * margin, h + 2 * margin];
+}
+
+/** One box for each place at which the value stands on a screen. */
+export function boxesOfValue(lines: readonly TextLine[], text: string, words: boolean): Rect[] {
+  return lines.flatMap((line) =>
+    (line.runsOn ? findRunOn : findAll)(line.text, text, words)
+      .map(([start, end]) => boxFor(wordsOf(line), start, end))
+      .filter((box) => box !== null),
+  );
+}
+
+/** A value that is said across two segments gives a span in each. */
+function spansOf(segments: readonly Segment[], text: string, words: boolean): Span[] {
+  const matches = findAll(segments.map((segment) => segment.text).join(' '), text, words);
+  let next = 0;
+  return segments.flatMap((segment, seg) => {
+    const begins = next;
+    next += segment.text.length + 1;
+    return matches.flatMap(([from, to]) => {
+      const first = Math.max(0, from - begins);
+      const piece = segment.text.slice(first, Math.max(0, to - begins));
+      const start = first + piece.length - piece.trimStart().length;
+      return piece.trim() ? [{ seg, start, end: start + piece.trim().length }] : [];
+    });
+  });
+}
+
+export interface Material {
+  screens?: readonly { t: number; lines: readonly TextLine[] }[];
+  segments?: readonly Segment[];
+  custom?: readonly CustomValue[];
+}
+
+/** The values that were found at all, in the order in which they first come. */
+export function collectItems({ screens = [], segments = [], custom = [] }: Material): SensitiveItem[] {
+  const items = new Map<string, SensitiveItem>();
+  const inOrder = screens.toSorted((a, b) => a.t - b.t);
+  for (const value of custom) {
+    const { text: written, words = false } = typeof value === 'string' ? { text: value } : value;
+    const text = written.trim();
+    const key = keyOf(text) + (words ? '|words' : '');
+    if (text.length < MIN_VALUE_LENGTH || items.has(key)) continue;
+    const frames = inOrder
+      .map(({ t, lines }) => ({ t, boxes: boxesOfValue(lines, text, words) }))
+      .filter(({ boxes }) => boxes.length > 0);
+    const spans = spansOf(segments, text, words);
+    const firstT = frames[0]?.t ?? segments[spans[0]?.seg ?? -1]?.start ?? null;
+    const id = createHash('sha256').update(`custom:${key}`).digest('hex').slice(0, 12);
+    items.set(key, { id, text, redact: true, frames, spans, firstT, count: frames.length, said: spans.length });
+  }
+  const found = [...items.values()].filter(({ count, said }) => count + said > 0);
+  return found.sort((a, b) => (a.firstT ?? 0) - (b.firstT ?? 0));
+}
+
+/** Spans that overlap or touch become one. */
+function merged(spans: Span[]): TextRange[] {
+  const ranges: TextRange[] = [];
+  for (const { start, end } of spans.toSorted((a, b) => a.start - b.start)) {
+    const last = ranges.at(-1);
+    if (last && start <= last[1]) last[1] = Math.max(last[1], end);
+    else ranges.push([start, end]);
+  }
+  return ranges;
+}
+
+export function redactSegments<S extends Segment>(
+  segments: readonly S[],
+  items: readonly Pick<SensitiveItem, 'redact' | 'spans'>[],
+): S[] {
+  const hidden = Map.groupBy(
+    items.flatMap(({ redact, spans }) => (redact ? spans : [])),
+    ({ seg }) => seg,
+  );
+  return segments.map((segment, seg) => {
+    const spans = hidden.get(seg);
+    return spans ? { ...segment, text: replaceRanges(segment.text, merged(spans), REDACTED) } : segment;
+  });
+}
+
+/** Also inside longer words; never inside a marker that is there already. */
+export function redactText(text: string, values: readonly string[], find = findAll): string {
+  const hide = (piece: string, value: string) => replaceRanges(piece, find(piece, value), REDACTED);
+  return values
+    .filter((value) => value.length >= MIN_VALUE_LENGTH)
+    .reduce(
+      (result, value) =>
+        result
+          .split(REDACTED)
+          .map((piece) => hide(piece, value))
+          .join(REDACTED),
+      text,
+    );
+}

@@ -1,0 +1,97 @@
+// The room's door: a reader that turns picture files into their lines of text. PP-OCR reads on every system; a Mac
+// that has the program `ostrel-ocr` uses that. Whoever makes a reader closes it.
+
+import { statSync } from 'node:fs';
+import path from 'node:path';
+import { finiteOrNull, type PlainRecord } from '../../shared/plain.ts';
+import type { ScreenReading } from '../../shared/reading.ts';
+import { createHelperOcr, HELPERS, type HelperOcr } from './mac/helper-pool.ts';
+import { createPpClient, type PpClient, type PpClientDeps } from './ppocr/client.ts';
+import { downReading, failedReading, readLines, stopIfCancelled } from './readings.ts';
+
+export interface ReadOptions {
+  signal?: AbortSignal;
+  /** Told before and after the reader's warm-up. */
+  onPrepare?(state: { preparing: boolean }): void;
+}
+
+type OnEach = (done: number) => void;
+
+export interface TextReader {
+  mode: 'ppocr' | 'vision';
+  engines: string[];
+  /** How many pictures a call should bring to keep the reader busy. */
+  batch: number;
+  /**
+   * One reading for each file; a picture that was not read has an `error`. No files: only warms the reader.
+   * Fails only when cancelled. The files must be pictures that this program made or cleaned.
+   */
+  read(files: readonly string[], onEach?: OnEach, options?: ReadOptions): Promise<ScreenReading[]>;
+  close(): void;
+}
+
+interface Engine extends Pick<TextReader, 'mode' | 'batch' | 'close'> {
+  warm(signal?: AbortSignal): Promise<string | null>;
+  read(files: readonly string[], onEach?: OnEach, signal?: AbortSignal): Promise<ScreenReading[]>;
+}
+
+function readerOver({ mode, batch, close, ...engine }: Engine): TextReader {
+  async function read(files: readonly string[], onEach?: OnEach, { signal, onPrepare }: ReadOptions = {}) {
+    stopIfCancelled(signal);
+    onPrepare?.({ preparing: true });
+    const failure = await engine.warm(signal);
+    onPrepare?.({ preparing: false });
+    stopIfCancelled(signal);
+    if (failure === null) return engine.read(files, onEach, signal);
+    return files.map((_, at) => {
+      onEach?.(at + 1);
+      return downReading(failure);
+    });
+  }
+  return { mode, engines: [mode], batch, read, close };
+}
+
+export function createPpReader(client: PpClient): TextReader {
+  async function read(files: readonly string[], onEach?: OnEach, signal?: AbortSignal) {
+    const readings: ScreenReading[] = [];
+    for (const file of files) {
+      stopIfCancelled(signal);
+      readings.push(await client.read(file, signal));
+      onEach?.(readings.length);
+    }
+    return readings;
+  }
+  return readerOver({ mode: 'ppocr', batch: 1, warm: client.warm, read, close: client.close });
+}
+
+export function createMacOcr(pool: HelperOcr, measurer: Pick<PpClient, 'assess' | 'close'>): TextReader {
+  async function readingOf(file: string, { w, h, lines, level, error }: PlainRecord): Promise<ScreenReading> {
+    const size = { w: finiteOrNull(w) ?? undefined, h: finiteOrNull(h) ?? undefined };
+    if (error) return { ...failedReading(String(error)), ...size };
+    return { ...(await measurer.assess(file, readLines(lines))), ...size, ...(level === 'fast' && { level }) };
+  }
+  async function read(files: readonly string[], onEach?: OnEach, signal?: AbortSignal) {
+    const replies = await pool.read(files, onEach, signal);
+    return Promise.all(replies.map((reply, at) => readingOf(files[at] ?? '', reply)));
+  }
+  function close(): void {
+    pool.close();
+    measurer.close();
+  }
+  return readerOver({ mode: 'vision', batch: HELPERS, warm: pool.warm, read, close });
+}
+
+export interface OcrDeps extends PpClientDeps {
+  platform: NodeJS.Platform;
+  /** Where a Mac's reading program may lie. */
+  programFolders: string[];
+}
+
+/** Nothing starts before the first `read`. */
+export function createOcr(deps: OcrDeps): TextReader {
+  const client = createPpClient(deps);
+  const bin = (deps.platform === 'darwin' ? deps.programFolders : [])
+    .map((folder) => path.join(folder, 'ostrel-ocr'))
+    .find((file) => statSync(file, { throwIfNoEntry: false })?.isFile());
+  return bin ? createMacOcr(createHelperOcr({ ...deps, bin }), client) : createPpReader(client);
+}

@@ -30,6 +30,8 @@ export interface Surroundings {
   decide(channel: 'document-save', payload: { slug: string }): Promise<unknown>;
   /** The list of earlier versions for a manifest that has none; null when it cannot be told. */
   backfillHistory(manifest: StoredManifest, pkg: string): Promise<VersionHistoryEntry[] | null>;
+  /** Hears of each new SOP once it is in the library. Must not fail. */
+  onNewSop?(pkg: string): Promise<void>;
   trash(path: string): Promise<void>;
   send: SendEvent;
   log: LogLine;

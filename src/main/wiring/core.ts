@@ -137,6 +137,7 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
     accountName: accounts.displayName,
     looseOpenPath: (token) => shell.looseOpenPath(token),
     decide: gate.decide,
+    onNewSop: (pkg) => versions.recordNewSop(pkg),
     backfillHistory: (manifest, pkg) => versions.backfillHistory(manifest, pkg),
   });
   const versions: Versions = createVersions({ ...forLibraryRooms, send, library, documents, trash, capabilities, ai });

@@ -2,6 +2,8 @@ import { expect, test } from 'vitest';
 import { stepsSaying, textsIn } from '../../../../test/support/documents-room.ts';
 import { readSop } from '../../../../test/support/sop-package.ts';
 import { versionedLibrary } from '../../../../test/support/versioned-library.ts';
+import { failWith } from '../../../../test/support/watched-files.ts';
+import { finalizeTipRetrying } from './finalize-tip.ts';
 
 test('typing goes on while the model writes the sentence and a note is edited, and all of it stays in the one file', async () => {
   const { add, commit, edit, note, ask, room, history } = await versionedLibrary();
@@ -53,4 +55,19 @@ test.each([
     ok: false,
     error,
   });
+});
+
+test.each([
+  ['EBUSY', [200, 400, 600]],
+  ['EIO', []],
+])('finishing a file that fails with %s waits %j before it gives up', async (code, waits) => {
+  const { add, room, visible } = await versionedLibrary();
+  await add('guide', 'a', { version_pending: true });
+  room.set.onFileCall = failWith(code, ({ name }) => name === 'open');
+  const slept: number[] = [];
+  const finishing = finalizeTipRetrying(
+    { ...room.packages, pkg: visible('guide'), withLineageLock: (_id, work) => work() },
+    { sleep: async (ms) => void slept.push(ms), log() {} },
+  );
+  expect([await finishing, slept]).toMatchObject([{ ok: false }, waits]);
 });

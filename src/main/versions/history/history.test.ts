@@ -62,6 +62,19 @@ test('files that do not belong are counted, and a cycle or a log that is no list
   ).toMatchObject({ ok: true });
 });
 
+test('an archive folder that leads out of the library is neither read nor written', async () => {
+  const { add, history, ask, slot, home } = await versionedLibrary();
+  const token = await add('guide', 'a');
+  await writeSop(path.join(home, 'outside', 'old.ostrel'), { id: 'old', lineage_id: token });
+  const folder = path.dirname(slot(token, token));
+  mkdirSync(path.dirname(folder), { recursive: true });
+  symlinkSync(path.join(home, 'outside'), folder);
+  expect(await history(token)).toMatchObject({ dropped: 1, versions: [{ id: token }] });
+  expect(
+    await ask('document-commit-version', { token, version_kind: 'incremental', origin: 'existing' }),
+  ).toMatchObject({ why: 'mkdir' });
+});
+
 test('an old library’s repeated labels heal alike in history and listing, and its next save caches the history', async () => {
   const { add, chain, rows, slot, room, edit, visible } = await versionedLibrary();
   const lineage_id = 'one';

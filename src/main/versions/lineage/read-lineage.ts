@@ -5,13 +5,13 @@ import path from 'node:path';
 import { errorCode } from '../../../shared/errors.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { isOneOf } from '../../../shared/plain.ts';
-import { confinedRealFile, type FileTest, realPathOrNull } from '../../kit/path-confine.ts';
+import { confinedRealFile, type FileTest, isLexicallyUnder, realPathOrNull } from '../../kit/path-confine.ts';
 import { sideBySide } from '../../kit/side-by-side.ts';
 import { FILES_AT_ONCE, filesIn } from '../../library/listing/library-walk.ts';
 import { isoTime } from '../../library/listing/sop-rows.ts';
 import { docIdOrNull, isValidDocId, stemOfPackage } from '../../packages/ids.ts';
 import { readdirEntries } from '../../storage/cloud/cloud-entries.ts';
-import { type CloudOptions, detectPackageState } from '../../storage/cloud/sync-state.ts';
+import { type CloudOptions, detectPackageState, placeholderReason } from '../../storage/cloud/sync-state.ts';
 import { nameBehindStub, OSTREL_EXT } from '../../storage/library-names.ts';
 import { isInsideVersionArchive, versionsLineageSourceDirs, versionsSegments } from '../../storage/library-store.ts';
 import { manifestOrNull, refuse, type Store, type Tip } from '../store.ts';
@@ -85,20 +85,27 @@ async function listArchive({ files }: Store, abs: string): Promise<ArchivedFile[
 
 /** A file counts only under its version's own name: no request could find it under another. */
 async function readArchived(store: Store, file: ArchivedFile, lineageId: string): Promise<LineageNode | null> {
-  if (file.onlyStub) return placeholderNode(file.stem, file.abs);
-  const found = confinedRealFile(file.abs, store.root);
-  if (!found.ok) return null;
-  const state = await detectPackageState(found.safePath, file);
-  if (!state.materialized) return placeholderNode(file.stem, found.safePath, isoTime(state.mtimeMs));
-  const manifest = await manifestOrNull(store, found.safePath);
-  const belongs = manifest?.lineage_id === lineageId && isValidDocId(manifest.id) && manifest.id === file.stem;
-  return belongs ? nodeOf(manifest, { path: found.safePath, isTip: false, archived: true }) : null;
+  const { abs, stem } = file;
+  if (file.onlyStub) return placeholderNode(stem, abs);
+  const found = await store.files.lstat(abs).catch(() => null);
+  if (!found?.isFile()) return null;
+  const inCloud = placeholderNode(stem, abs, isoTime(found.mtimeMs));
+  if (await placeholderReason(abs, found, file)) return inCloud;
+  const manifest = await manifestOrNull(store, abs);
+  if (!manifest) return (await detectPackageState(abs, file)).syncing ? inCloud : null;
+  const belongs = manifest.lineage_id === lineageId && isValidDocId(manifest.id) && manifest.id === stem;
+  return belongs ? nodeOf(manifest, { path: abs, isTip: false, archived: true }) : null;
 }
 
 async function addArchive(store: Store, lineage: Lineage, lineageId: string): Promise<void> {
   for (const folder of versionsLineageSourceDirs(store.root, lineageId)) {
-    const listed = await listArchive(store, folder);
+    const real = realPathOrNull(folder) ?? folder;
+    const listed = await listArchive(store, real);
     lineage.unlisted ||= listed === null;
+    if (!isLexicallyUnder(real, realPathOrNull(store.root) ?? store.root)) {
+      lineage.dropped += listed?.length ?? 0;
+      continue;
+    }
     for (const node of await sideBySide(listed ?? [], FILES_AT_ONCE, (file) => readArchived(store, file, lineageId))) {
       const isNew = node !== null && isValidDocId(node.id) && !lineage.nodes.some(({ id }) => id === node.id);
       if (isNew) lineage.nodes.push(node);

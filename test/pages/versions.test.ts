@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest';
+import { failure } from '../../src/shared/reply.ts';
+import type { HistoryRow } from '../../src/shared/requests/versions.ts';
+import { button, item } from '../support/locators.ts';
+import { NO_HISTORY } from '../support/pages/fake-library.ts';
+import { fakeSop } from '../support/pages/sample-library.ts';
+import { openWindow } from './window.ts';
+
+const row = (id: string, version: string, more: Partial<HistoryRow>): HistoryRow => ({
+  ...{
+    id,
+    version,
+    parent_version_id: null,
+    version_seq: 1,
+    title: 'Vat',
+    isTip: false,
+    created_at: '2025-09-04T08:00:00.000Z',
+  },
+  ...more,
+});
+
+test('each row offers what can be done with its version, and the rail stays folded once it was', async () => {
+  const versions = [
+    row('unknown', '', { syncing: true }),
+    row('cached', '1.1', { syncing: true, historyCached: true, change: 'Added the hose.' }),
+    row('merged', '1.2', {
+      version_kind: 'incremental',
+      mergedIn: true,
+      unmergeLineageId: 'other',
+      change: 'Ask █████.',
+    }),
+    row('vat', '2.0', { isTip: true, parent_version_id: 'merged', version_kind: 'merge', modified_by: 'Ines' }),
+  ];
+  const { page } = await openWindow({
+    prepare(main) {
+      main.library.sops.push(fakeSop('vat', 'Clean the vat'));
+      main.answer('lineage-history', () => ({ ...NO_HISTORY, tipId: 'vat', versions }));
+      main.answer('document-load-version', () => failure('No connection.'));
+    },
+  });
+  await item(page, 'Clean the vat').click();
+  const rail = page.getByRole('region', { name: 'Versions' });
+  const offers = (name: string) => rail.getByRole('listitem', { name }).getByRole('button').allTextContents();
+  await rail.getByText('Added the hose.').waitFor();
+  expect(await Promise.all(['v2.0', 'v1.2', 'v1.1', 'Earlier version'].map(offers))).toEqual([
+    ['Viewing', 'Extract', 'Delete current'],
+    ['View', 'Make current', 'Unmerge', 'Delete'],
+    ['Download'],
+    ['Download'],
+  ]);
+  await button(page, 'Download').first().click();
+  await rail.getByRole('alert').getByText('No connection.').waitFor();
+
+  await button(page, 'Collapse the side panel').click();
+  await page.reload();
+  await item(page, 'Clean the vat').click();
+  await button(page, 'Expand the side panel').click();
+  await rail.waitFor();
+});

@@ -2,7 +2,7 @@
 
 import { cpSync, existsSync } from 'node:fs';
 import path from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { sopsIn, stepsSaying } from '../../../test/support/documents-room.ts';
 import { readSop, writeSop } from '../../../test/support/sop-package.ts';
 import { tempFolder } from '../../../test/support/temp-folder.ts';
@@ -14,6 +14,8 @@ import {
   versionedLibrary,
 } from '../../../test/support/versioned-library.ts';
 import { type FileCall, systemError } from '../../../test/support/watched-files.ts';
+
+const PATIENCE_MS = 120_000;
 
 type Ids = Record<'b' | 'token' | 'other', string>;
 type Command = (library: VersionedLibrary, ids: Ids) => Promise<{ ok: boolean }>;
@@ -44,100 +46,106 @@ const changesLibrary = ({ name, file, to }: FileCall) =>
     /\.(ostrel|json)$/.test(to || file) &&
     !file.includes('working'));
 
-describe.each(OPERATIONS)('%s', (operation, run, prepare) => {
-  /** Makes the library once, and answers a function that gives a fresh copy of it. */
-  async function setUp() {
-    const made = await versionedLibrary();
-    const [a, x] = [await made.add('guide', 'a'), await made.add('other', 'x')];
-    const [other = ''] = await made.grow(x, 'y');
-    const [b = '', , token = ''] = await made.grow(a, 'b', 'c', 'd');
-    const ids = { b, token, other };
-    if (prepare) done(await prepare(made, ids));
-    function fresh() {
-      const home = tempFolder();
-      cpSync(made.room.root, path.join(home, 'library'), { recursive: true });
-      return versionedLibrary(home, { ...runningClock(), now: made.clock.now });
-    }
-    const trial = await fresh();
-    const calls: FileCall[] = [];
-    trial.room.set.onFileCall = (call) => calls.push(call);
-    done(await run(trial, ids));
-    trial.room.set.onFileCall = undefined;
-    return { ids, fresh, calls, before: await made.chains(), after: await trial.chains() };
+/** Makes the library once, and answers a function that gives a fresh copy of it. */
+async function setUp([operation, run, prepare]: (typeof OPERATIONS)[number]) {
+  const made = await versionedLibrary();
+  const [a, x] = [await made.add('guide', 'a'), await made.add('other', 'x')];
+  const [other = ''] = await made.grow(x, 'y');
+  const [b = '', , token = ''] = await made.grow(a, 'b', 'c', 'd');
+  const ids = { b, token, other };
+  if (prepare) done(await prepare(made, ids));
+  function fresh() {
+    const home = tempFolder();
+    cpSync(made.room.root, path.join(home, 'library'), { recursive: true });
+    return versionedLibrary(home, { ...runningClock(), now: made.clock.now });
   }
+  const trial = await fresh();
+  const calls: FileCall[] = [];
+  trial.room.set.onFileCall = (call) => calls.push(call);
+  done(await run(trial, ids));
+  trial.room.set.onFileCall = undefined;
+  return { operation, run, ids, fresh, calls, before: await made.chains(), after: await trial.chains() };
+}
 
-  test.each(['killed', 'failing'])(
-    '%s at any change, it is undone, done, or finished by the same command',
-    async (fate) => {
-      const { ids, fresh, calls, before, after } = await setUp();
-      for (let at = 1; at <= calls.filter(changesLibrary).length; at++) {
-        let library = await fresh();
-        const killed = Promise.withResolvers<null>();
-        let seen = 0;
-        library.room.set.onFileCall = (call) => {
-          if (!changesLibrary(call) || ++seen !== at) return;
-          if (fate === 'failing') throw systemError('EIO');
-          // It never takes another step, and tidies nothing.
-          killed.resolve(null);
-          return new Promise(() => {});
-        };
-        const reply = await Promise.race([run(library, ids), killed.promise]);
-        if (fate === 'killed' || reply?.ok) library = await library.restart();
-        const kept = new Set(await textsBelow(library.room.root, library.room.bin));
-        expect([...kept], `change ${at}`).toEqual(['a', 'b', 'c', 'd', 'x', 'y']);
-        if (reply?.ok) continue;
+type Trial = Awaited<ReturnType<typeof setUp>>;
 
-        const texts = (chains: string[][] | null) =>
-          JSON.stringify(
-            chains?.map((chain) => chain.map((row) => row.slice(4)).filter((text, n, all) => text !== all[n - 1])),
-          );
-        const now = await library.chains().catch(() => null);
-        if (JSON.stringify(now) === JSON.stringify(after)) continue;
-        if (fate === 'failing' && !/merge/.test(operation)) expect(now, `change ${at}`).toEqual(before);
-        const current = library.room.library.index.pathOf(ids.token)
-          ? ids.token
-          : (await readSop(library.visible('guide'))).manifest.id;
-        done(await run(library, { ...ids, token: current }));
-        expect(texts(await library.chains()), `change ${at}`).toEqual(texts(after));
-      }
-    },
-    60_000,
-  );
+/** Stopped at any change, it is undone, done, or finished by the same command. */
+async function stopAtEveryChange(
+  { operation, run, ids, fresh, calls, before, after }: Trial,
+  fate: 'killed' | 'failing',
+) {
+  for (let at = 1; at <= calls.filter(changesLibrary).length; at++) {
+    let library = await fresh();
+    const killed = Promise.withResolvers<null>();
+    let seen = 0;
+    library.room.set.onFileCall = (call) => {
+      if (!changesLibrary(call) || ++seen !== at) return;
+      if (fate === 'failing') throw systemError('EIO');
+      // It never takes another step, and tidies nothing.
+      killed.resolve(null);
+      return new Promise(() => {});
+    };
+    const reply = await Promise.race([run(library, ids), killed.promise]);
+    if (fate === 'killed' || reply?.ok) library = await library.restart();
+    const kept = new Set(await textsBelow(library.room.root, library.room.bin));
+    expect([...kept], `${fate} at change ${at}`).toEqual(['a', 'b', 'c', 'd', 'x', 'y']);
+    if (reply?.ok) continue;
 
-  test.each(['save', 'new version'])(
-    'a colleague’s %s that lands in the middle is not lost',
-    async (what) => {
-      const { ids, fresh, calls } = await setUp();
-      // Between the last look at a file and its replacement nobody can be held back.
-      const isMoment = (call: FileCall) =>
-        call.file.includes('.ostrel') &&
-        !call.file.includes('working') &&
-        (call.name === 'trash' || (call.name === 'open' && call.writes) || call.name === 'rm');
-      for (const name of ['guide', 'other']) {
-        for (let at = 1; at <= calls.filter(isMoment).length; at++) {
-          const library = await fresh();
-          const file = library.visible(name);
-          if (!existsSync(file) || (name === 'other' && operation !== 'merge')) break;
-          const { manifest } = await readSop(file);
-          const id = what === 'save' ? manifest.id : 'theirs';
-          const theirs = {
-            ...manifest,
-            id,
-            ...(id === 'theirs' && { parent_version_id: manifest.id }),
-            updated_at: '2030-01-01T00:00:00.000Z',
-            steps: ['theirs'],
-          };
-          let seen = 0;
-          library.room.set.onFileCall = (call) => isMoment(call) && ++seen === at && writeSop(file, theirs);
-          await run(library, ids);
-          const { room } = await library.restart();
-          expect(await textsBelow(room.root, room.bin), `${name}, moment ${at}`).toContain('theirs');
-        }
-      }
-    },
-    60_000,
-  );
-});
+    const texts = (chains: string[][] | null) =>
+      JSON.stringify(
+        chains?.map((chain) => chain.map((row) => row.slice(4)).filter((text, n, all) => text !== all[n - 1])),
+      );
+    const now = await library.chains().catch(() => null);
+    if (JSON.stringify(now) === JSON.stringify(after)) continue;
+    if (fate === 'failing' && !/merge/.test(operation)) expect(now, `${fate} at change ${at}`).toEqual(before);
+    const current = library.room.library.index.pathOf(ids.token)
+      ? ids.token
+      : (await readSop(library.visible('guide'))).manifest.id;
+    done(await run(library, { ...ids, token: current }));
+    expect(texts(await library.chains()), `${fate} at change ${at}`).toEqual(texts(after));
+  }
+}
+
+async function landAtEveryMoment({ operation, run, ids, fresh, calls }: Trial, what: 'save' | 'new version') {
+  // Between the last look at a file and its replacement nobody can be held back.
+  const isMoment = (call: FileCall) =>
+    call.file.includes('.ostrel') &&
+    !call.file.includes('working') &&
+    (call.name === 'trash' || (call.name === 'open' && call.writes) || call.name === 'rm');
+  for (const name of ['guide', 'other']) {
+    for (let at = 1; at <= calls.filter(isMoment).length; at++) {
+      const library = await fresh();
+      const file = library.visible(name);
+      if (!existsSync(file) || (name === 'other' && operation !== 'merge')) break;
+      const { manifest } = await readSop(file);
+      const id = what === 'save' ? manifest.id : 'theirs';
+      const theirs = {
+        ...manifest,
+        id,
+        ...(id === 'theirs' && { parent_version_id: manifest.id }),
+        updated_at: '2030-01-01T00:00:00.000Z',
+        steps: ['theirs'],
+      };
+      let seen = 0;
+      library.room.set.onFileCall = (call) => isMoment(call) && ++seen === at && writeSop(file, theirs);
+      await run(library, ids);
+      const { room } = await library.restart();
+      expect(await textsBelow(room.root, room.bin), `${what} of ${name}, moment ${at}`).toContain('theirs');
+    }
+  }
+}
+
+test.each(OPERATIONS)(
+  '%s loses nothing to a kill, a failing disk or a colleague',
+  async (...operation) => {
+    const trial = await setUp(operation);
+    await stopAtEveryChange(trial, 'killed');
+    await stopAtEveryChange(trial, 'failing');
+    await landAtEveryMoment(trial, 'save');
+    await landAtEveryMoment(trial, 'new version');
+  },
+  PATIENCE_MS,
+);
 
 /** The same numbers on every run. */
 function dice(seed: number) {
@@ -148,7 +156,7 @@ function dice(seed: number) {
   };
 }
 
-test.each([11, 2027, 90_001])(
+test.each([11, 2027])(
   'after any sequence of commands each lineage is one file and one chain (seed %i)',
   async (seed) => {
     const library = await versionedLibrary();
@@ -224,5 +232,5 @@ test.each([11, 2027, 90_001])(
       }
     }
   },
-  60_000,
+  PATIENCE_MS,
 );

@@ -15,6 +15,7 @@ import type { ShellEvents, ShellRequests } from './shell.ts';
 import type { StorageEvents, StorageRequests } from './storage.ts';
 import type { UpdateEvents, UpdateRequests } from './updates.ts';
 import type { VersionRequests } from './versions.ts';
+import type { VideoImportEvents, VideoImportRequests } from './video-import.ts';
 
 /** Channel name → `{ args: [...]; reply: ... }`. */
 export type Requests = VersionRequests &
@@ -24,6 +25,7 @@ export type Requests = VersionRequests &
   UpdateRequests &
   AuthoringRequests &
   CaptureRequests &
+  VideoImportRequests &
   StorageRequests &
   DocumentRequests &
   ExportRequests &
@@ -34,6 +36,7 @@ export type Requests = VersionRequests &
 /** Event name → its payload; `undefined` for an event that carries none. */
 export type Events = ShellEvents &
   CaptureEvents &
+  VideoImportEvents &
   PictureEvents &
   StorageEvents &
   UpdateEvents &

@@ -1,0 +1,41 @@
+// What this room asks of Review, which is built after it. A draft there is opened and saved like any SOP,
+// but it is never finalised, forked or indexed.
+
+import path from 'node:path';
+import type { StoredManifest } from '../../shared/manifest.ts';
+import type { Reply } from '../../shared/reply.ts';
+import { INTERNAL_PARENT } from '../kit/internal-folder.ts';
+import { isLexicallyUnder } from '../kit/path-confine.ts';
+
+export interface WaitingDraft {
+  kind: 'held' | 'proposal';
+  file: string;
+}
+
+/** Writes a new package; fails when the name is taken. */
+export type SealInto = (dest: string, doc: StoredManifest) => Promise<unknown>;
+
+export interface HeldEdit {
+  doc: StoredManifest;
+  /** The id and `updated_at` of the state that the editor stood on. */
+  opened: StoredManifest | null;
+  seal: SealInto;
+}
+
+export interface InReview {
+  /** Only what this user may see, and never for an id that the index has. */
+  find(token: string): Promise<WaitingDraft | null>;
+  /** The sentence for a draft that has left Review; null when nothing says that the token was one. */
+  whyGone(token: string, formerFile: string | null): Promise<string | null>;
+  replacementFor(token: string): Promise<string | null>;
+  holdsNewSops(): boolean;
+  /** Fails by throwing. */
+  holdNew(doc: StoredManifest & { id: string }, folderRel: string, seal: SealInto): Promise<void>;
+  holdEdit(edit: HeldEdit): Promise<Reply<{ id: string }>>;
+  /** Sets rescued work beside the draft that it was made on. False when that cannot be done now. */
+  returnBeside(formerFile: string, doc: StoredManifest, seal: SealInto): Promise<boolean>;
+}
+
+/** Of the packages that can be edited, only Review's lie in the library's hidden folder. */
+export const liesInReview = (file: string, root: string): boolean =>
+  isLexicallyUnder(file, path.join(root, INTERNAL_PARENT));

@@ -1,0 +1,100 @@
+// What the hall reads: the user's scope, the cards and their pictures.
+
+import { errorMessage } from '../../../shared/errors.ts';
+import { fieldsOf, textOr } from '../../../shared/plain.ts';
+import { failure } from '../../../shared/reply.ts';
+import type { ReplyOf } from '../../../shared/requests/declared.ts';
+import type { ArrivalItem, ArrivalProcessItem, ThumbReply } from '../../../shared/requests/review.ts';
+import { pathExists } from '../../kit/files.ts';
+import * as timing from '../../kit/step-timing.ts';
+import { FOLDER_GONE } from '../../storage/storage-root.ts';
+import { listHeldProcesses, readHeldProcess, sopMembers } from '../groups/held-processes.ts';
+import type { Lookups } from '../lookups.ts';
+import type { Surroundings } from '../surroundings.ts';
+import { lineageOfHeld } from './held-sops.ts';
+import { heldSummary, membersByLineage, THUMB_STEPS } from './listing.ts';
+import { writeOwnerName } from './markers.ts';
+import type { ArrivalNotes } from './notes.ts';
+import { heldDirs, migrateOwner } from './owner-folders.ts';
+import { sweepMarkers } from './sweep.ts';
+import type { Thumbnails } from './thumbnails.ts';
+
+interface Deps {
+  lookups: Lookups;
+  notes: ArrivalNotes;
+  thumbnails: Thumbnails;
+}
+
+const NOT_LISTED = 'Review couldn’t be read. Try again in a moment.';
+
+export function createHallRequests(around: Surroundings, { lookups, notes, thumbnails }: Deps) {
+  const { area, library, owner, reviewerName, log } = around;
+  const isMine = (item: { owner: string }) => lookups.ownReadKeys().includes(item.owner);
+
+  /** Only this user's own folders: the others are left to their computers. */
+  async function prepare(): Promise<void> {
+    const own = lookups.ownHeldKeys();
+    for (const [at, legacy] of owner.legacyKeys().entries()) {
+      const { moved, kept } = await migrateOwner(area(), legacy, own[at] ?? legacy);
+      const left = kept > 0 ? `, ${kept} left where they were` : '';
+      if (moved + kept > 0) log(`an owner folder moved to its library-salted name: ${moved} file(s) moved${left}`);
+    }
+    for (const { dir } of await heldDirs(area(), own)) {
+      await writeOwnerName(area(), dir, reviewerName()).catch(() => {});
+      await sweepMarkers(area(), dir);
+    }
+  }
+
+  async function processCards(items: ArrivalItem[]): Promise<ArrivalProcessItem[]> {
+    const itemOf = membersByLineage(items, library.index.pathOf);
+    return (await listHeldProcesses(area(), lookups.visibleKeys())).map(({ owner, hand, members, ...facts }) => ({
+      ...facts,
+      mine: isMine({ owner }),
+      memberIds: hand ? [] : members.flatMap((lineageId) => itemOf.get(lineageId) ?? []),
+      members: members.length,
+    }));
+  }
+
+  async function listNow(): Promise<ReplyOf<'arrivals-list'>> {
+    await timing.step('prepare', prepare).catch((error) => log(`preparing the list failed: ${errorMessage(error)}`));
+    try {
+      const held = await timing.step('drafts', lookups.listVisible);
+      const items = notes.annotate(held.map((item) => ({ ...item, mine: isMine(item) })));
+      return { ok: true, items, processes: await timing.step('processes', () => processCards(held)).catch(() => []) };
+    } catch (error) {
+      log(`the list failed: ${errorMessage(error)}`);
+      return { ...failure((await pathExists(area().root, area().files)) ? NOT_LISTED : FOLDER_GONE), items: [] };
+    }
+  }
+
+  async function list(): Promise<ReplyOf<'arrivals-list'>> {
+    if (!lookups.isVisible()) return { ok: true, items: [], processes: [], hidden: true };
+    const operation = timing.start('review list');
+    return timing.run(operation, listNow).finally(() => operation.done());
+  }
+
+  async function sopThumb(request: unknown): Promise<string | null> {
+    const { id, stepId } = fieldsOf(request);
+    const held = await lookups.heldFor(textOr(id));
+    return held && thumbnails.thumbnailFor(held.file, held.id, textOr(stepId));
+  }
+
+  /** The first picture of a member as it is in the library now. */
+  async function memberThumb(request: unknown): Promise<string | null> {
+    const { id, index } = fieldsOf(request);
+    if (typeof index !== 'number' || index >= THUMB_STEPS) return null;
+    const held = await readHeldProcess(area(), lookups.visibleKeys(), textOr(id));
+    const lineageId = held && sopMembers(held.process)[index];
+    const tip = lineageId ? await lookups.currentOf(lineageId) : null;
+    if (!tip?.ok || lineageOfHeld(tip.tipManifest) !== lineageId) return null;
+    const { id: docId, thumbs } = heldSummary(tip.tipManifest);
+    return thumbnails.thumbnailFor(tip.tipPath, docId, thumbs[0] ?? '');
+  }
+
+  const asThumb = (what: string, make: typeof sopThumb) => async (request: unknown): Promise<ThumbReply> => {
+    const path = await make(request).catch((error: unknown) => log(`${what} failed: ${errorMessage(error)}`));
+    return path ? { ok: true, path } : { ok: false };
+  };
+
+  return { list, thumb: asThumb('thumb', sopThumb), processThumb: asThumb('process thumb', memberThumb) };
+}

@@ -1,0 +1,118 @@
+// The cards of the held SOPs and changes. Only manifests and markers are read, never a whole package.
+
+import path from 'node:path';
+import type { Step, StoredManifest } from '../../../shared/manifest.ts';
+import { fieldsOf, listOf, textOr, textOrNull } from '../../../shared/plain.ts';
+import type { ArrivalItem, HeldFolder } from '../../../shared/requests/review.ts';
+import { sideBySide } from '../../kit/side-by-side.ts';
+import { isValidDocId, stemOfPackage } from '../../packages/ids.ts';
+import type { SeenPackage } from '../../packages/package-reader.ts';
+import { resolveStepFramePaths, stepImageSources } from '../../packages/step-image.ts';
+import { hasSameContent } from '../../versions/commit/version-fields.ts';
+import { heldChangeKind } from '../changes/change-record.ts';
+import type { Area } from '../surroundings.ts';
+import { resolveHeldFolder } from './held-folder.ts';
+import { copyToken, heldCopyOf, isHoldable, isNamedRightly, isPackageName, lineageOfHeld } from './held-sops.ts';
+import { MARKER_ENDINGS } from './marker-file.ts';
+import { readFolder, readOwnerName, readWaiting } from './markers.ts';
+import { type OwnerFolder, type OwnerKeys, ownerDirs } from './owner-folders.ts';
+
+export const THUMB_STEPS = 3;
+const SUMMARY_MAX = 600;
+const AT_ONCE = 4;
+
+/** Where the library has this id, or null. */
+export type LibraryPath = (id: string) => string | null;
+
+export function heldSummary(manifest: StoredManifest) {
+  const frames = resolveStepFramePaths(manifest);
+  const steps = listOf(manifest.steps)
+    .map((step, at) => ({ step: fieldsOf<Step>(step), at }))
+    .filter(({ step }) => !step.is_section_header);
+  const pictured = steps.filter(({ step, at }) => stepImageSources(step, frames[at] ?? '').length > 0);
+  return {
+    id: textOr(manifest.id),
+    lineageId: lineageOfHeld(manifest),
+    title: textOr(manifest.title),
+    stepCount: steps.length,
+    thumbs: pictured.slice(0, THUMB_STEPS).map(({ step, at }) => textOrNull(step.id) ?? `n:${at}`),
+    summary: textOr(manifest.overview).replace(/\s+/g, ' ').trim().slice(0, SUMMARY_MAX),
+    createdAt: textOrNull(manifest.created_at),
+    updatedAt: textOrNull(manifest.updated_at),
+  };
+}
+
+function changeFacts(manifest: StoredManifest): Partial<ArrivalItem> | null {
+  const kind = heldChangeKind(manifest);
+  const version = textOr(manifest.version);
+  if (kind !== 'version') return kind && { kind, editOf: textOr(manifest.edit_of), version };
+  const parentVersionId = textOr(manifest.parent_version_id);
+  return { kind, parentVersionId, version, ...(isValidDocId(manifest.restored_from) && { restore: true }) };
+}
+
+/** A kill or a sync client can leave a file behind that was approved. Approving a version gives it a new time. */
+async function isAsApproved({ packages }: Area, held: SeenPackage, inLibrary: string): Promise<boolean> {
+  const live = await packages.seePackage(inLibrary).catch(() => null);
+  if (!live) return false;
+  const isVersion = heldChangeKind(held.manifest) === 'version';
+  return live.manifest.updated_at === held.manifest.updated_at || (isVersion && hasSameContent(held, live));
+}
+
+/** Null for a package that gets no card. */
+async function cardFacts(area: Area, seen: SeenPackage, libraryPath: LibraryPath) {
+  const { file, manifest } = seen;
+  const change = changeFacts(manifest);
+  if (!isNamedRightly(file, manifest) || !(change || isHoldable(manifest, manifest.id))) return null;
+  const facts = { ...heldSummary(manifest), ...change, mtimeMs: seen.signature.mtimeMs };
+
+  const stem = stemOfPackage(file);
+  const inLibrary = stem === manifest.id ? libraryPath(stem) : null;
+  if (inLibrary !== null && (await isAsApproved(area, seen, inLibrary))) return null;
+  // The id now names the library's SOP; what the maker wrote since can only be reached as a copy.
+  const copy = inLibrary === null ? heldCopyOf(stem, manifest) : { token: copyToken(stem), label: 'Copy' };
+  return copy ? { ...facts, id: copy.token, docId: facts.id, copy: true as const, copyLabel: copy.label } : facts;
+}
+
+async function listFolder(area: Area, { owner, dir }: OwnerFolder, libraryPath: LibraryPath): Promise<ArrivalItem[]> {
+  const entries = await area.files.readdir(dir, { withFileTypes: true }).catch(() => []);
+  const names = new Set(entries.map(({ name }) => name));
+  const madeBy = await readOwnerName(area, dir);
+  const folders = new Map<string | null, Promise<HeldFolder>>();
+
+  async function folderOf(id: string): Promise<HeldFolder | undefined> {
+    const recorded = names.has(id + MARKER_ENDINGS.folder) && (await readFolder(area, { dir, id }));
+    if (!recorded) return undefined;
+    if (!folders.has(recorded.folder)) folders.set(recorded.folder, resolveHeldFolder(area, recorded.folder));
+    return folders.get(recorded.folder);
+  }
+
+  async function itemOf(name: string): Promise<ArrivalItem[]> {
+    const seen = await area.packages.seePackage(path.join(dir, name)).catch(() => null);
+    const facts = seen && (await cardFacts(area, seen, libraryPath));
+    if (!facts) return [];
+    const waiting = names.has(facts.id + MARKER_ENDINGS.waiting) && (await readWaiting(area, { dir, id: facts.id }));
+    const folder = !facts.kind && (await folderOf(facts.docId ?? facts.id));
+    return [{ ...facts, owner, madeBy, ...(waiting && { waiting }), ...(folder && { folder }) }];
+  }
+
+  const packages = entries.filter((entry) => entry.isFile() && isPackageName(entry.name));
+  return (await sideBySide(packages, AT_ONCE, ({ name }) => itemOf(name))).flat();
+}
+
+export const newestFirst = (a: { createdAt: string | null }, b: { createdAt: string | null }): number =>
+  (b.createdAt ?? '').localeCompare(a.createdAt ?? '');
+
+/** Throws when the library cannot be read: an unplugged drive must not look as if nothing waited. */
+export async function listHeld(area: Area, keys: OwnerKeys, libraryPath: LibraryPath): Promise<ArrivalItem[]> {
+  const byId = new Map<string, ArrivalItem>();
+  for (const folder of await ownerDirs(area, keys)) {
+    for (const item of await listFolder(area, folder, libraryPath)) if (!byId.has(item.id)) byId.set(item.id, item);
+  }
+  return [...byId.values()].sort(newestFirst);
+}
+
+/** Lineage → the item that stands for it in a group. Only a new SOP that the library lacks can be a member. */
+export function membersByLineage(items: ArrivalItem[], libraryPath: LibraryPath): Map<string, string> {
+  const fit = items.filter(({ kind, id, docId = id }) => !kind && libraryPath(docId) === null);
+  return new Map(fit.map(({ lineageId, id }) => [lineageId, id]));
+}

@@ -1,0 +1,57 @@
+// Tidies what crashes and old decisions left in an owner folder. A computer removes only what it can be sure of.
+
+import path from 'node:path';
+import { finiteOrNull } from '../../../shared/plain.ts';
+import { pathExists } from '../../kit/files.ts';
+import { isSafeFileStem } from '../../kit/safe-names.ts';
+import { isValidDocId } from '../../packages/ids.ts';
+import { OSTREL_EXT } from '../../storage/library-names.ts';
+import { CLAIM_TTL_MS } from './claim.ts';
+import { type MarkerDisk, readMarker } from './marker-file.ts';
+
+const DAY_MS = 24 * 60 * 60_000;
+export const DONE_KEPT_MS = 7 * DAY_MS;
+const OTHERS_DISCARD_TTL_MS = DAY_MS;
+const UNTAGGED_KEPT_MS = 30 * DAY_MS;
+
+/** Older releases wrote neither tag nor time. */
+const DISCARDING_NAME = /^(?<stem>.+)\.ostrel\.discarding(?:\.m(?<tag>[0-9a-f]{8})\.(?<at>\d{10,16}))?$/;
+const MARKER_NAME = /^(?<id>.+?)\.(?<kind>claim|done\.json)$/;
+
+async function putBackWhenOld({ files, clock, machine }: MarkerDisk, dir: string, name: string): Promise<boolean> {
+  const { stem, tag, at } = DISCARDING_NAME.exec(name)?.groups ?? {};
+  if (!isSafeFileStem(stem)) return false;
+  const [aside, held] = [path.join(dir, name), path.join(dir, stem + OSTREL_EXT)];
+  const found = await files.lstat(aside);
+  const age = Math.abs(clock.now() - (at ? Number(at) : found.mtimeMs));
+  const isOld = age > (tag === machine ? CLAIM_TTL_MS : OTHERS_DISCARD_TTL_MS);
+  if (!found.isFile() || !isOld || (await pathExists(held, files))) return false;
+  await files.rename(aside, held);
+  return true;
+}
+
+async function removeWhenOld(disk: MarkerDisk, dir: string, name: string): Promise<boolean> {
+  const { id, kind } = MARKER_NAME.exec(name)?.groups ?? {};
+  if (!isValidDocId(id)) return false;
+  const file = path.join(dir, name);
+  const read = await readMarker(disk, file);
+  const tag = read.fields?.machine;
+  if (read.state === 'missing' || (typeof tag === 'string' && tag !== disk.machine)) return false;
+
+  const at = read.state === 'empty' ? read.mtimeMs : finiteOrNull(read.fields?.at);
+  const isUntagged = read.state === 'read' && typeof tag !== 'string';
+  const ownLifetime = kind === 'claim' ? CLAIM_TTL_MS : DONE_KEPT_MS;
+  if (at !== null && disk.clock.now() - at <= (isUntagged ? UNTAGGED_KEPT_MS : ownLifetime)) return false;
+  await disk.files.rm(file);
+  return true;
+}
+
+/** Answers how many discards were put back and markers removed. Never fails. */
+export async function sweepMarkers(disk: MarkerDisk, dir: string): Promise<number> {
+  let swept = 0;
+  for (const name of await disk.files.readdir(dir).catch(() => [])) {
+    const sweep = DISCARDING_NAME.test(name) ? putBackWhenOld : removeWhenOld;
+    if (await sweep(disk, dir, name).catch(() => false)) swept++;
+  }
+  return swept;
+}

@@ -1,0 +1,82 @@
+// Brings a held SOP into a library folder. No step replaces a file, and the held one goes only after a verified copy stands.
+
+import path from 'node:path';
+import { errorCode, errorMessage } from '../../../shared/errors.ts';
+import { failure } from '../../../shared/reply.ts';
+import type { ReviewFailure } from '../../../shared/requests/review.ts';
+import { retryBusy } from '../../kit/busy-retry.ts';
+import { isSymlinkAsync } from '../../kit/path-confine.ts';
+import { step } from '../../kit/step-timing.ts';
+import { deriveStem, nextFreeStem } from '../../packages/ids.ts';
+import type { SeenPackage } from '../../packages/package-reader.ts';
+import type { Source } from '../../packages/package-writer.ts';
+import { signatureChanged, statSignature } from '../../storage/cloud/package-integrity.ts';
+import { OSTREL_EXT } from '../../storage/library-names.ts';
+import { type HeldPackage, isHoldable, isNamedRightly, isPlainFile } from '../arrivals/held-sops.ts';
+import { CHANGED_SINCE_SEEN, NOT_WAITING } from '../replies.ts';
+import type { Area } from '../surroundings.ts';
+
+export const NOT_HELD: ReviewFailure = Object.freeze({ ...failure(NOT_WAITING), notHeld: true });
+export const CHANGED: ReviewFailure = Object.freeze({ ...failure(CHANGED_SINCE_SEEN), changed: true });
+
+const NAME_TRIES = 20;
+const NOT_ADDED =
+  'This SOP couldn’t be added to your library. It’s still waiting here, so you can try again. If it keeps happening, send us your log.';
+
+/**
+ * Removes the very file that was copied. One that its maker has saved since stays, and one that has gone
+ * counts as removed. Throws when it can be neither recycled nor deleted.
+ */
+export async function removeApproved({ files, clock, trash }: Area, { file, signature }: Source): Promise<void> {
+  async function remove(how: (file: string) => Promise<void>): Promise<void> {
+    if (signatureChanged(signature, await statSignature(file))) return;
+    await how(file).catch(async (error: unknown) => {
+      if (await statSignature(file)) throw error;
+    });
+  }
+  const patiently = { what: 'tidying the approved draft', target: file, clock };
+  await retryBusy(() => remove(trash), patiently).catch(() => retryBusy(() => remove(files.unlink), patiently));
+}
+
+/** Throws "EEXIST" when the name is taken. After any failure the item is still held and nothing new is in the library. */
+async function copyNoClobber(area: Area, seen: SeenPackage, dest: string): Promise<void> {
+  await step('copy', () => area.packages.replacePackage(dest, seen, { expect: 'absent', verify: true }));
+  try {
+    await step('recycle held', () => removeApproved(area, seen));
+  } catch (error) {
+    await area.files.rm(dest, { force: true });
+    throw error;
+  }
+}
+
+export async function readHeldSop(area: Area, { file }: HeldPackage): Promise<{ ok: true; seen: SeenPackage } | ReviewFailure> {
+  const seen = await step('read', () => area.packages.seePackage(file)).catch(() => null);
+  if (seen && isNamedRightly(file, seen.manifest) && isHoldable(seen.manifest, seen.manifest.id)) return { ok: true, seen };
+  return seen || (await isPlainFile(area, file)) ? failure('This held SOP could not be read.') : NOT_HELD;
+}
+
+async function whyNotAdmitted(area: Area, seen: SeenPackage, error: unknown): Promise<ReviewFailure> {
+  if (!(await isPlainFile(area, seen.file))) return NOT_HELD;
+  const code = errorCode(error) ?? 'EIO';
+  if (code === 'EPKGCHANGED') return CHANGED;
+  area.log(`admit ${seen.manifest.id} failed: ${code} ${errorMessage(error).slice(0, 300)}`);
+  return { ...failure(NOT_ADDED), code };
+}
+
+/** Under a free name, made from its title. The admitted package has the held one's bytes. */
+export async function admitHeld(area: Area, seen: SeenPackage, destDir: string): Promise<{ ok: true; dest: string } | ReviewFailure> {
+  const fileOf = (stem: string) => path.join(destDir, stem + OSTREL_EXT);
+  const isTaken = async (stem: string) => (await statSignature(fileOf(stem))) !== null;
+
+  for (let tries = 0; tries < NAME_TRIES; tries++) {
+    const dest = fileOf(await nextFreeStem(deriveStem(seen.manifest.title), isTaken));
+    if (await isSymlinkAsync(dest)) return failure('The destination name is a link.');
+    try {
+      await copyNoClobber(area, seen, dest);
+      return { ok: true, dest };
+    } catch (error) {
+      if (errorCode(error) !== 'EEXIST') return whyNotAdmitted(area, seen, error);
+    }
+  }
+  return failure('The SOP could not be given a free file name.');
+}

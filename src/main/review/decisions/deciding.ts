@@ -1,0 +1,68 @@
+// What every approval and discard does around its own work: the claim before, and the note and the tidying after.
+
+import { errorCode, errorMessage } from '../../../shared/errors.ts';
+import { failure } from '../../../shared/reply.ts';
+import type { ReviewFailure } from '../../../shared/requests/review.ts';
+import { diskSentenceFor } from '../../kit/disk-sentences.ts';
+import { step } from '../../kit/step-timing.ts';
+import { type Claim, claim } from '../arrivals/claim.ts';
+import type { ItemPlace } from '../arrivals/marker-file.ts';
+import { clearMarkers, markWaiting, recordDone } from '../arrivals/markers.ts';
+import type { ArrivalNotes } from '../arrivals/notes.ts';
+import type { Thumbnails } from '../arrivals/thumbnails.ts';
+import type { Lookups } from '../lookups.ts';
+import { already } from '../replies.ts';
+import type { Surroundings } from '../surroundings.ts';
+
+export type Deciding = ReturnType<typeof createDeciding>;
+
+/** For what nobody expected; the details go to the log. */
+export function failureFor(error: unknown): ReviewFailure {
+  if (errorCode(error) === 'EBUSY_TIMEOUT') return failure(errorMessage(error));
+  return failure(diskSentenceFor(error) ?? 'That couldn’t be done just now. Try again in a moment.');
+}
+
+export function createDeciding(
+  { area, documents, reviewerName }: Surroundings,
+  { lookups, notes, thumbnails }: { lookups: Lookups; notes: ArrivalNotes; thumbnails: Thumbnails },
+) {
+  /** The claim is released whatever happens. */
+  async function underClaim<Answer>(
+    item: ItemPlace,
+    op: 'approve' | 'discard',
+    work: (claimed: Claim) => Promise<Answer>,
+  ): Promise<Answer | ReviewFailure> {
+    const claimed = await step('claim', () => claim(area(), item, { op, by: reviewerName() }));
+    if (!claimed.ok) return already(claimed.held);
+    try {
+      return await work(claimed);
+    } finally {
+      await step('release', claimed.release);
+    }
+  }
+
+  async function sendForApproval(item: ItemPlace) {
+    await markWaiting(area(), item, reviewerName());
+    return { ok: true, waiting: true, id: item.id } as const;
+  }
+
+  /** Unsaved edits in the working copy go to the rescue. */
+  async function tidyThisComputer(id: string): Promise<void> {
+    await documents.releaseWorkingCopy(id);
+    await notes.remove(id);
+    await thumbnails.dropThumbsFor(id);
+  }
+
+  /** The decision stands without it. */
+  const noteDone = (item: ItemPlace, op: 'approved' | 'discarded') =>
+    recordDone(area(), item, op, reviewerName()).catch(() => {});
+
+  async function tidyAfter(item: ItemPlace): Promise<void> {
+    await step('notes', () => clearMarkers(area(), item));
+    await step('local tidy', () => tidyThisComputer(item.id));
+  }
+
+  const notFound = async (id: string) => already(await lookups.handledBy(id));
+
+  return { underClaim, sendForApproval, noteDone, tidyAfter, tidyThisComputer, notFound };
+}

@@ -1,0 +1,84 @@
+// Discarding a held SOP or change. The package is first moved aside, so that an approval can overtake it to the last.
+
+import { errorCode, errorMessage } from '../../../shared/errors.ts';
+import { failure } from '../../../shared/reply.ts';
+import type { ReplyOf } from '../../../shared/requests/declared.ts';
+import type { ReviewFailure } from '../../../shared/requests/review.ts';
+import { retryBusy } from '../../kit/busy-retry.ts';
+import { placeNew } from '../../kit/write-file.ts';
+import { docIdOrNull } from '../../packages/ids.ts';
+import { manifestOrNull, wordedOr } from '../../versions/store.ts';
+import { type Claim, readClaim } from '../arrivals/claim.ts';
+import type { HeldPackage } from '../arrivals/held-sops.ts';
+import { listHeld } from '../arrivals/listing.ts';
+import { readDone } from '../arrivals/markers.ts';
+import { EVERY_OWNER } from '../arrivals/owner-folders.ts';
+import { dropFromHeldProcesses, listHeldProcesses } from '../groups/held-processes.ts';
+import type { Lookups } from '../lookups.ts';
+import { already } from '../replies.ts';
+import type { Area, Surroundings } from '../surroundings.ts';
+import type { Deciding } from './deciding.ts';
+
+type Discarded = 'discarded' | 'overtaken' | 'gone' | ReviewFailure;
+
+const notDiscarded = (error: unknown, more = '') =>
+  failure(wordedOr(error, `The SOP could not be discarded (${errorCode(error) ?? errorMessage(error)}).${more}`));
+
+async function discardHeld({ files, clock, machine, trash }: Area, file: string, confirm: () => Promise<boolean>): Promise<Discarded> {
+  const aside = `${file}.discarding.m${machine}.${clock.now()}`;
+  const patiently = (work: () => Promise<void>) => retryBusy(work, { what: 'discarding the SOP', target: file, clock });
+  // What cannot be put back now is put back by the sweep.
+  const putBack = () => placeNew(aside, file, files).catch(() => {});
+
+  try {
+    await patiently(() => files.rename(file, aside));
+  } catch (error) {
+    return errorCode(error) === 'ENOENT' ? 'gone' : notDiscarded(error);
+  }
+  if (!(await confirm())) return putBack().then(() => 'overtaken');
+  try {
+    await patiently(() => trash(aside));
+    return 'discarded';
+  } catch (error) {
+    await putBack();
+    return notDiscarded(error, ' It is still waiting here.');
+  }
+}
+
+export function createDiscarder({ area, library, documents }: Surroundings, lookups: Lookups, deciding: Deciding) {
+  const { index } = library;
+
+  async function overtaken(held: HeldPackage): Promise<ReviewFailure> {
+    const note = (await readClaim(area(), held)) ?? (await readDone(area(), held));
+    return already(note ?? { op: 'approve', by: '', at: area().clock.now() });
+  }
+
+  /** A discarded change or copy leaves the SOP itself, and a process that lists it keeps it. */
+  async function leaveProcesses(lineageId: string): Promise<void> {
+    const processes = await listHeldProcesses(area(), lookups.visibleKeys());
+    if (!processes.some(({ members }) => members.includes(lineageId))) return;
+    if (index.siblingsOf(lineageId).length > 0 || index.pathOf(lineageId) !== null) return;
+    const stillHeld = await listHeld(area(), EVERY_OWNER, index.pathOf);
+    if (stillHeld.some((item) => !item.kind && item.lineageId === lineageId)) return;
+    await dropFromHeldProcesses(area(), lookups.visibleKeys(), [lineageId]);
+  }
+
+  async function discardSteps(held: HeldPackage, lineageId: string, { stillMine }: Claim): Promise<ReplyOf<'arrivals-discard'>> {
+    if (!(await stillMine())) return overtaken(held);
+    const outcome = await documents.lineageLocks.run(lineageId, () => discardHeld(area(), held.file, stillMine));
+    if (outcome === 'overtaken') return overtaken(held);
+    if (outcome === 'gone') return (await stillMine()) ? already(await readDone(area(), held)) : overtaken(held);
+    if (outcome !== 'discarded') return outcome;
+    await deciding.noteDone(held, 'discarded');
+    await deciding.tidyAfter(held);
+    await leaveProcesses(lineageId).catch(() => {});
+    return { ok: true, id: held.id };
+  }
+
+  return async function discardOne(id: string): Promise<ReplyOf<'arrivals-discard'>> {
+    const held = await lookups.heldFor(id);
+    if (!held) return deciding.notFound(id);
+    const lineageId = docIdOrNull((await manifestOrNull(area(), held.file))?.lineage_id) ?? id;
+    return deciding.underClaim(held, 'discard', (claimed) => discardSteps(held, lineageId, claimed));
+  };
+}

@@ -1,0 +1,81 @@
+// Review as the room of the single SOP sees it: drafts are opened and saved like any SOP, and new ones are put here.
+
+import path from 'node:path';
+import { errorCode, errorMessage } from '../../shared/errors.ts';
+import type { StoredManifest } from '../../shared/manifest.ts';
+import { textOr } from '../../shared/plain.ts';
+import type { InReview, SealInto, WaitingDraft } from '../documents/in-review.ts';
+import { mayPropose } from '../gate/library-rights.ts';
+import { pathExists } from '../kit/files.ts';
+import { isLexicallyUnder } from '../kit/path-confine.ts';
+import { isValidDocId } from '../packages/ids.ts';
+import { OSTREL_EXT } from '../storage/library-names.ts';
+import { pendingSegments } from '../storage/library-store.ts';
+import { clearMarkers, markFolder } from './arrivals/markers.ts';
+import { heldDirs } from './arrivals/owner-folders.ts';
+import type { Lookups } from './lookups.ts';
+import { proposalDest, underFreshId } from './proposals/pending-area.ts';
+import { PROPOSAL_GONE } from './proposals/proposal-requests.ts';
+import { alreadyText } from './replies.ts';
+import { holdsNewSops } from './scope.ts';
+import type { Surroundings } from './surroundings.ts';
+
+export function createInReview(around: Surroundings, lookups: Lookups, holdEdit: InReview['holdEdit']): InReview {
+  const { area, capabilities, log } = around;
+  const wasProposal = (file: string) => isLexicallyUnder(file, path.join(area().root, ...pendingSegments()));
+
+  async function find(token: string): Promise<WaitingDraft | null> {
+    const held = await lookups.heldFor(token);
+    if (held) return { kind: 'held', file: held.file };
+    const file = mayPropose(capabilities()) ? await lookups.proposalPathFor(token) : null;
+    return file === null ? null : { kind: 'proposal', file };
+  }
+
+  async function whyGone(token: string, formerFile: string | null): Promise<string | null> {
+    if (formerFile !== null && wasProposal(formerFile)) return PROPOSAL_GONE;
+    const done = await lookups.doneFor(token);
+    return done || formerFile !== null ? alreadyText(done) : null;
+  }
+
+  /** The folder is recorded first, so that no computer ever sees the SOP without it. */
+  async function holdNew(doc: StoredManifest & { id: string }, folderRel: string, seal: SealInto): Promise<void> {
+    const { id } = doc;
+    const dir = await lookups.ownDir();
+    if (dir === null) throw new Error('The SOP could not be held for review.');
+    const dest = path.join(dir, id + OSTREL_EXT);
+    await markFolder(area(), { dir, id }, folderRel).catch((error: unknown) =>
+      log(`${id}: its folder could not be recorded (${errorCode(error) ?? errorMessage(error)})`),
+    );
+    await seal(dest, doc).catch(async (error: unknown) => {
+      if (errorCode(error) !== 'EEXIST') await clearMarkers(area(), { dir, id });
+      throw error;
+    });
+    await lookups.nameOwner(dir);
+    around.onPackage?.(dest);
+  }
+
+  /** Named as a sync client names a copy, which is how the hall shows it. */
+  async function freeCopyName(id: string, formerFile: string): Promise<string | null> {
+    const visible = await heldDirs(area(), lookups.visibleKeys());
+    const dir = visible.find((folder) => folder.dir === path.dirname(formerFile))?.dir ?? (await lookups.ownDir());
+    for (let count = 2; dir !== null; count++) {
+      const file = path.join(dir, `${id} (${count})${OSTREL_EXT}`);
+      if (!(await pathExists(file, area().files))) return file;
+    }
+    return null;
+  }
+
+  async function returnBeside(formerFile: string, doc: StoredManifest, seal: SealInto): Promise<boolean> {
+    if (!lookups.isVisible() || !isValidDocId(doc.id)) return false;
+    const fresh = wasProposal(formerFile) ? underFreshId(doc) : null;
+    const dest = await (fresh ? proposalDest(area(), textOr(doc.lineage_id), fresh.id) : freeCopyName(doc.id, formerFile));
+    if (dest !== null) await seal(dest, { ...doc, ...fresh });
+    return dest !== null;
+  }
+
+  return {
+    ...{ find, whyGone, holdNew, holdEdit, returnBeside },
+    holdsNewSops: () => holdsNewSops(lookups.scope()),
+    replacementFor: lookups.replacementFor,
+  };
+}

@@ -1,0 +1,101 @@
+// How a process comes into Review: made by hand, or as a group of held SOPs that belong together.
+
+import { fieldsOf, listOf, textOr } from '../../../shared/plain.ts';
+import type { Process } from '../../../shared/process.ts';
+import { failure } from '../../../shared/reply.ts';
+import type { ReplyOf } from '../../../shared/requests/declared.ts';
+import { isValidDocId } from '../../packages/ids.ts';
+import { profileText } from '../../packages/text-cleaners.ts';
+import { createProcess, makeStep } from '../../processes/process-format.ts';
+import { manifestOrNull, nowIso } from '../../versions/store.ts';
+import { lineageOfHeld } from '../arrivals/held-sops.ts';
+import { markFolder, markHand, readFolder } from '../arrivals/markers.ts';
+import { heldChangeKind } from '../changes/change-record.ts';
+import type { Lookups } from '../lookups.ts';
+import type { Surroundings } from '../surroundings.ts';
+import { dropFromHeldProcesses, readHeldProcess, removeHeldProcess, writeHeldProcess } from './held-processes.ts';
+
+export interface Group {
+  title: string;
+  /** Held SOPs, in their order. */
+  memberIds: string[];
+  /** A held process that this one takes the place of. */
+  replace?: string | null;
+  author?: string;
+  department?: string;
+  /** By default the first member's. */
+  folderRel?: string | null;
+}
+
+const MAX_MEMBERS = 50;
+const TITLE_MAX = 120;
+
+const sessionTitle = (ms: number) =>
+  `Working session — ${new Date(ms).toLocaleDateString('en-GB', { day: 'numeric', month: 'short', year: 'numeric' })}`;
+
+export function createGrouping({ area }: Surroundings, lookups: Lookups) {
+  async function memberOf(id: string) {
+    const held = await lookups.heldFor(id);
+    return held && { ...held, manifest: await manifestOrNull(area(), held.file) };
+  }
+
+  /** Written beside its first member. Null when fewer than two of them still wait; throws when it cannot be written. */
+  async function holdArrivalsProcess({ memberIds, replace, folderRel, ...fields }: Group) {
+    const replaced = replace && (await readHeldProcess(area(), lookups.visibleKeys(), replace));
+    if (replaced) await removeHeldProcess(area(), replaced, area().files.unlink);
+
+    const now = nowIso(area());
+    const members = (await Promise.all(memberIds.map(memberOf))).flatMap((member) =>
+      member?.manifest && isValidDocId(member.manifest.lineage_id) ? { ...member, step: makeStep(member.manifest, { now }) } : [],
+    );
+    const [first] = members;
+    if (!first || members.length < 2) return null;
+
+    const process = createProcess({ ...fields, steps: members.map(({ step }) => step) }, { now });
+    const recorded = typeof folderRel === 'string' ? { folder: folderRel } : await readFolder(area(), first);
+    const written = await writeHeldProcess(area(), first.dir, process);
+    if (!written.ok) throw new Error(written.error);
+    if (recorded) await markFolder(area(), { dir: first.dir, id: process.id }, recorded.folder ?? '').catch(() => {});
+    return { id: process.id, title: process.title };
+  }
+
+  async function group(request: unknown): Promise<ReplyOf<'arrivals-process-group'>> {
+    const { ids: given, title, author, department } = fieldsOf(request);
+    const ids = [...new Set(listOf(given))];
+    if (ids.length < 2 || ids.length > MAX_MEMBERS || !ids.every(isValidDocId)) return failure('Choose two or more SOPs to group.');
+
+    const members: { id: string; lineageId: string; madeMs: number }[] = [];
+    for (const id of ids) {
+      const member = await memberOf(id);
+      if (!member) return failure('One of those SOPs is no longer waiting for review.');
+      const { manifest } = member;
+      if (!manifest) return failure('One of those SOPs could not be read.');
+      if (heldChangeKind(manifest)) return failure('Only new SOPs can be grouped.');
+      members.push({ id, lineageId: lineageOfHeld(manifest), madeMs: Date.parse(textOr(manifest.created_at)) || 0 });
+    }
+    members.sort((a, b) => a.madeMs - b.madeMs);
+
+    const typed = textOr(title).replace(/\s+/g, ' ').trim().slice(0, TITLE_MAX);
+    await dropFromHeldProcesses(area(), lookups.visibleKeys(), members.map(({ lineageId }) => lineageId));
+    const made = await holdArrivalsProcess({
+      title: typed || sessionTitle(members[0]?.madeMs || area().clock.now()),
+      memberIds: members.map(({ id }) => id),
+      ...{ author: profileText(author), department: profileText(department) },
+    });
+    return made ? { ok: true, ...made } : failure('The SOPs could not be grouped.');
+  }
+
+  async function holdNewProcess(process: Process, folderRel: string): Promise<ReplyOf<'process-save'>> {
+    const { id, title } = process;
+    const dir = await lookups.ownDir();
+    if (dir === null) return failure('The process could not be held for review.');
+    const written = await writeHeldProcess(area(), dir, process, { createOnly: true });
+    if (!written.ok) return written;
+    await markHand(area(), { dir, id }).catch(() => {});
+    await markFolder(area(), { dir, id }, folderRel).catch(() => {});
+    await lookups.nameOwner(dir);
+    return { ok: true, id, title, held: true };
+  }
+
+  return { holdArrivalsProcess, group, holdNewProcess };
+}

@@ -1,0 +1,129 @@
+// A process that waits in an owner folder: one that somebody made by hand, or a group of held SOPs.
+
+import path from 'node:path';
+import { errorCode, errorMessage } from '../../../shared/errors.ts';
+import { shownTitle } from '../../../shared/manifest.ts';
+import { isUnsupportedStep, type Process, type ProcessStep, type SopStep } from '../../../shared/process.ts';
+import { failure, type Reply } from '../../../shared/reply.ts';
+import type { ReplyOf } from '../../../shared/requests/declared.ts';
+import type { WriteOptions } from '../../kit/write-file.ts';
+import { isValidDocId } from '../../packages/ids.ts';
+import { readProcessFile, writeProcessFile } from '../../processes/process-file.ts';
+import { PROCESS_EXT } from '../../storage/library-names.ts';
+import { nowIso } from '../../versions/store.ts';
+import { heldFolder } from '../arrivals/held-folder.ts';
+import { isPlainFile } from '../arrivals/held-sops.ts';
+import { newestFirst } from '../arrivals/listing.ts';
+import type { ItemPlace } from '../arrivals/marker-file.ts';
+import { clearMarkers, readHand, readOwnerName, readWaiting } from '../arrivals/markers.ts';
+import { heldDirs, type OwnerFolder, type OwnerKeys } from '../arrivals/owner-folders.ts';
+import type { Area } from '../surroundings.ts';
+
+export interface HeldProcess extends ItemPlace, OwnerFolder {
+  process: Process;
+  hand: boolean;
+}
+
+const MAX_TITLES = 50;
+
+const fileOf = ({ dir, id }: ItemPlace) => path.join(dir, id + PROCESS_EXT);
+const isSopStep = (step: ProcessStep): step is SopStep => !isUnsupportedStep(step) && step.type === 'sop';
+
+export const sopMembers = ({ steps }: Process): string[] =>
+  steps.filter(isSopStep).flatMap(({ ref_lineage_id }) => ref_lineage_id ?? []);
+
+async function readIn(area: Area, folder: OwnerFolder, id: string): Promise<HeldProcess | null> {
+  const place = { ...folder, id };
+  const read = (await isPlainFile(area, fileOf(place))) && (await readProcessFile(fileOf(place)));
+  if (!read || !read.ok || read.process.id !== id) return null;
+  return { ...place, process: read.process, hand: await readHand(area, place) };
+}
+
+export async function readHeldProcess(area: Area, keys: OwnerKeys, id: string): Promise<HeldProcess | null> {
+  for (const folder of isValidDocId(id) ? await heldDirs(area, keys) : []) {
+    const held = await readIn(area, folder, id);
+    if (held) return held;
+  }
+  return null;
+}
+
+async function rowOf(area: Area, held: HeldProcess) {
+  const { id, owner, hand, process } = held;
+  const [waiting, folder] = [await readWaiting(area, held), await heldFolder(area, held)];
+  const named = process.steps.filter(isSopStep).slice(0, MAX_TITLES);
+  return {
+    ...{ id, title: process.title, owner, hand, createdAt: process.created_at || null },
+    madeBy: await readOwnerName(area, held.dir),
+    members: sopMembers(process),
+    titles: named.map(({ title_snapshot }) => shownTitle(title_snapshot)),
+    ...(waiting && { waiting }),
+    ...(folder && { folder }),
+  };
+}
+
+async function idsIn({ files, log }: Area, { owner, dir }: OwnerFolder): Promise<string[]> {
+  const names = (await files.readdir(dir).catch(() => [])).filter((name) => name.endsWith(PROCESS_EXT));
+  return names.flatMap((name) => {
+    const id = name.slice(0, -PROCESS_EXT.length);
+    if (isValidDocId(id)) return id;
+    const why = 'its name is not "<id>.osproc" (renamed by a sync client?)';
+    if (!name.startsWith('.')) log(`held process file skipped, ${why}: ${owner}/${JSON.stringify(name)}`);
+    return [];
+  });
+}
+
+export async function listHeldProcesses(area: Area, keys: OwnerKeys) {
+  const rows: Awaited<ReturnType<typeof rowOf>>[] = [];
+  for (const folder of await heldDirs(area, keys)) {
+    for (const id of await idsIn(area, folder)) {
+      const held = await readIn(area, folder, id);
+      if (held) rows.push(await rowOf(area, held));
+    }
+  }
+  return rows.sort(newestFirst);
+}
+
+export const writeHeldProcess = ({ files, clock }: Area, dir: string, process: Process, options: WriteOptions = {}) =>
+  writeProcessFile(fileOf({ dir, id: process.id }), process, { ...options, files, clock });
+
+/** `how` recycles or deletes the file. */
+export async function removeHeldProcess(area: Area, held: ItemPlace, how: (file: string) => Promise<void>): Promise<Reply<{ id: string }>> {
+  try {
+    await how(fileOf(held));
+  } catch (error) {
+    return failure(`The process could not be removed (${errorCode(error) ?? errorMessage(error)}).`);
+  }
+  await clearMarkers(area, held);
+  return { ok: true, id: held.id };
+}
+
+async function dropFrom(area: Area, held: HeldProcess, lineageIds: string[]) {
+  const { process } = held;
+  if (process._readOnly) return 'failed';
+  const steps = process.steps.filter((step) => !isSopStep(step) || !lineageIds.includes(step.ref_lineage_id ?? ''));
+  if (steps.length === process.steps.length) return null;
+  if (steps.filter(isSopStep).length < 2 && !steps.some(isUnsupportedStep)) {
+    return (await removeHeldProcess(area, held, area.files.unlink)).ok ? 'dissolved' : null;
+  }
+  const written = await writeHeldProcess(area, held.dir, { ...process, steps, updated_at: nowIso(area) });
+  return written.ok ? 'changed' : 'failed';
+}
+
+/** Takes the SOPs out of every held process, or of the one named. With fewer than two left it is no process any more. */
+export async function dropFromHeldProcesses(
+  area: Area,
+  keys: OwnerKeys,
+  lineageIds: string[],
+  onlyId?: string,
+): Promise<ReplyOf<'arrivals-process-remove-member'>> {
+  const rows = onlyId ? [] : await listHeldProcesses(area, keys);
+  const affected = rows.filter(({ members }) => members.some((member) => lineageIds.includes(member)));
+  const counts = { changed: 0, dissolved: 0, failed: 0 };
+  for (const id of onlyId ? [onlyId] : affected.map((row) => row.id)) {
+    const held = await readHeldProcess(area, keys, id);
+    const outcome = held && (await dropFrom(area, held, lineageIds));
+    if (outcome) counts[outcome]++;
+  }
+  const { failed, ...done } = counts;
+  return { ok: true, ...done, ...(failed > 0 && { failed }) };
+}

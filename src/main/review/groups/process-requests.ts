@@ -1,0 +1,63 @@
+// Opening, editing and taking apart a process while it waits.
+
+import { fieldsOf, textOr } from '../../../shared/plain.ts';
+import { failure } from '../../../shared/reply.ts';
+import type { ReplyOf } from '../../../shared/requests/declared.ts';
+import { isValidDocId } from '../../packages/ids.ts';
+import { CHANGED_ELSEWHERE } from '../../process-requests/writing.ts';
+import { manifestOrNull } from '../../versions/store.ts';
+import { lineageOfHeld } from '../arrivals/held-sops.ts';
+import { readWaiting } from '../arrivals/markers.ts';
+import type { Lookups } from '../lookups.ts';
+import type { Surroundings } from '../surroundings.ts';
+import { dropFromHeldProcesses, readHeldProcess, removeHeldProcess, writeHeldProcess } from './held-processes.ts';
+
+const NOT_IN_REVIEW = 'This process is no longer waiting in Review.';
+
+export function createHeldProcessRequests({ area, documents, processes, log }: Surroundings, lookups: Lookups) {
+  const find = (id: string) => readHeldProcess(area(), lookups.visibleKeys(), id);
+
+  async function open(id: string): Promise<ReplyOf<'arrivals-process-open'>> {
+    const found = await find(id);
+    if (!found) return failure(NOT_IN_REVIEW);
+    const { process, hand, owner } = found;
+    const view = await processes().processStepsView(process, { token: id });
+    const held = { id, mine: lookups.ownReadKeys().includes(owner), hand, waiting: await readWaiting(area(), found) };
+    return { ok: true, process, ...view, slug: null, folder: '', held };
+  }
+
+  const update = (id: string, request: unknown) =>
+    documents.lineageLocks.run(`process:${id}`, async (): Promise<ReplyOf<'arrivals-process-update'>> => {
+      const sent = fieldsOf(request);
+      const held = await find(id);
+      if (!held) return failure(NOT_IN_REVIEW);
+      if (held.process.updated_at !== textOr(sent.expectUpdatedAt)) return failure(CHANGED_ELSEWHERE);
+      const edited = await processes().editProcess(held.process, sent);
+      if (!edited.ok) return edited;
+
+      // A reviewer may have approved it meanwhile; it must not come back.
+      async function beforeRename(): Promise<void> {
+        const now = await find(id);
+        if (now?.process.updated_at !== held?.process.updated_at) throw new Error(now ? CHANGED_ELSEWHERE : NOT_IN_REVIEW);
+      }
+      const written = await writeHeldProcess(area(), held.dir, edited.process, { beforeRename });
+      if (written.ok) return { ok: true, id, held: true };
+      log(`saving a held process failed: ${written.error}`);
+      return [CHANGED_ELSEWHERE, NOT_IN_REVIEW].includes(written.error) ? written : failure('The process could not be saved.');
+    });
+
+  async function ungroup(id: string): Promise<ReplyOf<'arrivals-process-ungroup'>> {
+    const held = await find(id);
+    return held ? removeHeldProcess(area(), held, area().trash) : failure('This process is no longer waiting for review.');
+  }
+
+  async function removeMember(id: string, request: unknown): Promise<ReplyOf<'arrivals-process-remove-member'>> {
+    const { docId } = fieldsOf(request);
+    if (!isValidDocId(docId)) return failure('Invalid id');
+    const member = await lookups.heldFor(docId);
+    const manifest = member && (await manifestOrNull(area(), member.file));
+    return dropFromHeldProcesses(area(), lookups.visibleKeys(), [manifest ? lineageOfHeld(manifest) : docId], id);
+  }
+
+  return { open, update, ungroup, removeMember };
+}

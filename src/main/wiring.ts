@@ -5,6 +5,7 @@ import type { Desktop } from '../desktop/desktop.ts';
 import { errorMessage } from '../shared/errors.ts';
 import { createAccounts } from './accounts/accounts.ts';
 import { createReconcileSweep } from './event-log/reconcile-sweep.ts';
+import type { ProcessRequestsRoom } from './process-requests/process-requests.ts';
 import type { Services } from './services.ts';
 import type { Run } from './shell/run.ts';
 import { moveFavorites } from './shell/settings/favorites.ts';
@@ -24,14 +25,14 @@ export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAc
   const core = wireCore(
     desktop,
     run,
-    { replaceShortcuts: (pair) => capturing.capture.replaceShortcuts(pair) },
+    { replaceShortcuts: (pair) => capturing.capture.replaceShortcuts(pair), processes: () => processes },
     makeAccounts,
   );
   const capturing: CaptureWing = wireCapture(core);
   wireModels(core);
   wireAuthoring(core, capturing);
   const { exports, popouts } = wireExport(core);
-  wireProcesses(core, exports);
+  const processes: ProcessRequestsRoom = wireProcesses(core, exports);
 
   const { storage, library, documents, versions, accounts } = core;
   const services = coreServices(core);

@@ -2,12 +2,16 @@
 
 import { mkdirSync, readdirSync, renameSync } from 'node:fs';
 import path from 'node:path';
+import { ownerKeysFor } from '../../src/main/accounts/sign-in/arrivals-owner.ts';
 import { createDocuments } from '../../src/main/documents/documents.ts';
 import type { Listener } from '../../src/main/gate/ipc-guard.ts';
 import { decide, type WriteGuardDeps, withWriteGuard } from '../../src/main/gate/write-guard.ts';
 import type { WritePolicy } from '../../src/main/gate/write-route.ts';
 import { createLibrary } from '../../src/main/library/library.ts';
 import { createPackages } from '../../src/main/packages/packages.ts';
+import type { Decode } from '../../src/main/pictures/pixels.ts';
+import { createProcessRequests, type ProcessRequestsRoom } from '../../src/main/process-requests/process-requests.ts';
+import { createReview, type Review } from '../../src/main/review/review.ts';
 import type { MessageReply, MessageRequest } from '../../src/main/shell/ai/ai-messages.ts';
 import { createVersions, type Versions } from '../../src/main/versions/versions.ts';
 import type { GovernedPosition } from '../../src/shared/capabilities.ts';
@@ -24,6 +28,9 @@ export type Room = Awaited<ReturnType<typeof startRoom>>;
 interface Switches {
   role: GovernedPosition;
   policy: WritePolicy;
+  /** Off, a new SOP goes straight into the library, which spares the tests of other rooms an approval. */
+  holdsNew: boolean;
+  decode: Decode;
   onFileCall?: FileWatcher;
   onEvent?: (name: string) => unknown;
   loose: Map<string, string>;
@@ -37,6 +44,7 @@ interface RoomOptions extends Partial<Switches> {
   clock?: Clock;
 }
 
+const noDecoder = () => Promise.reject(new Error('There is no decoder here.'));
 const noModel = () => Promise.reject(new Error('There is no AI service here.'));
 
 /** Starts as the program does: wipe, index, rescue. Starting one again on the same folders is a restart. */
@@ -47,7 +55,15 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, ...gi
   const bin = path.join(userDataDir, 'bin');
   for (const folder of [root, bin]) mkdirSync(folder, { recursive: true });
 
-  const set: Switches = { role: 'editor', policy: 'current', loose: new Map(), model: noModel, ...given };
+  const set: Switches = {
+    role: 'editor',
+    policy: 'current',
+    holdsNew: false,
+    decode: noDecoder,
+    loose: new Map(),
+    model: noModel,
+    ...given,
+  };
   const files = watchedFiles((call) => set.onFileCall?.(call));
   const { ask, events, send: record, guardedHandle: register } = fakeGate();
   const send: typeof record = (name, ...payload) => {
@@ -84,12 +100,15 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, ...gi
   };
   const library = createLibrary({
     ...shared,
+    waitingProposals: () => review.waitingProposals(),
+    approvals: { wasApproved: (id) => review.wasApproved(id), trash },
     resolvePackage: (token) => documents.resolveExistingPackage(token),
     underLineageLock: (lineageId, work) => documents.lineageLocks.run(lineageId, work),
   });
   const documents: ReturnType<typeof createDocuments> = createDocuments({
     ...shared,
     ...{ send, library, workingDir, capabilities, trash, files, clock },
+    review: () => ({ ...review.forDocuments, holdsNewSops }),
     frameRoots: () => [root, userDataDir],
     preferences: () => ({ default_author: user, working_language: 'de' }),
     accountName: () => user,
@@ -108,6 +127,23 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, ...gi
     ai,
     files,
     clock,
+    review: () => review.forVersions,
+  });
+  const ownerKeys = (salt: string | null) => ownerKeysFor({ userId: user, salt });
+  const review: Review = createReview({
+    ...shared,
+    ...{ library, documents, versions, trash, capabilities, files, clock },
+    processes: () => processes,
+    owner: { keys: ownerKeys, legacyKeys: () => ownerKeys(null) },
+    reviewerName: () => user,
+    machine: Buffer.from(user.padEnd(4)).toString('hex').slice(0, 8),
+    decode: (bytes) => set.decode(bytes),
+  });
+  const holdsNewSops = (): boolean => set.holdsNew && review.forDocuments.holdsNewSops();
+  const processes: ProcessRequestsRoom = createProcessRequests({
+    ...shared,
+    ...{ library, documents, send, trash, files, clock },
+    review: { ...review.forProcesses, holdsNewSops },
   });
 
   await documents.wipeAtStart();
@@ -143,6 +179,8 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, ...gi
     save,
     documents,
     versions,
+    review,
+    processes,
     library,
     packages,
     bin,

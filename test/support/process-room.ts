@@ -2,7 +2,6 @@
 
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { createProcessRequests } from '../../src/main/process-requests/process-requests.ts';
 import type { PlainRecord } from '../../src/shared/plain.ts';
 import type { OpenedProcess, ProcessPlace } from '../../src/shared/requests/processes.ts';
 import type { Room } from './documents-room.ts';
@@ -44,9 +43,6 @@ export const readProcess = (root: string, name: string) =>
   JSON.parse(readFileSync(path.join(root, `${name}.osproc`), 'utf8'));
 
 export function addProcessRequests(room: Room) {
-  const { library, documents, packages } = room;
-  const processes = createProcessRequests({ ...room.given, library, documents, packages });
-
   /** As it reaches a page: without anything that JSON cannot carry. */
   async function openProcess(place: ProcessPlace): Promise<OpenedProcess> {
     const reply = await room.ask('process-open', place);
@@ -54,5 +50,5 @@ export function addProcessRequests(room: Room) {
     return JSON.parse(JSON.stringify(reply));
   }
 
-  return { ...processes, openProcess };
+  return { ...room.processes, openProcess };
 }

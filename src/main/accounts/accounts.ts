@@ -23,7 +23,7 @@ import { vaultOfService } from './sign-in/token-envelope.ts';
 import { createUpdateSignOut } from './sign-in/update-sign-out.ts';
 import { registerLetterRequests, registerUpkeepRequests } from './sign-in/upkeep-requests.ts';
 
-const ARRIVAL_THUMBS_DIRNAME = 'arrival-thumbs';
+export const ARRIVAL_THUMBS_DIRNAME = 'arrival-thumbs';
 const MAX_EMAIL_LENGTH = 254;
 /** How long a check holds its answer back for rights that are on their way, so that no wrong screen flashes up. */
 const RIGHTS_PATIENCE_MS = 3000;

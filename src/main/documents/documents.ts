@@ -49,7 +49,7 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
   const writer = createSopWriter(around);
   const fork = createFork(around, writer);
   const rescue = createRescue(around, folders, fork);
-  const rescueKeptEdits = createEditReturner(around, fork);
+  const rescueKeptEdits = createEditReturner(around, fork, writer);
   const copies = createWorkingCopies(around, { resolution, folders, rescue });
   const loader = createLoader(around, { resolution, downloads, folders, copies });
 
@@ -64,7 +64,7 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
     sopLocks,
     folders,
     resolution,
-    saveEditedDocument: createEditSaver(around, { resolution, copies, drafts, blankDrafts, checkedSeal }),
+    saveEditedDocument: createEditSaver(around, { resolution, copies, drafts, blankDrafts, checkedSeal, writer }),
     persistNewDocument: createNewSopWriter(around, folders, writer),
   });
 
@@ -93,6 +93,7 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
 
     draftState: drafts.draftState,
     resolveExistingPackage: resolution.resolveExistingPackage,
+    resolveEditable: resolution.resolveEditable,
     lineageLocks,
 
     // For the rooms that build SOPs and change their versions.

@@ -9,8 +9,10 @@ import { isValidSlug } from '../kit/safe-names.ts';
 import { resolveCurrent } from '../library/current-version.ts';
 import { docIdOrNull, isValidDocId } from '../packages/ids.ts';
 import { isMarked } from '../packages/kept-copy.ts';
+import { liesInReview, type WaitingDraft } from './in-review.ts';
 import type { Resolution } from './resolution.ts';
 import type { Surroundings } from './surroundings.ts';
+import { readBaseline } from './working/baseline.ts';
 import type { WorkingFolders } from './working/working-folders.ts';
 import { workingManifestIn } from './working/working-manifest.ts';
 
@@ -26,6 +28,8 @@ export interface ActionTarget {
 type ActionTargetReply = Reply<{ openedPath: string; openedManifest: StoredManifest; target: ActionTarget }>;
 
 const UNKNOWN: DraftBinding = Object.freeze({ state: 'unknown', path: null });
+/** Bound to no file: its maker is let through to hear what became of it, and can write nothing. */
+const LEFT_REVIEW: DraftBinding = Object.freeze({ state: 'draft', path: null, held: true });
 
 const versionNode = (file: string, manifest: StoredManifest) => ({
   file,
@@ -41,7 +45,7 @@ export const canFoldFinalizeIntoSave = (doc: StoredManifest): boolean =>
   Boolean(doc.version_pending) && !isValidDocId(doc.parent_version_id);
 
 export function createDraftStates(around: Surroundings, resolution: Resolution, folders: WorkingFolders) {
-  const { library, packages, log, files } = around;
+  const { library, packages, review, root, log, files } = around;
   const manifestOf = (file: string) => packages.readManifest(file).catch(() => null);
 
   async function currentAmongVisible(openedPath: string, opened: StoredManifest): Promise<ActionTarget> {
@@ -73,12 +77,28 @@ export function createDraftStates(around: Surroundings, resolution: Resolution, 
     return { ok: true, openedPath, openedManifest, target };
   }
 
+  /** For a token that leads to no package: the sentence when it was a draft in Review, else null. */
+  async function whyLeftReview(token: string): Promise<string | null> {
+    const lastPath = (await readBaseline(folders.of(token), files))?.pkgPath;
+    return review().whyGone(token, lastPath && liesInReview(lastPath, root()) ? lastPath : null);
+  }
+
+  async function waitingState(token: string, { kind, file }: WaitingDraft): Promise<DraftBinding> {
+    const opened = await manifestOf(file);
+    const staged = (await workingManifestIn(folders.of(token), files))?.doc;
+    const held = kind === 'held';
+    const state = draftStateFrom({ opened, tip: opened, staged, held, proposal: !held });
+    return { state, path: file, ...(held && { held }) };
+  }
+
   /** Takes no lock, for it is also asked from inside a save or a cancel. */
   async function draftState(token: unknown): Promise<DraftBinding> {
     if (!isValidSlug(token)) return UNKNOWN;
     try {
+      const waiting = await review().find(token);
+      if (waiting) return await waitingState(token, waiting);
       const found = await resolveActionTargetFor(token, { tag: 'write-guard' });
-      if (!found.ok) return UNKNOWN;
+      if (!found.ok) return (await whyLeftReview(token)) === null ? UNKNOWN : LEFT_REVIEW;
       const { openedPath, openedManifest: opened, target } = found;
       const working = opened.version_pending === true ? await workingManifestIn(folders.of(token), files) : null;
       const forked = folders.forkedSessions.has(token);
@@ -96,5 +116,5 @@ export function createDraftStates(around: Surroundings, resolution: Resolution, 
     return (await library.listedRoleOf(pkg, siblings).catch(() => null)) === 'copy';
   }
 
-  return { resolveActionTargetFor, draftState, isListedCopy };
+  return { resolveActionTargetFor, draftState, isListedCopy, whyLeftReview };
 }

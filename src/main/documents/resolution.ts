@@ -34,7 +34,7 @@ function vetted(loosePath: string): string | null {
 }
 
 export function createResolution(around: Surroundings, downloads: Downloads) {
-  const { library, packages, looseOpenPath, send, files } = around;
+  const { library, packages, review, looseOpenPath, send, files } = around;
   const { index } = library;
 
   const ifThere = async (file: string | null) => (file !== null && (await pathExists(file, files)) ? file : null);
@@ -72,6 +72,13 @@ export function createResolution(around: Surroundings, downloads: Downloads) {
     return indexedFile(token);
   }
 
+  /** Review is asked first, for an id that the index lacks costs a walk through the whole library. */
+  const orInReview =
+    (resolve: (token: string) => Promise<string | null>) =>
+    async (token: string): Promise<string | null> =>
+      (await review().find(token))?.file ?? resolve(token);
+  const resolveEditable = orInReview(resolveExistingPackage);
+
   async function missingDocumentReply(token: string): Promise<LoadFailure> {
     const file = await lastKnownFile(token);
     return file !== null && (await detectPackageState(file)).syncing ? NOT_DOWNLOADED : failure(NOT_FOUND);
@@ -80,7 +87,7 @@ export function createResolution(around: Surroundings, downloads: Downloads) {
   /** Null for a loose open, and whenever it cannot be told. */
   async function lineageOf(token: string): Promise<string | null> {
     try {
-      const pkg = isLooseOpen(token) ? null : await resolveExistingPackage(token);
+      const pkg = isLooseOpen(token) ? null : await resolveEditable(token);
       return pkg === null ? null : docIdOrNull((await packages.readManifest(pkg))?.lineage_id);
     } catch {
       return null;
@@ -89,5 +96,10 @@ export function createResolution(around: Surroundings, downloads: Downloads) {
 
   const isLooseOpen = (token: string): boolean => looseOpenPath(token) !== null;
 
-  return { resolveExistingPackage, resolveForWriting, missingDocumentReply, lastKnownFile, lineageOf, isLooseOpen };
+  return {
+    ...{ resolveExistingPackage, resolveForWriting, missingDocumentReply, lastKnownFile, lineageOf, isLooseOpen },
+    // These two also find held items and proposals.
+    resolveEditable,
+    resolveForSaving: orInReview(resolveForWriting),
+  };
 }

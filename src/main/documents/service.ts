@@ -6,7 +6,6 @@ import { fieldsOf, textOrNull } from '../../shared/plain.ts';
 import { failure } from '../../shared/reply.ts';
 import type { SaveReply, SaveRequest } from '../../shared/save.ts';
 import type { EditPayload } from '../../shared/sop-view.ts';
-import { refusal } from '../../shared/write-refusal.ts';
 import { draftBindingOf, reviewMarkOf } from '../gate/write-marks.ts';
 import { pathExists } from '../kit/files.ts';
 import type { Locks } from '../kit/locks.ts';
@@ -15,7 +14,7 @@ import * as timing from '../kit/step-timing.ts';
 import { storedStepsById } from './content/merge-steps.ts';
 import { validateEditPayload, validateNewDocument } from './content/validation.ts';
 import type { Resolution } from './resolution.ts';
-import type { Placed } from './saving/new-sop.ts';
+import type { Placed, Placing } from './saving/new-sop.ts';
 import type { Edit } from './saving/save-edit.ts';
 import { INVALID_ID } from './sentences.ts';
 import type { SopLocks } from './sop-locks.ts';
@@ -31,7 +30,7 @@ interface Deps {
   folders: WorkingFolders;
   resolution: Resolution;
   saveEditedDocument(edit: Edit): Promise<SaveReply>;
-  persistNewDocument(draft: StoredManifest, picturesFolder?: string): Promise<Placed>;
+  persistNewDocument(draft: StoredManifest, picturesFolder?: string, placing?: Placing): Promise<Placed>;
 }
 
 const MAX_BASED_ON = 64;
@@ -68,8 +67,6 @@ export function createDocumentService({ files }: Surroundings, deps: Deps) {
     const problem = await problemOf(slug, data);
     if (problem !== null) return { ok: false, error: problem, invalidPayload: true };
     if (resolution.isLooseOpen(slug)) return failure('This SOP is open in view-only mode and can’t be saved.');
-    // There is no Review to hold the change yet, and it must not reach the library without one.
-    if (reviewMarkOf(request)) return refusal('review-only', { channel: 'document-save' });
 
     const edit: Edit = {
       slug: await tokenToSaveUnder(slug),
@@ -77,6 +74,7 @@ export function createDocumentService({ files }: Surroundings, deps: Deps) {
       finalize: finalize === true,
       basedOn: readBasedOn(basedOn),
       binding: draftBindingOf(request),
+      toReview: reviewMarkOf(request) !== null,
     };
     const operation = timing.start('save');
     const reply = await timing.run(operation, () => sopLocks.run(edit.slug, () => saveEditedDocument(edit)));
@@ -85,10 +83,10 @@ export function createDocumentService({ files }: Surroundings, deps: Deps) {
   }
 
   /** Takes no lock: a new SOP is a new lineage. Fails by throwing. */
-  async function writeNew(document: StoredManifest, picturesFolder?: string): Promise<Placed> {
+  async function writeNew(document: StoredManifest, picturesFolder?: string, placing?: Placing): Promise<Placed> {
     const problem = validateNewDocument(document);
     if (problem !== null) throw new Error(problem);
-    return persistNewDocument(document, picturesFolder);
+    return persistNewDocument(document, picturesFolder, placing);
   }
 
   /** Runs a commit, merge, unmerge, split or reprocessing under the locks of every lineage that it touches. */

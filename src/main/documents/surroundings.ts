@@ -9,10 +9,12 @@ import type { Files } from '../kit/files.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import type { Library } from '../library/library.ts';
 import type { Packages } from '../packages/packages.ts';
+import type { InReview } from './in-review.ts';
 
 export interface Surroundings {
   packages: Packages;
   library: Library;
+  review(): InReview;
   userDataDir: string;
   /** The working area, in which SOPs are unpacked. */
   workingDir: string;

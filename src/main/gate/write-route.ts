@@ -9,6 +9,10 @@ export type WritePolicy = 'current' | 'two-lane';
 export type Lane = 'personal' | 'shared' | 'unknown';
 export type Route = 'direct' | 'proposal' | 'review' | 'lane-unknown';
 
+/** Review of every change is for trying out only: there is no setting for it. */
+export const writePolicyOf = (env: NodeJS.ProcessEnv): WritePolicy =>
+  env.OSTREL_DEV === '1' && env.OSTREL_WRITE_POLICY === 'two-lane' ? 'two-lane' : 'current';
+
 export interface LaneFacts {
   entry: LibraryEntry | null;
   registration: RegistrationState | null;

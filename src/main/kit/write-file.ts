@@ -75,8 +75,8 @@ async function writeFlushed(file: string, content: Content, { mode, gid }: Acces
   }
 }
 
-/** A hard link fails when the name is taken, which a rename does not. */
-async function placeNew(temporary: string, target: string, files: Files): Promise<void> {
+/** Moves a file, or fails with "EEXIST": a hard link fails when the name is taken, which a rename does not. */
+export async function placeNew(temporary: string, target: string, files: Files): Promise<void> {
   try {
     await files.link(temporary, target);
   } catch (error) {

@@ -1,12 +1,14 @@
 // Puts a new package file in place. Colleagues and sync clients write to the same folder, so the caller says
 // what it believes to be there, and that is looked at again before every try: their file is never replaced.
 
+import { createHash } from 'node:crypto';
 import type { FileHandle } from 'node:fs/promises';
 import path from 'node:path';
 import type { Clock } from '../../shared/clock.ts';
 import { codedError, errorCode, errorMessage } from '../../shared/errors.ts';
 import { isOneOf } from '../../shared/plain.ts';
 import { BUSY_MESSAGE } from '../kit/busy-retry.ts';
+import { digestOf } from '../kit/file-digest.ts';
 import type { Files } from '../kit/files.ts';
 import { step } from '../kit/step-timing.ts';
 import { writeFileSafely } from '../kit/write-file.ts';
@@ -65,6 +67,7 @@ export function createPackageWriter({ reader, libraryRoot, files, clock }: Deps)
     expected: Expected,
     length: number,
     write: (file: FileHandle) => Promise<void>,
+    check?: (temporary: string) => Promise<void>,
   ) {
     const signature: StatSignature = { mtimeMs: 0, size: 0 };
     try {
@@ -75,6 +78,7 @@ export function createPackageWriter({ reader, libraryRoot, files, clock }: Deps)
         files: { ...files, rename },
         clock,
         async beforeRename(temporary) {
+          await check?.(temporary);
           ({ mtimeMs: signature.mtimeMs, size: signature.size } = await files.stat(temporary));
           await assertUnchanged(target, expected);
         },
@@ -109,15 +113,31 @@ export function createPackageWriter({ reader, libraryRoot, files, clock }: Deps)
     return step('write', () => replace(target, expected, plan.length, write));
   }
 
-  /** Replaces a package by a copy of another file, such as its own earlier bytes. */
-  function replacePackage(target: string, source: string | Source, { expect }: { expect: Expected }) {
-    return replace(target, expect, 0, async (file) => {
+  /** Replaces a package by a copy of another file. With `verify` the copy is read back before it gets its name. */
+  function replacePackage(
+    target: string,
+    source: string | Source,
+    { expect, verify }: { expect: Expected; verify?: true },
+  ) {
+    let copied: string | undefined;
+
+    async function write(file: FileHandle): Promise<void> {
       await using original = await files.open(typeof source === 'string' ? source : source.file, 'r');
       if (typeof source !== 'string' && signatureChanged(source.signature, await original.stat()))
         throw changedMeanwhile();
-      const chunks = original.createReadStream({ autoClose: false, highWaterMark: 2 ** 20 });
-      for await (const chunk of chunks) await file.writeFile(chunk);
-    });
+      const hash = verify && createHash('sha256');
+      for await (const chunk of original.createReadStream({ autoClose: false, highWaterMark: 2 ** 20 })) {
+        hash?.update(chunk);
+        await file.writeFile(chunk);
+      }
+      copied = hash?.digest('hex');
+    }
+
+    async function check(temporary: string): Promise<void> {
+      if ((await digestOf(temporary)) !== copied) throw codedError('EIO', 'the copy did not match');
+    }
+
+    return replace(target, expect, 0, write, verify && check);
   }
 
   return { writePackage, replacePackage };

@@ -35,6 +35,7 @@ export function createPackages(options: PackagesOptions = {}) {
     readManifest: reader.readManifest,
     openPackage: createOpener({ reader, packedPictures, files, clock }),
     sealPackage: createSealer({ writer, packedPictures, shadowCheck, files }),
+    withPackage: reader.withPackage,
     seePackage: reader.seePackage,
     ...createStamper({ reader, writer, shadowCheck }),
     replacePackage: writer.replacePackage,

@@ -19,7 +19,7 @@ const LONGEST_NAME_BYTES = 255;
 let tag: string | undefined;
 
 /** Eight hex digits for this user on this computer. */
-function machineTag(): string {
+export function machineTag(): string {
   tag ??= createHash('sha256').update(`${os.hostname()}\0${loginName()}`).digest('hex').slice(0, 8);
   return tag;
 }

@@ -47,5 +47,12 @@ export function createProcessRequests({ guardedHandle, ...given }: Options) {
     return finder.containing(lineageId).then((processes) => ({ ok: true as const, processes }), failed);
   });
 
-  return { findProcess: finder.find, processStepsView: opener.processStepsView };
+  return {
+    findProcess: finder.find,
+    processStepsView: opener.processStepsView,
+    // For the processes that wait in Review.
+    admitProcess: (...held: Parameters<typeof writer.admit>) => writer.admit(...held).catch(failed),
+    editProcess: (...edit: Parameters<typeof writer.edit>) =>
+      writer.edit(...edit).then((process) => ({ ok: true as const, process }), failed),
+  };
 }

@@ -1,11 +1,13 @@
 // Saves, updates, moves and deletes a process file. None of them ever replaces what somebody else wrote.
 
 import path from 'node:path';
+import { allProcesses } from '../../shared/listing.ts';
 import { textOr, type Untested } from '../../shared/plain.ts';
-import type { Process } from '../../shared/process.ts';
+import { isUnsupportedStep, type Process } from '../../shared/process.ts';
 import { failure, type Reply } from '../../shared/reply.ts';
 import type {
   NewProcessPayload,
+  NewProcessReply,
   ProcessPlace,
   ProcessSaveReply,
   ProcessUpdatePayload,
@@ -30,7 +32,7 @@ const savedAs = ({ id }: Process, slug: string, folder: string): ProcessSaveRepl
   filename: slug + PROCESS_EXT,
 });
 
-export function createWriter({ library, documents, root, trash, files, clock }: Surroundings, finder: Finder) {
+export function createWriter({ library, documents, review, root, trash, files, clock }: Surroundings, finder: Finder) {
   const locked = <T>(id: unknown, work: () => Promise<T>) => documents.lineageLocks.run(`process:${textOr(id)}`, work);
 
   async function moment(): Promise<Moment> {
@@ -50,13 +52,35 @@ export function createWriter({ library, documents, root, trash, files, clock }: 
     }
   }
 
-  async function save(sent: Untested<NewProcessPayload>): Promise<ProcessSaveReply> {
-    const rel = sent.folderRel ?? (await library.activeFolder()).rel;
-    const folder = await library.existingFolder(rel, undefined, SAYS.foreignFolder);
+  const folderOr = async (rel: unknown) =>
+    library.existingFolder(rel ?? (await library.activeFolder()).rel, undefined, SAYS.foreignFolder);
+
+  async function save(sent: Untested<NewProcessPayload>): Promise<NewProcessReply> {
+    const folder = await folderOr(sent.folderRel);
     if (!folder.ok) return folder;
     const process = mintNewProcess(sent, await moment());
+    if (review.holdsNewSops()) return review.holdNewProcess(process, folder.rel);
     return library.inTurn(() => writeUnderFreeName(process, folder));
   }
+
+  /** An approved process keeps its id and its history. One that is in the library already is not written again. */
+  async function admit(source: Process, folderRel: string | null): Promise<Reply> {
+    const now = await moment();
+    if (allProcesses(now.tree).some(({ id }) => id === source.id)) return { ok: true };
+    const folder = await folderOr(folderRel);
+    if (!folder.ok) return folder;
+    const steps = source.steps.map((step) =>
+      isUnsupportedStep(step) ? { _unsupportedAt: step._unsupportedIndex } : step,
+    );
+    const process = mintNewProcess({ ...source, steps, createdAt: source.created_at }, now, {
+      keepId: source.id,
+      source,
+    });
+    return library.inTurn(() => writeUnderFreeName(process, folder));
+  }
+
+  const edit = async (prior: Process, sent: Untested<ProcessUpdatePayload>) =>
+    editedProcess(prior, sent, await moment());
 
   /** A colleague's file can land, or ours can go, while the library is listed and the new text is written. */
   async function requireUnchanged(file: string, prior: Process): Promise<void> {
@@ -71,7 +95,7 @@ export function createWriter({ library, documents, root, trash, files, clock }: 
       if (!found.ok) return found;
       const { abs, process: prior } = found;
       if (prior.updated_at !== textOr(sent.expectUpdatedAt)) return failure(CHANGED_ELSEWHERE);
-      const process = editedProcess(prior, sent, await moment());
+      const process = await edit(prior, sent);
       const beforeRename = () => requireUnchanged(abs, prior);
       const written = await writeProcessFile(abs, process, { beforeRename, files, clock });
       return written.ok ? savedAs(process, found.slug, found.folderRel) : written;
@@ -97,5 +121,5 @@ export function createWriter({ library, documents, root, trash, files, clock }: 
       return { ok: true };
     });
 
-  return { save, update, move, remove };
+  return { save, admit, edit, update, move, remove };
 }

@@ -68,7 +68,9 @@ export function createInReview(around: Surroundings, lookups: Lookups, holdEdit:
   async function returnBeside(formerFile: string, doc: StoredManifest, seal: SealInto): Promise<boolean> {
     if (!lookups.isVisible() || !isValidDocId(doc.id)) return false;
     const fresh = wasProposal(formerFile) ? underFreshId(doc) : null;
-    const dest = await (fresh ? proposalDest(area(), textOr(doc.lineage_id), fresh.id) : freeCopyName(doc.id, formerFile));
+    const dest = await (fresh
+      ? proposalDest(area(), textOr(doc.lineage_id), fresh.id)
+      : freeCopyName(doc.id, formerFile));
     if (dest !== null) await seal(dest, { ...doc, ...fresh });
     return dest !== null;
   }

@@ -54,7 +54,9 @@ export function createLookups({ area, library, documents, versions, capabilities
     const found = await currentOf(lineageId, 'publish-version');
     if (!found?.ok) return found;
     const download = await versions.download(found.tipPath);
-    return download.ok ? { ok: true, tip: await area().packages.seePackage(found.tipPath) } : { ...download, inCloud: true };
+    return download.ok
+      ? { ok: true, tip: await area().packages.seePackage(found.tipPath) }
+      : { ...download, inCloud: true };
   }
 
   return {

@@ -75,7 +75,15 @@ export function createReview(options: ReviewOptions) {
   const { guardedHandle: handle, packages, root, trash, library, userDataDir, decode } = options;
   const { files = diskFiles, clock = systemClock } = options;
   const log: LogLine = (line) => options.startupLog(`[arrivals] ${line}`);
-  const area = (): Area => ({ root: root(), packages, files, clock, trash, log, machine: options.machine ?? machineTag() });
+  const area = (): Area => ({
+    root: root(),
+    packages,
+    files,
+    clock,
+    trash,
+    log,
+    machine: options.machine ?? machineTag(),
+  });
   const around: Surroundings = { ...options, area, log };
 
   // Finding and showing.
@@ -98,7 +106,11 @@ export function createReview(options: ReviewOptions) {
   const finalizes = (request: unknown) => fieldsOf(request).finalize === true;
 
   async function approve(id: string, request: unknown): Promise<AdmitReply> {
-    const approval = { id, finalize: finalizes(request), expectUpdatedAt: textOrNull(fieldsOf(request).expectUpdatedAt) };
+    const approval = {
+      id,
+      finalize: finalizes(request),
+      expectUpdatedAt: textOrNull(fieldsOf(request).expectUpdatedAt),
+    };
     const held = await lookups.heldFor(id);
     const kind = held && heldChangeKind(await manifestOrNull(area(), held.file));
     return held && kind ? approveChange(held, kind, approval) : approveOne(approval);
@@ -113,7 +125,10 @@ export function createReview(options: ReviewOptions) {
   handle('arrivals-process-thumb', (_message, request) => hall.processThumb(request));
   handle('arrivals-process-open', onItem('Invalid process id.', heldProcesses.open));
   handle('arrivals-process-update', onItem('Invalid process id.', heldProcesses.update));
-  handle('arrivals-process-admit', onItem('Invalid process id', (id, request) => approveProcess(id, finalizes(request))));
+  handle(
+    'arrivals-process-admit',
+    onItem('Invalid process id', (id, request) => approveProcess(id, finalizes(request))),
+  );
   handle('arrivals-process-ungroup', onItem('Invalid process id', heldProcesses.ungroup));
   handle('arrivals-process-remove-member', onItem('Invalid id', heldProcesses.removeMember));
   handle('arrivals-process-group', forReviewers(grouping.group));
@@ -139,7 +154,8 @@ export function createReview(options: ReviewOptions) {
     forVersions,
     forProcesses: { holdsNewSops: forDocuments.holdsNewSops, holdNewProcess: grouping.holdNewProcess },
     wasApproved,
-    waitingProposals: async () => (mayPropose(options.capabilities()) ? listProposals(area(), library.index.pathOf) : new Map()),
+    waitingProposals: async () =>
+      mayPropose(options.capabilities()) ? listProposals(area(), library.index.pathOf) : new Map(),
 
     // For those that bring drafts here, or look at them.
     notes,

@@ -17,10 +17,11 @@ export const COPY_NO_VERSION =
   'This is a copy of another SOP, so its versions can’t be changed here. Use the main SOP, or delete this copy.';
 export const HELD_REFUSAL =
   'This SOP is waiting in Review. Drafts there can only be edited and previewed. Approve it first.';
+export const NO_STABLE_ID = 'This SOP has no stable id yet — open and save it once first.';
 export const NOT_VERSIONED = 'This SOP is open in view-only mode and can’t be versioned.';
 
 export function withoutIds({ id, lineage_id }: StoredManifest): Refusal | null {
-  if (!isValidDocId(id)) return refuse('no-id', 'This SOP has no stable id yet — open and save it once first.');
+  if (!isValidDocId(id)) return refuse('no-id', NO_STABLE_ID);
   return isValidDocId(lineage_id)
     ? null
     : refuse('no-lineage', 'This SOP has no lineage yet — open and save it once first.');
@@ -30,7 +31,7 @@ export function withoutIds({ id, lineage_id }: StoredManifest): Refusal | null {
 const answersTo = (token: string, file: string, { id }: StoredManifest) =>
   token === id || token === stemOfPackage(file) || isLibraryCopyToken(token);
 
-export function createAccess({ documents, library, packages, store, isHeld }: Surroundings, plans: PlanRunner) {
+export function createAccess({ documents, library, packages, store, review }: Surroundings, plans: PlanRunner) {
   async function isListedCopy(token: string): Promise<boolean> {
     const pkg = await documents.resolveExistingPackage(token);
     const manifest = pkg === null ? null : await manifestOrNull(store(), pkg);
@@ -40,7 +41,7 @@ export function createAccess({ documents, library, packages, store, isHeld }: Su
   /** Null when the versions of these SOPs may be changed. Ask before any lock is taken: a merge that was left half done is finished first. */
   async function admit(tokens: string[], viewOnlySentence: string): Promise<VersionFailure | null> {
     if (tokens.some(documents.isLooseOpen)) return failure(viewOnlySentence);
-    for (const token of tokens) if (await isHeld?.(token)) return { ...failure(HELD_REFUSAL), held: true };
+    for (const token of tokens) if (await review().isHeld(token)) return { ...failure(HELD_REFUSAL), held: true };
     const unfinished = await plans.finishFor(tokens);
     if (unfinished) return unfinished;
     for (const token of tokens) if (await isListedCopy(token)) return { ...failure(COPY_NO_VERSION), copy: true };

@@ -2,10 +2,13 @@
 
 import type { CapabilitiesView } from '../../shared/capabilities.ts';
 import type { PlainRecord } from '../../shared/plain.ts';
+import type { Reply } from '../../shared/reply.ts';
+import type { Waits } from '../../shared/requests/versions.ts';
 import type { Documents } from '../documents/documents.ts';
 import type { SendEvent } from '../gate/handle.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import type { Library } from '../library/library.ts';
+import type { SeenPackage } from '../packages/package-reader.ts';
 import type { Packages } from '../packages/packages.ts';
 import type { Asker } from './changes/ai-sentence.ts';
 import type { MintMergeRecord } from './merging/merge.ts';
@@ -19,6 +22,23 @@ export type VersionEvent =
   | 'lineage-unmerged'
   | 'version-split'
   | 'doc-placed';
+
+/** A version that somebody asks for. */
+export interface WantedVersion {
+  versionKind: string;
+  origin: 'existing' | 'scratch' | 'restore';
+  author: string;
+  /** The earlier version that a restore brings back. */
+  restored?: SeenPackage;
+}
+
+/** What this room asks of Review, which is built after it. The caller holds the lineage's lock. */
+export interface VersionsInReview {
+  /** Whether the token names an SOP that waits there, in anybody's folder. */
+  isHeld(token: string): Promise<boolean>;
+  holdVersion(tip: SeenPackage, wanted: WantedVersion): Promise<Reply<Waits>>;
+  propose(tip: SeenPackage, wanted: WantedVersion): Promise<Reply<Waits>>;
+}
 
 export interface Surroundings {
   packages: Packages;
@@ -34,8 +54,7 @@ export interface Surroundings {
   log: LogLine;
   startupLog: LogLine;
 
-  /** Whether the token names an SOP that waits in Review. */
-  isHeld?(token: string): Promise<boolean>;
+  review(): VersionsInReview;
   /** Hears of what has happened to a lineage. */
   record?(event: VersionEvent, payload: PlainRecord): unknown;
   /** Asked before a merge writes anything, so that the hash of its record can stand in its layer. */

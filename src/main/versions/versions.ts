@@ -49,7 +49,7 @@ export function createVersions({
   const changes = createChangeRequests(around, access);
   const history = createHistory(around, access);
   const removals = createRemovals(around, access, events);
-  const revertToVersionOp = createRestorer(around, { access, events, commits, removals });
+  const restorer = createRestorer(around, { access, events, commits, removals });
   const merging = createMerging(around, access, events, plans);
 
   /** What is thrown goes to the log; the page gets a sentence. */
@@ -75,7 +75,7 @@ export function createVersions({
     'document-load-version',
     answering('load-version', history.loadVersion, (error) => sentenceFor(error, 'open')),
   );
-  guardedHandle('document-revert-to-version', answering('document-revert-to-version', revertToVersionOp));
+  guardedHandle('document-revert-to-version', answering('document-revert-to-version', restorer.revertToVersionOp));
   guardedHandle('version-delete', answering('version-delete', removals.deletePriorVersionOp));
   guardedHandle('version-delete-current', answering('version-delete', removals.deleteCurrentVersionOp));
   guardedHandle('lineage-split', answering('lineage-split', removals.splitVersionOp));
@@ -96,5 +96,12 @@ export function createVersions({
     restateVersion: (restatement: Restatement) => restateVersion(store(), restatement),
     locateVersion: history.locateVersion,
     recordNewSop: events.recordNewSop,
+
+    // For Review, whose approved versions end as direct ones do.
+    download: access.download,
+    versionCreated: events.versionCreated,
+    changeTextFor: changes.changeTextFor,
+    findPrior: restorer.findPrior,
+    consumeRestored: restorer.consume,
   };
 }

@@ -7,6 +7,7 @@ import { type Accounts, createAccounts } from '../accounts/accounts.ts';
 import { createDocuments, type Documents } from '../documents/documents.ts';
 import { createGate, type Gate } from '../gate/gate.ts';
 import type { GuardedHandle, SendEvent } from '../gate/handle.ts';
+import { writePolicyOf } from '../gate/write-route.ts';
 import { createNetFetch } from '../kit/net-fetch.ts';
 import { resolveUnderRoot } from '../library/folders/folder-names.ts';
 import { createLibrary, type Library } from '../library/library.ts';
@@ -14,6 +15,8 @@ import { docIdOrNull } from '../packages/ids.ts';
 import { createPackages } from '../packages/packages.ts';
 import { CACHE_DIRNAME, createFrameCache } from '../pictures/frame-cache.ts';
 import { createSandboxDecoder } from '../pictures/sandbox-decoder.ts';
+import type { ProcessRequestsRoom } from '../process-requests/process-requests.ts';
+import { createReview, type Review } from '../review/review.ts';
 import { type AiClient, createAiClient } from '../shell/ai/ai-client.ts';
 import { type Run, runFolders } from '../shell/run.ts';
 import { moveFavorites } from '../shell/settings/favorites.ts';
@@ -26,6 +29,7 @@ import { createVersions, type Versions } from '../versions/versions.ts';
 /** What the core asks of rooms that are built after it. */
 export interface LaterRooms {
   replaceShortcuts: ReplaceShortcuts;
+  processes(): ProcessRequestsRoom;
 }
 
 export type Core = ReturnType<typeof wireCore>;
@@ -54,14 +58,15 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
     getCapabilities: capabilities,
     draftState: (slug) => documents.draftState(slug),
     route: () => ({
-      policy: 'current',
-      library: { ...accounts.roles.laneFacts(), userId: accounts.orgPicker.personalOrgId() },
+      policy: writePolicyOf(process.env),
+      library: { ...accounts.roles.laneFacts(), userId: accounts.arrivalsOwner.userId() },
     }),
   });
 
+  const decode = createSandboxDecoder({ desktop, clock });
   const pictures = createFrameCache({
     dir: path.join(userDataDir, CACHE_DIRNAME),
-    decode: createSandboxDecoder({ desktop, clock }),
+    decode,
     progress: (report) => send('image-prep-progress', report),
     print: run.print,
   });
@@ -121,6 +126,8 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
     ...forLibraryRooms,
     onMoved: (from, to) => moveFavorites(preferences, from, to),
     driftOf: (lineageId) => versions.drift.driftOf(lineageId),
+    waitingProposals: () => review.waitingProposals(),
+    approvals: { wasApproved: (id) => review.wasApproved(id), trash },
     resolvePackage: (token) => documents.resolveExistingPackage(token),
     underLineageLock: (lineageId, work) => documents.lineageLocks.run(lineageId, work),
   });
@@ -131,6 +138,7 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
     library,
     trash,
     capabilities,
+    review: () => ({ ...review.forDocuments, holdsNewSops: () => false }),
     workingDir: folders.working,
     frameRoots: storage.frameRoots,
     preferences: preferences.getPreferences,
@@ -140,7 +148,23 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
     onNewSop: (pkg) => versions.recordNewSop(pkg),
     backfillHistory: (manifest, pkg) => versions.backfillHistory(manifest, pkg),
   });
-  const versions: Versions = createVersions({ ...forLibraryRooms, send, library, documents, trash, capabilities, ai });
+  const versions: Versions = createVersions({
+    ...forLibraryRooms,
+    send,
+    library,
+    documents,
+    trash,
+    capabilities,
+    ai,
+    review: () => review.forVersions,
+  });
+  const review: Review = createReview({
+    ...forLibraryRooms,
+    ...{ library, documents, versions, trash, capabilities, decode },
+    processes: later.processes,
+    owner: accounts.arrivalsOwner,
+    reviewerName: () => accounts.displayName() ?? preferences.getPreferences().default_author ?? '',
+  });
 
   /** A file that was opened from the system may be newer than the index, or still be in the cloud. */
   async function idOfPackage(file: string): Promise<string | null> {
@@ -166,5 +190,5 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
   });
 
   const rooms = { gate, accounts, ai, preferences, storage, packages, library, documents, versions, pictures, shell };
-  return { ...rooms, desktop, run, folders, netFetch, guardedHandle, send, root, trash, capabilities };
+  return { ...rooms, review, desktop, run, folders, netFetch, guardedHandle, send, root, trash, capabilities };
 }

@@ -10,6 +10,7 @@ import type { ExportRequests } from './export.ts';
 import type { LibraryEvents, LibraryRequests } from './library.ts';
 import type { PictureEvents } from './pictures.ts';
 import type { ProcessEvents, ProcessRequests } from './processes.ts';
+import type { ReviewRequests } from './review.ts';
 import type { SetupRequests } from './setup.ts';
 import type { ShellEvents, ShellRequests } from './shell.ts';
 import type { StorageEvents, StorageRequests } from './storage.ts';
@@ -31,6 +32,7 @@ export type Requests = VersionRequests &
   ExportRequests &
   LibraryRequests &
   ProcessRequests &
+  ReviewRequests &
   AccountRequests;
 
 /** Event name → its payload; `undefined` for an event that carries none. */

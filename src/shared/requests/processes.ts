@@ -97,6 +97,10 @@ export type ProcessUpdatePayload = ProcessContent & ProcessPlace & { editor: str
 
 export type ProcessSaveReply = Reply<{ id: string; slug: string; folder: string; filename: string }>;
 
+/** A new process waits in Review, where it has no place in the library yet. */
+export type NewProcessReply =
+  (ProcessSaveReply & { held?: undefined }) | { ok: true; id: string; title: string; held: true };
+
 export interface ContainingProcess extends ProcessPlace {
   id: string;
   title: string;
@@ -119,7 +123,7 @@ export type SignoffRequest = ProcessPlace & SignoffChoice;
 
 export interface ProcessRequests {
   'process-export-signoff': { args: [SignoffRequest]; reply: ExportResult };
-  'process-save': { args: [NewProcessPayload]; reply: ProcessSaveReply };
+  'process-save': { args: [NewProcessPayload]; reply: NewProcessReply };
   'process-update': { args: [ProcessUpdatePayload]; reply: ProcessSaveReply };
   'process-move': { args: [ProcessPlace & { destRel: string }]; reply: FolderReply<{ rel: string; slug: string }> };
   'process-delete': { args: [ProcessPlace]; reply: Reply };

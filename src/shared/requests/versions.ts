@@ -76,6 +76,16 @@ export interface Committed {
   change: string;
 }
 
+/** A new version that is not the current one yet: it waits in Review, or as a proposal. */
+export interface Waits {
+  id: string;
+  version: string;
+  heldForReview?: true;
+  proposed?: true;
+  proposalPath?: string;
+  restoredFrom?: string;
+}
+
 export interface Restored {
   id: string;
   parentId: string | null;
@@ -151,7 +161,7 @@ type OneVersion = { token: string; versionId: string };
 export interface VersionRequests {
   'document-commit-version': {
     args: [request: { token: string; version_kind: string; origin: string; author?: string }];
-    reply: Answer<Committed>;
+    reply: Answer<Waits & Partial<Committed>>;
   };
   'document-finalize-version': {
     args: [request: { token: string; aiChangelog: boolean }];
@@ -163,7 +173,7 @@ export interface VersionRequests {
   };
   'document-revert-to-version': {
     args: [request: OneVersion & { version_kind?: string; version?: string; author?: string }];
-    reply: Answer<Restored>;
+    reply: Answer<Waits & Partial<Restored>>;
   };
   'version-delete': { args: [request: OneVersion]; reply: Answer<PriorDeleted> };
   'version-delete-current': { args: [request: { token: string }]; reply: Answer<TipDeleted> };

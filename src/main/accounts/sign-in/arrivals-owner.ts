@@ -61,6 +61,8 @@ export function createArrivalsOwner({ stateDir, onOtherUser }: { stateDir: strin
     keys: (salt: string | null) => ownerKeysFor({ ...holder(), salt }),
     legacyKeys: () => ownerKeysFor(holder()),
     name: () => file.get().name,
+    /** Also the id of the user's personal organisation, and known without the service. */
+    userId: () => file.get().userId,
     /** What an answer leaves out stays, unless it is about another user. */
     noteAuth(account: { user_id?: string; display_name: string | null }): void {
       const held = holder();

@@ -26,7 +26,7 @@ interface Deps {
 }
 
 export function createLoader(around: Surroundings, { resolution, downloads, folders, copies }: Deps) {
-  const { library, preferences, log, files } = around;
+  const { library, review, preferences, log, files } = around;
   // Loads wait for each other here while they download; the folder's lock, which saves need, is not held for that.
   const queue = createLocks();
   const running = new Set<{ tokens: string[]; stop: AbortController }>();
@@ -61,30 +61,41 @@ export function createLoader(around: Surroundings, { resolution, downloads, fold
     return failure(sentenceFor(error, 'open'));
   }
 
+  async function notFound(token: string): Promise<LoadFailure> {
+    const error = await review().whyGone(token, null);
+    return error === null ? resolution.missingDocumentReply(token) : { ok: false, gone: true, error };
+  }
+
   async function loadQueued(token: string, allowStale: boolean, signal: AbortSignal): Promise<LoadReply> {
-    const pkg = await resolution.resolveExistingPackage(token, { hydrate: true, signal });
-    if (pkg === null) return signal.aborted ? { ok: false, cancelled: true } : resolution.missingDocumentReply(token);
+    const waiting = await review().find(token);
+    const pkg = waiting?.file ?? (await resolution.resolveExistingPackage(token, { hydrate: true, signal }));
+    if (pkg === null) return signal.aborted ? { ok: false, cancelled: true } : notFound(token);
     const download = await downloads.hydratePathIfPlaceholder(pkg, { shownAs: token, signal });
     if (!download.ok) return download;
 
     const reply = await openAndView(token, pkg).catch((error: unknown) => failedToOpen(token, error));
-    if (reply.ok || !reply.syncing) return reply;
+    // A held copy shares its manifest's id with another file, so the page knows it by its token.
+    if (reply.ok) return waiting?.kind === 'held' ? { ...reply, id: token, held: true } : reply;
+    if (!reply.syncing) return reply;
     if (reply.reason === 'read-timeout') downloads.watchForMaterialization(pkg, token);
     const last = allowStale ? await lastGoodView(token) : null;
     return last ? { ...last, stale: true, syncReason: reply.reason } : reply;
   }
 
+  const successorOf = async (id: string) => library.index.currentIdForStaleToken(id) ?? review().replacementFor(id);
+
   async function load(asked: string, allowStale: boolean): Promise<LoadReply> {
-    const token = (allowStale ? library.index.currentIdForStaleToken(asked) : null) ?? asked;
-    if (resolution.isLooseOpen(token)) return failure(NOT_FROM_HERE);
+    if (resolution.isLooseOpen(asked)) return failure(NOT_FROM_HERE);
     // The page knows only the token it asked for, and cancels under that.
-    const run = { tokens: [asked, token], stop: new AbortController() };
+    const run = { tokens: [asked], stop: new AbortController() };
     running.add(run);
     try {
+      const token = (allowStale ? await successorOf(asked) : null) ?? asked;
+      run.tokens.push(token);
       const reply = await queue.run(token, () => loadQueued(token, allowStale, run.stop.signal));
       return reply.ok && token !== asked ? { ...reply, redirectedFrom: asked } : reply;
     } catch (error) {
-      return failedToOpen(token, error);
+      return failedToOpen(asked, error);
     } finally {
       running.delete(run);
     }

@@ -11,7 +11,9 @@ import { isValidDocId } from '../../packages/ids.ts';
 import { detectPackageState } from '../../storage/cloud/sync-state.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
+import { liesInReview } from '../in-review.ts';
 import { type Fork, KEPT_DIVERGED_CHANGE, KEPT_UNSAVED_CHANGE } from '../saving/fork.ts';
+import type { SopWriter } from '../saving/sop-writer.ts';
 import { codeOf } from '../sentences.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { isSameSave, overwrittenSave } from '../working/ancestry.ts';
@@ -41,8 +43,8 @@ function tookItsPlace({ id, parent_version_id: parent }: StoredManifest, disk: S
   );
 }
 
-export function createEditReturner(around: Surroundings, fork: Fork) {
-  const { library, packages, workingDir, root, capabilities, trash, send, files, clock } = around;
+export function createEditReturner(around: Surroundings, fork: Fork, writer: SopWriter) {
+  const { library, packages, review, workingDir, root, capabilities, trash, send, files, clock } = around;
   const log = (line: string) => around.log(`[working-rescue] ${line}`);
   const runs = createLocks();
 
@@ -72,6 +74,23 @@ export function createEditReturner(around: Surroundings, fork: Fork) {
     return null;
   }
 
+  /** Work on a draft in Review comes back there, whatever the role and wherever the draft has gone since. */
+  async function checkDraft(wd: string, working: StoredManifest, baseline: Baseline): Promise<Outcome> {
+    const id = textOr(working.id);
+    const draft = (await readable(baseline.pkgPath)) ?? (await readable((await review().find(id))?.file ?? ''));
+    const disk = (draft ?? (await readable(library.index.pathOf(id) ?? '')))?.disk;
+    if (disk && reachedLibrary(working, disk)) return 'cleaned';
+    if (riskOf(working, baseline) !== 'unsealed-edits') {
+      // Without a word from a reviewer, the file may only be away for a while.
+      if (!disk) return (await review().whyGone(id, null)) === null ? 'waiting' : 'cleaned';
+      if (!overwrittenSave({ baseline, working, disk }).lost) return 'cleaned';
+    }
+    const seal = writer.sealerOf(wd, 'rescue');
+    if (!(await review().returnBeside(baseline.pkgPath, withOwnPaths(working, wd), seal))) return 'waiting';
+    log(`returned edits of a draft ${tagOf(wd)} to Review`);
+    return 'returned';
+  }
+
   async function check(wd: string): Promise<Outcome> {
     if (!isKeptFolder(wd)) return 'cleaned';
     const [working, baseline] = await Promise.all([workingManifestIn(wd, files), readBaseline(wd, files)]);
@@ -79,6 +98,7 @@ export function createEditReturner(around: Surroundings, fork: Fork) {
       log(`removed an unreadable kept working copy ${tagOf(wd)}`);
       return 'cleaned';
     }
+    if (liesInReview(baseline.pkgPath, root())) return checkDraft(wd, working.doc, baseline);
     const found = await packageOf(working.doc, baseline);
     if (!found) return 'waiting';
     const { pkg, disk } = found;

@@ -4,6 +4,7 @@
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { isOneOf } from '../../../shared/plain.ts';
+import { failure } from '../../../shared/reply.ts';
 import type { SaveFailure } from '../../../shared/save.ts';
 import { mayForkVisible } from '../../gate/library-rights.ts';
 import type { DraftBinding } from '../../gate/write-marks.ts';
@@ -12,6 +13,7 @@ import { isValidDocId } from '../../packages/ids.ts';
 import type { StatSignature } from '../../storage/cloud/package-integrity.ts';
 import { FOLDER_GONE } from '../../storage/storage-root.ts';
 import type { DraftStates } from '../draft-state.ts';
+import { liesInReview } from '../in-review.ts';
 import { sentenceFor } from '../sentences.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { withEditSessions } from '../working/ancestry.ts';
@@ -85,7 +87,8 @@ export function createCheckedSeal(around: Surroundings, { folders, copies, draft
     const written = baselineFor(copy.pkg, sealed.signature, final.doc);
     await writeBaseline(copy.wd, { ...written, ...session, origin: 'save' }, around);
     const { id } = final.doc;
-    if (isValidDocId(id) && library.index.mayIndexAt(id, copy.pkg)) library.index.record(id, copy.pkg);
+    const isListed = isValidDocId(id) && !liesInReview(copy.pkg, root());
+    if (isListed && library.index.mayIndexAt(id, copy.pkg)) library.index.record(id, copy.pkg);
     return { ok: true, forked: false, ...sealed };
   }
 
@@ -106,13 +109,16 @@ export function createCheckedSeal(around: Surroundings, { folders, copies, draft
 
   /** Null when the package changed between the verdict and the rename. */
   async function tryOnce(job: SealJob, baseline: Baseline | null): Promise<SealOutcome | null> {
+    const hasLeftReview = liesInReview(job.copy.pkg, root()) && !(await pathExists(job.copy.pkg, files));
+    const why = hasLeftReview && (await pathExists(root(), files)) ? await drafts.whyLeftReview(job.token) : null;
+    if (why !== null) return failure(why);
     if (!(await rightStillHolds(job))) return refuse(job, { reason: 'changed', retryable: false });
     const { signature, verdict, decision } = await precheckSeal({
       baseline,
       pkgPath: job.copy.pkg,
       basedOn: job.basedOn,
       readManifest: packages.readManifest,
-      canFork: mayForkVisible(capabilities()),
+      canFork: mayForkVisible(capabilities()) && !liesInReview(job.copy.pkg, root()),
     });
     if (!signature && !(await pathExists(root(), files))) return { ok: false, retryable: true, error: FOLDER_GONE };
     if (decision.action === 'refuse') return refuse(job, decision);

@@ -26,7 +26,7 @@ export function createBlankMaker({ preferences, log }: Surroundings, service: Do
         original_frames: [],
         frames_dir: '',
       });
-      drafts.add(placed.id);
+      if (!placed.held) drafts.add(placed.id);
       return { ok: true, ...placed, title: BLANK_TITLE };
     } catch (error) {
       log(`[create-blank] failed: ${errorMessage(error)}`);

@@ -35,7 +35,7 @@ export function createOpenEdits(around: Surroundings, { resolution, folders, sna
   async function packageToSnapshot(token: string): Promise<string | null> {
     const wasForked = forkedSessions.has(token) || forkedSessions.values().some((id) => id === token);
     if (wasForked || resolution.isLooseOpen(token)) return null;
-    return resolution.resolveExistingPackage(token).catch(() => null);
+    return resolution.resolveEditable(token).catch(() => null);
   }
 
   function begin(token: string): Promise<DocumentRequests['document-edit-begin']['reply']> {

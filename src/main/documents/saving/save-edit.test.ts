@@ -350,7 +350,7 @@ test('saves that must not be written say why and change nothing', async () => {
   expect(await errorOf(id, { title: 'No steps' })).toMatch(/carried no steps/);
   expect(await room.ask('document-save', { slug: id, data: [] })).toMatchObject({ invalidPayload: true });
   room.set.policy = 'two-lane';
-  expect(await room.save(view, MINE)).toMatchObject({ refused: true, code: 'review-only' });
+  expect(await room.save(view, MINE)).toMatchObject({ heldForReview: true });
   expect(readFileSync(file)).toEqual(before);
 });
 

@@ -9,22 +9,27 @@ import type { SaveFailure, SaveReply } from '../../../shared/save.ts';
 import { FORK_NOTICE } from '../../../shared/save.ts';
 import type { EditPayload } from '../../../shared/sop-view.ts';
 import { type DraftBinding, draftBindingHolds } from '../../gate/write-marks.ts';
+import { pathExists } from '../../kit/files.ts';
 import { step } from '../../kit/step-timing.ts';
 import { stemOfPackage } from '../../packages/ids.ts';
 import { isMarked } from '../../packages/kept-copy.ts';
 import { hasInlineImage } from '../../packages/step-image.ts';
+import { FOLDER_GONE } from '../../storage/storage-root.ts';
 import { type SentPicture, writeEditedImage } from '../content/edited-picture.ts';
 import { type Merged, mergeEdit } from '../content/merge.ts';
 import type { DraftStates } from '../draft-state.ts';
 import { canFoldFinalizeIntoSave } from '../draft-state.ts';
+import { liesInReview } from '../in-review.ts';
 import type { BlankDrafts } from '../removing/blank-drafts.ts';
 import type { Resolution } from '../resolution.ts';
 import { sentenceFor } from '../sentences.ts';
 import type { Surroundings } from '../surroundings.ts';
+import { nextEditSessions, withEditSessions } from '../working/ancestry.ts';
+import { readBaseline, sessionOf } from '../working/baseline.ts';
 import { STILL_SYNCING, type WorkingCopies, type WorkingCopy } from '../working/working-copies.ts';
 import { writeWorkingManifest } from '../working/working-manifest.ts';
 import type { CheckedSeal } from './checked-seal.ts';
-import type { Written } from './sop-writer.ts';
+import type { SopWriter, Written } from './sop-writer.ts';
 import { sealRefusal } from './verdict.ts';
 
 export interface Edit {
@@ -34,6 +39,8 @@ export interface Edit {
   basedOn: string | null;
   /** What the write guard found when it let the save through. */
   binding: DraftBinding | null;
+  /** The write guard sends it to Review; the SOP itself stays as it is. */
+  toReview: boolean;
 }
 
 interface Deps {
@@ -42,9 +49,11 @@ interface Deps {
   drafts: DraftStates;
   blankDrafts: BlankDrafts;
   checkedSeal: CheckedSeal;
+  writer: SopWriter;
 }
 
 const NO_STEPS = 'This save carried no steps, so it was refused to protect the SOP. Reopen it and try again.';
+const HELD_NOTICE = 'Your edit is waiting in Review. The SOP changes once it’s approved.';
 const UNBOUND: SaveFailure = Object.freeze({
   ok: false,
   retryable: true,
@@ -52,7 +61,7 @@ const UNBOUND: SaveFailure = Object.freeze({
 });
 
 /** Counts the steps that now show nothing, not a spare copy that is gone. */
-function missingPictures(doc: StoredManifest, { dropped }: Written): number {
+function missingPictures(doc: StoredManifest, { dropped }: Pick<Written, 'dropped'>): number {
   const gone = new Set(dropped.map((one) => one.path));
   return stepsOf(doc).filter((one) => {
     const shown = textOr(one.edited_path || one.frame_path || one.annotated_path);
@@ -60,7 +69,10 @@ function missingPictures(doc: StoredManifest, { dropped }: Written): number {
   }).length;
 }
 
-function remarksOn({ doc, droppedTags }: Merged, sealed: Written): { warning?: string; dropped_tags?: string[] } {
+function remarksOn(
+  { doc, droppedTags }: Merged,
+  sealed: Pick<Written, 'dropped'>,
+): { warning?: string; dropped_tags?: string[] } {
   const missing = missingPictures(doc, sealed);
   const warning = [
     droppedTags.length > 0 && `Kept ${listOf(doc.tags).length} keywords; ${droppedTags.length} could not be saved.`,
@@ -71,34 +83,85 @@ function remarksOn({ doc, droppedTags }: Merged, sealed: Written): { warning?: s
   return { ...(warning && { warning }), ...(droppedTags.length > 0 && { dropped_tags: droppedTags }) };
 }
 
-export function createEditSaver(around: Surroundings, { resolution, copies, drafts, blankDrafts, checkedSeal }: Deps) {
-  const { log, clock } = around;
+export function createEditSaver(around: Surroundings, deps: Deps) {
+  const { resolution, copies, drafts, blankDrafts, checkedSeal, writer } = deps;
+  const { review, root, log, files, clock } = around;
 
-  async function updateDocument({ wd, slug, doc }: WorkingCopy, data: Edit['data']): Promise<Merged> {
+  function merge({ wd, doc }: WorkingCopy, data: Edit['data']): Promise<Merged> {
     const storePicture = (picture: SentPicture) => writeEditedImage(wd, picture, around);
-    const merged = await mergeEdit(doc, data, { wd, storePicture, log, nowMs: clock.now() });
-    await writeWorkingManifest(wd, { slug, doc: merged.doc }, around);
+    return mergeEdit(doc, data, { wd, storePicture, log, nowMs: clock.now() });
+  }
+
+  async function updateDocument(copy: WorkingCopy, data: Edit['data']): Promise<Merged> {
+    const merged = await merge(copy, data);
+    await writeWorkingManifest(copy.wd, { slug: copy.slug, doc: merged.doc }, around);
     return merged;
   }
 
-  async function save({ slug: token, data, finalize, basedOn, binding }: Edit): Promise<SaveReply> {
+  /** Sealed from memory: left in the working copy, the rescue would bring the edit into the library past Review. */
+  async function holdEditedDocument(copy: WorkingCopy, { data, basedOn }: Edit): Promise<SaveReply> {
+    const merged = await merge(copy, data);
+    const baseline = await readBaseline(copy.wd, files);
+    const { openedChain, sessionOpened } = sessionOf(baseline);
+    const stoodOn = basedOn ?? baseline?.updatedAt ?? null;
+    const session = {
+      origin: 'open',
+      sessionOpened: stoodOn,
+      openedChain: nextEditSessions(openedChain, sessionOpened),
+    } as const;
+    const held = await review().holdEdit({
+      doc: withEditSessions(merged.doc, session),
+      opened: baseline && { id: baseline.docId, updated_at: stoodOn },
+      seal: writer.sealerOf(copy.wd, 'hold-edit'),
+    });
+    if (!held.ok) return held;
+    const saved = {
+      ...held,
+      slug: held.id,
+      step_count: stepsOf(merged.doc).length,
+      savedUpdatedAt: merged.doc.updated_at,
+    };
+    return {
+      ...saved,
+      ...remarksOn(merged, { dropped: [] }),
+      forked: true,
+      heldForReview: true,
+      forkNotice: HELD_NOTICE,
+    };
+  }
+
+  async function notFound(token: string): Promise<SaveFailure> {
+    if (!(await pathExists(root(), files))) return { ok: false, retryable: true, error: FOLDER_GONE };
+    const why = await drafts.whyLeftReview(token);
+    return why === null ? resolution.missingDocumentReply(token) : failure(why);
+  }
+
+  async function save(edit: Edit): Promise<SaveReply> {
+    const { slug: token, data, finalize, basedOn, binding } = edit;
     const opened = await copies.ensureWorkingCopy(token);
-    if (!opened) return resolution.missingDocumentReply(token);
+    if (!opened) return notFound(token);
     if (!binding || !draftBindingHolds(binding, opened.pkg)) return UNBOUND;
     if (!Array.isArray(data.steps)) return failure(NO_STEPS);
+    if (edit.toReview) return holdEditedDocument(opened, edit);
 
     const merged = await step('merge', () => updateDocument(opened, data));
     const { doc } = merged;
     blankDrafts.noteEdited(doc);
-    const finalized = finalize && canFoldFinalizeIntoSave(doc);
-    const promoted = isMarked(doc) && !(await drafts.isListedCopy(opened.pkg, doc));
+    const isListed = !liesInReview(opened.pkg, root());
+    const finalized = isListed && finalize && canFoldFinalizeIntoSave(doc);
+    const promoted = isListed && isMarked(doc) && !(await drafts.isListedCopy(opened.pkg, doc));
     const onSeal = { ...(finalized && { version_pending: false }), ...(promoted && { kept_copy: null }) };
     const outcome = await checkedSeal({ token, copy: { ...opened, doc }, binding, basedOn, onSeal, context: 'save' });
     if (!outcome.ok) return outcome;
 
     const wrote = { ok: true, step_count: data.steps.length, ...remarksOn(merged, outcome) } as const;
     if (!outcome.forked)
-      return { ...wrote, id: doc.id, savedUpdatedAt: doc.updated_at, ...(finalized && { finalized }) };
+      return {
+        ...wrote,
+        id: isListed ? doc.id : token,
+        savedUpdatedAt: doc.updated_at,
+        ...(finalized && { finalized }),
+      };
     const { id, pkg, updatedAt } = outcome;
     return { ...wrote, id, slug: stemOfPackage(pkg), forked: true, forkNotice: FORK_NOTICE, savedUpdatedAt: updatedAt };
   }

@@ -3,10 +3,11 @@
 import path from 'node:path';
 import { errorCode } from '../../../shared/errors.ts';
 import { pathExists } from '../../kit/files.ts';
-import { deriveStem, nextFreeStem } from '../../packages/ids.ts';
+import { deriveStem, nextFreeStem, stemOfPackage } from '../../packages/ids.ts';
 import type { Expected } from '../../packages/package-writer.ts';
 import type { Sealed } from '../../packages/seal-package.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
+import type { SealInto } from '../in-review.ts';
 import type { Surroundings } from '../surroundings.ts';
 import type { WorkingManifest } from '../working/working-manifest.ts';
 
@@ -55,5 +56,11 @@ export function createSopWriter({ packages, frameRoots, userDataDir, log, files 
     }
   }
 
-  return { sealDocumentPackage, sealUnderFreeName };
+  /** For Review, which chooses the name and adds to the manifest. */
+  const sealerOf =
+    (wd: string, context: string): SealInto =>
+    (dest, doc) =>
+      sealDocumentPackage({ wd, slug: stemOfPackage(dest), doc }, dest, { context, expect: 'absent' });
+
+  return { sealDocumentPackage, sealUnderFreeName, sealerOf };
 }

@@ -9,6 +9,7 @@ import { stemOfPackage } from '../../packages/ids.ts';
 import { damagedFile } from '../../packages/package-limits.ts';
 import { classifyPackageFailure, type StatSignature, statSignature } from '../../storage/cloud/package-integrity.ts';
 import { detectPackageState, isAtRest } from '../../storage/cloud/sync-state.ts';
+import { liesInReview } from '../in-review.ts';
 import type { Rescue } from '../rescue/rescue.ts';
 import type { Resolution } from '../resolution.ts';
 import { NOT_READABLE } from '../sentences.ts';
@@ -84,7 +85,7 @@ export function createWorkingCopies(
   async function packageToSaveInto(token: string): Promise<string | null> {
     const keptCopyId = folders.forkedSessions.get(token);
     const keptCopy = keptCopyId === undefined ? null : await resolution.resolveForWriting(keptCopyId);
-    return keptCopy ?? resolution.resolveForWriting(token);
+    return keptCopy ?? resolution.resolveForSaving(token);
   }
 
   /** The copy that is there, without a look at the package; unpacks only when there is none. */
@@ -97,7 +98,8 @@ export function createWorkingCopies(
 
     // A colleague deleted the SOP or gave its file a new version. The verdict will set the edit beside it.
     const lastPath = (await readBaseline(wd, files))?.pkgPath;
-    return lastPath && isLexicallyUnder(lastPath, root()) ? { wd, ...working, pkg: lastPath } : null;
+    const wasInLibrary = lastPath && isLexicallyUnder(lastPath, root()) && !liesInReview(lastPath, root());
+    return wasInLibrary ? { wd, ...working, pkg: lastPath } : null;
   }
 
   return { openWorkingCopy, ensureWorkingCopy, packageToSaveInto };

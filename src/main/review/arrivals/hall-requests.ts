@@ -91,10 +91,12 @@ export function createHallRequests(around: Surroundings, { lookups, notes, thumb
     return thumbnails.thumbnailFor(tip.tipPath, docId, thumbs[0] ?? '');
   }
 
-  const asThumb = (what: string, make: typeof sopThumb) => async (request: unknown): Promise<ThumbReply> => {
-    const path = await make(request).catch((error: unknown) => log(`${what} failed: ${errorMessage(error)}`));
-    return path ? { ok: true, path } : { ok: false };
-  };
+  const asThumb =
+    (what: string, make: typeof sopThumb) =>
+    async (request: unknown): Promise<ThumbReply> => {
+      const path = await make(request).catch((error: unknown) => log(`${what} failed: ${errorMessage(error)}`));
+      return path ? { ok: true, path } : { ok: false };
+    };
 
   return { list, thumb: asThumb('thumb', sopThumb), processThumb: asThumb('process thumb', memberThumb) };
 }

@@ -44,9 +44,11 @@ export function isNamedRightly(file: string, manifest: StoredManifest): boolean 
   return isValidDocId(manifest.id) && (stem === manifest.id || heldCopyOf(stem, manifest) !== null);
 }
 
-export const lineageOfHeld = (manifest: StoredManifest): string => textOrNull(manifest.lineage_id) ?? textOr(manifest.id);
+export const lineageOfHeld = (manifest: StoredManifest): string =>
+  textOrNull(manifest.lineage_id) ?? textOr(manifest.id);
 
-export const isPackageName = (name: string): boolean => name.endsWith(OSTREL_EXT) && isSafeFileStem(stemOfPackage(name));
+export const isPackageName = (name: string): boolean =>
+  name.endsWith(OSTREL_EXT) && isSafeFileStem(stemOfPackage(name));
 
 /** No link, folder or pipe. */
 export const isPlainFile = async ({ files }: Area, file: string): Promise<boolean> =>

@@ -39,7 +39,11 @@ const WARILY = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_N
 export const markerPath = ({ dir, id }: ItemPlace, kind: MarkerKind): string | null =>
   isValidDocId(id) ? path.join(dir, id + MARKER_ENDINGS[kind]) : null;
 
-export async function readMarker({ files }: MarkerDisk, file: string | null, cap = MAX_MARKER_BYTES): Promise<MarkerRead> {
+export async function readMarker(
+  { files }: MarkerDisk,
+  file: string | null,
+  cap = MAX_MARKER_BYTES,
+): Promise<MarkerRead> {
   if (file === null) return { state: 'missing' };
   try {
     await using handle = await files.open(file, WARILY);
@@ -54,6 +58,11 @@ export async function readMarker({ files }: MarkerDisk, file: string | null, cap
   }
 }
 
-export async function writeMarker({ files, clock }: MarkerDisk, file: string | null, fields: PlainRecord): Promise<void> {
-  if (file !== null) await writeFileSafely(file, JSON.stringify(fields), { what: 'saving a review note', files, clock });
+export async function writeMarker(
+  { files, clock }: MarkerDisk,
+  file: string | null,
+  fields: PlainRecord,
+): Promise<void> {
+  if (file !== null)
+    await writeFileSafely(file, JSON.stringify(fields), { what: 'saving a review note', files, clock });
 }

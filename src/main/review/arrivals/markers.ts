@@ -33,14 +33,21 @@ export async function readWaiting(disk: MarkerDisk, item: ItemPlace): Promise<Wa
   return at === null ? null : { by: cleanName(fields?.by), at };
 }
 
-export const recordDone = (disk: MarkerDisk, item: ItemPlace, op: 'approved' | 'discarded', by: string): Promise<void> =>
+export const recordDone = (
+  disk: MarkerDisk,
+  item: ItemPlace,
+  op: 'approved' | 'discarded',
+  by: string,
+): Promise<void> =>
   writeMarker(disk, markerPath(item, 'done'), { op, by: cleanName(by), at: disk.clock.now(), machine: disk.machine });
 
 export async function readDone(disk: MarkerDisk, item: ItemPlace): Promise<MarkerNote | null> {
   const { fields } = await readMarker(disk, markerPath(item, 'done'));
   const note = noteFrom(fields, ['approved', 'discarded']);
   const replacedBy = fields?.replacedBy;
-  return note?.op === 'discarded' && isValidDocId(replacedBy) && replacedBy !== item.id ? { ...note, replacedBy } : note;
+  return note?.op === 'discarded' && isValidDocId(replacedBy) && replacedBy !== item.id
+    ? { ...note, replacedBy }
+    : note;
 }
 
 export const markHand = (disk: MarkerDisk, item: ItemPlace): Promise<void> =>
@@ -50,7 +57,8 @@ export const readHand = async (disk: MarkerDisk, item: ItemPlace): Promise<boole
   (await readMarker(disk, markerPath(item, 'hand'))).fields?.hand === true;
 
 export async function markFolder(disk: MarkerDisk, item: ItemPlace, folder: string): Promise<void> {
-  if (folder.length <= FOLDER_MAX) await writeMarker(disk, markerPath(item, 'folder'), { folder, at: disk.clock.now() });
+  if (folder.length <= FOLDER_MAX)
+    await writeMarker(disk, markerPath(item, 'folder'), { folder, at: disk.clock.now() });
 }
 
 /** Null without a marker; `folder` is null for one that is damaged. */
@@ -62,7 +70,8 @@ export async function readFolder(disk: MarkerDisk, item: ItemPlace): Promise<{ f
 
 /** Never fails. */
 export async function removeMarker({ files, clock }: MarkerDisk, file: string | null, what: string): Promise<void> {
-  if (file !== null) await retryBusy(() => files.rm(file, { force: true }), { what, target: file, clock }).catch(() => {});
+  if (file !== null)
+    await retryBusy(() => files.rm(file, { force: true }), { what, target: file, clock }).catch(() => {});
 }
 
 /** The done marker stays, so that the others learn what happened. */

@@ -8,7 +8,12 @@ import { fieldsOf, listOf } from '../../../shared/plain.ts';
 import { writeFileSafely } from '../../kit/write-file.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import { contentsOf, type PackageFile } from '../../packages/package-reader.ts';
-import { hasEditedImage, type ImageSource, resolveStepFramePaths, stepImageSources } from '../../packages/step-image.ts';
+import {
+  hasEditedImage,
+  type ImageSource,
+  resolveStepFramePaths,
+  stepImageSources,
+} from '../../packages/step-image.ts';
 import { loadSharp } from '../../pictures/load-sharp.ts';
 import type { Decode } from '../../pictures/pixels.ts';
 import type { Area } from '../surroundings.ts';

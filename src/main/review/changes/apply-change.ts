@@ -75,7 +75,13 @@ async function backupLive(area: Area, tip: SeenPackage): Promise<string> {
 }
 
 /** Either file may have changed under the step that failed. */
-async function failedAt(area: Area, kind: ChangeKind, step: string, held: Source, error: unknown): Promise<ReviewFailure> {
+async function failedAt(
+  area: Area,
+  kind: ChangeKind,
+  step: string,
+  held: Source,
+  error: unknown,
+): Promise<ReviewFailure> {
   area.log(`approving a change failed at ${step}: ${errorMessage(error)}`);
   if (errorCode(error) !== 'EPKGCHANGED') return refuseChange(kind, step);
   return refuseChange(kind, (await isUnchanged(held)) ? 'tip-moved' : 'changed');
@@ -101,7 +107,12 @@ async function applyVersion(area: Area, held: SeenPackage, tip: SeenPackage, mov
     const archived = await archiveTipVerbatim(area, tip);
     if (!archived.ok) return refuseChange('version', step);
     step = 'publish';
-    await area.packages.stampInto(tip.file, held, { ...WITHOUT_MARKERS, updated_at: nowIso(area) }, archived.tip.signature);
+    await area.packages.stampInto(
+      tip.file,
+      held,
+      { ...WITHOUT_MARKERS, updated_at: nowIso(area) },
+      archived.tip.signature,
+    );
     const restoredFrom = docIdOrNull(held.manifest.restored_from);
     return {
       ...applied('version', held.manifest, tip, held),
@@ -114,7 +125,10 @@ async function applyVersion(area: Area, held: SeenPackage, tip: SeenPackage, mov
   }
 }
 
-export async function applyHeldChange(area: Area, { kind, heldPath, expectUpdatedAt, tip }: Applying): Promise<Outcome> {
+export async function applyHeldChange(
+  area: Area,
+  { kind, heldPath, expectUpdatedAt, tip }: Applying,
+): Promise<Outcome> {
   if (expectUpdatedAt === '') return refuseChange(kind, 'open-again');
   const held = await area.packages.seePackage(heldPath).catch(() => null);
   if (!held) return refuseChange(kind, 'copy');
@@ -130,5 +144,7 @@ export async function applyHeldChange(area: Area, { kind, heldPath, expectUpdate
   if (kind === 'version') return applyVersion(area, held, tip, moved);
   if (!moved) return applyEdit(area, held, tip);
   // An approval that was cut short has applied it already; only its tidying is left.
-  return tip.manifest.updated_at === change.updated_at ? applied(kind, tip.manifest, tip, held) : refuseChange(kind, 'stale');
+  return tip.manifest.updated_at === change.updated_at
+    ? applied(kind, tip.manifest, tip, held)
+    : refuseChange(kind, 'stale');
 }

@@ -30,7 +30,8 @@ export interface Basis {
 }
 
 export function heldChangeKind(manifest: StoredManifest | null): ChangeKind | null {
-  if (!manifest || manifest.pending_publish === true || textOrNull(manifest.parent_content_sha256) === null) return null;
+  if (!manifest || manifest.pending_publish === true || textOrNull(manifest.parent_content_sha256) === null)
+    return null;
   if (isValidDocId(manifest.edit_of)) return 'edit';
   return manifest.version_pending === true && textOrNull(manifest.parent_version_id) !== null ? 'version' : null;
 }
@@ -50,7 +51,9 @@ export function versionFields(
   moment: { nowIso: string; priorHistory?: unknown[] },
 ): StoredManifest {
   const versionLabel = bumpVersion(tip.version, versionKind);
-  const changeText = restored ? buildRevertChangeText(restored.manifest) : buildVersionCommitChangeText(origin, versionLabel);
+  const changeText = restored
+    ? buildRevertChangeText(restored.manifest)
+    : buildVersionCommitChangeText(origin, versionLabel);
   const made = { tipManifest: tip, newId: id, changeText, versionLabel, versionKind, modifiedBy: author };
   return {
     ...buildVersionedManifestFields({ ...made, ...moment }),

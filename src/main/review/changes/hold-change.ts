@@ -72,7 +72,10 @@ export function createChangeHolder(around: Surroundings, lookups: Lookups) {
     const held = await holdChange({
       tip,
       fieldsFor: async (basis) =>
-        versionFields(basis, wanted, { nowIso: nowIso(store), priorHistory: await resolvePriorHistory(store, tipOf(tip)) }),
+        versionFields(basis, wanted, {
+          nowIso: nowIso(store),
+          priorHistory: await resolvePriorHistory(store, tipOf(tip)),
+        }),
       seal: (dest, fields) => store.packages.stampInto(dest, wanted.restored ?? tip, fields, 'absent'),
     });
     const version = bumpVersion(tip.manifest.version, wanted.versionKind);

@@ -49,9 +49,13 @@ async function copyNoClobber(area: Area, seen: SeenPackage, dest: string): Promi
   }
 }
 
-export async function readHeldSop(area: Area, { file }: HeldPackage): Promise<{ ok: true; seen: SeenPackage } | ReviewFailure> {
+export async function readHeldSop(
+  area: Area,
+  { file }: HeldPackage,
+): Promise<{ ok: true; seen: SeenPackage } | ReviewFailure> {
   const seen = await step('read', () => area.packages.seePackage(file)).catch(() => null);
-  if (seen && isNamedRightly(file, seen.manifest) && isHoldable(seen.manifest, seen.manifest.id)) return { ok: true, seen };
+  if (seen && isNamedRightly(file, seen.manifest) && isHoldable(seen.manifest, seen.manifest.id))
+    return { ok: true, seen };
   return seen || (await isPlainFile(area, file)) ? failure('This held SOP could not be read.') : NOT_HELD;
 }
 
@@ -64,7 +68,11 @@ async function whyNotAdmitted(area: Area, seen: SeenPackage, error: unknown): Pr
 }
 
 /** Under a free name, made from its title. The admitted package has the held one's bytes. */
-export async function admitHeld(area: Area, seen: SeenPackage, destDir: string): Promise<{ ok: true; dest: string } | ReviewFailure> {
+export async function admitHeld(
+  area: Area,
+  seen: SeenPackage,
+  destDir: string,
+): Promise<{ ok: true; dest: string } | ReviewFailure> {
   const fileOf = (stem: string) => path.join(destDir, stem + OSTREL_EXT);
   const isTaken = async (stem: string) => (await statSignature(fileOf(stem))) !== null;
 

@@ -26,7 +26,11 @@ export function createChangeApprover(around: Surroundings, lookups: Lookups, dec
     around.onPackage?.(tipPath);
   }
 
-  async function applyChange(heldPath: string, kind: ChangeKind, expectUpdatedAt: string): Promise<AppliedChange | ReviewFailure> {
+  async function applyChange(
+    heldPath: string,
+    kind: ChangeKind,
+    expectUpdatedAt: string,
+  ): Promise<AppliedChange | ReviewFailure> {
     const lineageId = docIdOrNull((await manifestOrNull(area(), heldPath))?.lineage_id);
     if (lineageId === null) return failure('This change could not be read.');
     return lineageLocks.run(lineageId, async () => {
@@ -42,8 +46,8 @@ export function createChangeApprover(around: Surroundings, lookups: Lookups, dec
   /** As after a direct restore, the earlier version leaves its old place, unless it is the first. */
   async function consumeRestored({ id, tipPath }: AppliedChange, restoredFrom: string): Promise<void> {
     const tip = await area().packages.seePackage(tipPath);
-    const found = tip.manifest.id === id && (await versions.findPrior(tip, restoredFrom));
-    if (!found || !found.ok || !isValidDocId(found.prior.manifest.parent_version_id)) return;
+    const found = tip.manifest.id === id ? await versions.findPrior(tip, restoredFrom) : null;
+    if (!found?.ok || !isValidDocId(found.prior.manifest.parent_version_id)) return;
     await versions.consumeRestored(tipPath, found.prior, tip.manifest);
   }
 

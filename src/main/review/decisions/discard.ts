@@ -24,7 +24,11 @@ type Discarded = 'discarded' | 'overtaken' | 'gone' | ReviewFailure;
 const notDiscarded = (error: unknown, more = '') =>
   failure(wordedOr(error, `The SOP could not be discarded (${errorCode(error) ?? errorMessage(error)}).${more}`));
 
-async function discardHeld({ files, clock, machine, trash }: Area, file: string, confirm: () => Promise<boolean>): Promise<Discarded> {
+async function discardHeld(
+  { files, clock, machine, trash }: Area,
+  file: string,
+  confirm: () => Promise<boolean>,
+): Promise<Discarded> {
   const aside = `${file}.discarding.m${machine}.${clock.now()}`;
   const patiently = (work: () => Promise<void>) => retryBusy(work, { what: 'discarding the SOP', target: file, clock });
   // What cannot be put back now is put back by the sweep.
@@ -63,7 +67,11 @@ export function createDiscarder({ area, library, documents }: Surroundings, look
     await dropFromHeldProcesses(area(), lookups.visibleKeys(), [lineageId]);
   }
 
-  async function discardSteps(held: HeldPackage, lineageId: string, { stillMine }: Claim): Promise<ReplyOf<'arrivals-discard'>> {
+  async function discardSteps(
+    held: HeldPackage,
+    lineageId: string,
+    { stillMine }: Claim,
+  ): Promise<ReplyOf<'arrivals-discard'>> {
     if (!(await stillMine())) return overtaken(held);
     const outcome = await documents.lineageLocks.run(lineageId, () => discardHeld(area(), held.file, stillMine));
     if (outcome === 'overtaken') return overtaken(held);

@@ -46,7 +46,9 @@ export function createGrouping({ area }: Surroundings, lookups: Lookups) {
 
     const now = nowIso(area());
     const members = (await Promise.all(memberIds.map(memberOf))).flatMap((member) =>
-      member?.manifest && isValidDocId(member.manifest.lineage_id) ? { ...member, step: makeStep(member.manifest, { now }) } : [],
+      member?.manifest && isValidDocId(member.manifest.lineage_id)
+        ? { ...member, step: makeStep(member.manifest, { now }) }
+        : [],
     );
     const [first] = members;
     if (!first || members.length < 2) return null;
@@ -62,7 +64,8 @@ export function createGrouping({ area }: Surroundings, lookups: Lookups) {
   async function group(request: unknown): Promise<ReplyOf<'arrivals-process-group'>> {
     const { ids: given, title, author, department } = fieldsOf(request);
     const ids = [...new Set(listOf(given))];
-    if (ids.length < 2 || ids.length > MAX_MEMBERS || !ids.every(isValidDocId)) return failure('Choose two or more SOPs to group.');
+    if (ids.length < 2 || ids.length > MAX_MEMBERS || !ids.every(isValidDocId))
+      return failure('Choose two or more SOPs to group.');
 
     const members: { id: string; lineageId: string; madeMs: number }[] = [];
     for (const id of ids) {
@@ -76,7 +79,11 @@ export function createGrouping({ area }: Surroundings, lookups: Lookups) {
     members.sort((a, b) => a.madeMs - b.madeMs);
 
     const typed = textOr(title).replace(/\s+/g, ' ').trim().slice(0, TITLE_MAX);
-    await dropFromHeldProcesses(area(), lookups.visibleKeys(), members.map(({ lineageId }) => lineageId));
+    await dropFromHeldProcesses(
+      area(),
+      lookups.visibleKeys(),
+      members.map(({ lineageId }) => lineageId),
+    );
     const made = await holdArrivalsProcess({
       title: typed || sessionTitle(members[0]?.madeMs || area().clock.now()),
       memberIds: members.map(({ id }) => id),

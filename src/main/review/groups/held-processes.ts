@@ -34,8 +34,8 @@ export const sopMembers = ({ steps }: Process): string[] =>
 
 async function readIn(area: Area, folder: OwnerFolder, id: string): Promise<HeldProcess | null> {
   const place = { ...folder, id };
-  const read = (await isPlainFile(area, fileOf(place))) && (await readProcessFile(fileOf(place)));
-  if (!read || !read.ok || read.process.id !== id) return null;
+  const read = (await isPlainFile(area, fileOf(place))) ? await readProcessFile(fileOf(place)) : null;
+  if (!read?.ok || read.process.id !== id) return null;
   return { ...place, process: read.process, hand: await readHand(area, place) };
 }
 
@@ -87,7 +87,11 @@ export const writeHeldProcess = ({ files, clock }: Area, dir: string, process: P
   writeProcessFile(fileOf({ dir, id: process.id }), process, { ...options, files, clock });
 
 /** `how` recycles or deletes the file. */
-export async function removeHeldProcess(area: Area, held: ItemPlace, how: (file: string) => Promise<void>): Promise<Reply<{ id: string }>> {
+export async function removeHeldProcess(
+  area: Area,
+  held: ItemPlace,
+  how: (file: string) => Promise<void>,
+): Promise<Reply<{ id: string }>> {
   try {
     await how(fileOf(held));
   } catch (error) {

@@ -38,17 +38,22 @@ export function createHeldProcessRequests({ area, documents, processes, log }: S
       // A reviewer may have approved it meanwhile; it must not come back.
       async function beforeRename(): Promise<void> {
         const now = await find(id);
-        if (now?.process.updated_at !== held?.process.updated_at) throw new Error(now ? CHANGED_ELSEWHERE : NOT_IN_REVIEW);
+        if (now?.process.updated_at !== held?.process.updated_at)
+          throw new Error(now ? CHANGED_ELSEWHERE : NOT_IN_REVIEW);
       }
       const written = await writeHeldProcess(area(), held.dir, edited.process, { beforeRename });
       if (written.ok) return { ok: true, id, held: true };
       log(`saving a held process failed: ${written.error}`);
-      return [CHANGED_ELSEWHERE, NOT_IN_REVIEW].includes(written.error) ? written : failure('The process could not be saved.');
+      return [CHANGED_ELSEWHERE, NOT_IN_REVIEW].includes(written.error)
+        ? written
+        : failure('The process could not be saved.');
     });
 
   async function ungroup(id: string): Promise<ReplyOf<'arrivals-process-ungroup'>> {
     const held = await find(id);
-    return held ? removeHeldProcess(area(), held, area().trash) : failure('This process is no longer waiting for review.');
+    return held
+      ? removeHeldProcess(area(), held, area().trash)
+      : failure('This process is no longer waiting for review.');
   }
 
   async function removeMember(id: string, request: unknown): Promise<ReplyOf<'arrivals-process-remove-member'>> {

@@ -54,7 +54,8 @@ export async function listProposals(area: Area, libraryPath: LibraryPath): Promi
   for (const dir of await lineageDirs(area)) {
     for (const entry of await area.files.readdir(dir, { withFileTypes: true }).catch(() => [])) {
       const [file, id] = [path.join(dir, entry.name), stemOfPackage(entry.name)];
-      if (!entry.isFile() || !entry.name.endsWith(OSTREL_EXT) || !isValidDocId(id) || libraryPath(id) !== null) continue;
+      if (!entry.isFile() || !entry.name.endsWith(OSTREL_EXT) || !isValidDocId(id) || libraryPath(id) !== null)
+        continue;
       const manifest = await manifestOrNull(area, file);
       if (manifest?.pending_publish === true && liesRightly(file, manifest)) found.push(proposalSummary(manifest));
     }
@@ -72,13 +73,15 @@ export async function proposalDest(area: Area, lineageId: string, id: string): P
 /** What makes a proposal a further one beside itself. */
 export function underFreshId({ id: formerId, changelog }: StoredManifest): StoredManifest & { id: string } {
   const id = mintDocId();
-  const follow = (entry: unknown) => (fieldsOf(entry).version_id === formerId ? { ...fieldsOf(entry), version_id: id } : entry);
+  const follow = (entry: unknown) =>
+    fieldsOf(entry).version_id === formerId ? { ...fieldsOf(entry), version_id: id } : entry;
   return { id, changelog: listOf(changelog).map(follow) };
 }
 
 /** The tip has an id and a lineage, and the caller holds its lock. */
 export async function createProposal(area: Area, tip: SeenPackage, wanted: WantedVersion): Promise<Reply<Waits>> {
-  if (tip.manifest.pending_publish === true) return failure('A proposed version cannot be versioned again until it is published.');
+  if (tip.manifest.pending_publish === true)
+    return failure('A proposed version cannot be versioned again until it is published.');
   const id = mintDocId();
   const proposalPath = await proposalDest(area, textOr(tip.manifest.lineage_id), id);
   if (proposalPath === null) return failure('The proposed-version folder failed confinement.');

@@ -33,12 +33,15 @@ const CHANGED: Refusal = {
 
 export function checkPublishable(proposal: StoredManifest, tip: StoredManifest): { ok: true } | Refusal {
   if (proposal.pending_publish !== true) return failure('This is not a proposed version.');
-  if (!isValidDocId(proposal.id) || !isValidDocId(proposal.lineage_id)) return failure('The proposed version has no valid identity.');
+  if (!isValidDocId(proposal.id) || !isValidDocId(proposal.lineage_id))
+    return failure('The proposed version has no valid identity.');
   if (!isValidDocId(tip.id)) return failure('The SOP’s current version could not be read.');
   if (tip.lineage_id !== proposal.lineage_id) return failure('The proposed version belongs to a different SOP.');
   if (tip.pending_publish === true) return failure(TIP_UNPUBLISHED);
   if (proposal.parent_version_id === tip.id) return { ok: true };
-  return stale('The SOP has a newer version than the one this was proposed from. Make a new version from the current one instead.');
+  return stale(
+    'The SOP has a newer version than the one this was proposed from. Make a new version from the current one instead.',
+  );
 }
 
 /** What its maker saved meanwhile stays, under a fresh id: the old one is the library's now. */
@@ -64,7 +67,12 @@ async function replaceTip(area: Area, proposal: SeenPackage, tip: SeenPackage): 
   return { ok: true, id: textOr(id), version: textOr(version), ...edited };
 }
 
-export async function publishProposal(area: Area, file: string, tip: SeenPackage, expectUpdatedAt: string): Promise<PublishReply> {
+export async function publishProposal(
+  area: Area,
+  file: string,
+  tip: SeenPackage,
+  expectUpdatedAt: string,
+): Promise<PublishReply> {
   if (expectUpdatedAt === '') return failure('Open the proposed version again before publishing it.');
   let proposal: SeenPackage;
   try {
@@ -72,7 +80,8 @@ export async function publishProposal(area: Area, file: string, tip: SeenPackage
   } catch (error) {
     return failure(`Could not read the proposed version: ${sentenceFor(error, 'open')}`);
   }
-  if (!liesRightly(file, proposal.manifest)) return failure('This proposed version’s file does not match its contents.');
+  if (!liesRightly(file, proposal.manifest))
+    return failure('This proposed version’s file does not match its contents.');
   if (proposal.manifest.updated_at !== expectUpdatedAt) return CHANGED;
   const publishable = checkPublishable(proposal.manifest, tip.manifest);
   if (!publishable.ok) return publishable;

@@ -76,5 +76,5 @@ export function createChangeRequests({ documents, packages, capabilities, ai, st
       : failure('That version’s entry isn’t recorded on this SOP, so it can’t be edited here.');
   }
 
-  return { finalize, updateChangelog };
+  return { finalize, updateChangelog, changeTextFor };
 }

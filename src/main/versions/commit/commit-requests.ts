@@ -4,7 +4,6 @@ import type { StoredManifest } from '../../../shared/manifest.ts';
 import { fieldsOf, textOr } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { ReplyOf } from '../../../shared/requests/declared.ts';
-import { refusal } from '../../../shared/write-refusal.ts';
 import { INVALID_ID } from '../../documents/sentences.ts';
 import { reviewMarkOf } from '../../gate/write-marks.ts';
 import { isValidSlug } from '../../kit/safe-names.ts';
@@ -14,14 +13,18 @@ import type { Events } from '../events.ts';
 import type { Restamped } from '../lineage/archive.ts';
 import { CHANGED, type Outcome } from '../store.ts';
 import type { Surroundings } from '../surroundings.ts';
-import { type Advanced, createNewVersion, createVersionCommit, readParent } from './commit.ts';
+import { type Advanced, createNewVersion, createVersionCommit, readChoice, readParent } from './commit.ts';
 import { isUnconsumedNewVersion } from './version-fields.ts';
 
 export type Commits = ReturnType<typeof createCommits>;
 
 type Ensured = Outcome<{ id: string; advanced: boolean }>;
 
-export function createCommits({ documents, library, packages, store }: Surroundings, access: Access, events: Events) {
+export function createCommits(
+  { documents, library, packages, review, store }: Surroundings,
+  access: Access,
+  events: Events,
+) {
   /** The index and the working copy follow what became of the package, also when it went wrong half-way. */
   async function following<Made extends Advanced>(
     token: string,
@@ -70,13 +73,14 @@ export function createCommits({ documents, library, packages, store }: Surroundi
     if (!isValidSlug(token)) return failure(INVALID_ID);
     const refused = await access.admit([token], NOT_VERSIONED);
     if (refused) return refused;
-    // There is no Review to hold the version yet, and it must not reach the library without one.
-    if (reviewMarkOf(request) || asProposal !== false)
-      return refusal('review-only', { channel: 'document-commit-version' });
 
-    return access.onCurrent(token, 'commit-version', async (tip) => {
-      const commit = { versionKind, origin, author: textOr(author) };
-      return withoutIds(tip.manifest) ?? following(token, tip, () => createVersionCommit(store(), tip, commit));
+    return access.onCurrent(token, 'commit-version', async (tip): Promise<ReplyOf<'document-commit-version'>> => {
+      const choice = withoutIds(tip.manifest) ?? readChoice({ versionKind, origin });
+      if (!choice.ok) return choice;
+      const wanted = { ...choice, author: textOr(author) };
+      if (reviewMarkOf(request)) return review().holdVersion(tip, wanted);
+      if (asProposal !== false) return review().propose(tip, wanted);
+      return following(token, tip, () => createVersionCommit(store(), tip, wanted));
     });
   }
 

@@ -37,9 +37,9 @@ test('what may not be versioned is refused, and nothing is archived', async () =
   await room.library.index.refresh();
   expect(await commit({ token: (await rows()).find((row) => row.copy)?.id })).toMatchObject({ copy: true });
   room.set.role = 'contributor';
-  expect(await commit({ asProposal: false })).toMatchObject({ code: 'review-only' });
+  expect(await commit({ asProposal: false })).toMatchObject({ proposed: true });
   Object.assign(room.set, { role: 'editor', policy: 'two-lane' });
-  expect(await commit({})).toMatchObject({ code: 'review-only' });
+  expect(await commit({})).toMatchObject({ heldForReview: true });
   expect(await chain(token)).toEqual(['1.0 a']);
 });
 

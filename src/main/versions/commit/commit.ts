@@ -3,7 +3,7 @@
 
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { isOneOf, textOr } from '../../../shared/plain.ts';
-import type { Committed } from '../../../shared/requests/versions.ts';
+import type { Committed, NewVersionChoice } from '../../../shared/requests/versions.ts';
 import { bumpVersion } from '../../../shared/version-label.ts';
 import { mintDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
@@ -62,16 +62,24 @@ export async function createNewVersion(
   return { ok: true, ...(await stampSuccessor(store, archived, fields)) };
 }
 
-export async function createVersionCommit(
-  store: Store,
-  tip: SeenPackage,
-  { versionKind, origin, author, changeText }: Commit,
-): Promise<Outcome<Committed & Advanced, Restamped>> {
+export function readChoice({ versionKind, origin }: Commit): Outcome<Pick<NewVersionChoice, 'versionKind' | 'origin'>> {
   if (!isOneOf(VALID_VERSION_COMMIT_KINDS, versionKind))
     return refuse('kind', 'A version must be a minor or major bump.');
   if (origin !== 'existing' && origin !== 'scratch') {
     return refuse('origin', 'A version must start from the current version or from scratch.');
   }
+  return { ok: true, versionKind, origin };
+}
+
+export async function createVersionCommit(
+  store: Store,
+  tip: SeenPackage,
+  commit: Commit,
+): Promise<Outcome<Committed & Advanced, Restamped>> {
+  const choice = readChoice(commit);
+  if (!choice.ok) return choice;
+  const { versionKind, origin } = choice;
+  const { author, changeText } = commit;
   const archived = await archiveTipVerbatim(store, tip);
   if (!archived.ok) return archived;
 

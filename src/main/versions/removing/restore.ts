@@ -8,7 +8,6 @@ import { failure } from '../../../shared/reply.ts';
 import type { ReplyOf } from '../../../shared/requests/declared.ts';
 import type { Restored } from '../../../shared/requests/versions.ts';
 import { bumpVersion } from '../../../shared/version-label.ts';
-import { refusal } from '../../../shared/write-refusal.ts';
 import { INVALID_ID, NOT_FOUND } from '../../documents/sentences.ts';
 import { reviewMarkOf } from '../../gate/write-marks.ts';
 import { isValidSlug } from '../../kit/safe-names.ts';
@@ -95,7 +94,7 @@ async function restoredFields(
 }
 
 export function createRestorer(
-  { documents, packages, store, startupLog }: Surroundings,
+  { documents, packages, review, store, startupLog }: Surroundings,
   { access, events, commits, removals }: Deps,
 ) {
   const log = ({ manifest }: SeenPackage, line: string) => startupLog(`[revert] ${manifest.lineage_id}: ${line}`);
@@ -188,15 +187,23 @@ export function createRestorer(
     };
   }
 
-  return async function revertToVersionOp(request: unknown): Promise<ReplyOf<'document-revert-to-version'>> {
+  async function holdRestore(tip: SeenPackage, { versionId, versionKind, author }: Restoring) {
+    const found = withoutIds(tip.manifest) ?? (await findPrior(tip, versionId));
+    if (!found.ok) return found;
+    const held = await review().holdVersion(tip, { versionKind, origin: 'restore', author, restored: found.prior });
+    return held.ok ? { ...held, restoredFrom: versionId } : held;
+  }
+
+  async function revertToVersionOp(request: unknown): Promise<ReplyOf<'document-revert-to-version'>> {
     const { token, versionId, version_kind, version, author } = fieldsOf(request);
     if (!isValidSlug(token) || !isValidSlug(versionId)) return failure(INVALID_ID);
     const refused = await access.admit([token], NOT_VERSIONED);
     if (refused) return refused;
-    // There is no Review to hold the restore yet, and it must not reach the library without one.
-    if (reviewMarkOf(request)) return refusal('review-only', { channel: 'document-revert-to-version' });
     const versionKind = isOneOf(VALID_VERSION_KINDS, version_kind) ? version_kind : 'revert';
     const job = { token, versionId, versionKind, label: textOr(version).trim(), author: textOr(author) };
+    if (reviewMarkOf(request)) return access.onCurrent(token, 'commit-version', (tip) => holdRestore(tip, job));
     return access.onOpened(token, (tip) => revertToVersion(tip, job));
-  };
+  }
+
+  return { revertToVersionOp, findPrior, consume };
 }

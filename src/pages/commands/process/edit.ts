@@ -1,7 +1,7 @@
 // Beginning, saving and giving up the edit of a process, and the picking of SOPs for it.
 
 import { allDocs, type ListingRow, rowsByLineage } from '../../../shared/listing.ts';
-import type { OpenedProcess, ProcessSaveReply } from '../../../shared/requests/processes.ts';
+import type { NewProcessReply, OpenedProcess } from '../../../shared/requests/processes.ts';
 import {
   addNote,
   beginProcessEdit,
@@ -37,7 +37,7 @@ export function editProcess(app: App): void {
   process.beginEdit(beginProcessEdit(form, selection));
 }
 
-function send(app: App, form: ProcessForm, opened: OpenedProcess | null): Promise<ProcessSaveReply> {
+function send(app: App, form: ProcessForm, opened: OpenedProcess | null): Promise<NewProcessReply> {
   const content = buildProcessSave(form, opened?.process);
   if (!opened) return app.bridge.processSave({ ...content, folderRel: app.stores.library.get().libraryRel });
   const { process, slug, folder: folderRel } = opened;
@@ -60,7 +60,7 @@ export async function saveProcess(app: App): Promise<void> {
     process.stopEdit();
   } else {
     process.reset();
-    library.showFolder(reply.folder);
+    if (!reply.held) library.showFolder(reply.folder);
     places.showScreen('library');
   }
   app.toast(loaded ? 'Process updated.' : 'Process saved.');

@@ -4,7 +4,7 @@
 import { counted } from '../../../shared/counted.ts';
 import { allDocs } from '../../../shared/listing.ts';
 import type { Reply } from '../../../shared/reply.ts';
-import type { HistoryRow, Merged, Restored, Split, TipDeleted, Unmerged } from '../../../shared/requests/versions.ts';
+import type { HistoryRow, Merged, Split, TipDeleted, Unmerged, Waits } from '../../../shared/requests/versions.ts';
 import { checkNewSopTitle } from '../../../shared/sop-title.ts';
 import { copySplitLabels, defaultNewSopName } from '../../rules/versions.ts';
 import type { ConfirmRequest } from '../../ui/question.ts';
@@ -22,6 +22,7 @@ interface Sop {
 
 const BIN = 'the Recycle Bin (the Trash on a Mac)';
 const LONG_TOAST_MS = 9000;
+const RESTORE_HELD_TEXT = 'This restore is waiting in Review. The SOP changes once it’s approved.';
 
 const confirmed = async (app: App, question: ConfirmRequest) => (await app.ask(question)) === 'confirm';
 
@@ -45,7 +46,8 @@ function change<Done>(
 export function restoreAsCurrent(app: App, token: string, versionId: string): Promise<boolean> {
   const request = () =>
     app.bridge.documentRevertToVersion(token, versionId, undefined, undefined, app.profile().author);
-  return change<Restored>(app, request, 'Could not restore that version', ({ id }) => {
+  return change<Waits>(app, request, 'Could not restore that version', ({ id, heldForReview }) => {
+    if (heldForReview) return app.toast(RESTORE_HELD_TEXT, LONG_TOAST_MS);
     app.toast('Restored as the current version');
     viewCurrent(app, token);
     renameReaderTop(app, token, id);

@@ -64,6 +64,14 @@ export function findRunOn(text: string, value: string, words = false): TextRange
   return isLong ? scan(text, patternFor(value, '\\s*'), false) : findAll(text, value, words);
 }
 
+/** In speech a value is also found with its spaces elsewhere: a screen's "NorthGate" is said "North Gate". */
+export function findSpoken(text: string, value: string, words = false): TextRange[] {
+  const asWritten = findAll(text, value, words);
+  if (value.replace(/\s+/g, '').length < RUN_ON_MIN_LENGTH) return asWritten;
+  const isNew = ([start, end]: TextRange) => asWritten.every(([from, to]) => to <= start || end <= from);
+  return [...asWritten, ...scan(text, patternFor(value, '\\s*'), true).filter(isNew)].sort(([a], [b]) => a - b);
+}
+
 /** The ranges are in order and don't overlap. */
 export function replaceRanges(text: string, ranges: readonly TextRange[], mask: string): string {
   return ranges.reduceRight((result, [start, end]) => result.slice(0, start) + mask + result.slice(end), text);

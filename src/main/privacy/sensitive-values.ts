@@ -1,7 +1,7 @@
 // Finds the values that a user named on read screens and in a transcript, and takes them out of what was said.
 
 import { createHash } from 'node:crypto';
-import { findAll, findRunOn, keyOf, replaceRanges, type TextRange } from '../../shared/find-words.ts';
+import { findAll, findRunOn, findSpoken, keyOf, replaceRanges, type TextRange } from '../../shared/find-words.ts';
 import { type TextLine, type TextWord, wordsOf } from '../../shared/reading.ts';
 import { type Rect, unionOf } from '../../shared/rects.ts';
 
@@ -54,7 +54,7 @@ export function boxesOfValue(lines: readonly TextLine[], text: string, words: bo
 
 /** A value that is said across two segments gives a span in each. */
 function spansOf(segments: readonly Segment[], text: string, words: boolean): Span[] {
-  const matches = findAll(segments.map((segment) => segment.text).join(' '), text, words);
+  const matches = findSpoken(segments.map((segment) => segment.text).join(' '), text, words);
   let next = 0;
   return segments.flatMap((segment, seg) => {
     const begins = next;

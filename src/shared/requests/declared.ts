@@ -17,6 +17,7 @@ import type { StorageEvents, StorageRequests } from './storage.ts';
 import type { UpdateEvents, UpdateRequests } from './updates.ts';
 import type { VersionRequests } from './versions.ts';
 import type { VideoImportEvents, VideoImportRequests } from './video-import.ts';
+import type { VideoPrivacyEvents, VideoPrivacyRequests } from './video-privacy.ts';
 
 /** Channel name → `{ args: [...]; reply: ... }`. */
 export type Requests = VersionRequests &
@@ -30,6 +31,7 @@ export type Requests = VersionRequests &
   StorageRequests &
   DocumentRequests &
   ExportRequests &
+  VideoPrivacyRequests &
   LibraryRequests &
   ProcessRequests &
   ReviewRequests &
@@ -40,6 +42,7 @@ export type Events = ShellEvents &
   CaptureEvents &
   VideoImportEvents &
   PictureEvents &
+  VideoPrivacyEvents &
   StorageEvents &
   UpdateEvents &
   DocumentEvents &

@@ -1,0 +1,133 @@
+// The review before anything is sent, from the first reading to the covers. The screens are read while the user looks
+// and blurs; once they go on, the rest is read, and what comes back is all that the import may send.
+
+import { readFile } from 'node:fs/promises';
+import { roundTo } from '../../../shared/numbers.ts';
+import type { PrivacyReviewMaterial } from '../../../shared/privacy-review.ts';
+import type { LogLine } from '../../kit/log-file.ts';
+import { redactText } from '../../privacy/sensitive-values.ts';
+import { createCarry } from '../../privacy/spot-carry.ts';
+import type { TextReader } from '../../text-reading/reader.ts';
+import { stopIfCancelled } from '../../text-reading/readings.ts';
+import { STILL_PRI, type StillPriority } from '../engine/door.ts';
+import type { ReviewOrder, ReviewOutcome } from '../import/reviewer.ts';
+import { applyCover, type CoverPlan, coverFor, spokenValues } from './cover-plan.ts';
+import { decide, decisionOf, type ReviewDecision } from './decision.ts';
+import { createFrameScanner, type FrameScanner } from './frame-scanner.ts';
+import { createMatcher } from './matcher.ts';
+import { readBox } from './read-box.ts';
+import type { ReviewState } from './review-state.ts';
+
+/** A review that waits for the user. */
+export interface OpenReview {
+  /** The import's. */
+  id: string;
+  material: PrivacyReviewMaterial;
+  state: ReviewState;
+  /** One of its screens as PNG; with `sent`, covered as it would be sent now. */
+  frame(t: number, options: { sent: boolean; pri: StillPriority }): Promise<Buffer>;
+}
+
+interface CheckDeps {
+  reader: TextReader;
+  /** Resolves when the user goes on, and fails at a cancel. */
+  show(review: OpenReview): Promise<void>;
+  log: LogLine;
+}
+
+function startReview(order: ReviewOrder, { reader, log }: CheckDeps) {
+  const { frames, segments, duration, size, outPath, signal } = order;
+  const stillPath = (t: number) => outPath(t, STILL_PRI.soon);
+  const carry = createCarry({ load: async (t) => readFile(await stillPath(t)), log });
+  const matcher = createMatcher({
+    ...{ frames, segments, carry, log },
+    need: async (t) => (await scanner.need([t])).get(t),
+    readAgain: async (t, box) => readBox(reader, await stillPath(t), box),
+  });
+  const { state, onScreen } = matcher;
+  const scanner: FrameScanner = createFrameScanner({
+    ocr: reader,
+    stillPath,
+    signal,
+    onScreen,
+    onProgress: order.onScan,
+  });
+
+  let last: { key: string; decided: ReturnType<typeof decide> } | undefined;
+  function decided() {
+    const screens = scanner.screens();
+    const key = `${state.contentRev()}|${screens.length}`;
+    if (last?.key !== key) last = { key, decided: decide(decisionOf(state.all()), screens, segments) };
+    return last.decided;
+  }
+
+  const review: OpenReview = {
+    id: order.importId,
+    material: { frames, duration, size, transcript: segments.map(({ start, end, text }) => ({ start, end, text })) },
+    state,
+    async frame(t, { sent, pri }) {
+      const png = await readFile(await outPath(t, pri));
+      return sent ? applyCover(png, decided().planFor(t)) : png;
+    },
+  };
+  scanner.add(frames);
+  return { review, scanner, matcher, carry, decided };
+}
+
+function figuresOf(decision: ReviewDecision, items: { redact: boolean }[], plans: CoverPlan[]) {
+  const redacted = items.filter(({ redact }) => redact).length;
+  return {
+    frames_checked: plans.length,
+    items: items.length,
+    redacted,
+    kept: items.length - redacted,
+    spots_decided: decision.exceptions.size,
+    boxes_drawn: decision.boxes.length,
+    boxed_frames: new Set(decision.boxes.flatMap(({ at }) => at)).size,
+    frames_changed: plans.filter(({ whole, boxes }) => whole || boxes.length > 0).length,
+  };
+}
+
+export async function audit(order: ReviewOrder, deps: CheckDeps): Promise<ReviewOutcome> {
+  const { frames, signal } = order;
+  const { reader, show, log } = deps;
+  const began = performance.now();
+  const since = () => Math.round(performance.now() - began);
+  const { review, scanner, matcher, carry, decided } = startReview(order, deps);
+  try {
+    await show(review);
+    const review_wait_ms = since();
+    matcher.end();
+    const warnedOf = new Set(review.state.snapshot().unread);
+    await scanner.need(frames);
+    const scan_ms = since();
+    await matcher.settled();
+    stopIfCancelled(signal);
+
+    const decision = decisionOf(review.state.all());
+    const { items, planFor, segments } = decided();
+    // Nobody was asked to look at a screen that failed after they went on, and a blurred text may stand on it.
+    const isUnchecked = (t: number) => decision.custom.length > 0 && !!scanner.screen(t)?.error && !warnedOf.has(t);
+    const plans = new Map(frames.map((t) => [t, isUnchecked(t) ? coverFor() : planFor(t)]));
+    const values = spokenValues(items);
+    const figures = {
+      ...scanner.stats(),
+      ...figuresOf(decision, items, [...plans.values()]),
+      ...{ scan_ms, review_wait_ms, blurs: review.state.counts().blurs },
+      ...{ carry_mb: roundTo(carry.bytes() / 1e6, 1), reader: reader.engines },
+    };
+    log(
+      `[video] audit: ${frames.length} frame(s) read in ${roundTo(scan_ms / 1000, 1)} s, ${figures.items} item(s), ` +
+        `${figures.redacted} blurred or removed, ${figures.blurs} blur(s) of the person's, ${figures.boxes_drawn} drawn`,
+    );
+    return {
+      segments,
+      figures,
+      cover: (t, png) => applyCover(png, plans.get(t) ?? coverFor()),
+      redact: (text) => redactText(text, values),
+    };
+  } finally {
+    void scanner.stop();
+    carry.clear();
+  }
+}

@@ -17,6 +17,7 @@ import {
 } from '../rules/nav-stack.ts';
 import type { ProcessNav } from '../rules/process/process-nav.ts';
 import { hasUnsavedChanges, isBlankSop, type LeaveAnswer, saveBeforeLeave } from '../rules/save.ts';
+import type { Place } from '../state/places.ts';
 import type { ConfirmRequest } from '../ui/question.ts';
 import type { App } from './app.ts';
 import { captureLeaveCheck, isCapturing } from './capture/ending.ts';
@@ -46,6 +47,14 @@ export function beginMove(app: App): () => boolean {
 /** The one road out: closes the reader and the panel for a new SOP. False when the user stays. */
 export function leavePlace(app: App): Promise<boolean> {
   return navigateWithLeave(app, navCloseAll);
+}
+
+/** To a place over the library; with null, to the library itself. False when the user stays. */
+export async function goToPlace(app: App, place: Place | null): Promise<boolean> {
+  app.stores.overlays.close();
+  if (!(await leavePlace(app))) return false;
+  app.stores.places.showPlace(place);
+  return true;
 }
 
 export function readerBack(app: App): Promise<boolean> {

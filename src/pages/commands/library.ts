@@ -49,6 +49,7 @@ export function scheduleLibraryRefresh(app: App): void {
 export function resetLibrary(app: App): void {
   app.latest('favorites');
   app.latest('library-refresh');
+  app.stores.places.showPlace(null);
   app.stores.library.forget();
 }
 

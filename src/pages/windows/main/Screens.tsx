@@ -3,9 +3,10 @@
 
 import { lazy, type ReactNode, Suspense, useLayoutEffect, useRef } from 'react';
 import { useApp } from '../../commands/context.ts';
-import { leavePlace } from '../../commands/leave.ts';
+import { goToPlace } from '../../commands/leave.ts';
 import { LibraryScreen } from '../../screens/library/LibraryScreen.tsx';
 import { SopScreen } from '../../screens/reader/SopScreen.tsx';
+import type { Place } from '../../state/places.ts';
 import { useStore } from '../../state/store.ts';
 import { ScreenGuard } from './ScreenGuard.tsx';
 
@@ -14,16 +15,17 @@ const CaptureScreen = lazy(() => import('../../screens/capture/CaptureScreen.tsx
 const SessionBar = lazy(() => import('../../screens/capture/SessionBar.tsx'));
 const ProcessScreen = lazy(() => import('../../screens/process/ProcessPage.tsx'));
 
-function useShownScreen(): 'library' | 'sop' | 'draft' | 'process' | 'capture' {
+function useShownScreen(): 'library' | 'sop' | 'draft' | 'process' | 'capture' | Place {
   const { places, reader } = useApp().stores;
   const isDrafting = useStore(places, ({ aiProcess }) => aiProcess !== null);
   const isReading = useStore(reader, ({ nav }) => nav.entries.length > 0);
   const isOnProcess = useStore(places, ({ screen }) => screen === 'process');
   const isCapturing = useStore(places, ({ screen }) => screen === 'sop');
+  const place = useStore(places, (state) => state.place);
   if (isDrafting) return 'draft';
   if (isOnProcess) return 'process';
   if (isReading) return 'sop';
-  return isCapturing ? 'capture' : 'library';
+  return isCapturing ? 'capture' : (place ?? 'library');
 }
 
 function Underneath({ covered, children }: { covered: boolean; children: ReactNode }) {
@@ -60,7 +62,7 @@ export function Screens() {
     app.stores.overlays,
     ({ overlay, changingLibrary }) => changingLibrary || overlay === 'settings' || overlay === 'feedback',
   );
-  const guarded = (screen: ReactNode) => <ScreenGuard onLeave={() => leavePlace(app)}>{screen}</ScreenGuard>;
+  const guarded = (screen: ReactNode) => <ScreenGuard onLeave={() => goToPlace(app, null)}>{screen}</ScreenGuard>;
   return (
     <main className="screens" inert={isUnderPanel}>
       <Underneath covered={shown !== 'library'}>{guarded(LIBRARY)}</Underneath>

@@ -2,7 +2,7 @@
 
 import { Check, Eye, Library, Pencil } from 'lucide-react';
 import { useApp } from '../../commands/context.ts';
-import { leavePlace } from '../../commands/leave.ts';
+import { goToPlace } from '../../commands/leave.ts';
 import { useSaveStatus } from '../../screens/editor/save-status.ts';
 import { OpenSopExportButton } from '../../screens/export/ExportButtons.tsx';
 import { useStore } from '../../state/store.ts';
@@ -46,8 +46,7 @@ function FolderCrumbs() {
   const rootName = useStore(library, ({ listing }) => listing?.rootName || 'All SOPs');
 
   async function goTo(folder: string) {
-    app.stores.overlays.close();
-    if (await leavePlace(app)) library.showFolder(folder);
+    if (await goToPlace(app, null)) library.showFolder(folder);
   }
 
   return rel && <Crumbs label="Current folder" rootName={rootName} rel={rel} onNavigate={goTo} />;
@@ -55,13 +54,8 @@ function FolderCrumbs() {
 
 export function TopBar() {
   const app = useApp();
-  const inLibrary = useStore(app.stores.places, ({ screen }) => screen === 'library');
+  const inLibrary = useStore(app.stores.places, ({ screen, place }) => screen === 'library' && !place);
   const { overlay, changingLibrary } = useStore(app.stores.overlays);
-
-  function goToLibrary() {
-    app.stores.overlays.close();
-    void leavePlace(app);
-  }
 
   return (
     <header className="top-bar" inert={changingLibrary}>
@@ -75,7 +69,7 @@ export function TopBar() {
           icon={Library}
           title="Library"
           aria-current={inLibrary && !overlay ? 'page' : undefined}
-          onClick={goToLibrary}
+          onClick={() => goToPlace(app, null)}
         >
           <span className="top-bar-word">Library</span>
         </Button>

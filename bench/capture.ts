@@ -25,6 +25,7 @@ import { APP } from '../test/desktop/site.ts';
 import { startScreen } from '../test/desktop/virtual-screen.ts';
 import { startRoom } from '../test/support/documents-room.ts';
 import { fakeGate } from '../test/support/fake-gate.ts';
+import { idleGate } from '../test/support/idle-gate.ts';
 import { type Line, median, medianMs, timed } from './line.ts';
 
 const ROUNDS = 5;
@@ -49,7 +50,7 @@ async function startCapture(desktop: Desktop, home: string) {
   const voice = () => ({ language: 'en', generateHints: false });
   const vision = createVisionProcessor({ client: BY_RULE, pictures, voice, screenSize: () => SCREEN, clock, log });
   const own = { desktop, vision, clock, log, userDataDir: home, mainWindow: () => null, preferences: () => ({}) };
-  createCapture({ ...own, ...gate, handleAtOnce: gate.guardedHandle, documents: room.documents });
+  createCapture({ ...own, ...gate, handleAtOnce: gate.guardedHandle, documents: room.documents, gateFor: idleGate });
   await gate.ask('start-session', 'fullscreen');
   return { ask: gate.ask, decode, pictures };
 }

@@ -28,8 +28,8 @@ export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAc
     { replaceShortcuts: (pair) => capturing.capture.replaceShortcuts(pair), processes: () => processes },
     makeAccounts,
   );
-  const capturing: CaptureWing = wireCapture(core);
-  wireModels(core);
+  const models = wireModels(core);
+  const capturing: CaptureWing = wireCapture(core, models);
   wireAuthoring(core, capturing);
   const { exports, popouts } = wireExport(core);
   const processes: ProcessRequestsRoom = wireProcesses(core, exports);
@@ -68,6 +68,7 @@ export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAc
     ...services,
     popouts,
     capture: capturing.capture,
+    stepBlur: capturing.stepBlur,
     libraryDownload: location.download,
     reconcileSweep,
     updater: wireUpdates(core),

@@ -4,8 +4,8 @@
 import type { BridgeKit } from './bridge-kit.ts';
 import { type Field, memberMakers } from './bridge-members.ts';
 import type { CaptureMode } from './capture.ts';
-import type { PlainRecord } from './plain.ts';
 import type { StartOptions } from './requests/capture.ts';
+import type { BlurScope, StepBlurOp } from './requests/step-blur.ts';
 
 interface Signer {
   author?: string;
@@ -172,7 +172,7 @@ function captureMembers(kit: BridgeKit) {
     stepBlurOpen: packs('step-blur-open', 'scope'),
     stepBlurPhotos: packs('step-blur-photos', 'scope', 'photos'),
     stepBlurState: packs('step-blur-state', 'scope'),
-    stepBlurOp: (scope: string, op?: PlainRecord) => ask('step-blur-op', { ...op, scope }),
+    stepBlurOp: (scope: BlurScope, op: StepBlurOp) => ask('step-blur-op', { ...op, scope }),
     stepBlurPreview: packs('step-blur-preview', 'scope', 'key'),
     stepBlurBake: packs('step-blur-bake', 'scope'),
     stepBlurGate: (o?: { reread?: boolean }) => ask('step-blur-gate', { scope: 'capture', reread: Boolean(o?.reread) }),

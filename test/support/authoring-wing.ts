@@ -5,11 +5,11 @@ import { registerAuthoringRequests } from '../../src/main/authoring/authoring.ts
 import type { Surroundings } from '../../src/main/authoring/surroundings.ts';
 import { createFragments } from '../../src/main/capture/builds/fragments.ts';
 import { createNewSops } from '../../src/main/capture/builds/new-sop.ts';
-import { createSessionGate } from '../../src/main/capture/builds/send-gate.ts';
 import { createVisionProcessor } from '../../src/main/vision/processor.ts';
 import type { CaptureState } from '../../src/shared/capture.ts';
 import { systemClock as clock } from '../../src/shared/clock.ts';
 import type { Room } from './documents-room.ts';
+import { idleGate } from './idle-gate.ts';
 
 const DISPLAY = { x: 0, y: 0, width: 1600, height: 1000 };
 const NO_DECODER = { sanitizeImage: () => Promise.reject(new Error('There is no decoder here.')) };
@@ -27,7 +27,7 @@ export function addAuthoring(
 
   const session: CaptureState = { active: true, session_id: 'one', frames: [] };
   const store = { read: () => session };
-  const gate = createSessionGate(store);
+  const gate = idleGate(store);
   function finish(_: string, used: ReadonlySet<string>): void {
     session.frames = session.frames.filter((frame) => !used.has(frame.image_path));
   }

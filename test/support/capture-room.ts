@@ -6,8 +6,11 @@ import path from 'node:path';
 import sharp from 'sharp';
 import type { Helper, Hotkeys, ScreenAccess } from '../../src/desktop/desktop.ts';
 import { createEmitter } from '../../src/desktop/emitter.ts';
+import type { SendGate } from '../../src/main/capture/builds/send-gate.ts';
 import { createCapture } from '../../src/main/capture/capture.ts';
 import { createCommands } from '../../src/main/capture/grabber/commands.ts';
+import type { SessionStore } from '../../src/main/capture/session/session-store.ts';
+import type { GuardedHandle } from '../../src/main/gate/handle.ts';
 import { createVisionProcessor } from '../../src/main/vision/processor.ts';
 import { errorMessage } from '../../src/shared/errors.ts';
 import { fieldsOf, listOf, textOr } from '../../src/shared/plain.ts';
@@ -17,6 +20,7 @@ import { startRoom } from './documents-room.ts';
 import { hastyClock } from './fake-clock.ts';
 import { fakeDesktop, fakeWindow } from './fake-desktop.ts';
 import { fakeGate } from './fake-gate.ts';
+import { idleGate } from './idle-gate.ts';
 import { testPictures } from './pictures.ts';
 import { startScriptedModel } from './scripted-model.ts';
 import { tempFolder } from './temp-folder.ts';
@@ -74,9 +78,15 @@ interface CaptureOptions {
   script?: Parameters<typeof startScriptedModel>[0];
   home?: string;
   access?: ScreenAccess;
+  gateFor?(store: SessionStore, guardedHandle: GuardedHandle): SendGate;
 }
 
-export async function startCapture({ script, home = tempFolder(), access = 'x11' }: CaptureOptions = {}) {
+export async function startCapture({
+  script,
+  home = tempFolder(),
+  access = 'x11',
+  gateFor = idleGate,
+}: CaptureOptions = {}) {
   const model = script && (await startScriptedModel(script));
   const [room, { client }] = await Promise.all([startRoom({ home: tempFolder() }), startAiClient(model?.setting)]);
   const [{ screen, helpers }, { keys, hotkeys }, gate] = [fakeScreen(), fakeKeys(), fakeGate()];
@@ -101,6 +111,7 @@ export async function startCapture({ script, home = tempFolder(), access = 'x11'
       pictures: testPictures(),
       screenSize: () => desktop.screens.primary().size,
     }),
+    gateFor: (store) => gateFor(store, gate.guardedHandle),
     mainWindow: () => window,
     preferences: () => prefs,
   });

@@ -11,10 +11,10 @@ import type { LogLine } from '../kit/log-file.ts';
 import type { VisionProcessor } from '../vision/processor.ts';
 import { createFragments } from './builds/fragments.ts';
 import { createNewSops, registerBuildRequests } from './builds/new-sop.ts';
-import { createSessionGate } from './builds/send-gate.ts';
+import type { SendGate } from './builds/send-gate.ts';
 import { CAPTURES_DIRNAME, createPictureFolder } from './session/picture-folder.ts';
 import { registerSessionRequests } from './session/session-requests.ts';
-import { CAPTURE_STATE, createSessionStore } from './session/session-store.ts';
+import { CAPTURE_STATE, createSessionStore, type SessionStore } from './session/session-store.ts';
 import { createSessions } from './session/sessions.ts';
 import { createTaking } from './taking/taking.ts';
 
@@ -28,6 +28,8 @@ export interface CaptureDeps {
   mainWindow(): DeskWindow | null;
   documents: Pick<Documents, 'writeNew' | 'makeNewWorkingDir'>;
   vision: VisionProcessor;
+  /** The privacy blur's, which keeps its blurs in the session's file. */
+  gateFor(store: SessionStore): SendGate;
   preferences(): Preferences;
   userDataDir: string;
   clock: Clock;
@@ -48,7 +50,7 @@ export function createCapture(deps: CaptureDeps) {
   const shortcuts = createTaking({ ...deps, store, folder, sessions });
 
   // Building.
-  const gate = createSessionGate(store);
+  const gate = deps.gateFor(store);
   const submitSetting = () => ({
     fullscreenAutoCrop: preferences().fullscreenAutoCrop,
     primaryDisplay: desktop.screens.primary().bounds,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { captureKey } from './capture-key.ts';
+import { captureKey } from '../../shared/capture-key.ts';
 
 test.each([
   ['C:\\shots\\a b.c.png', 'a_b_c'],

@@ -65,6 +65,9 @@ export function createCacheFolder(dir: string, maxBytes: number) {
         if (total > maxBytes) total = await evict();
       }),
 
+    remove: (keys: string[]) =>
+      turns.run(dir, () => Promise.all(keys.map((key) => fs.rm(fileOf(key), { force: true })))),
+
     clear: () =>
       turns.run(dir, () => {
         total = null;

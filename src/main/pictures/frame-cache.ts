@@ -71,7 +71,14 @@ export function createFrameCache({ dir, decode, progress, print, maxBytes = CACH
     await folder.clear().catch((error) => print(`[frame-cache] could not clear: ${errorMessage(error)}`));
   }
 
+  /** Drops the cleaned copy of the picture whose bytes have this SHA-256. */
+  async function forget(key: string): Promise<void> {
+    const kept = await folder.read(key);
+    if (kept) await folder.remove([key, await keyOf(kept)]);
+  }
+
   return {
+    forget,
     sanitizeImage,
     prewarm,
     clearCache,

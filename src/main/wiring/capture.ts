@@ -2,24 +2,16 @@
 
 import { DEFAULT_LANGUAGE } from '../../shared/languages.ts';
 import { createCapture } from '../capture/capture.ts';
+import type { Models } from '../models/models.ts';
+import type { StepBlurs } from '../privacy/step-blur.ts';
 import { createVisionProcessor } from '../vision/processor.ts';
 import type { Core } from './core.ts';
+import { wireStepBlur } from './privacy.ts';
 
 export type CaptureWing = ReturnType<typeof wireCapture>;
 
-export function wireCapture({
-  desktop,
-  run,
-  folders,
-  gate,
-  guardedHandle,
-  send,
-  ai,
-  pictures,
-  documents,
-  preferences,
-  shell,
-}: Core) {
+export function wireCapture(core: Core, models: Models) {
+  const { desktop, run, folders, gate, guardedHandle, send, ai, pictures, documents, preferences, shell } = core;
   const { clock, submitLog: log } = run;
 
   /** How the user wants a model to write. */
@@ -37,7 +29,12 @@ export function wireCapture({
     log: (line) => log(`[processor] ${line}`),
   });
 
+  let stepBlur: StepBlurs | undefined;
   const capture = createCapture({
+    gateFor(store) {
+      stepBlur = wireStepBlur(core, models, store);
+      return stepBlur.gate;
+    },
     desktop,
     guardedHandle,
     handleAtOnce: gate.guardedHandle,
@@ -51,5 +48,5 @@ export function wireCapture({
     log,
   });
 
-  return { voice, vision, capture };
+  return { voice, vision, capture, stepBlur };
 }

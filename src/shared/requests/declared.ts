@@ -13,6 +13,7 @@ import type { ProcessEvents, ProcessRequests } from './processes.ts';
 import type { ReviewRequests } from './review.ts';
 import type { SetupRequests } from './setup.ts';
 import type { ShellEvents, ShellRequests } from './shell.ts';
+import type { StepBlurRequests } from './step-blur.ts';
 import type { StorageEvents, StorageRequests } from './storage.ts';
 import type { UpdateEvents, UpdateRequests } from './updates.ts';
 import type { VersionRequests } from './versions.ts';
@@ -27,6 +28,7 @@ export type Requests = VersionRequests &
   UpdateRequests &
   AuthoringRequests &
   CaptureRequests &
+  StepBlurRequests &
   VideoImportRequests &
   StorageRequests &
   DocumentRequests &

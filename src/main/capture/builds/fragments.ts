@@ -2,7 +2,11 @@
 // A builder changes nothing in the session, and after a failure it leaves no folder.
 
 import { rm } from 'node:fs/promises';
+import { maskBlurPhrases } from '../../../shared/blur-phrases.ts';
+import { savedBlurs, textsOf } from '../../../shared/blurs.ts';
+import type { CaptureFrame, CaptureState } from '../../../shared/capture.ts';
 import type { SequenceItem, UploadedFile } from '../../../shared/content-sources.ts';
+import { findRunOn } from '../../../shared/find-words.ts';
 import { type Failure, failure } from '../../../shared/reply.ts';
 import type { DraftDocument, ManualItem, VisionProcessor } from '../../vision/processor.ts';
 import { buildSubmitFrames, type SubmitFrame, type SubmitSetting } from '../../vision/submit-frames.ts';
@@ -53,6 +57,17 @@ export function orderUploadedImages(files: readonly UploadedFile[], ordered: boo
   return ordered ? [...files] : files.toSorted((a, b) => a.filename.localeCompare(b.filename));
 }
 
+/** A window's title goes to the model as text, and must not tell what a cover hides. */
+function withoutBlurredTitles({ frames, blurs }: CaptureState): CaptureFrame[] {
+  const hidden = savedBlurs(blurs).blurs.flatMap((blur) => (blur.on ? textsOf(blur) : []));
+  const masked = (text?: string) => text && maskBlurPhrases(text, hidden, findRunOn).masked;
+  return frames.map((frame) => ({
+    ...frame,
+    app_name: masked(frame.app_name),
+    window_title: frame.blurred_image_path ? undefined : masked(frame.window_title),
+  }));
+}
+
 export function createFragments({ store, gate, vision, submitSetting, makeNewWorkingDir }: FragmentDeps) {
   async function inWorkingDir(build: (outputDir: string) => Promise<Omit<Fragment, 'ok'>>): Promise<Fragment> {
     const wd = await makeNewWorkingDir();
@@ -72,7 +87,7 @@ export function createFragments({ store, gate, vision, submitSetting, makeNewWor
     const held = gate.ticketHeld(issued.ticket);
     if (held) throw new CaptureHeld(held);
 
-    const { frames } = store.read();
+    const frames = withoutBlurredTitles(store.read());
     const submitted = await buildSubmitFrames(frames, submitSetting());
     const byKey = new Map(submitted.map((frame) => [frames[frame.index - 1]?.image_path ?? '', frame]));
     return { count: frames.length, byKey };

@@ -1,12 +1,12 @@
 // The life of a capture session: it starts, stops, is taken up again, and ends in an SOP or is thrown away.
 
 import { existsSync } from 'node:fs';
+import { blursWithout, savedBlurs, toSavedBlur } from '../../../shared/blurs.ts';
 import { type CaptureMode, type CapturePurpose, type CaptureState, capturePurpose } from '../../../shared/capture.ts';
+import { captureKey } from '../../../shared/capture-key.ts';
 import type { Clock } from '../../../shared/clock.ts';
-import { fieldsOf } from '../../../shared/plain.ts';
 import type { SendEvent } from '../../gate/handle.ts';
 import type { LogLine } from '../../kit/log-file.ts';
-import { captureKey } from '../../packages/capture-key.ts';
 import type { PictureFolder } from './picture-folder.ts';
 import { renumbered, type SessionStore } from './session-store.ts';
 
@@ -24,9 +24,9 @@ export type Sessions = ReturnType<typeof createSessions>;
 export function captureWithoutUsed(state: CaptureState, used: ReadonlySet<string>): CaptureState | null {
   const frames = renumbered(state.frames.filter(({ image_path }) => !used.has(image_path) && existsSync(image_path)));
   if (frames.length === 0) return null;
-  const usedKeys = new Set<unknown>([...used].map(captureKey));
-  const isOnUsed = (blur: unknown) => fieldsOf(blur).kind === 'box' && usedKeys.has(fieldsOf(blur).key);
-  const blurs = Array.isArray(state.blurs) ? state.blurs.filter((blur) => !isOnUsed(blur)) : state.blurs;
+  const usedKeys = new Set([...used].map(captureKey));
+  const stored = savedBlurs(state.blurs);
+  const blurs = stored.whole ? blursWithout(stored.blurs, (key) => usedKeys.has(key)).map(toSavedBlur) : state.blurs;
   return { ...state, active: false, purpose: 'new', frames, blurs, blur_done: undefined };
 }
 

@@ -1,6 +1,7 @@
 // Merges an edit into a manifest. A field that the edit does not carry keeps its stored value.
 
-import { normalizeTagsDetailed, type StoredManifest, TAG_SANITY_CEILING } from '../../../shared/manifest.ts';
+import { BLUR_MASK } from '../../../shared/blur-phrases.ts';
+import { normalizeTagsDetailed, type StoredManifest, stepsOf, TAG_SANITY_CEILING } from '../../../shared/manifest.ts';
 import { fieldsOf, listOf, textOr, type Untested } from '../../../shared/plain.ts';
 import type { EditPayload, StepEdit } from '../../../shared/sop-view.ts';
 import { docIdOrNull, mintDocId } from '../../packages/ids.ts';
@@ -30,6 +31,24 @@ function timeAfter(previous: unknown, nowMs: number): string {
   return new Date(ahead >= 0 && ahead < 1000 ? nowMs + ahead + 1 : nowMs).toISOString();
 }
 
+function masksIn(doc: StoredManifest): number {
+  const ofSteps = stepsOf(doc).map((step) => [
+    step.instruction,
+    step.notes,
+    step.heading,
+    step.image_caption,
+    step.annotations,
+  ]);
+  return JSON.stringify([doc.title, doc.overview, doc.warnings, doc.tags, ofSteps]).split(BLUR_MASK).length;
+}
+
+/** The model's analysis retells the screenshots and is shown nowhere, so it would keep what has just been blurred. */
+function provenanceAfter(stored: StoredManifest, merged: StoredManifest, steps: Untested<StepEdit>[]) {
+  const { procedure_analysis, ...provenance } = fieldsOf(stored.provenance);
+  if (procedure_analysis === undefined) return null;
+  return steps.some(({ blurred }) => blurred === true) || masksIn(merged) > masksIn(stored) ? { provenance } : null;
+}
+
 /** The edit has passed `validateEditPayload` and carries a list of steps. */
 export async function mergeEdit(
   stored: StoredManifest,
@@ -38,9 +57,10 @@ export async function mergeEdit(
 ): Promise<Merged> {
   const title = textOr(edit.title).trim();
   const { tags, dropped } = normalizeTagsDetailed(edit.tags, { max: TAG_SANITY_CEILING });
+  const steps = listOf(edit.steps).map(fieldsOf<StepEdit>);
   const doc = {
     ...stored,
-    ...(await mergeSteps(stored, listOf(edit.steps).map(fieldsOf<StepEdit>), store)),
+    ...(await mergeSteps(stored, steps, store)),
     ...(title !== '' && { title }),
     ...detailsFrom(edit.meta, textOr(stored.created_at)),
     ...(typeof edit.overview === 'string' && { overview: edit.overview }),
@@ -49,5 +69,5 @@ export async function mergeEdit(
     updated_at: timeAfter(stored.updated_at, nowMs),
     id: docIdOrNull(stored.id) ?? mintDocId(),
   };
-  return { doc, droppedTags: dropped };
+  return { doc: { ...doc, ...provenanceAfter(stored, doc, steps) }, droppedTags: dropped };
 }

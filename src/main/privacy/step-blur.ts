@@ -1,0 +1,113 @@
+// The door of step blurring: the page's requests, and the gate that a capture passes before it is sent.
+
+import { fieldsOf, isOneOf } from '../../shared/plain.ts';
+import { type Failure, failure, type Reply } from '../../shared/reply.ts';
+import { type BlurScope, SCOPES } from '../../shared/requests/step-blur.ts';
+import type { GuardedHandle } from '../gate/handle.ts';
+import { sideBySide } from '../kit/side-by-side.ts';
+import type { Pictures } from '../pictures/frame-cache.ts';
+import { loadSharp } from '../pictures/load-sharp.ts';
+import { orFailure } from '../shell/or-failure.ts';
+import type { StepBlur } from './session/session.ts';
+import { applyOp, okKey, photoFrom, UNKNOWN_STEP } from './steps/from-page.ts';
+import { createScopes, type Scopes, type ScopesDeps } from './steps/scopes.ts';
+import { createSendGate } from './steps/send-gate.ts';
+
+const BAKE_ATTEMPTS = 5;
+const PREVIEW_QUALITY = 88;
+
+const UNKNOWN_SCOPE = failure('Unknown blur session.');
+const NOT_OPEN = failure('The blur session is not open.');
+
+export interface StepBlursDeps extends ScopesDeps {
+  guardedHandle: GuardedHandle;
+  pictures: Pick<Pictures, 'reencodePng' | 'forget'>;
+  /** The confined file behind an "ostrel://frame/" address. */
+  resolveFrameUrl(url: string): string | null;
+}
+
+type Baked = Reply<{ images?: Record<string, string> }>;
+
+/** An export may have left a cleaned copy of the clear picture in the cache: that goes now. */
+async function bakeImages(session: StepBlur, { pictures }: StepBlursDeps): Promise<Baked> {
+  const images = await sideBySide(session.covered(), 2, async (key) => {
+    const cover = await session.bake(key);
+    if (cover) await pictures.forget(cover.digest);
+    return cover ? [[key, `data:image/png;base64,${cover.png.toString('base64')}`] as const] : [];
+  });
+  return { ok: true, images: Object.fromEntries(images.flat()) };
+}
+
+async function bake(scope: BlurScope, session: StepBlur, scopes: Scopes, deps: StepBlursDeps): Promise<Baked> {
+  const covers = scope === 'capture' ? scopes.live() : undefined;
+  const mustWait = () => session.count() > 0 && (!session.allRead() || covers?.hasAllFrames() === false);
+  for (let attempt = 0; attempt < BAKE_ATTEMPTS; attempt++) {
+    if (session.isClosed() || (scope === 'capture' && !covers)) return NOT_OPEN;
+    if (mustWait()) return failure('Still reading the steps.');
+    const rev = session.rev();
+    const reply = covers ? (await covers.bake()) && ({ ok: true } as const) : await bakeImages(session, deps);
+    if (reply && session.rev() === rev && !mustWait()) return reply;
+  }
+  return session.isClosed() ? NOT_OPEN : failure('The blurs changed while they were being applied. Try again.');
+}
+
+async function preview(session: StepBlur, key: unknown): Promise<Reply<{ image: string | null }>> {
+  if (!okKey(key)) return UNKNOWN_STEP;
+  const cover = await session.bake(key);
+  if (!cover) return { ok: true, image: null };
+  const picture = (await loadSharp())(cover.png).flatten({ background: '#fff' });
+  return { ok: true, image: (await picture.jpeg({ quality: PREVIEW_QUALITY }).toBuffer()).toString('base64') };
+}
+
+export type StepBlurs = ReturnType<typeof createStepBlurs>;
+
+export function createStepBlurs(deps: StepBlursDeps) {
+  const { guardedHandle: handle } = deps;
+  const scopes = createScopes(deps);
+  const { gate, look } = createSendGate({ ...deps, live: scopes.live, open: scopes.openCapture });
+  const liveCapture = () => scopes.live() ?? scopes.openCapture();
+
+  function inScope(payload: unknown, work: (scope: BlurScope) => unknown) {
+    const { scope } = fieldsOf(payload);
+    if (!isOneOf(SCOPES, scope)) return UNKNOWN_SCOPE;
+    return orFailure(() => {
+      work(scope);
+      return { ok: true };
+    });
+  }
+
+  function inSession<Answer>(
+    payload: unknown,
+    work: (session: StepBlur, scope: BlurScope) => Answer,
+  ): Answer | Failure {
+    const { scope } = fieldsOf(payload);
+    if (!isOneOf(SCOPES, scope)) return UNKNOWN_SCOPE;
+    const session = scopes.session(scope);
+    return session ? work(session, scope) : NOT_OPEN;
+  }
+
+  async function takePhotos(session: StepBlur, scope: BlurScope, photos: unknown): Promise<Reply<{ total: number }>> {
+    if (scope === 'capture') return { ok: true, total: await liveCapture().takeFrames() };
+    if (!Array.isArray(photos)) return failure('No photos.');
+    await session.setPhotos(photos.map((entry) => photoFrom(entry, deps.resolveFrameUrl)));
+    return { ok: true, total: photos.length };
+  }
+
+  handle('step-blur-open', (_, payload) =>
+    inScope(payload, (scope) => (scope === 'capture' ? scopes.openCapture() : scopes.openSop())),
+  );
+  handle('step-blur-close', (_, payload) => inScope(payload, scopes.close));
+  handle('step-blur-photos', (_, payload) =>
+    inSession(payload, (session, scope) => takePhotos(session, scope, fieldsOf(payload).photos)),
+  );
+  handle('step-blur-state', (_, payload) =>
+    inSession(payload, (session, scope) => ({ ok: true as const, ...session.view(), baked: scopes.baked(scope) })),
+  );
+  handle('step-blur-op', (_, payload) => inSession(payload, (session) => applyOp(session, payload)));
+  handle('step-blur-preview', (_, payload) => inSession(payload, (session) => preview(session, fieldsOf(payload).key)));
+  handle('step-blur-bake', (_, payload) => inSession(payload, (session, scope) => bake(scope, session, scopes, deps)));
+  handle('step-blur-gate', (_, payload) => look(fieldsOf(payload).reread === true));
+  handle('step-blur-discard-lost', () => inScope({ scope: 'capture' }, () => liveCapture().acceptLoss()));
+
+  return { gate, shutDown: scopes.shutDown };
+}

@@ -1,0 +1,110 @@
+// At most one blur session for the capture and one for the open SOP. They share one text reader, and each has a folder
+// of clear copies that lives no longer than it does.
+
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import path from 'node:path';
+import type { Clock } from '../../../shared/clock.ts';
+import { type BlurScope, SCOPES } from '../../../shared/requests/step-blur.ts';
+import type { SessionStore } from '../../capture/session/session-store.ts';
+import { createLocks } from '../../kit/locks.ts';
+import type { LogLine } from '../../kit/log-file.ts';
+import type { Pictures } from '../../pictures/frame-cache.ts';
+import { sniffImageType } from '../../pictures/picture-type.ts';
+import { NOT_ACCEPTED, pictureError } from '../../pictures/pixels.ts';
+import type { TextReader } from '../../text-reading/reader.ts';
+import { createStepBlur, type StepBlur, type StepBlurDeps } from '../session/session.ts';
+import { type CaptureCovers, openCaptureCovers, sidOf } from './capture-covers.ts';
+
+const MAX_PIXELS = 120_000_000;
+
+export interface ScopesDeps {
+  store: Pick<SessionStore, 'read' | 'write' | 'onChange'>;
+  makeReader(): Pick<TextReader, 'read' | 'close'>;
+  pictures: Pick<Pictures, 'reencodePng'>;
+  /** This run's alone. */
+  scratchRoot: string;
+  clock: Clock;
+  log: LogLine;
+}
+
+export type Scopes = ReturnType<typeof createScopes>;
+
+export function createScopes({ store, makeReader, pictures, scratchRoot, clock, log }: ScopesDeps) {
+  const open = new Map<BlurScope, { session: StepBlur; scratchDir: string }>();
+  const turns = createLocks();
+  let covers: CaptureCovers | undefined;
+  let reader: ReturnType<typeof makeReader> | undefined;
+  let isShutDown = false;
+
+  function sweep(): void {
+    try {
+      rmSync(scratchRoot, { recursive: true, force: true });
+    } catch {
+      // A file is in use: the next start finds it.
+    }
+  }
+
+  const readPhoto = (png: string) =>
+    turns.run('', async () => {
+      if (isShutDown) return undefined;
+      reader ??= makeReader();
+      return (await reader.read([png]))[0];
+    });
+
+  /** Screenshots are our own; an SOP's pictures come from outside. */
+  async function normalise(scope: BlurScope, bytes: Uint8Array): Promise<Uint8Array> {
+    const type = sniffImageType(bytes);
+    if (!type) throw pictureError(NOT_ACCEPTED);
+    return scope === 'capture' && type === 'png' ? bytes : pictures.reencodePng(bytes, { maxPixels: MAX_PIXELS });
+  }
+
+  function openSession(scope: BlurScope, own: Pick<StepBlurDeps, 'restore' | 'retryMs' | 'onChange'>): StepBlur {
+    mkdirSync(scratchRoot, { recursive: true, mode: 0o700 });
+    const scratchDir = mkdtempSync(path.join(scratchRoot, 'ostrel-blur-'));
+    const shared = { scratchDir, readPhoto, clock, log };
+    const session = createStepBlur({ ...own, ...shared, normalise: (bytes) => normalise(scope, bytes) });
+    open.set(scope, { session, scratchDir });
+    return session;
+  }
+
+  function close(scope: BlurScope): void {
+    const closing = open.get(scope);
+    if (!closing) return;
+    open.delete(scope);
+    closing.session.close();
+    rm(closing.scratchDir, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
+    if (scope === 'sop') return;
+    covers?.stop();
+    covers = undefined;
+  }
+
+  function openCapture(): CaptureCovers {
+    close('capture');
+    covers = openCaptureCovers({ store, clock, log, openSession: (own) => openSession('capture', own) });
+    return covers;
+  }
+
+  function openSop(): void {
+    close('sop');
+    openSession('sop', { retryMs: [] });
+  }
+
+  const live = () => (covers?.sid === sidOf(store.read()) ? covers : undefined);
+
+  sweep();
+  // The copies of a capture that was built or discarded go with it, also when no page is there to say so.
+  store.onChange(() => covers?.session.opened() && !live() && close('capture'));
+
+  return {
+    ...{ openCapture, openSop, close, live },
+    session: (scope: BlurScope) => open.get(scope)?.session,
+    baked: (scope: BlurScope) => (scope === 'capture' && covers?.baked()) || 0,
+    shutDown(): void {
+      isShutDown = true;
+      for (const scope of SCOPES) close(scope);
+      reader?.close();
+      sweep();
+    },
+  };
+}

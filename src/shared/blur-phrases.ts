@@ -1,0 +1,22 @@
+// Takes the phrases of a blur out of a text.
+
+import { countLettersAndDigits, findAll, replaceRanges } from './find-words.ts';
+
+export const BLUR_MASK = '█████';
+
+/** Longest first, so that a phrase inside a longer one is not found in what is left of it. */
+export function blurPhraseList(phrases: readonly string[]): string[] {
+  const usable = phrases.map((phrase) => phrase.trim()).filter((phrase) => countLettersAndDigits(phrase) >= 2);
+  return [...new Set(usable)].sort((a, b) => b.length - a.length);
+}
+
+/** The text with each whole-word occurrence masked, and how many those were. */
+export function maskBlurPhrases(text: string, phrases: readonly string[], find = findAll) {
+  let hits = 0;
+  const masked = blurPhraseList(phrases).reduce((result, phrase) => {
+    const ranges = find(result, phrase, true);
+    hits += ranges.length;
+    return replaceRanges(result, ranges, BLUR_MASK);
+  }, text);
+  return { masked, hits };
+}

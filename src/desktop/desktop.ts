@@ -81,6 +81,7 @@ export interface PageRules {
   bridge?: string; // path of the bridge script; none: the page reaches nothing
   scripts?: boolean; // default true; false for printing
   devTools?: boolean; // default false
+  paints?: boolean; // default true; false: a hidden page that only computes, which opens in half the time
   // These five are fixed per browser, not per page. Spell check and direct UDP are off everywhere; the pages of a
   // temporary profile have no WebGL, run at full speed and play without a gesture.
   spellCheck?: boolean;

@@ -19,9 +19,12 @@ export interface Browsers {
 interface Backstage {
   browser: Browser;
   contexts: Map<ProfileHost, Promise<string>>;
+  /** The browser opens a page without a window only while it has one with a window. */
+  standingPage?: Promise<Target>;
 }
 
 export const SCREEN_BROWSER_FOLDER = 'browser';
+const STANDING_WINDOW = { width: 100, height: 100, emptyPage: 'about:blank' };
 
 export function createBrowsers(deps: {
   name: string;
@@ -74,11 +77,16 @@ export function createBrowsers(deps: {
     },
     async openBackstage(profile, window) {
       backstage ??= startBackstage();
-      const { browser, contexts } = await backstage;
+      const stage = await backstage;
+      const { browser, contexts } = stage;
       const context = contexts.get(profile) ?? createContext(browser, profile);
       contexts.set(profile, context);
       const browserContextId = await context;
       if (profile.permissionsRefused) await refusePermissions(browser, browserContextId);
+      if (!window) {
+        stage.standingPage ??= browser.open({ window: STANDING_WINDOW });
+        await stage.standingPage;
+      }
       return browser.open({ window, browserContextId });
     },
     async close() {

@@ -63,8 +63,8 @@ export function createWindows(deps: {
       log: deps.log,
       ...own,
       async open() {
-        // A page without a window never paints, so backstage each page gets one.
-        const empty = window ?? (backstage ? BACKSTAGE_PAGE : undefined);
+        // A page without a window never paints, so backstage each page that paints gets one.
+        const empty = window ?? (backstage && rules.paints !== false ? BACKSTAGE_PAGE : undefined);
         const wish = empty && { ...empty, emptyPage: await emptyPageOf(empty, profile) };
         return backstage ? deps.browsers.openBackstage(profile, wish) : deps.browsers.openOnScreen(wish);
       },

@@ -102,7 +102,7 @@ export function createSandboxDecoder({ desktop, clock, timeoutMs = DECODE_TIMEOU
     return queue.run('decoder', async () => {
       await desktop.life.ready();
       profile ??= confinedProfile();
-      const page = desktop.windows.openPage({ profile, fullSpeedWhenHidden: true, webgl: false });
+      const page = desktop.windows.openPage({ profile, fullSpeedWhenHidden: true, webgl: false, paints: false });
       try {
         return await decodeIn(page, bytes, maxPixels);
       } finally {

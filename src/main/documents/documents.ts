@@ -64,6 +64,7 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
     sopLocks,
     folders,
     resolution,
+    snapshots,
     saveEditedDocument: createEditSaver(around, { resolution, copies, drafts, blankDrafts, checkedSeal, writer }),
     persistNewDocument: createNewSopWriter(around, folders, writer),
   });

@@ -2,7 +2,7 @@
 // it writes nothing itself. Rooms that change versions bring their own handler.
 
 import type { StoredManifest } from '../../shared/manifest.ts';
-import { fieldsOf, textOrNull } from '../../shared/plain.ts';
+import { fieldsOf, listOf, textOrNull } from '../../shared/plain.ts';
 import { failure } from '../../shared/reply.ts';
 import type { SaveReply, SaveRequest } from '../../shared/save.ts';
 import type { EditPayload } from '../../shared/sop-view.ts';
@@ -14,6 +14,7 @@ import * as timing from '../kit/step-timing.ts';
 import { storedStepsById } from './content/merge-steps.ts';
 import { validateEditPayload, validateNewDocument } from './content/validation.ts';
 import type { Resolution } from './resolution.ts';
+import type { EditSnapshots } from './saving/edit-snapshots.ts';
 import type { Placed, Placing } from './saving/new-sop.ts';
 import type { Edit } from './saving/save-edit.ts';
 import { INVALID_ID } from './sentences.ts';
@@ -29,6 +30,7 @@ interface Deps {
   sopLocks: SopLocks;
   folders: WorkingFolders;
   resolution: Resolution;
+  snapshots: EditSnapshots;
   saveEditedDocument(edit: Edit): Promise<SaveReply>;
   persistNewDocument(draft: StoredManifest, picturesFolder?: string, placing?: Placing): Promise<Placed>;
 }
@@ -40,16 +42,24 @@ function readBasedOn(value: unknown): string | null {
   return text !== null && text.length <= MAX_BASED_ON ? text : null;
 }
 
-export function createDocumentService({ files }: Surroundings, deps: Deps) {
-  const { lineageLocks, sopLocks, folders, resolution, saveEditedDocument, persistNewDocument } = deps;
+export function createDocumentService({ files, packages }: Surroundings, deps: Deps) {
+  const { lineageLocks, sopLocks, folders, resolution, snapshots, saveEditedDocument, persistNewDocument } = deps;
 
-  /** Only an edit that fails by itself is held against the stored marks: a newer release may have made them. */
+  /**
+   * Only an edit that fails by itself is held against the stored marks: a newer release may have made them.
+   * Those that were there when the edit began count too, since Undo brings them back after a save.
+   */
   async function problemOf(token: string, data: unknown): Promise<string | null> {
     const problem = validateEditPayload(data);
     if (problem === null) return null;
     const working = await folders.locks.run(token, () => workingManifestIn(folders.of(token), files).catch(() => null));
-    if (!working) return problem;
-    const marks = new Map([...storedStepsById(working.doc)].map(([id, step]) => [id, step.annotations]));
+    const snapshot = snapshots.get(token)?.snapshot;
+    const atFirst = snapshot && (await packages.readManifest(snapshot.file).catch(() => null));
+    const marks = new Map<unknown, unknown[]>();
+    for (const [id, { annotations }] of [working?.doc, atFirst].flatMap((doc) =>
+      doc ? [...storedStepsById(doc)] : [],
+    ))
+      marks.set(id, [...(marks.get(id) ?? []), ...listOf(annotations)]);
     return validateEditPayload(data, marks);
   }
 

@@ -96,6 +96,14 @@ describe('the merge', () => {
     const moved = { steps: [{ id: 's', annotations: [{ ...newer, x: 2 }] }] };
     expect(await room.ask('document-save', { slug: 'odd', data: moved })).toMatchObject({ invalidPayload: true });
   });
+
+  test('Undo brings back a mark of a newer release that a save has dropped', async () => {
+    const { room, view } = await openManifest({ steps: [{ id: 's', annotations: [{ type: 'star' }] }] });
+    await room.ask('document-edit-begin', { slug: 'odd' });
+    expect(await room.save(view, { steps: [{ id: 's', annotations: [] }] })).toMatchObject({ ok: true });
+    expect(await room.save(await room.open('odd'), { steps: view.steps })).toMatchObject({ ok: true });
+    expect((await room.open('odd')).steps[0]?.annotations).toEqual([{ type: 'star' }]);
+  });
 });
 
 describe('a changed picture', () => {

@@ -51,6 +51,7 @@ export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAc
   // What follows a change of the library's place, in this order. No page can write until the last step has ended.
   const location: Location = wireLocation(core, [
     ({ action, from, to }) => action === 'move' && moveFavorites(core.preferences, from, to),
+    ({ action }) => action !== 'move' && popouts.closeAll(),
     services.library.sweepRewriteTmp,
     storage.sweepCrashTemps,
     ({ action }) => storage.consolidate(action),

@@ -63,6 +63,7 @@ export function createAccounts(deps: AccountsDeps) {
   const { loadToken } = authStorage;
   const busyTests: (() => boolean)[] = [];
   const settingsListeners: (() => unknown)[] = [];
+  const signOutListeners: (() => unknown)[] = [];
   let checked: { token: string; email: string } | null = null;
   let rightsKnown: Promise<unknown> = Promise.resolve();
 
@@ -94,7 +95,7 @@ export function createAccounts(deps: AccountsDeps) {
       inBackground(() => deps.identity().resetRegistration(roles.sessionKey())),
     ]);
     const others = [picker.noteToken, picker.list, () => managedSettings.noteToken(token)];
-    const atSignOut = [forgetPictures, arrivalsOwner.noteSignedOut, proofs.onSignedOut];
+    const atSignOut = [forgetPictures, arrivalsOwner.noteSignedOut, proofs.onSignedOut, ...signOutListeners];
     for (const receive of token ? others : [...others, ...atSignOut]) void inBackground(receive);
   }
 
@@ -141,6 +142,7 @@ export function createAccounts(deps: AccountsDeps) {
     busyWhile: (isBusy: () => boolean): void => void busyTests.push(isBusy),
     /** What the organisations fix has changed. */
     onManagedSettings: (listener: () => unknown): void => void settingsListeners.push(listener),
+    onSignedOut: (listener: () => unknown): void => void signOutListeners.push(listener),
     /** Once the program is ready, and with it the key store and the network. */
     start(): void {
       if (authStorage.warmEncryptionKey()) log('[auth] secure-storage key warmed');

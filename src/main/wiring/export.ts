@@ -18,5 +18,6 @@ export function wireExport({ desktop, run, gate, guardedHandle, folders, prefere
       applyTranslationToDocument(doc, await translateDocument({ doc, sourceLang, targetLang, client: ai })),
   });
   const popouts = createPopouts({ ...exports, guardedHandle, desktop, registry: gate.windows, log: run.log });
+  rooms.accounts.onSignedOut(popouts.closeAll);
   return { exports, popouts };
 }

@@ -6,6 +6,14 @@ import { isPictureFile } from '../../rules/capture/draft.ts';
 import type { App } from '../app.ts';
 import { buildNewSop, type NewSop, partsLeftOut } from './build.ts';
 import { toUploadedFile } from './draft-sources.ts';
+import { cancelAiDraft } from './ending.ts';
+
+/** From a draft in which nothing is staged yet. */
+export async function writeUpFromText(app: App): Promise<void> {
+  if (!(await cancelAiDraft(app))) return;
+  app.stores.capture.setCaptureMode('file');
+  app.stores.places.showScreen('sop');
+}
 
 async function sendFiles({ bridge, profile }: App, chosen: readonly File[]): Promise<NewSopReply> {
   const read = (pictures: boolean) =>

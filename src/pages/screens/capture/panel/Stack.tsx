@@ -1,23 +1,32 @@
 // The rows of a draft, and the places between them.
 
 import { Fragment, useEffect, useRef } from 'react';
+import { writeUpFromText } from '../../../commands/capture/text-capture.ts';
 import { useApp } from '../../../commands/context.ts';
 import type { AiProcessDraft } from '../../../rules/capture/draft.ts';
 import { type EntryRow, panelRows } from '../../../rules/capture/panel-rows.ts';
 import { frameKey } from '../../../rules/capture/staged-order.ts';
 import { useStore } from '../../../state/store.ts';
+import { Button } from '../../../ui/Button.tsx';
 import { ExistingStepRow } from './ExistingStepRow.tsx';
 import { InsertHereBar, SlotBar } from './InsertBars.tsx';
 import { StagedEntryRow } from './StagedEntryRow.tsx';
 import { useRowDrag } from './use-row-drag.ts';
 
 function NothingStaged() {
+  const app = useApp();
   return (
     <div className="draft-empty">
       <h1>New SOP</h1>
       <p>
         Take a <b>Screenshot</b> of each step as you work, <b>Upload</b> pictures or a document, or write a <b>Note</b>.
         You can also drop files here, or paste a picture.
+      </p>
+      <p>
+        Is it written down already?{' '}
+        <Button kind="link" onClick={() => writeUpFromText(app)}>
+          Paste the text
+        </Button>
       </p>
     </div>
   );

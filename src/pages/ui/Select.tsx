@@ -35,6 +35,8 @@ export function Select<Value extends string>({
         value={value}
         disabled={disabled}
         onChange={(event) => choose(event.target.selectedIndex)}
+        // The open list has the keys: its Escape must not close the dialog around it.
+        onKeyDown={(event) => event.target !== event.currentTarget && event.stopPropagation()}
       >
         {options.map((option) => (
           <option key={option.value} value={option.value}>

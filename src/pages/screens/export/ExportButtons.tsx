@@ -1,6 +1,7 @@
 // The buttons that lead to the export dialog and to a pop-out.
 
 import { SquareArrowOutUpRight, Upload } from 'lucide-react';
+import type { ReactNode } from 'react';
 import type { DocumentView } from '../../../shared/sop-view.ts';
 import { useApp } from '../../commands/context.ts';
 import { openPopout, requestExport, requestExportOfOpenSop } from '../../commands/export.ts';
@@ -10,7 +11,7 @@ import { Button, type ButtonProps } from '../../ui/Button.tsx';
 function ExportButton({ disabled, ...rest }: ButtonProps) {
   const isExporting = useStore(useApp().stores.overlays, ({ exporting }) => exporting);
   return (
-    <Button kind="quiet" icon={Upload} disabled={disabled || isExporting} {...rest}>
+    <Button disabled={disabled || isExporting} {...rest}>
       {isExporting ? 'Exporting…' : 'Export'}
     </Button>
   );
@@ -20,7 +21,7 @@ function ExportButton({ disabled, ...rest }: ButtonProps) {
 export function OpenSopExportButton() {
   const app = useApp();
   const isOpen = useStore(app.stores.openSop, ({ activeId }) => activeId !== null);
-  return isOpen && <ExportButton onClick={() => requestExportOfOpenSop(app)} />;
+  return isOpen && <ExportButton icon={Upload} onClick={() => requestExportOfOpenSop(app)} />;
 }
 
 interface ReaderButtonsProps {
@@ -30,9 +31,11 @@ interface ReaderButtonsProps {
   /** Of an earlier version that is being viewed. */
   versionId: string | null;
   busy: boolean;
+  /** The bar's other buttons, which stand between the two. */
+  children: ReactNode;
 }
 
-export function ReaderExportButtons({ id, doc, versionId, busy }: ReaderButtonsProps) {
+export function ReaderExportButtons({ id, doc, versionId, busy, children }: ReaderButtonsProps) {
   const app = useApp();
   return (
     <>
@@ -44,6 +47,7 @@ export function ReaderExportButtons({ id, doc, versionId, busy }: ReaderButtonsP
       >
         Pop-Out
       </Button>
+      {children}
       <ExportButton
         title={`Export ${versionId ? 'the version you’re viewing' : 'this SOP'} (HTML, PDF, or Word)`}
         disabled={busy}

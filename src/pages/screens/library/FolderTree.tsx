@@ -93,7 +93,7 @@ export function FolderTree(props: FolderTreeProps) {
       </div>
       {rows.length === 1 && naming?.kind !== 'new-in-tree' && (
         <p className="library-side-hint">
-          No folders yet.{mayCreate && ' Use ＋ above or right-click in the list to add one.'}
+          No folders yet.{mayCreate && ' Use + above or right-click in the list to add one.'}
         </p>
       )}
     </div>

@@ -149,20 +149,21 @@ function ReadActions({ id, reading, versions }: { id: string; reading: Reading; 
         doc={versions.viewed?.doc ?? reading.doc}
         versionId={versions.viewed?.id ?? null}
         busy={versions.busy}
-      />
-      {rights.newVersion && (
-        <VersionMenu
-          token={id}
-          label={reading.doc.version}
-          disabled={reading.outdated || isOpening}
-          reason={reading.doc.version_pending ? STILL_A_DRAFT : ''}
-        />
-      )}
-      {!reading.outdated && !versions.viewed && versionEditRight(rights, reading.doc) && (
-        <Button kind="ink" disabled={versions.busy} busy={isSlow && 'Opening…'} onClick={() => beginEdit(app)}>
-          Edit
-        </Button>
-      )}
+      >
+        {rights.newVersion && (
+          <VersionMenu
+            token={id}
+            label={reading.doc.version}
+            disabled={reading.outdated || isOpening}
+            reason={reading.doc.version_pending ? STILL_A_DRAFT : ''}
+          />
+        )}
+        {!reading.outdated && !versions.viewed && versionEditRight(rights, reading.doc) && (
+          <Button kind="ink" disabled={versions.busy} busy={isSlow && 'Opening…'} onClick={() => beginEdit(app)}>
+            Edit
+          </Button>
+        )}
+      </ReaderExportButtons>
     </>
   );
 }

@@ -4,6 +4,7 @@ import '../../ui/base.css';
 import { createRoot } from 'react-dom/client';
 import type { PopoutBridge } from '../../../shared/bridge-objects.ts';
 import { recall } from '../../state/page-storage.ts';
+import { addFallbackFonts } from '../../ui/fallback-fonts.ts';
 import { PopoutView } from './PopoutView.tsx';
 
 declare const ostrelPopout: PopoutBridge;
@@ -19,3 +20,4 @@ applyTheme(new URLSearchParams(location.search).get('theme'));
 ostrelPopout.onTheme(applyTheme);
 
 createRoot(root).render(<PopoutView bridge={ostrelPopout} />);
+addFallbackFonts();

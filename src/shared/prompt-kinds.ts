@@ -4,7 +4,8 @@
 export const PROMPT_HEADER = 'X-Ostrel-Prompt';
 
 /** Each has its rule in service/ai/rule-table.ts. */
-export type PromptKind = 'screenshots' | 'overview' | 'document' | 'portion' | 'details' | 'reprocess' | 'translation';
+export type PromptKind =
+  'screenshots' | 'overview' | 'document' | 'portion' | 'details' | 'reprocess' | 'translation' | VideoPromptKind;
 
 /** The lines with which a prompt for a whole SOP gives its details. */
 export const DETAIL_MARKS = Object.freeze({
@@ -23,3 +24,33 @@ export const LABEL_MARKS = Object.freeze({
 });
 
 export const WRITTEN_BY_RULE = 'Written by rule, without an AI model. Check every step.';
+
+export type VideoPromptKind =
+  | 'video-region'
+  | 'video-regions'
+  | 'video-gap'
+  | 'video-split'
+  | 'video-hint'
+  | 'video-frames'
+  | 'video-clarity'
+  | 'video-cleanup'
+  | 'video-tasks'
+  | 'video-head';
+
+/** Where the material stands in the requests of a video import. */
+export const VIDEO_MARKS = Object.freeze({
+  /** "This excerpt (12-95 s) is where…" */
+  region: 'This excerpt (',
+  /** "=== Excerpt 2 (12-95 s)." */
+  excerpt: '=== Excerpt ',
+  /** "Stretch 12-95 s" */
+  stretch: 'Stretch ',
+  request: 'The request: ',
+  said: '   said: ',
+  lastSteps: 'Last steps written so far (do not repeat these):',
+  /** "Frame 3 at 01:15. Narration around this moment: "…"" */
+  frame: 'Frame ',
+  narration: '. Narration around this moment: ',
+  stepNote: ' (note: ',
+  stepNarration: ' — narration: ',
+});

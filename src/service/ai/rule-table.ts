@@ -4,6 +4,7 @@ import type { PromptKind } from '../../shared/prompt-kinds.ts';
 import type { Rule } from './prompt.ts';
 import { details, document, portion, reprocess, translation } from './rules/documents.ts';
 import { overview, screenshots } from './rules/screenshots.ts';
+import { VIDEO_RULES } from './rules/video.ts';
 
 export const RULES: Readonly<Record<PromptKind, Rule>> = Object.freeze({
   screenshots,
@@ -13,4 +14,5 @@ export const RULES: Readonly<Record<PromptKind, Rule>> = Object.freeze({
   details,
   reprocess,
   translation,
+  ...VIDEO_RULES,
 });

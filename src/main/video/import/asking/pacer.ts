@@ -1,0 +1,183 @@
+// Every request of a video import passes here: so many sends and tokens in any minute, two requests at a time, and
+// further tries where they may help. The minute is shared by all imports; each has its own tally and its own ceiling.
+
+import type { Clock } from '../../../../shared/clock.ts';
+import { finiteOrNull, type PlainRecord } from '../../../../shared/plain.ts';
+import type { LogLine } from '../../../kit/log-file.ts';
+import { CancelledError, stopIfCancelled } from '../contract.ts';
+import { AiCallError, CeilingError, classify, describeError, type FailureClass, statusOf } from './failures.ts';
+import type { CallKind } from './request.ts';
+
+export const MAX_CALLS_PER_IMPORT = 60;
+export const MAX_INPUT_TOKENS_PER_IMPORT = 800_000;
+/** Room for what a plan cannot foresee: titles, and asking again. */
+const BACKSTOP_FACTOR = 1.25;
+
+const PACE = Object.freeze({ callsPerMinute: 8, tokensPerMinute: 150_000, concurrency: 2, maxAttempts: 4 });
+const WINDOW_MS = 60_000;
+const MARGIN_MS = 10;
+const FIRST_BACKOFF_MS = 2000;
+const LONG_WAIT_MS = 1500;
+
+export interface PacerOptions extends Partial<Record<keyof typeof PACE, number>> {
+  clock: Clock;
+  log: LogLine;
+  random?(): number;
+}
+
+export interface PacedCall {
+  kind: CallKind;
+  estTokens: number;
+  signal: AbortSignal;
+  onWait(wait: { reason: 'pace' | 'rate-limit' | 'backoff'; ms: number }): void;
+}
+
+const newStats = () => ({
+  calls: 0,
+  sends: 0,
+  retries: 0,
+  rate_limited: 0,
+  waited_ms: 0,
+  est_input_tokens: 0,
+  input_tokens: 0,
+  output_tokens: 0,
+});
+
+export type PacerStats = ReturnType<typeof newStats>;
+export type Pacer = ReturnType<typeof createPacer>;
+export type PacerSession = ReturnType<Pacer['session']>;
+type Send<Reply> = () => Promise<Reply>;
+
+const seconds = (ms: number) => `${(ms / 1000).toFixed(1)}s`;
+
+/** `begin` is given the function that ends the wait, and returns the one that calls it off. */
+async function cancellably(signal: AbortSignal, begin: (over: () => void) => () => void): Promise<void> {
+  stopIfCancelled(signal);
+  const { promise, resolve, reject } = Promise.withResolvers<void>();
+  const callOff = begin(resolve);
+  const cancel = () => {
+    callOff();
+    reject(new CancelledError());
+  };
+  signal.addEventListener('abort', cancel);
+  await promise.finally(() => signal.removeEventListener('abort', cancel));
+}
+
+export function createPacer({ clock, log, random = Math.random, ...limits }: PacerOptions) {
+  const { callsPerMinute, tokensPerMinute, concurrency, maxAttempts } = { ...PACE, ...limits };
+  let window: { t: number; tokens: number }[] = [];
+  const queue = new Set<() => void>();
+  let running = 0;
+  let numbered = 0;
+
+  const pause = (ms: number, signal: AbortSignal) => cancellably(signal, (over) => clock.after(ms, over));
+
+  async function takeSlot(signal: AbortSignal): Promise<void> {
+    if (running < concurrency) {
+      running++;
+      return;
+    }
+    await cancellably(signal, (over) => {
+      queue.add(over);
+      return () => queue.delete(over);
+    });
+  }
+
+  function passSlotOn(): void {
+    const [next] = queue;
+    if (next && queue.delete(next)) next();
+    else running--;
+  }
+
+  /** Until enough of the oldest sends have left the window. A request above the budget goes into an empty one. */
+  function timeUntilRoom(estTokens: number): number {
+    const now = clock.elapsed();
+    window = window.filter(({ t }) => t > now - WINDOW_MS);
+    let tokens = window.reduce((sum, sent) => sum + sent.tokens, estTokens);
+    let wait = 0;
+    for (const [left, sent] of window.entries()) {
+      if (window.length - left < callsPerMinute && tokens <= tokensPerMinute) break;
+      tokens -= sent.tokens;
+      wait = sent.t + WINDOW_MS - now + MARGIN_MS;
+    }
+    return wait;
+  }
+
+  async function admit({ estTokens, signal, onWait }: PacedCall): Promise<void> {
+    let told = false;
+    for (let ms = timeUntilRoom(estTokens); ms > 0; ms = timeUntilRoom(estTokens)) {
+      if (!told && ms >= LONG_WAIT_MS) onWait({ reason: 'pace', ms });
+      told ||= ms >= LONG_WAIT_MS;
+      await pause(ms, signal);
+    }
+    stopIfCancelled(signal);
+    window.push({ t: clock.elapsed(), tokens: estTokens });
+  }
+
+  function retryWait(failure: FailureClass, attempt: number): number {
+    if (!failure.rate) return Math.round(FIRST_BACKOFF_MS * 2 ** Math.min(3, attempt - 1) * (0.75 + 0.25 * random()));
+    const base = failure.retryAfterMs ?? WINDOW_MS - (clock.now() % WINDOW_MS);
+    return base + 1000 + Math.floor(random() * 4000);
+  }
+
+  async function tryOften<Reply extends { usage: PlainRecord }>(call: PacedCall, send: Send<Reply>, stats: PacerStats) {
+    const { kind, estTokens, signal } = call;
+    const number = ++numbered;
+    for (let attempt = 1; ; attempt++) {
+      const note = (what: string) => log(`[video] ai #${number} ${kind} attempt ${attempt} ${what}`);
+      const askedAt = clock.elapsed();
+      await admit(call);
+      const sentAt = clock.elapsed();
+      const cost = `wait ${seconds(sentAt - askedAt)} est_in ${estTokens}`;
+      stats.waited_ms += sentAt - askedAt;
+      stats.sends++;
+      try {
+        const reply = await send();
+        const input = finiteOrNull(reply.usage.input_tokens) ?? 0;
+        const output = finiteOrNull(reply.usage.output_tokens) ?? 0;
+        stats.input_tokens += input;
+        stats.output_tokens += output;
+        note(`ok ${seconds(clock.elapsed() - sentAt)} ${cost} in ${input} out ${output}`);
+        return reply;
+      } catch (error) {
+        stopIfCancelled(signal);
+        const failure = classify(error);
+        const status = statusOf(error) ?? 'error';
+        if (!failure.retry || attempt >= maxAttempts) {
+          note(`failed ${status} ${cost}: ${describeError(error)}`);
+          throw new AiCallError(kind, attempt, error);
+        }
+        const ms = retryWait(failure, attempt);
+        stats.retries++;
+        if (failure.rate) stats.rate_limited++;
+        note(`${status} → retry in ${seconds(ms)} est_in ${estTokens}`);
+        call.onWait({ reason: failure.rate ? 'rate-limit' : 'backoff', ms });
+        await pause(ms, signal);
+        stats.waited_ms += ms;
+      }
+    }
+  }
+
+  function session({
+    maxCalls = Math.ceil(MAX_CALLS_PER_IMPORT * BACKSTOP_FACTOR),
+    maxTokens = Math.ceil(MAX_INPUT_TOKENS_PER_IMPORT * BACKSTOP_FACTOR),
+  } = {}) {
+    const stats = newStats();
+
+    async function run<Reply extends { usage: PlainRecord }>(call: PacedCall, send: Send<Reply>): Promise<Reply> {
+      stopIfCancelled(call.signal);
+      if (stats.calls >= maxCalls || stats.est_input_tokens + call.estTokens > maxTokens) {
+        const tokens = `${Math.round(maxTokens / 1000)}k input tokens`;
+        throw new CeilingError(`This import reached its limit of ${maxCalls} AI requests or about ${tokens}.`);
+      }
+      stats.calls++;
+      stats.est_input_tokens += call.estTokens;
+      await takeSlot(call.signal);
+      return tryOften(call, send, stats).finally(passSlotOn);
+    }
+
+    return { run, stats: (): PacerStats => ({ ...stats }) };
+  }
+
+  return { session };
+}

@@ -1,6 +1,8 @@
 // A video import as the pages see it. Instants are milliseconds since 1970, spans of work are milliseconds, and
 // places in the recording are seconds.
 
+import type { TimeRange } from './recording.ts';
+
 export const STAGES = Object.freeze(['reading', 'finding', 'transcribing', 'judging', 'writing', 'adding'] as const);
 export type StageKey = (typeof STAGES)[number];
 
@@ -24,11 +26,6 @@ export const HINT_MAX_CHARS = 300;
 
 /** "manual": the user checks and blurs every screen before anything is sent. */
 export type PrivacyMode = 'off' | 'manual';
-
-export interface TimeRange {
-  start: number;
-  end: number;
-}
 
 export interface GoChoices {
   hint: string;

@@ -1,6 +1,7 @@
 // What the job and the pipeline know of each other.
 
 import { fieldsOf } from '../../../shared/plain.ts';
+import type { TimeRange } from '../../../shared/recording.ts';
 import type {
   ChoiceOffer,
   FacesLook,
@@ -9,7 +10,6 @@ import type {
   ImportResult,
   LivePreview,
   PrivacyCounts,
-  TimeRange,
   WritePlan,
 } from '../../../shared/video-import.ts';
 

@@ -1,6 +1,6 @@
 // From what the model marked to the procedures that can be written, each with its screens.
 
-import type { TimeRange } from '../../../../shared/video-import.ts';
+import type { TimeRange } from '../../../../shared/recording.ts';
 import type { Procedure, Triage } from './triage.ts';
 
 /** A screen this close to a stretch still belongs to it. */

@@ -2,7 +2,7 @@
 
 import { fieldsOf, listOf, type PlainRecord } from '../../../../shared/plain.ts';
 import { VIDEO_MARKS } from '../../../../shared/prompt-kinds.ts';
-import type { TimeRange } from '../../../../shared/video-import.ts';
+import type { TimeRange } from '../../../../shared/recording.ts';
 import { parseJsonObject } from '../asking/json-reply.ts';
 import { cleanLine, numberIn, rangeIn, reworded, textBlock, type VideoAiRequest } from '../asking/request.ts';
 import {

@@ -1,13 +1,8 @@
 // Writes what the pipeline reports into the job's record.
 
 import { counted } from '../../../../shared/counted.ts';
-import {
-  DETAILS,
-  type ImportJob,
-  minuteClock,
-  type StageKey,
-  type TimeRange,
-} from '../../../../shared/video-import.ts';
+import type { TimeRange } from '../../../../shared/recording.ts';
+import { DETAILS, type ImportJob, minuteClock, type StageKey } from '../../../../shared/video-import.ts';
 import type { PipelineProgress, ScanReport } from '../contract.ts';
 import { enterStage } from './snapshot.ts';
 

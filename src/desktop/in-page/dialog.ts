@@ -17,7 +17,10 @@ export function runDialog(kit: BridgeKit): void {
     judge: (...args) => ask('judge', ...args),
     makeFolder: (...args) => ask('makeFolder', ...args),
   };
-  addEventListener('keydown', (key) => key.key === 'Escape' && !key.defaultPrevented && bridge.answer(null));
+  addEventListener('keydown', ({ key, defaultPrevented, target }) => {
+    const closesList = target instanceof HTMLOptionElement;
+    if (key === 'Escape' && !defaultPrevented && !closesList) bridge.answer(null);
+  });
   addEventListener('DOMContentLoaded', async () => {
     const wish = await bridge.wish();
     document.title = wish.title;

@@ -12,3 +12,6 @@ export type Reply<Good = unknown, Bad = unknown> = ({ ok: true } & Good) | (Fail
 export function failure(error: string): Failure {
   return { ok: false, error };
 }
+
+/** For a failure that brings no sentence of its own. */
+export const DID_NOT_WORK = 'That didn’t work. Try again.';

@@ -2,6 +2,7 @@
 
 import type { Protocol } from 'devtools-protocol';
 import { codedError } from '../../shared/errors.ts';
+import { createQueue } from '../../shared/queue.ts';
 import type { Size } from '../desktop.ts';
 import { createEmitter, type Emitter } from '../emitter.ts';
 import { within } from '../within.ts';
@@ -42,7 +43,7 @@ export function createTargets(setup: BrowserSetup, devTools: DevTools, ended: Pr
   const ours = new Map<string, Emitter<TargetEvents>>();
   const strangers = new Set<string>();
   let opening: (PromiseWithResolvers<string> & { url: string }) | null = null;
-  let queue: Promise<unknown> = Promise.resolve();
+  const inTurn = createQueue();
 
   function notice({ targetInfo: { targetId, type, url } }: { targetInfo: Protocol.Target.TargetInfo }): void {
     if (type !== 'page' || ours.has(targetId) || url.startsWith('devtools:')) return;
@@ -108,11 +109,5 @@ export function createTargets(setup: BrowserSetup, devTools: DevTools, ended: Pr
     }
   });
 
-  return {
-    open(wish) {
-      const opened = queue.then(() => open(wish));
-      queue = opened.catch(() => {});
-      return opened;
-    },
-  };
+  return { open: (wish) => inTurn(() => open(wish)) };
 }

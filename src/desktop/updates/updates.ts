@@ -7,6 +7,7 @@ import { readFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { errorMessage } from '../../shared/errors.ts';
+import { createQueue } from '../../shared/queue.ts';
 import type { UpdateEvents, Updates } from '../desktop.ts';
 import { createEmitter } from '../emitter.ts';
 import type { Feed, Offer } from './feed.ts';
@@ -46,7 +47,7 @@ export function createUpdates(deps: UpdatesDeps): Updates {
   const { release, version, folder, platform = process.platform } = deps;
   const events = createEmitter<UpdateEvents>();
   let following: Following | undefined;
-  let lastDownload: Promise<unknown> = Promise.resolve();
+  const inTurn = createQueue();
 
   const fileOf = (offer: Offer) => path.join(folder, offer.file);
   const emptyFolder = () => fs.rm(folder, { recursive: true, force: true });
@@ -109,9 +110,7 @@ export function createUpdates(deps: UpdatesDeps): Updates {
     if (!offer) throw new Error('Check for updates first.');
     own.downloaded = undefined;
     // A download of the feed before may still be clearing the folder.
-    const fetched = lastDownload.then(() => fetchChecked(offer, own.feed));
-    lastDownload = fetched.catch(() => {});
-    await fetched;
+    await inTurn(() => fetchChecked(offer, own.feed));
     own.downloaded = offer;
     events.emit('downloaded', offer.version);
   }

@@ -3,6 +3,7 @@
 
 import type { Protocol } from 'devtools-protocol';
 import { codedError } from '../../shared/errors.ts';
+import { createQueue } from '../../shared/queue.ts';
 import type { Target } from '../browser/targets.ts';
 import type { DeskWindow, Rect, WindowEvents, WindowSpec } from '../desktop.ts';
 import { createEmitter, isStopped } from '../emitter.ts';
@@ -31,13 +32,13 @@ export function createWindow(deps: { id: number; spec: WindowSpec; at: Rect; hos
   let bounds = deps.at;
   let visible = spec.visible !== false;
   let shape: Shape = 'normal';
-  let queue: Promise<unknown> = Promise.resolve();
+  const queue = createQueue();
   let wishes = 0;
   let resizeRest: NodeJS.Timeout | undefined;
 
   /** Steps reach the browser one after another; one that fails has met a closed window. */
   function inTurn(step: (target: Target) => Promise<unknown>): void {
-    queue = queue.then(async () => step(await host.target)).catch(() => {});
+    queue(async () => step(await host.target)).catch(() => {});
   }
 
   function request(change: Protocol.Browser.Bounds): void {

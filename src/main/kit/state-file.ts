@@ -5,6 +5,7 @@ import { readFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { parseJson } from '../../shared/plain.ts';
+import { createQueue } from '../../shared/queue.ts';
 import { writeFileSafely } from './write-file.ts';
 
 const BUSY_PATIENCE_MS = 2000;
@@ -25,7 +26,8 @@ export interface StateFileOptions<State> {
   mode?: number;
 }
 
-function storedIn(file: string): unknown {
+/** Undefined when the file is missing or no JSON. */
+export function storedIn(file: string): unknown {
   try {
     return parseJson(readFileSync(file, 'utf8'));
   } catch {
@@ -36,15 +38,14 @@ function storedIn(file: string): unknown {
 export function createStateFile<State>(file: string, options: StateFileOptions<State>): StateFile<State> {
   const { read, write = (state) => state, mode } = options;
   let held: { state: State } | null = null;
-  let queue = Promise.resolve(true);
+  const inTurn = createQueue();
 
   function change(state: State, onDisk: () => Promise<void>): Promise<boolean> {
     held = { state };
-    queue = queue.then(onDisk).then(
+    return inTurn(onDisk).then(
       () => true,
       () => false,
     );
-    return queue;
   }
 
   return {

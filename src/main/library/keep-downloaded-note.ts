@@ -2,12 +2,10 @@
 // to keep its folder downloaded.
 
 import { createHash } from 'node:crypto';
-import fs from 'node:fs/promises';
 import path from 'node:path';
 import { listOf } from '../../shared/plain.ts';
 import type { ReplyOf } from '../../shared/requests/declared.ts';
-import { writeFileSafely } from '../kit/write-file.ts';
-import { readJsonFile } from '../storage/cloud/sync-state.ts';
+import { createStateFile } from '../kit/state-file.ts';
 import { syncedFolder } from '../storage/cloud/synced-folder.ts';
 
 const RECORD_NAME = 'keep-downloaded-noted.json';
@@ -22,15 +20,12 @@ export async function keepDownloadedNote(library: {
   const { root, isDefault, userDataDir, platform } = library;
   if (platform !== 'darwin' || isDefault || !syncedFolder(root, { platform }).synced) return { show: false };
 
-  const record = path.join(userDataDir, RECORD_NAME);
-  const noted = listOf(await readJsonFile(record)).filter((key) => typeof key === 'string');
+  const record = createStateFile(path.join(userDataDir, RECORD_NAME), { read: listOf });
+  const noted = record.get().filter((key) => typeof key === 'string');
   const key = createHash('sha256').update(path.resolve(root)).digest('hex').slice(0, 32);
   if (noted.includes(key)) return { show: false };
 
   // A failure only means that the note shows once more.
-  await fs
-    .mkdir(userDataDir, { recursive: true })
-    .then(() => writeFileSafely(record, JSON.stringify([...noted, key].slice(-ROOTS_REMEMBERED))))
-    .catch(() => {});
+  await record.set([...noted, key].slice(-ROOTS_REMEMBERED));
   return { show: true, folder: path.basename(root) };
 }

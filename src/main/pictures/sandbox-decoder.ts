@@ -5,7 +5,7 @@ import { randomBytes } from 'node:crypto';
 import type { Desktop, Page, Profile } from '../../desktop/desktop.ts';
 import type { Clock } from '../../shared/clock.ts';
 import { errorCode, errorMessage } from '../../shared/errors.ts';
-import { createLocks } from '../kit/locks.ts';
+import { createQueue } from '../../shared/queue.ts';
 import { APP_SCHEME } from '../shell/pages/app-scheme.ts';
 import { sniffImageType } from './picture-type.ts';
 import { checkSize, DEFAULT_MAX_PIXELS, type Decode, NOT_ACCEPTED, type Pixels, pictureError } from './pixels.ts';
@@ -52,7 +52,7 @@ async function receivePixels({ headers, body }: Request, maxPixels: number): Pro
 }
 
 export function createSandboxDecoder({ desktop, clock, timeoutMs = DECODE_TIMEOUT_MS }: DecoderDeps): Decode {
-  const queue = createLocks();
+  const inTurn = createQueue();
   /** Each address answers once. */
   const addresses = new Map<string, Answer>();
   let profile: Profile | undefined;
@@ -99,7 +99,7 @@ export function createSandboxDecoder({ desktop, clock, timeoutMs = DECODE_TIMEOU
 
   return async (bytes, { maxPixels = DEFAULT_MAX_PIXELS } = {}) => {
     if (!sniffImageType(bytes)) throw pictureError(NOT_ACCEPTED);
-    return queue.run('decoder', async () => {
+    return inTurn(async () => {
       await desktop.life.ready();
       profile ??= confinedProfile();
       const page = desktop.windows.openPage({ profile, fullSpeedWhenHidden: true, webgl: false, paints: false });

@@ -1,13 +1,12 @@
 // Checking for a newer release, fetching it and restarting into it. The events tell how each step goes.
 
 import { finiteOrNull, textOr } from '../../shared/plain.ts';
+import { DID_NOT_WORK } from '../../shared/reply.ts';
 import { type ReleaseChannel, releaseChannelOf, SET_BY_ORGANIZATION } from '../../shared/requests/updates.ts';
 import { answerOf } from './answer-of.ts';
 import type { App } from './app.ts';
 import { leavePlace } from './leave.ts';
 import { changeSettings, SETTING_IS_LOCKED, saveSettings } from './settings.ts';
-
-const DID_NOT_WORK = 'That didn’t work. Try again.';
 
 export function followUpdates({ bridge, stores: { update } }: App) {
   bridge.onUpdateEvent(({ type, ...event }) => {

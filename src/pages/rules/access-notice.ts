@@ -13,7 +13,6 @@ export interface AccessNotice {
 }
 
 export const ACCESS_BANNER_SETTLE_MS = 4000;
-export const DID_NOT_WORK = 'That didn’t work. Try again.';
 
 const readOnly = (cause: string) => `${cause}, so it’s read-only.`;
 

@@ -1,6 +1,7 @@
 // A framing is the window of a picture that fills the 16:9 frame, in fractions of the picture.
 // A width above 1 shows the picture smaller than the frame, and nothing bounds the corner.
 
+import { clamp } from '../../shared/numbers.ts';
 import type { CropView } from '../../shared/sop-view.ts';
 
 export interface Framing {
@@ -18,7 +19,7 @@ const FRAME_ZOOM_MAX = 5;
 const WHEEL_ZOOM_STEP = 0.1;
 const FIELDS = ['x', 'y', 'width', 'height'] as const;
 
-const widthAtZoom = (zoom: number) => 1 / Math.min(FRAME_ZOOM_MAX, Math.max(FRAME_ZOOM_MIN, zoom));
+const widthAtZoom = (zoom: number) => 1 / clamp(zoom, FRAME_ZOOM_MIN, FRAME_ZOOM_MAX);
 
 /** A width that is not above 0 counts as 1, as it is drawn. */
 export function normalizeCrop(crop?: CropView | null): Framing {

@@ -1,6 +1,7 @@
 // The capture session as the page knows it, and whether a build is running. The main process's file is the truth.
 
 import type { CaptureFrameEvent, CaptureMode, FrameView } from '../../shared/capture.ts';
+import { createQueue } from '../../shared/queue.ts';
 import type { AiProcessDraft } from '../rules/capture/draft.ts';
 import { createStore } from './store.ts';
 
@@ -37,7 +38,6 @@ export function createCaptureStore() {
     textFiles: [],
     setAside: null,
   });
-  let queue: Promise<unknown> = Promise.resolve();
 
   return {
     ...store,
@@ -81,10 +81,6 @@ export function createCaptureStore() {
     },
 
     /** Commands name frames by their number, which the one before may change: so they run one after another. */
-    inTurn<Result>(command: () => Promise<Result>): Promise<Result> {
-      const result = queue.then(command);
-      queue = result.catch(() => {});
-      return result;
-    },
+    inTurn: createQueue(),
   };
 }

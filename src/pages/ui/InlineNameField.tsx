@@ -1,6 +1,7 @@
 // A name typed in place: Enter or leaving it commits, Escape or a blank name cancels, a refusal shows below.
 
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
+import { DID_NOT_WORK } from '../../shared/reply.ts';
 import { Field } from './Field.tsx';
 
 interface InlineNameFieldProps {
@@ -35,7 +36,7 @@ export function InlineNameField({ initial = '', onCommit, onCancel, ...field }: 
     const name = text.trim();
     if (!name) return cancel();
     settling.current = true;
-    const refused = await onCommit(name).catch(() => 'That didn’t work. Try again.');
+    const refused = await onCommit(name).catch(() => DID_NOT_WORK);
     settling.current = refused === null;
     setRefusal(refused);
   }

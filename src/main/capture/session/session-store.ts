@@ -2,10 +2,11 @@
 // The file is the only truth: every operation reads it and writes it whole, without waiting in between, so that no
 // two can interleave.
 
-import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import type { CaptureFrame, CaptureState } from '../../../shared/capture.ts';
-import { fieldsOf, parseJson } from '../../../shared/plain.ts';
+import { fieldsOf } from '../../../shared/plain.ts';
+import { storedIn } from '../../kit/state-file.ts';
 import { writeFileSafelySync } from '../../kit/write-file.ts';
 import { readState } from './read-state.ts';
 
@@ -26,14 +27,6 @@ export function shouldBackupCaptureState(previous: CaptureState, next: CaptureSt
     next.frames.length === 0 ||
     Boolean(previous.session_id && next.session_id && previous.session_id !== next.session_id)
   );
-}
-
-function storedIn(file: string): unknown {
-  try {
-    return parseJson(readFileSync(file, 'utf8'));
-  } catch {
-    return undefined;
-  }
 }
 
 export function createSessionStore(file: string) {

@@ -1,6 +1,7 @@
 // Where a picture lies on the 16:9 canvas of its crop. As in the reader, the crop's corner is the canvas's corner and
 // its width the canvas's width; the height follows, and what the picture does not reach stays clear.
 
+import { clamp } from '../../../shared/numbers.ts';
 import { fieldsOf, finiteOrNull } from '../../../shared/plain.ts';
 import type { CropView } from '../../../shared/sop-view.ts';
 
@@ -21,8 +22,6 @@ export interface Letterbox {
 const VIEWPORT_RATIO = 9 / 16;
 /** A phone's photo would otherwise take 8 MB, and a screenshot that is zoomed far out more pixels than can be held. */
 export const MAX_CANVAS_WIDTH = 2560;
-
-const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 
 export function cropOf(hint: unknown) {
   const { x, y, width } = fieldsOf<CropView>(hint);

@@ -1,6 +1,7 @@
 // What selecting, moving, inserting and removing do to a process that is being edited. Each gives a new record.
 // An insert point is named by the step before it: -1 is the one before the first step.
 
+import { clamp } from '../../../shared/numbers.ts';
 import {
   isBlankNote,
   isSameForm,
@@ -37,7 +38,7 @@ export const isDirty = ({ form, baseline, addPane }: ProcessEdit): boolean =>
   Boolean(addPane?.added.length) || !isSameForm(form, baseline);
 
 /** -1 in an empty list. */
-export const clampSelection = (selection: number, count: number) => Math.min(Math.max(0, selection), count - 1);
+export const clampSelection = (selection: number, count: number) => clamp(selection, 0, count - 1);
 
 export const changeForm = (edit: ProcessEdit, change: Partial<ProcessForm>): ProcessEdit => ({
   ...edit,

@@ -4,6 +4,7 @@ import { type ReactNode, useState } from 'react';
 import { AGREEMENT_TEXT, TERMS_SUMMARY } from '../../../shared/agreement-wording.ts';
 import type { Reply } from '../../../shared/reply.ts';
 import { useApp } from '../../commands/context.ts';
+import { onWebsite, WEBSITE } from '../../rules/website.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Checkbox } from '../../ui/Checkbox.tsx';
 import { ErrorLine } from '../../ui/ErrorLine.tsx';
@@ -13,7 +14,6 @@ import { useRequest } from './use-request.ts';
 import './AgreementDialogs.css';
 
 /** The maker's web site, a build setting. A build without one has no policy to link to. */
-const WEBSITE: string | undefined = import.meta.env.OSTREL_BUILD_WEBSITE;
 
 const NOT_RECORDED = 'Could not record your agreement. Please try again.';
 
@@ -22,7 +22,7 @@ function PrivacyLine() {
   if (!WEBSITE) return null;
 
   async function open() {
-    const url = new URL('/privacy', WEBSITE).href;
+    const url = onWebsite('/privacy');
     const reply = await bridge.openExternal(url).catch(() => null);
     if (!reply?.ok) toast(`Couldn’t open your browser. The policy is at ${url}`, 6000);
   }

@@ -5,12 +5,12 @@ import { AGREEMENT_PAGE, BOARD_PAGE } from '../../../shared/account-rules.ts';
 import { finiteOrNull } from '../../../shared/plain.ts';
 import { BOARD_STATUS_LABELS, type BoardRequest, REQUEST_LENGTH } from '../../../shared/requests/board.ts';
 import { useApp } from '../../commands/context.ts';
+import { onWebsite } from '../../rules/website.ts';
 import { Chip } from '../../ui/Badges.tsx';
 import { Button } from '../../ui/Button.tsx';
 import { ErrorLine } from '../../ui/ErrorLine.tsx';
 import { type FeedbackMessage, NO_ANSWER, submitMessage, topRequests, voteRefusal } from './board-answers.ts';
 
-const WEBSITE: string = import.meta.env.OSTREL_BUILD_WEBSITE ?? '';
 const TONES: Record<string, 'warn' | 'process' | 'marker'> = {
   in_progress: 'warn',
   planned: 'process',
@@ -68,7 +68,7 @@ export function RequestTab({ text, onText }: { text: string; onText(text: string
   const [loading, setLoading] = useState(true);
   const [sending, setSending] = useState(false);
   const [message, setMessage] = useState<FeedbackMessage | null>(null);
-  const openPage = (page: string) => bridge.openExternal(WEBSITE + page);
+  const openPage = (page: string) => bridge.openExternal(onWebsite(page));
 
   async function load() {
     setLoading(true);

@@ -1,6 +1,8 @@
 // How the toy's cards drift, bounce, make room for each other and follow the pointer. Bodies are changed in place:
 // they live outside what React draws, and are written straight into their elements at every frame.
 
+import { clamp } from '../../../shared/numbers.ts';
+
 export const CARD_SIZE = Object.freeze({ w: 172, h: 112 });
 export const CARD_PALETTE_SIZE = 7;
 
@@ -48,7 +50,7 @@ const AXES = [
 type Axis = (typeof AXES)[number];
 
 const wallOf = (area: Area, { size }: Axis) => Math.max(0, area[size] - CARD_SIZE[size]);
-const inside = (position: number, area: Area, axis: Axis) => Math.min(wallOf(area, axis), Math.max(0, position));
+const inside = (position: number, area: Area, axis: Axis) => clamp(position, 0, wallOf(area, axis));
 const cardSpeed = ({ vx, vy }: CardBody) => Math.hypot(vx, vy);
 
 export const isCardClick = (movedPx: number, heldMs: number): boolean => movedPx < CLICK.maxPx && heldMs < CLICK.maxMs;
@@ -96,7 +98,7 @@ function pushApart(first: CardBody, second: CardBody, dt: number, area: Area): v
 }
 
 export function stepCards(cards: CardBody[], seconds: number, area: Area, { reduced = false } = {}): void {
-  const dt = Math.min(LONGEST_STEP_S, Math.max(0, seconds));
+  const dt = clamp(seconds, 0, LONGEST_STEP_S);
   for (const card of cards) if (!card.held) drift(card, dt, area, reduced);
   for (const [at, first] of cards.entries()) {
     for (const second of cards.slice(at + 1)) pushApart(first, second, dt, area);

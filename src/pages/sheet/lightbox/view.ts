@@ -1,6 +1,7 @@
 // Zooming and panning inside the 16:9 frame, and which point of the picture a point of the frame shows.
 // A picture is presented in two ways: by its step's framing, or whole and letterboxed for editing.
 
+import { clamp } from '../../../shared/numbers.ts';
 import { cropHeightFor, FRAME_ASPECT, type Framing } from '../framing.ts';
 
 /** The content is scaled about its corner, which lies at (x, y) in fractions of the frame. It always covers the frame. */
@@ -30,13 +31,13 @@ export const HOME_VIEW: View = Object.freeze({ scale: 1, x: 0, y: 0 });
 export const VIEW_SCALE_MAX = 8;
 export const ZOOM_STEP = 1.25;
 
-const clampScale = (scale: number) => Math.min(VIEW_SCALE_MAX, Math.max(1, Number.isFinite(scale) ? scale : 1));
+const clampScale = (scale: number) => clamp(Number.isFinite(scale) ? scale : 1, 1, VIEW_SCALE_MAX);
 
 export function clampView(view: View): View {
   const scale = clampScale(view.scale);
   // Steps in and out again leave rounding dust, which must not count as zoomed.
   if (scale < 1 + 1e-9) return HOME_VIEW;
-  const offset = (value: number) => Math.min(0, Math.max(1 - scale, Number.isFinite(value) ? value : 0));
+  const offset = (value: number) => clamp(Number.isFinite(value) ? value : 0, 1 - scale, 0);
   return { scale, x: offset(view.x), y: offset(view.y) };
 }
 

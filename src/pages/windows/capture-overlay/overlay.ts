@@ -1,5 +1,6 @@
 // The page on which the user picks a window, an area or the whole display, over a picture of that display.
 
+import { clamp } from '../../../shared/numbers.ts';
 import '../../ui/fonts.css';
 import '../../ui/tokens.css';
 import './overlay.css';
@@ -30,7 +31,7 @@ function answer(given: OverlayAnswer): void {
 
 /** On the picture, which is stretched over the page: so a pick holds also where the window does not fill the screen. */
 function pointOf({ clientX, clientY }: PointerEvent): Box {
-  const along = (at: number, shown: number, real: number) => Math.round(Math.min(1, Math.max(0, at / shown)) * real);
+  const along = (at: number, shown: number, real: number) => Math.round(clamp(at / shown, 0, 1) * real);
   return { x: along(clientX, innerWidth, width), y: along(clientY, innerHeight, height), width: 0, height: 0 };
 }
 

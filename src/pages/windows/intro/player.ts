@@ -1,6 +1,7 @@
 // Where the film stands and whether it runs. Frames are asked for only while it does.
 
 import type { Cancel } from '../../../shared/clock.ts';
+import { clamp } from '../../../shared/numbers.ts';
 import type { StoryDemo } from '../../rules/intro.ts';
 import { createStore } from '../../state/store.ts';
 import { chapterIndexAt, chapterOf, DURATION } from './script.ts';
@@ -30,7 +31,7 @@ export function createPlayer({
   function show(seconds: number, playing: boolean) {
     cancelFrame?.();
     resumesWhenShown = false;
-    set({ time: Math.min(DURATION, Math.max(0, seconds || 0)), playing });
+    set({ time: clamp(seconds || 0, 0, DURATION), playing });
     if (playing) advance();
   }
 

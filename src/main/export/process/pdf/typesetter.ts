@@ -3,7 +3,7 @@
 
 import * as fontkit from '@cantoo/fontkit';
 import { type PDFDocument, type PDFFont, type PDFPage, type RGB, rgb } from '@cantoo/pdf-lib';
-import sharp from 'sharp';
+import { loadSharp } from '../../../pictures/load-sharp.ts';
 import { brandRgb } from '../../brand-colors.ts';
 import { codePointOf, type Face, runsOf, subsetFaces, type Weight } from '../../fonts/faces.ts';
 import { guessedEms, RIGHT_TO_LEFT } from '../../fonts/text-outline.ts';
@@ -37,6 +37,7 @@ async function drawAsPicture(page: PDFPage, text: string, x: number, y: number, 
   const direction = RIGHT_TO_LEFT.test(firstLetter) ? 'direction="rtl" text-anchor="end"' : '';
   const look = `font-family="sans-serif" font-size="${scaled(size)}" font-weight="${bold ? 600 : 400}" fill="${color}"`;
   const words = `<text xml:space="preserve" y="${scaled(height - size)}" ${look} ${direction}>${escapeHtml(text)}</text>`;
+  const sharp = await loadSharp();
   const png = await sharp(svgDocument(scaled(width), scaled(height), words))
     .png()
     .toBuffer();

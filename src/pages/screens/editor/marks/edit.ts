@@ -16,6 +16,7 @@ import {
   sizeFactor,
   type TextMark,
 } from '../../../../shared/marks.ts';
+import { clamp } from '../../../../shared/numbers.ts';
 import { isOneOf } from '../../../../shared/plain.ts';
 import { flatten, type Point, pointsOf, segmentDistance, simplifyPenPoints } from './pen.ts';
 import { BOX_MARKS, type DRAG_MARKS, LINE_MARKS, SIZED_MARKS } from './tools.ts';
@@ -33,7 +34,7 @@ export type Handle = (typeof HANDLES)[number];
 export const isLine = (mark: Mark): mark is LineMark => isOneOf(LINE_MARKS, mark.type);
 export const isBox = (mark: Mark): mark is BoxMark => isOneOf(BOX_MARKS, mark.type);
 
-export const clampCoord = (value: number) => Math.min(COORD_MAX, Math.max(COORD_MIN, value));
+export const clampCoord = (value: number) => clamp(value, COORD_MIN, COORD_MAX);
 export const roundCoords = (values: number[]) => values.map((value) => Math.round(value * 100) / 100);
 const clamped = ({ x, y }: Point): Point => ({ x: clampCoord(x), y: clampCoord(y) });
 

@@ -1,6 +1,7 @@
 // Thinning a freehand stroke to the few points that keep its shape (Ramer–Douglas–Peucker).
 
 import { MAX_PEN_POINTS } from '../../../../shared/marks.ts';
+import { clamp } from '../../../../shared/numbers.ts';
 
 const PEN_TOLERANCE = 0.05;
 const PEN_ROUNDS = 24;
@@ -27,7 +28,7 @@ export function segmentDistance(point: Point, a: Point, b: Point): number {
   const [dx, dy] = [b.x - a.x, b.y - a.y];
   const lengthSquared = dx * dx + dy * dy;
   const along = lengthSquared === 0 ? 0 : ((point.x - a.x) * dx + (point.y - a.y) * dy) / lengthSquared;
-  const share = Math.min(1, Math.max(0, along));
+  const share = clamp(along, 0, 1);
   return Math.hypot(point.x - a.x - share * dx, point.y - a.y - share * dy);
 }
 

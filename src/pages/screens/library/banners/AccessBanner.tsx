@@ -3,11 +3,12 @@
 import { Lock } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import type { Reply } from '../../../../shared/reply.ts';
+import { DID_NOT_WORK } from '../../../../shared/reply.ts';
 import type { AccessInfo, OpenableLibrary } from '../../../../shared/requests/organisations.ts';
 import { changeLibrary } from '../../../commands/change-library.ts';
 import { useApp } from '../../../commands/context.ts';
 import { useHasLasted } from '../../../commands/use-has-lasted.ts';
-import { ACCESS_BANNER_SETTLE_MS, type AccessNotice, DID_NOT_WORK } from '../../../rules/access-notice.ts';
+import { ACCESS_BANNER_SETTLE_MS, type AccessNotice } from '../../../rules/access-notice.ts';
 import { useStore } from '../../../state/store.ts';
 import { Banner } from '../../../ui/Banner.tsx';
 import { Button } from '../../../ui/Button.tsx';

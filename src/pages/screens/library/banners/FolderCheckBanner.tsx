@@ -2,9 +2,10 @@
 
 import { FolderSearch } from 'lucide-react';
 import { useState } from 'react';
+import { DID_NOT_WORK } from '../../../../shared/reply.ts';
 import type { ProofView } from '../../../../shared/requests/organisations.ts';
 import { useApp } from '../../../commands/context.ts';
-import { DID_NOT_WORK, folderCheckNotice } from '../../../rules/access-notice.ts';
+import { folderCheckNotice } from '../../../rules/access-notice.ts';
 import { Banner } from '../../../ui/Banner.tsx';
 import { Button } from '../../../ui/Button.tsx';
 import { ErrorLine } from '../../../ui/ErrorLine.tsx';

@@ -1,9 +1,9 @@
 // Ties a library to the open folder. That cuts off its copies, so it takes the account's password.
 
 import { type SubmitEvent, useId, useState } from 'react';
+import { DID_NOT_WORK } from '../../../../shared/reply.ts';
 import type { ProofView } from '../../../../shared/requests/organisations.ts';
 import { useApp } from '../../../commands/context.ts';
-import { DID_NOT_WORK } from '../../../rules/access-notice.ts';
 import { Button } from '../../../ui/Button.tsx';
 import { Dialog } from '../../../ui/Dialog.tsx';
 import { Field } from '../../../ui/Field.tsx';

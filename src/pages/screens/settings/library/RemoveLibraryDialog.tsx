@@ -2,6 +2,7 @@
 
 import { useState } from 'react';
 import type { Reply } from '../../../../shared/reply.ts';
+import { DID_NOT_WORK } from '../../../../shared/reply.ts';
 import type { LibraryRemoveInfo, OrgEntry, OrgLibraryRow } from '../../../../shared/requests/organisations.ts';
 import { useApp } from '../../../commands/context.ts';
 import { LIBRARY_STATE_LABELS, libraryName, shortLibraryId } from '../../../rules/settings/library-entries.ts';
@@ -18,8 +19,6 @@ import { Field } from '../../../ui/Field.tsx';
 import { useRequest } from '../../account/use-request.ts';
 import { Choice, Choices } from '../Choices.tsx';
 import './RemoveLibraryDialog.css';
-
-const DID_NOT_WORK = 'That didn’t work. Try again.';
 
 interface RemoveLibraryDialogProps {
   libraries: readonly OrgLibraryRow[];

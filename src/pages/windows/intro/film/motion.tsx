@@ -1,6 +1,7 @@
 // The film is a pure function of its time. These are the curves that it is made of, and the group that wears them.
 
 import type { ReactNode } from 'react';
+import { clamp } from '../../../../shared/numbers.ts';
 
 /** Where a thing's middle stands, how large it is, and how it is turned. */
 export interface Pose {
@@ -10,7 +11,7 @@ export interface Pose {
   turn?: number;
 }
 
-const clamped = (value: number) => Math.min(1, Math.max(0, value));
+const clamped = (value: number) => clamp(value, 0, 1);
 
 /** From 0 to 1 between two moments, evenly. */
 export const progress = (t: number, from: number, to: number): number => clamped((t - from) / (to - from));

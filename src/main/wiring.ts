@@ -19,6 +19,7 @@ import { wireOrganisations } from './wiring/organisations.ts';
 import { wireProcesses } from './wiring/processes.ts';
 import { wireUpdates } from './wiring/updates.ts';
 import { wireVersions } from './wiring/versions.ts';
+import { releaseEngine, wireVideoEngine } from './wiring/video-engine.ts';
 
 /** A test's own `makeAccounts` hands the accounts its network and its clock. */
 export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAccounts): Services {
@@ -29,6 +30,7 @@ export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAc
     makeAccounts,
   );
   const models = wireModels(core);
+  const video = wireVideoEngine(core, models);
   const capturing: CaptureWing = wireCapture(core, models);
   wireAuthoring(core, capturing);
   const { exports, popouts } = wireExport(core);
@@ -68,6 +70,7 @@ export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAc
   return {
     ...services,
     popouts,
+    video: { dispose: () => releaseEngine(video) },
     capture: capturing.capture,
     stepBlur: capturing.stepBlur,
     libraryDownload: location.download,

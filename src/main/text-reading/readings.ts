@@ -6,7 +6,8 @@ import { isBox } from '../../shared/rects.ts';
 
 const MAX_ERROR_LENGTH = 120;
 
-export const cancelledError = () => Object.assign(new Error('The import was cancelled.'), { cancelled: true });
+export const cancelledError = (message = 'The import was cancelled.') =>
+  Object.assign(new Error(message), { cancelled: true });
 
 export function stopIfCancelled(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw cancelledError();

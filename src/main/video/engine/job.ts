@@ -1,0 +1,97 @@
+// One open recording: its analysis, and afterwards its stills and its speech.
+
+import { roundTo } from '../../../shared/numbers.ts';
+import { cancelledError } from '../../text-reading/readings.ts';
+import { checkRecording, RECORDING_GONE } from './check-recording.ts';
+import type { AnalysisPlan, AnalysisRequest, TranscriptionRequest, VideoAnalysis } from './door.ts';
+import type { Routes } from './hidden-pages.ts';
+import { readPictures } from './pictures/read-pictures.ts';
+import { createStills } from './pictures/stills.ts';
+import { empty, mediaReply } from './replies.ts';
+import { readSound } from './sound/read-sound.ts';
+import { createSoundFile } from './sound/sound-file.ts';
+import { askForSpeechModel, type SpeechModels } from './sound/speech-model.ts';
+import { transcribe } from './sound/transcription.ts';
+import type { Region } from './sound/window-packing.ts';
+import type { Surroundings } from './surroundings.ts';
+
+type JobDeps = Omit<Surroundings, 'recordingRoutes'> & { models: SpeechModels };
+
+export type Job = ReturnType<typeof createJob>;
+
+export function createJob(deps: JobDeps, request: AnalysisRequest, plan: AnalysisPlan) {
+  const { clock, models } = deps;
+  const { videoPath, language = 'en', onProgress } = request;
+  const closed = new AbortController();
+  /** Of the analysis, and then of each transcription. */
+  let running: AbortController | null = null;
+  let size = 0;
+  let speech: Region[] = [];
+
+  const recordingRoutes: Routes = {
+    'audio-info': () => Response.json({ size }),
+    async media({ headers }) {
+      const reply = await mediaReply(videoPath, size, headers.get('range'));
+      if (!reply) failWork(new Error(RECORDING_GONE));
+      return reply ?? empty(404);
+    },
+  };
+  const around = { ...deps, recordingRoutes };
+  const stills = createStills(around, closed.signal);
+  const soundFile = createSoundFile(request.scratchDir);
+
+  function failWork(error: Error): void {
+    running?.abort(error);
+    stills.failAll(error);
+  }
+
+  async function run<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    const own = new AbortController();
+    running = own;
+    try {
+      const result = await work(own.signal);
+      own.signal.throwIfAborted();
+      return result;
+    } finally {
+      own.abort();
+      running = null;
+    }
+  }
+
+  async function analyze(signal: AbortSignal): Promise<VideoAnalysis> {
+    const began = clock.elapsed();
+    const seconds = () => roundTo((clock.elapsed() - began) / 1000, 1);
+    const timed = async <T>(work: Promise<T>) => ({ ...(await work), done_s: seconds() });
+
+    size = await checkRecording(videoPath);
+    signal.throwIfAborted();
+    await soundFile.create();
+    const facts = await stills.open(signal);
+    askForSpeechModel(models, deps.log);
+    onProgress?.({ stage: 'opened', duration: facts.duration });
+
+    const [picture, { found, ...audio }] = await Promise.all([
+      timed(readPictures(around, { ...request, duration: facts.duration, concurrency: plan.decodeWindows, signal })),
+      timed(readSound(around, { soundFile, onProgress, signal })),
+    ]);
+    speech = found;
+    const stats = { plan, stalls: picture.stalls, picture_done_s: picture.done_s, done_s: seconds(), picture, audio };
+    return { ...facts, hasAudio: !audio.no_audio, speechSeconds: audio.speech_seconds, stats };
+  }
+
+  return {
+    stills,
+    analyze: () => run(analyze),
+    async transcribe(asked: TranscriptionRequest) {
+      if (running) throw new Error('A transcription is already running.');
+      return run((signal) => transcribe(around, { ...asked, speech, soundFile, models, plan, language, signal }));
+    },
+    cancel: () => failWork(cancelledError()),
+    close() {
+      if (closed.signal.aborted) return;
+      stills.logFigures();
+      closed.abort();
+      failWork(cancelledError('The recording is closed.'));
+    },
+  };
+}

@@ -1,0 +1,106 @@
+// Cuts a recording into slices and says which are to be read now. A slice that stops moving is taken back, and fewer
+// run side by side from then on. It keeps no time of its own.
+
+import { clamp, roundTo, sum } from '../../../../shared/numbers.ts';
+import type { Slice } from '../../../../shared/video-engine.ts';
+
+export const SCHEDULER_DEFAULTS = Object.freeze({
+  sliceSeconds: 600,
+  minSliceSeconds: 60,
+  sliceCount: 4,
+  stallMs: 15_000,
+  maxStalls: 12,
+});
+
+type Options = { duration: number; concurrency: number } & Partial<Record<keyof typeof SCHEDULER_DEFAULTS, number>>;
+
+export interface RunningSlice extends Slice {
+  id: number;
+}
+
+interface Running extends RunningSlice {
+  /** Lies before `from` while the page works its way there from the key picture before the slice. */
+  reported: number;
+  movedAt: number;
+}
+
+const reached = ({ reported, from, to }: Running) => clamp(reported, from, to);
+
+function cut(duration: number, length: number): Slice[] {
+  const slices = [];
+  for (let from = 0; from < duration; from += length) {
+    slices.push({ from: roundTo(from, 3), to: roundTo(Math.min(duration, from + length), 3) });
+  }
+  return slices.filter(({ from, to }) => from < to);
+}
+
+export function createDecodeScheduler(options: Options) {
+  const { duration, concurrency, ...o } = { ...SCHEDULER_DEFAULTS, ...options };
+  if (!(duration > 0)) throw new Error('decode scheduler: duration required');
+  const length = Math.min(o.sliceSeconds, Math.max(o.minSliceSeconds, duration / o.sliceCount));
+  const queue = cut(duration, length);
+  const running = new Map<number, Running>();
+  const done: Slice[] = [];
+  let limit = Math.max(1, Math.trunc(concurrency) || 1);
+  let nextId = 0;
+  let stalls = 0;
+
+  function take(now: number): RunningSlice[] {
+    const taken = queue.splice(0, Math.max(0, limit - running.size)).map((slice) => ({ id: nextId++, ...slice }));
+    for (const slice of taken) running.set(slice.id, { ...slice, reported: -1, movedAt: now });
+    return taken;
+  }
+
+  /** Only forward movement counts. */
+  function progress(id: number, t: number, now: number): void {
+    const slice = running.get(id);
+    if (slice && t > slice.reported) Object.assign(slice, { reported: t, movedAt: now });
+  }
+
+  /** For a page that has no time to report yet, because it is still reading a long index. */
+  function preparing(id: number, now: number): void {
+    const slice = running.get(id);
+    if (slice && slice.reported < 0) slice.movedAt = now;
+  }
+
+  /** The page reads its slice once more in another way, and will report times that it has reported before. */
+  function startOver(id: number, now: number): void {
+    const slice = running.get(id);
+    if (slice) Object.assign(slice, { reported: -1, movedAt: now });
+  }
+
+  function complete(id: number): boolean {
+    const slice = running.get(id);
+    if (slice) done.push(slice);
+    return running.delete(id);
+  }
+
+  function checkStalls(now: number): (RunningSlice & { at: number })[] {
+    const stalled = [...running.values()].filter(({ movedAt }) => now - movedAt >= o.stallMs);
+    return stalled.map((slice) => {
+      const { id, from, to } = slice;
+      running.delete(id);
+      if (++stalls > o.maxStalls) throw new Error('The video could not be decoded: playback keeps stopping.');
+      queue.unshift({ from, to });
+      limit = Math.max(1, limit - 1);
+      return { id, from, to, at: reached(slice) };
+    });
+  }
+
+  /** The end of what is read from the start without a gap. */
+  function coveredTo(): number {
+    const inOrder = done.toSorted((a, b) => a.from - b.from);
+    return inOrder.reduce((end, { from, to }) => (from <= end + 0.001 ? to : end), 0);
+  }
+
+  function readSeconds(): number {
+    const underWay = [...running.values()].map((slice) => reached(slice) - slice.from);
+    return Math.min(duration, sum(done.map(({ from, to }) => to - from)) + sum(underWay));
+  }
+
+  return {
+    ...{ take, progress, preparing, startOver, complete, checkStalls, coveredTo, readSeconds },
+    finished: () => queue.length === 0 && running.size === 0,
+    stats: () => ({ slices_done: done.length, stalls, concurrency: limit, slice_seconds: roundTo(length, 1) }),
+  };
+}

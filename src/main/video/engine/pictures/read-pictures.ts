@@ -1,0 +1,96 @@
+// Reads a recording's pictures in several decode pages at once, one for each running slice.
+
+import type { Clock } from '../../../../shared/clock.ts';
+import { type PlainRecord, textOr } from '../../../../shared/plain.ts';
+import type { AnalysisRequest } from '../door.ts';
+import type { Routes } from '../hidden-pages.ts';
+import type { Surroundings } from '../surroundings.ts';
+import { runTask, type Task, watchOver } from '../task.ts';
+import { createDecodeScheduler, type RunningSlice } from './decode-scheduler.ts';
+import { readPreview, readSliceResult, secondsOrNull } from './page-reports.ts';
+
+const NOT_DECODED = 'The video could not be decoded.';
+const RESULT_BYTES = 64 * 2 ** 20;
+const GAP_MS = Object.freeze({ progress: 250, preview: 200 });
+
+interface Order extends Pick<AnalysisRequest, 'onKeyframeSlice' | 'onPreview' | 'onProgress'> {
+  duration: number;
+  concurrency: number;
+  signal: AbortSignal;
+}
+
+/** Says yes at most once in `ms`. */
+function rarely(clock: Clock, ms: number): () => boolean {
+  let last = -Infinity;
+  return () => {
+    const isDue = clock.elapsed() - last >= ms;
+    if (isDue) last = clock.elapsed();
+    return isDue;
+  };
+}
+
+export async function readPictures(around: Surroundings, order: Order) {
+  const { duration, concurrency } = order;
+  const scheduler = createDecodeScheduler({ duration, concurrency });
+  await runTask<void>(order.signal, (task) => runSlices(around, order, scheduler, task));
+  return scheduler.stats();
+}
+
+type Scheduler = ReturnType<typeof createDecodeScheduler>;
+
+function runSlices(around: Surroundings, order: Order, scheduler: Scheduler, task: Task<void>): void {
+  const { pages, clock, log } = around;
+  const { duration, onProgress, onPreview } = order;
+  const closers = new Map<number, () => void>();
+  const isProgressDue = rarely(clock, GAP_MS.progress);
+  const isPreviewDue = rarely(clock, GAP_MS.preview);
+
+  const routesFor = (slice: RunningSlice): Routes => ({
+    ...around.recordingRoutes,
+    slice: () => Response.json({ from: slice.from, to: slice.to }),
+    preparing: () => scheduler.preparing(slice.id, clock.elapsed()),
+    'starting-over': () => scheduler.startOver(slice.id, clock.elapsed()),
+    progress(call) {
+      scheduler.progress(slice.id, secondsOrNull(call.number('t')) ?? -1, clock.elapsed());
+      if (isProgressDue()) onProgress?.({ stage: 'picture', read: scheduler.readSeconds(), duration });
+    },
+    async preview(call) {
+      const frame = await readPreview(call, slice.id);
+      if (frame && isPreviewDue()) onPreview?.(frame);
+    },
+    async 'slice-result'(call) {
+      const result = await call.json(RESULT_BYTES);
+      task.attempt(() => takeResult(slice, result));
+    },
+  });
+
+  function startSlices(): void {
+    for (const slice of scheduler.take(clock.elapsed())) {
+      // A lost page reports nothing any more, so its slice is taken back like any other that stalls.
+      const onLost = () => log(`slice ${slice.id} renderer gone`);
+      closers.set(slice.id, pages.open({ name: 'decode', routes: routesFor(slice), signal: task.signal, onLost }));
+    }
+  }
+
+  function takeResult(slice: RunningSlice, result: PlainRecord): void {
+    if (result.error !== undefined) log(`slice ${slice.id}: ${textOr(result.error).slice(0, 200)}`);
+    const found = result.error === undefined ? readSliceResult(result, slice) : null;
+    if (!found) throw new Error(NOT_DECODED);
+    if (!scheduler.complete(slice.id)) return;
+    closers.get(slice.id)?.();
+    if (found.stats.fallback) log(`slice ${slice.id} was played: ${textOr(found.stats.fallback).slice(0, 160)}`);
+    order.onKeyframeSlice?.(found);
+    onProgress?.({ stage: 'picture', coveredTo: scheduler.coveredTo(), read: scheduler.readSeconds(), duration });
+    if (scheduler.finished()) task.finish();
+    else startSlices();
+  }
+
+  watchOver(task, clock, () => {
+    for (const { id, at } of scheduler.checkStalls(clock.elapsed())) {
+      log(`decode stalled at ${at.toFixed(0)} s in slice ${id}; resuming with fewer windows`);
+      closers.get(id)?.();
+    }
+    startSlices();
+  });
+  startSlices();
+}

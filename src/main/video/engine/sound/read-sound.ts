@@ -1,0 +1,61 @@
+// Has the audio page decode the recording's sound, stores it, and finds the speech in it as it arrives.
+// A track that can't be decoded is logged and fails nothing: the pictures alone still make an SOP.
+
+import { roundTo } from '../../../../shared/numbers.ts';
+import { textOr } from '../../../../shared/plain.ts';
+import { SAMPLE_RATE } from '../../../../shared/video-engine.ts';
+import type { AnalysisRequest } from '../door.ts';
+import type { Routes } from '../hidden-pages.ts';
+import { empty } from '../replies.ts';
+import type { Surroundings } from '../surroundings.ts';
+import { runTask, watchOver } from '../task.ts';
+import { SOUND_UNREAD, type SoundFile } from './sound-file.ts';
+import { createAudioWindower } from './speech-finder.ts';
+import type { Region } from './window-packing.ts';
+
+const SILENCE_MS = 60_000;
+const BLOCK_BYTES = 16 * 2 ** 20;
+
+interface Order extends Pick<AnalysisRequest, 'onProgress'> {
+  soundFile: SoundFile;
+  signal: AbortSignal;
+}
+
+interface Ending {
+  ok: boolean;
+  no_audio: boolean;
+  error: string;
+}
+
+export async function readSound({ pages, recordingRoutes, clock, log }: Surroundings, order: Order) {
+  const found: Region[] = [];
+  const windower = createAudioWindower({ onRegion: (from, to) => found.push([from, to]) });
+  let samples = 0;
+  let lastBlockAt = clock.elapsed();
+
+  const ending = await runTask<Ending>(order.signal, (task) => {
+    const giveUp = () => task.fail(new Error(SOUND_UNREAD));
+    const routes: Routes = {
+      ...recordingRoutes,
+      async 'audio-block'(call) {
+        const bytes = await call.bytes(BLOCK_BYTES);
+        if (bytes.length % 2 !== 0) return empty(400);
+        await order.soundFile.append(bytes).catch(task.fail);
+        task.signal.throwIfAborted();
+        windower.push(new Int16Array(bytes.buffer, bytes.byteOffset, bytes.length / 2));
+        samples += bytes.length / 2;
+        lastBlockAt = clock.elapsed();
+        order.onProgress?.({ stage: 'audio', seconds: Math.round(samples / SAMPLE_RATE) });
+      },
+      async 'audio-done'(call) {
+        const { ok, noAudio, error } = await call.json();
+        task.finish({ ok: ok === true, no_audio: noAudio === true, error: textOr(error).slice(0, 200) });
+      },
+    };
+    pages.open({ name: 'audio', routes, signal: task.signal, onLost: giveUp });
+    watchOver(task, clock, () => clock.elapsed() - lastBlockAt > SILENCE_MS && giveUp());
+  });
+
+  if (!ending.ok && !ending.no_audio) log(`audio: ${ending.error}`);
+  return { found, seconds: roundTo(samples / SAMPLE_RATE, 1), ...ending, ...windower.finish() };
+}

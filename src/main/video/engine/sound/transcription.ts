@@ -1,0 +1,119 @@
+// One run of speech recognition. The workers of a speech page pull window after window; a page that is lost is
+// replaced once, and its unanswered windows are handed out again.
+
+import { numberWithin, roundTo, sum } from '../../../../shared/numbers.ts';
+import { textOr } from '../../../../shared/plain.ts';
+import { SAMPLE_RATE, type SpeechConfig } from '../../../../shared/video-engine.ts';
+import { SPEECH_MODEL } from '../../../models/model-rows.ts';
+import { MAX_WINDOW_WORDS } from '../../signals/repetition-guard.ts';
+import type { AnalysisPlan, TranscriptionRequest, TranscriptionStats } from '../door.ts';
+import type { Routes } from '../hidden-pages.ts';
+import { empty } from '../replies.ts';
+import type { Surroundings } from '../surroundings.ts';
+import { runTask, type Task, watchOver } from '../task.ts';
+import { readChunks } from './heard-chunks.ts';
+import type { SoundFile } from './sound-file.ts';
+import { type SpeechModels, speechModelFiles } from './speech-model.ts';
+import { packRegions, type Region, type SpeechWindow, windowSamples, windowSpan } from './window-packing.ts';
+
+const SILENCE_MS = 180_000;
+const RESULT_BYTES = 2 ** 20;
+
+interface Order extends TranscriptionRequest {
+  speech: readonly Region[];
+  soundFile: Pick<SoundFile, 'read'>;
+  models: SpeechModels;
+  plan: AnalysisPlan;
+  language: string;
+  signal: AbortSignal;
+}
+
+interface Figures {
+  computeMs: number;
+  guardHits: number;
+  restarts: number;
+}
+
+export async function transcribe(around: Surroundings, order: Order): Promise<TranscriptionStats> {
+  const windows = packRegions(order.speech, order.ranges);
+  const samples = sum(windows.flatMap(({ pieces }) => pieces.map(({ len }) => len)));
+  const size = { windows: windows.length, seconds: roundTo(samples / SAMPLE_RATE, 1) };
+  if (windows.length === 0) return { ...size, compute_s: 0, guard_hits: 0, wall_s: 0 };
+
+  const files = await speechModelFiles(order.models, order);
+  const began = around.clock.elapsed();
+  const run = { ...order, windows, files };
+  const { computeMs, guardHits, restarts } = await runTask<Figures>(order.signal, (task) => hear(around, run, task));
+  return {
+    ...size,
+    compute_s: roundTo(computeMs / 1000, 1),
+    guard_hits: guardHits,
+    wall_s: roundTo((around.clock.elapsed() - began) / 1000, 1),
+    ...(restarts > 0 && { restarts }),
+  };
+}
+
+type Run = Order & { windows: SpeechWindow[]; files: Map<string, string> };
+
+function hear({ pages, clock, log }: Surroundings, run: Run, task: Task<Figures>): void {
+  const { windows, plan, language } = run;
+  const figures = { computeMs: 0, guardHits: 0, restarts: 0 };
+  const unanswered = new Set(windows);
+  let queue: SpeechWindow[] = [];
+  let lastActivity = 0;
+
+  const routes: Routes = {
+    'asr-config'() {
+      const workers = Math.max(1, Math.min(plan.asrWorkers, queue.length));
+      const config: SpeechConfig = { workers, threads: plan.asrThreads, language, modelId: SPEECH_MODEL };
+      return Response.json(config);
+    },
+    async 'asr-next'() {
+      const window = queue.shift();
+      if (!window) return empty(410);
+      lastActivity = clock.elapsed();
+      const samples = await windowSamples(window, run.soundFile.read).catch(task.fail);
+      return samples ? new Response(samples, { headers: { 'x-window': String(window.id) } }) : empty(410);
+    },
+    async 'asr-result'(call) {
+      const { id, chunks, ms } = await call.json(RESULT_BYTES);
+      const window = windows.find((one) => one.id === id);
+      if (!window || !Array.isArray(chunks) || !unanswered.delete(window)) return empty(400);
+      figures.computeMs += numberWithin(ms, 0, 100_000_000) ?? 0;
+      task.attempt(() => takeResult(window, chunks));
+    },
+    async 'asr-error'(call) {
+      const { error } = await call.json();
+      task.fail(new Error(`Transcription failed: ${textOr(error, 'unknown').slice(0, 200)}`));
+    },
+  };
+
+  function takeResult(window: SpeechWindow, chunks: unknown[]): void {
+    const { id } = window;
+    const { segments, guardHits, cut } = readChunks(window, chunks);
+    if (cut) log(`transcription window ${id} sent more than ${MAX_WINDOW_WORDS} words; the rest was left out`);
+    lastActivity = clock.elapsed();
+    figures.guardHits += guardHits;
+    run.onTranscriptWindow?.({ id, ...windowSpan(window), segments, guardHits });
+    if (unanswered.size === 0) task.finish(figures);
+  }
+
+  function openPage(): void {
+    queue = [...unanswered];
+    lastActivity = clock.elapsed();
+    const onLost = (reason: string) => task.attempt(() => restart(reason));
+    pages.open({ name: 'asr', routes, files: run.files, signal: task.signal, onLost });
+  }
+
+  function restart(reason: string): void {
+    if (figures.restarts++ > 0 || reason === 'clean-exit') throw new Error(`Transcription stopped (${reason}).`);
+    log(`transcription stopped (${reason}); started again, ${unanswered.size - queue.length} window(s) handed back`);
+    openPage();
+  }
+
+  // The time runs from the page's opening: one that hangs in loading the model never asks for a window.
+  watchOver(task, clock, () => {
+    if (clock.elapsed() - lastActivity > SILENCE_MS) throw new Error('Transcription stopped responding.');
+  });
+  openPage();
+}

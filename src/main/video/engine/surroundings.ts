@@ -1,0 +1,12 @@
+// What every part of the work on one open recording is given.
+
+import type { Clock } from '../../../shared/clock.ts';
+import type { HiddenPages, Routes } from './hidden-pages.ts';
+
+export interface Surroundings {
+  pages: HiddenPages;
+  /** The routes by which a page reads the recording. */
+  recordingRoutes: Routes;
+  clock: Clock;
+  log(line: string): void;
+}

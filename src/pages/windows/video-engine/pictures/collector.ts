@@ -1,0 +1,45 @@
+// Takes one sample for every half second of a slice, and makes the slice's result of them.
+
+import { THUMB_H, THUMB_W } from '../../../../shared/recording.ts';
+import type { Slice, SliceResult } from '../../../../shared/video-engine.ts';
+import type { Grey } from '../keyframes/measures.ts';
+import { createKeyframeSelector } from '../keyframes/selector.ts';
+import { SAMPLE_SIZE, sampleGrey } from './grey.ts';
+
+export const MARK_SECONDS = 0.5;
+/** The selector has settled before the slice begins. */
+const LEAD_IN_SECONDS = 3;
+/** Times that were whole microseconds once. */
+const EPSILON = 1e-6;
+
+export type Collector = ReturnType<typeof createCollector>;
+
+export function createCollector({ from, to }: Slice) {
+  const selector = createKeyframeSelector();
+  const start = Math.max(0, from - LEAD_IN_SECONDS);
+  const thumbTimes: number[] = [];
+  const thumbs: string[] = [];
+  let mark = Math.ceil(start / MARK_SECONDS) * MARK_SECONDS;
+
+  const wantsBefore = (t: number) => mark < t - EPSILON && mark < to;
+
+  /** `grey` was on the screen until `t`. Without one, those marks get no sample. */
+  function fillUntil(t: number, grey: Grey | null): void {
+    const thumb = grey && sampleGrey(grey, SAMPLE_SIZE, { width: THUMB_W, height: THUMB_H });
+    for (; wantsBefore(t); mark += MARK_SECONDS) {
+      if (grey) selector.push(grey, mark);
+      if (!thumb || mark < from) continue;
+      thumbTimes.push(mark);
+      // A thumb's length is a multiple of three, so these texts can be joined.
+      thumbs.push(btoa(String.fromCharCode(...thumb)));
+    }
+  }
+
+  function result(more: SliceResult['stats']): SliceResult {
+    const { keyframes, stats } = selector.finish();
+    const own = keyframes.filter(({ t }) => t >= from);
+    return { keyframes: own, stats: { ...stats, ...more }, thumbTimes, thumbs: thumbs.join('') };
+  }
+
+  return { start, end: to, nextMark: () => mark, wantsBefore, fillUntil, result, latest: selector.latestCandidate };
+}

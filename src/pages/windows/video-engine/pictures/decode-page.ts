@@ -1,0 +1,31 @@
+// A decode page: reads one slice of the recording and tells the engine its keyframes and thumbs.
+
+import { errorCode, errorMessage } from '../../../../shared/errors.ts';
+import type { SliceResult } from '../../../../shared/video-engine.ts';
+import { linkToEngine } from '../engine-link.ts';
+import { openRanges } from '../mp4/ranges.ts';
+import { createCollector } from './collector.ts';
+import { createReporter } from './reporter.ts';
+import { CUT_SHORT, sampleFrames } from './sample-frames.ts';
+import { samplePlayback } from './sample-playback.ts';
+
+const engine = linkToEngine();
+
+async function readSlice(): Promise<SliceResult> {
+  const [slice, reporter] = [await engine.ask('slice'), createReporter(engine)];
+  try {
+    const collector = createCollector(slice);
+    await sampleFrames(await openRanges(engine), collector, reporter);
+    return collector.result({ sampler: 'frames', slowed_at: [] });
+  } catch (error) {
+    if (errorCode(error) === CUT_SHORT) throw error;
+    const collector = createCollector(slice);
+    await engine.post('starting-over');
+    const slowedAt = await samplePlayback(engine.mediaUrl, collector, reporter);
+    return collector.result({ sampler: 'playback', slowed_at: slowedAt, fallback: errorMessage(error).slice(0, 160) });
+  }
+}
+
+readSlice()
+  .then((result) => engine.tell('slice-result', result))
+  .catch((error) => engine.tellFailure('slice-result', error));

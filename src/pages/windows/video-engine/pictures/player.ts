@@ -1,0 +1,50 @@
+// The recording in a media element, and a surface to read its pictures from.
+
+export type Player = Awaited<ReturnType<typeof openPlayer>>;
+
+export async function openPlayer(src: string) {
+  const video = Object.assign(document.createElement('video'), { muted: true, preload: 'auto', src });
+
+  /** Every wait also ends with the element's failure. */
+  function until<T>(listen: (done: (value: T) => void, signal: AbortSignal) => void): Promise<T> {
+    const over = new AbortController();
+    const waiting = new Promise<T>((resolve, reject) => {
+      const fail = () => reject(new Error(`load ${video.error?.code}`));
+      if (video.error) fail();
+      video.addEventListener('error', fail, { signal: over.signal });
+      listen(resolve, over.signal);
+    });
+    return waiting.finally(() => over.abort());
+  }
+
+  const event = (name: string) => until((done, signal) => video.addEventListener(name, done, { signal }));
+
+  async function seek(t: number): Promise<void> {
+    video.currentTime = t;
+    await event('seeked');
+  }
+
+  /** Plays on; gives the time of the next picture that is shown, or Infinity at the end. */
+  async function nextPicture(): Promise<number> {
+    if (video.ended) return Infinity;
+    // A pause rejects the promise, and a failure is told by its event.
+    if (video.paused) video.play().catch(() => {});
+    return until((done, signal) => {
+      video.requestVideoFrameCallback((_now, { mediaTime }) => done(mediaTime));
+      video.addEventListener('ended', () => done(Infinity), { signal });
+    });
+  }
+
+  await event('loadedmetadata');
+  return { video, seek, nextPicture };
+}
+
+export function createSurface(width: number, height: number) {
+  const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true });
+  if (!context) throw new Error('no drawing surface');
+  context.imageSmoothingQuality = 'medium';
+  return {
+    draw: (picture: CanvasImageSource) => context.drawImage(picture, 0, 0, width, height),
+    rgba: () => context.getImageData(0, 0, width, height).data,
+  };
+}

@@ -1,0 +1,25 @@
+// The still page: tells the recording's length and size, and then draws whichever moment the engine asks for.
+
+import { clamp } from '../../../../shared/numbers.ts';
+import { linkToEngine } from '../engine-link.ts';
+import { createSurface, openPlayer } from './player.ts';
+
+/** At the very end there is no picture any more. */
+const END_MARGIN = 0.05;
+
+const engine = linkToEngine();
+
+async function serveStills(): Promise<never> {
+  const { video, seek } = await openPlayer(engine.mediaUrl);
+  const { duration, videoWidth: width, videoHeight: height } = video;
+  await engine.tell('still-ready', { duration, width, height });
+  const surface = createSurface(width, height);
+  for (;;) {
+    const { id, t } = await engine.ask('still-next');
+    await seek(clamp(t, 0, duration - END_MARGIN));
+    surface.draw(video);
+    await engine.post('still-result', { id, w: width, h: height }, surface.rgba());
+  }
+}
+
+serveStills().catch((error) => engine.tellFailure('still-ready', error));

@@ -1,0 +1,50 @@
+// What the video engine and its hidden pages agree on.
+
+import type { Keyframe } from './recording.ts';
+
+/** Of the sound, as it is stored and heard: mono, 16 bits. */
+export const SAMPLE_RATE = 16_000;
+
+export const PREVIEW = Object.freeze({ width: 480, minHeight: 120, maxHeight: 480 });
+
+/** Each page finds a key of its own under this name in its address, and sends it with every request. */
+export const PAGE_KEY = 'page';
+
+export interface Slice {
+  from: number;
+  to: number;
+}
+
+export interface SliceResult {
+  keyframes: Keyframe[];
+  stats: Record<string, unknown>;
+  thumbTimes: number[];
+  /** Base64 of the thumbs, laid end to end. */
+  thumbs: string;
+}
+
+export interface RecordingFacts {
+  duration: number;
+  width: number;
+  height: number;
+}
+
+export interface StillOrder {
+  id: number;
+  t: number;
+}
+
+export interface SpeechConfig {
+  workers: number;
+  threads: number;
+  language: string;
+  modelId: string;
+}
+
+/** What each of the engine's reading routes answers. */
+export interface EngineAnswers {
+  slice: Slice;
+  'audio-info': { size: number };
+  'still-next': StillOrder;
+  'asr-config': SpeechConfig;
+}

@@ -1,0 +1,24 @@
+// The made screen recordings of test/fixtures/recordings, and what happens in them.
+
+import path from 'node:path';
+import sharp from 'sharp';
+import { STEPS, screenOf, tileOf } from '../fixtures/recordings/screens.ts';
+import script from '../fixtures/recordings/script.json' with { type: 'json' };
+
+export { DURATION, NAME, SIZE, STEPS } from '../fixtures/recordings/screens.ts';
+
+export const recording = (name: string) => path.join(import.meta.dirname, '../fixtures/recordings', name);
+
+/** Two narrated stretches of ten steps: adding a user, and exporting a report. The others are cut from its start. */
+export const TWO_PROCEDURES = recording('two-procedures.mp4');
+
+/** For each step: when its screen stands, and what is said over it. */
+export const { changes: CHANGES, sentences: SENTENCES } = script;
+
+/** The heading of the screen in a whole picture of any size; null for any other picture. */
+export async function headingIn(picture: Uint8Array): Promise<string | null> {
+  const grey = await sharp(picture).resize(128, 72, { fit: 'fill' }).removeAlpha().greyscale().raw().toBuffer();
+  const isDark = ({ x, y }: { x: number; y: number }) => (grey[(y / 10 + 4) * 128 + x / 10 + 5] ?? 255) < 128;
+  const shown = new Set(STEPS.filter((_, step) => isDark(tileOf(screenOf(step)))).map(({ heading }) => heading));
+  return shown.size === 1 ? [...shown].join() : null;
+}

@@ -2,25 +2,15 @@
 // Decoding and encoding run in the picture library's threads; what is left here gives way after every few rows.
 
 import { setImmediate as giveWay } from 'node:timers/promises';
+import { HATCH_PERIOD, HATCH_WIDTH, hatchColours } from '../../shared/hatch.ts';
 import { pixelRect, type Rect, type Size } from '../../shared/rects.ts';
 import { loadSharp } from '../pictures/load-sharp.ts';
 
-const HATCH_PERIOD = 10;
-const HATCH_WIDTH = 4;
-const HATCH_SHIFT = 31;
 const PIXELS_AT_A_TIME = 250_000;
 
 interface Raw extends Size {
   data: Buffer;
   channels: 3 | 4;
-}
-
-export function hatchColours(mean: readonly number[]): { base: number[]; stripe: number[] } {
-  const toByte = (value: number) => Math.min(255, Math.max(0, Math.round(value)));
-  const base = mean.map(toByte);
-  const [red = 0, green = 0, blue = 0] = base;
-  const isLight = (0.2126 * red + 0.7152 * green + 0.0722 * blue) / 255 >= 0.5;
-  return { base, stripe: base.map((value) => toByte(value + (isLight ? -HATCH_SHIFT : HATCH_SHIFT))) };
 }
 
 async function decode(png: Uint8Array): Promise<Raw> {

@@ -10,7 +10,7 @@ export function BlurredText({ text }: { text: string }) {
   return splitBlurredText(text).map((run, index) => (run.blurred ? <BlurPill key={index} /> : run.text));
 }
 
-function BlurPill() {
+export function BlurPill() {
   return (
     <span className="blur-pill" role="img" aria-label="Blurred word">
       <Icon of={Shield} size={10} stroke={1.2} />

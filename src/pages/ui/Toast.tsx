@@ -1,10 +1,15 @@
-// One short sentence at the bottom of the window. It never catches the pointer.
+// One short sentence at the bottom of the window. Only its button, if it has one, catches the pointer.
 
 import { useLayoutEffect, useRef } from 'react';
 import { watchBottomClearance } from './bottom-clearance.ts';
 import './Toast.css';
 
-export function Toast({ toast }: { toast: { message: string; shown: boolean } }) {
+export interface ToastAction {
+  label: string;
+  run(): unknown;
+}
+
+export function Toast({ toast }: { toast: { message: string; shown: boolean; action?: ToastAction } }) {
   const region = useRef<HTMLDivElement>(null);
 
   useLayoutEffect(() => {
@@ -31,6 +36,11 @@ export function Toast({ toast }: { toast: { message: string; shown: boolean } })
       {toast.shown && (
         <p className="toast" key={toast.message}>
           {toast.message}
+          {toast.action && (
+            <button type="button" className="toast-action" onClick={toast.action.run}>
+              {toast.action.label}
+            </button>
+          )}
         </p>
       )}
     </div>

@@ -70,15 +70,16 @@ export function liveBlobs(rate: readonly number[]): LiveBlob[] {
 /** Cuts each blob off at the near edge that costs least. Null when too little would be left. */
 export function cutLive(area: Crop, blobs: readonly LiveBlob[]): Crop | null {
   const [nearX, nearY] = [EDGE_NEAR * widthOf(area), EDGE_NEAR * heightOf(area)];
-  const crop = blobs.reduce<Crop>((kept, blob) => {
-    if (!overlaps(kept, blob)) return kept;
+  let kept = area;
+  for (const blob of blobs) {
+    if (!overlaps(kept, blob)) continue;
     const cuts = [
       kept.x1 - blob.x1 <= nearX && { ...kept, x1: Math.max(kept.x0, blob.x0 - CUT_MARGIN) },
       blob.x0 - kept.x0 <= nearX && { ...kept, x0: Math.min(kept.x1, blob.x1 + CUT_MARGIN) },
       kept.y1 - blob.y1 <= nearY && { ...kept, y1: Math.max(kept.y0, blob.y0 - CUT_MARGIN) },
       blob.y0 - kept.y0 <= nearY && { ...kept, y0: Math.min(kept.y1, blob.y1 + CUT_MARGIN) },
     ].filter((cut) => cut !== false);
-    return largest(cuts, areaOf) ?? kept;
-  }, area);
-  return keepsEnough(crop, area) ? crop : null;
+    kept = largest(cuts, areaOf) ?? kept;
+  }
+  return keepsEnough(kept, area) ? kept : null;
 }

@@ -1,0 +1,81 @@
+// The check before anything of a recording is sent. It draws its parts into the places that the import screen lends it.
+
+import { useEffect, useEffectEvent, useState } from 'react';
+import { createPortal } from 'react-dom';
+import type { ScanProgress } from '../../../../shared/video-import.ts';
+import { useApp } from '../../../commands/context.ts';
+import { createReviewDesk, type ReviewDesk } from '../../../state/privacy-review/desk.ts';
+import { followReview } from '../../../state/privacy-review/follower.ts';
+import { useStore } from '../../../state/store.ts';
+import { ErrorLine } from '../../../ui/ErrorLine.tsx';
+import { Loading } from '../../../ui/Spinner.tsx';
+import { Toast } from '../../../ui/Toast.tsx';
+import { BlursCard } from './BlursCard.tsx';
+import { ReadingStatus, ReviewFooter } from './ReviewFooter.tsx';
+import { ReviewStrip } from './ReviewStrip.tsx';
+import { SaidCard } from './SaidCard.tsx';
+import { ReviewStage } from './stage/ReviewStage.tsx';
+import './VideoPrivacyReview.css';
+
+interface Props {
+  scan: ScanProgress | null | undefined;
+  hosts: Record<'stage' | 'strip' | 'slot' | 'said' | 'foot' | 'status', HTMLElement>;
+  /** For the timeline: the current screen, and the screens of the selected blur. */
+  onMarks(marks: { t: number; hashes: number[] }): void;
+}
+
+function useReviewDesk(): { desk: ReviewDesk | null; error: string } {
+  const { bridge, clock } = useApp();
+  const [desk, setDesk] = useState<ReviewDesk | null>(null);
+  const [error, setError] = useState('');
+  useEffect(() => {
+    const follower = followReview(bridge);
+    let opened: ReviewDesk | undefined;
+    const stop = follower.subscribe(() => {
+      const { loaded, error } = follower.get();
+      setError(error);
+      if (!loaded) return;
+      opened ??= createReviewDesk(loaded, bridge, clock);
+      opened.follow(loaded.state);
+      setDesk(opened);
+    });
+    return () => {
+      stop();
+      follower.close();
+      opened?.close();
+    };
+  }, [bridge, clock]);
+  return { desk, error };
+}
+
+export function VideoPrivacyReview(props: Props) {
+  const { desk, error } = useReviewDesk();
+  if (desk) return <PrivacyReviewScreen desk={desk} {...props} />;
+  const { stage, foot } = props.hosts;
+  return (
+    <>
+      {createPortal(error ? <ErrorLine error={error} /> : <Loading>Opening the review…</Loading>, stage)}
+      {error && createPortal(<ReviewFooter />, foot)}
+    </>
+  );
+}
+
+function PrivacyReviewScreen({ desk, scan, hosts, onMarks }: Props & { desk: ReviewDesk }) {
+  const t = useStore(desk, (state) => state.t);
+  const screens = useStore(desk, ({ view, selected }) => view.rowOf(selected)?.screens);
+  const toast = useStore(desk, (state) => state.toast);
+  const tell = useEffectEvent(onMarks);
+  useEffect(() => tell({ t, hashes: screens ?? [] }), [t, screens]);
+
+  return (
+    <>
+      {createPortal(<ReadingStatus desk={desk} scan={scan} />, hosts.status)}
+      {createPortal(<ReviewStage desk={desk} />, hosts.stage)}
+      {createPortal(<ReviewStrip desk={desk} />, hosts.strip)}
+      {createPortal(<BlursCard desk={desk} />, hosts.slot)}
+      {createPortal(<SaidCard desk={desk} />, hosts.said)}
+      {createPortal(<ReviewFooter desk={desk} />, hosts.foot)}
+      <Toast toast={{ message: '', ...toast, shown: toast !== null }} />
+    </>
+  );
+}

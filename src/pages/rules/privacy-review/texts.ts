@@ -3,11 +3,8 @@
 import { counted } from '../../../shared/counted.ts';
 import type { ReviewPlace } from '../../../shared/privacy-review.ts';
 import type { ScanProgress } from '../../../shared/video-import.ts';
-import { timeLeftLabel } from '../video/clocks.ts';
+import { dotted, percentOf, timeLeftLabel } from '../video/clocks.ts';
 import type { ReviewRow, ReviewView, ScreenTrust, StripMark } from './view.ts';
-
-/** The parts that have words, in one line. */
-export const dotted = (...parts: (string | false)[]): string => parts.filter(Boolean).join(' · ');
 
 export function blurSummary({ rows, places, shown }: ReviewView['totals']) {
   if (rows === 0) return { text: 'What you see is what gets sent.', shown: '' };
@@ -57,8 +54,8 @@ export function scanStatus(
   const count = (...kinds: ScreenTrust[]) => trusts.filter((trust) => kinds.includes(trust)).length;
   const total = trusts.length;
   if (count('waiting') > 0) {
-    const pct = scan?.pct ?? Math.round(((total - count('waiting')) * 100) / total);
-    const text = dotted(`Reading screens · ${pct}%`, timeLeftLabel(scan?.etaMs ?? null));
+    const pct = scan?.pct ?? percentOf(total - count('waiting'), total);
+    const text = dotted(`Reading screens · ${pct}%`, timeLeftLabel(scan?.etaMs));
     return { done: false, warn: false, pct, text };
   }
   const partly = count('quick', 'unclear');

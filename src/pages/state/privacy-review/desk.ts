@@ -99,7 +99,7 @@ export function createReviewDesk({ review: material, state }: OpenedReview, brid
     askToReadNext();
   }
 
-  function showRowOn({ members: [id = null] }: ReviewRow, t: number | undefined): void {
+  function showRowOn({ members: [id = ''] }: ReviewRow, t: number | undefined): void {
     set({ selected: id });
     if (t !== undefined) goTo(frames.indexOf(t));
     briefly('rowToFlash', id);

@@ -3,8 +3,9 @@
 import { Check, ChevronLeft, ChevronRight, Eye, EyeOff, X } from 'lucide-react';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { MAX_TEXT } from '../../../../shared/privacy-review.ts';
-import { dotted, rowCountsText, rowScreenPosition } from '../../../rules/privacy-review/texts.ts';
+import { rowCountsText, rowScreenPosition } from '../../../rules/privacy-review/texts.ts';
 import type { ReviewRow, ReviewView } from '../../../rules/privacy-review/view.ts';
+import { dotted } from '../../../rules/video/clocks.ts';
 import type { ReviewDesk } from '../../../state/privacy-review/desk.ts';
 import type { DrawnBox } from '../../../state/privacy-review/edits.ts';
 import { useStore } from '../../../state/store.ts';

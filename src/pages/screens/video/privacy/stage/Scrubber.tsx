@@ -2,8 +2,9 @@
 
 import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { minuteClock } from '../../../../../shared/video-import.ts';
-import { dotted, hereSummary, markPosition } from '../../../../rules/privacy-review/texts.ts';
+import { hereSummary, markPosition } from '../../../../rules/privacy-review/texts.ts';
 import { stepAmong, stripMarks } from '../../../../rules/privacy-review/view.ts';
+import { dotted } from '../../../../rules/video/clocks.ts';
 import type { ReviewDesk } from '../../../../state/privacy-review/desk.ts';
 import { useStore } from '../../../../state/store.ts';
 import { Button, IconButton } from '../../../../ui/Button.tsx';

@@ -1,0 +1,62 @@
+// The outcome of each check, as lines of JSON in the user-data folder. Only numbers and plain tokens get in:
+// an id comes from a file that anybody may have written, and could be a title or a path.
+
+import fs from 'node:fs/promises';
+import { fieldsOf, type PlainRecord, parseJson, textOr } from '../../../shared/plain.ts';
+import { appendLine, type LogLimits, MAX_BYTES } from '../../kit/log-append.ts';
+import { fileOfRoot } from '../root-key.ts';
+import { refused } from '../store-files.ts';
+import type { Comparison } from './disagreement.ts';
+
+export const STATE_DIRNAME = 'engine-disagreements';
+
+const TOKEN = /^[A-Za-z0-9._:+-]+$/;
+const MAX_TOKEN = 128;
+const MAX_REPORT = 2 ** 20;
+
+interface Place {
+  stateDir: string;
+  root: string;
+}
+
+export const logPath = (stateDir: string, root: string): string => fileOfRoot(stateDir, root, '.jsonl');
+
+function harmless(value: unknown): unknown {
+  if (typeof value === 'string' && TOKEN.test(value)) return value.slice(0, MAX_TOKEN);
+  return value === undefined || value === null || typeof value === 'boolean' || Number.isFinite(value) ? value : '(left out)';
+}
+
+const only = (fields: object) => Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, harmless(value)]));
+
+/** One block in one write: a header, and as many disagreements as fit. */
+export function appendReport(job: Place & { report: Comparison; context?: PlainRecord; limits?: LogLimits }) {
+  const { stateDir, root, context = {}, limits = {} } = job;
+  const { lines, ...totals } = job.report;
+  const at = new Date().toISOString();
+  let room = Math.min(MAX_REPORT, (limits.max ?? MAX_BYTES) / 2);
+  const fitting: string[] = [];
+  for (const line of lines) {
+    const text = JSON.stringify({ kind: 'disagreement', at, ...only(line) });
+    room -= text.length + 1;
+    if (room < 0) break;
+    fitting.push(text);
+  }
+  const lines_left_out = lines.length - fitting.length || undefined;
+  const block = [JSON.stringify({ kind: 'comparison', at, ...totals, ...only(context), lines_left_out }), ...fitting];
+  const path = logPath(stateDir, root);
+  const appended = appendLine(path, `${block.join('\n')}\n`, { ...limits, maxLine: Number.POSITIVE_INFINITY });
+  return appended ? { ok: true as const, path, written: block.length } : refused('append-failed');
+}
+
+/** Oldest first, for whoever looks into a disagreement. */
+export async function readReports({ stateDir, root }: Place) {
+  const read = (ending: string) => fs.readFile(logPath(stateDir, root) + ending, 'utf8').catch(() => '');
+  const texts = await Promise.all(['.2', '.1', ''].map(read));
+  const lines = texts.flatMap((text) => text.split('\n')).filter((line) => line.trim() !== '');
+  const all = lines.map((line) => fieldsOf(parseJson(line)));
+  const comparisons = all.filter(({ kind }) => kind === 'comparison');
+  const disagreements = all.filter(({ kind }) => kind === 'disagreement');
+  const grouped = Map.groupBy(disagreements, ({ reason }) => textOr(reason));
+  const byReason = Object.fromEntries(grouped.entries().map(([reason, same]) => [reason, same.length]));
+  return { comparisons, disagreements, byReason, malformed: all.length - comparisons.length - disagreements.length };
+}

@@ -1,0 +1,97 @@
+// A second, append-only account of what has happened to the library's SOPs, kept beside the files. It decides nothing:
+// an operation waits for it only briefly and never fails over it. Its code is loaded at the first event or sweep.
+
+import type { Clock } from '../../shared/clock.ts';
+import { errorMessage } from '../../shared/errors.ts';
+import type { PlainRecord } from '../../shared/plain.ts';
+import { createLocks } from '../kit/locks.ts';
+import type { LogEvent } from './log/events.ts';
+import type { LibraryLog } from './log/library-log.ts';
+import type { EngineRecord } from './log/record.ts';
+import type { Upkeep, UpkeepDeps } from './upkeep.ts';
+
+export type EventLog = ReturnType<typeof createEventLog>;
+
+export interface EventLogDeps extends UpkeepDeps {
+  root(): string;
+  clock: Pick<Clock, 'after'>;
+}
+
+/** A merge waits for one mint and two appends, which is the most that any operation does: a second in all. */
+const PATIENCE_MS = Object.freeze({ mint: 600, append: 200, settle: 5000 });
+
+export function createEventLog(deps: EventLogDeps) {
+  const { clock, log } = deps;
+  const underWay = new Set<Promise<unknown>>();
+  const locks = createLocks();
+  let open: { root: string; log: Promise<LibraryLog>; upkeep?: Promise<Upkeep> } | undefined;
+  let isQuitting = false;
+
+  /** Whatever begins with this library ends in it, though another be opened meanwhile. */
+  function ofOpenLibrary() {
+    const root = deps.root();
+    if (open?.root !== root) {
+      open = { root, log: import('./log/library-log.ts').then((code) => code.createLibraryLog({ ...deps, root })) };
+    }
+    return open;
+  }
+
+  function upkeep(): Promise<Upkeep> {
+    const own = ofOpenLibrary();
+    own.upkeep ??= import('./upkeep.ts').then(async (code) => code.createUpkeep(deps, await own.log));
+    return own.upkeep;
+  }
+
+  /** Null when it takes longer. The work goes on all the same. */
+  function within<T>(ms: number, work: Promise<T>): Promise<T | null> {
+    const late = Promise.withResolvers<null>();
+    return Promise.race([work, late.promise]).finally(clock.after(ms, () => late.resolve(null)));
+  }
+
+  function aside<T>(patienceMs: number, work: (libraryLog: LibraryLog) => Promise<T>): Promise<T | null> {
+    const running = ofOpenLibrary().log.then(work).catch((error: unknown) => {
+      log(`[engine] append error: ${errorMessage(error)}`);
+      return null;
+    });
+    underWay.add(running);
+    void running.then(() => underWay.delete(running));
+    return within(patienceMs, running);
+  }
+
+  /** Ends when all that has been handed in is written, or the disk seems to stand still. */
+  async function settled(): Promise<void> {
+    await within(PATIENCE_MS.settle, Promise.allSettled([...underWay, open?.log.then(({ flush }) => flush())]));
+  }
+
+  /** Pruning would take the blobs of a package that is being stored for left-overs. */
+  const inTurn = <T>(work: (own: Upkeep) => Promise<T>) => locks.run('store', async () => work(await upkeep()));
+
+  /** Removes what no package holds any more, without reading any of them. */
+  const prune = () => inTurn((own) => own.prune(() => false));
+
+  return {
+    record: (event: LogEvent, payload: PlainRecord) => aside(PATIENCE_MS.append, ({ emit }) => emit(event, payload)),
+    /** For a record whose hash must be known before the files are changed. */
+    mint: (event: LogEvent, payload: PlainRecord) => aside(PATIENCE_MS.mint, ({ mint }) => mint(event, payload)),
+    append: (record: EngineRecord) => aside(PATIENCE_MS.append, ({ append }) => append(record)),
+    records: async () => (await (await ofOpenLibrary().log).read()).records,
+    settled,
+    prune,
+
+    /** `again` asks for one more sweep. */
+    async sweep(reason: string, again: (why: string) => void): Promise<void> {
+      await settled();
+      await inTurn(async (own) => {
+        const backfill = isQuitting ? null : await own.runBackfillPass(reason);
+        if (backfill?.more) again('backfill');
+        await own.prune(() => !isQuitting);
+        if (!isQuitting) await own.runDisagreementCheck(reason, backfill);
+      });
+    },
+
+    async shutDown(): Promise<void> {
+      isQuitting = true;
+      await Promise.all([settled(), prune()]);
+    },
+  };
+}

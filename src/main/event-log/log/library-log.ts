@@ -1,0 +1,102 @@
+// The log of one library as this computer writes and reads it. It stays with the root that it was made for,
+// and none of its functions fails: what goes wrong is a line in the capture log.
+
+import path from 'node:path';
+import { errorMessage } from '../../../shared/errors.ts';
+import type { PlainRecord } from '../../../shared/plain.ts';
+import type { LogLine } from '../../kit/log-file.ts';
+import { type DeviceClock, openDeviceClock, STATE_DIRNAME } from './device-clock.ts';
+import { type LogEvent, recordForEvent } from './events.ts';
+import { type FoldState, fold } from './fold.ts';
+import { appendRecord, type LogRead, maxLcInLog, type ReadCache, readLog } from './log-store.ts';
+import { type EngineRecord, makeRecord, type RecordSpec, takesEdges } from './record.ts';
+
+export type LibraryLog = ReturnType<typeof createLibraryLog>;
+
+export interface LogPlace {
+  root: string;
+  userDataDir: string;
+  appVersion: string;
+  log: LogLine;
+}
+
+export function createLibraryLog({ root, userDataDir, appVersion, log }: LogPlace) {
+  const cache: ReadCache = new Map();
+  let folded: { of: number; state: FoldState } | null = null;
+  let opening: Promise<DeviceClock | null> | null = null;
+  let greeted: Promise<unknown> = Promise.resolve();
+
+  function stamp(clock: DeviceClock, spec: RecordSpec): EngineRecord | null {
+    try {
+      return makeRecord({ ...spec, device_id: clock.device_id, lc: clock.next(), at: null });
+    } catch (error) {
+      log(`[engine] malformed ${spec.type}: ${errorMessage(error)}`);
+      return null;
+    }
+  }
+
+  /** Answers whether the log holds it now. */
+  async function append(record: EngineRecord | null): Promise<boolean> {
+    if (!record) return false;
+    try {
+      const stored = await appendRecord({ root, deviceId: record.body.device_id, record });
+      if (!stored.ok) log(`[engine] ${record.body.type} not written: ${stored.reason}`);
+      return stored.ok;
+    } catch (error) {
+      log(`[engine] append error: ${errorMessage(error)}`);
+      return false;
+    }
+  }
+
+  async function open(): Promise<DeviceClock | null> {
+    const opened = await openDeviceClock({ stateDir: path.join(userDataDir, STATE_DIRNAME), root, appVersion });
+    if (!opened.ok) {
+      log(`[engine] clock unavailable: ${opened.reason}`);
+      return null;
+    }
+    opened.observe(await maxLcInLog({ root }));
+    const hello = recordForEvent('device-hello', { deviceId: opened.device_id, appVersion });
+    greeted = append(hello && stamp(opened, hello));
+    return opened;
+  }
+
+  /** Whoever asks meanwhile gets the same clock, and only once it stands above the log. A failure is tried again. */
+  function clock(): Promise<DeviceClock | null> {
+    opening ??= open()
+      .catch((error: unknown) => void log(`[engine] clock error: ${errorMessage(error)}`))
+      .then((opened) => {
+        if (!opened) opening = null;
+        return opened ?? null;
+      });
+    return opening;
+  }
+
+  async function mint(event: LogEvent, payload: PlainRecord): Promise<EngineRecord | null> {
+    const spec = recordForEvent(event, payload);
+    const own = spec && (await clock());
+    if (!spec || !own) return null;
+    // Of two edges the later holds, so these must come after what a colleague has recorded since the last sweep.
+    if (takesEdges(spec.type)) own.observe(await maxLcInLog({ root }));
+    return stamp(own, spec);
+  }
+
+  /** Opens only the files that are new since the last call, and folds only when there are any. */
+  async function read(): Promise<LogRead & { state: FoldState }> {
+    await greeted;
+    const known = cache.size;
+    const found = await readLog({ root, cache });
+    const of = found.records.length;
+    if (folded?.of !== of || cache.size !== known) folded = { of, state: fold(found.records) };
+    return { ...found, state: folded.state };
+  }
+
+  /** Ends when the greeting and the clock's state have been written. */
+  async function flush(): Promise<void> {
+    await (await opening)?.flush();
+    await greeted;
+  }
+
+  const emit = async (event: LogEvent, payload: PlainRecord) => append(await mint(event, payload));
+
+  return { root, clock, mint, append, emit, read, flush };
+}

@@ -1,0 +1,78 @@
+// The files of the log and of the content store. Each is named by its content, so it is written once and never changed.
+// Anybody who shares the library can put a link there, and none is followed.
+
+import fs, { constants } from 'node:fs/promises';
+import path from 'node:path';
+import { errorMessage } from '../../shared/errors.ts';
+import { INTERNAL_PARENT } from '../kit/internal-folder.ts';
+import { confinedRealDirAsync, safeMkdirpUnderAsync } from '../kit/path-confine.ts';
+import { writeFileSafely } from '../kit/write-file.ts';
+import { entriesOrNone, type FolderEntry } from '../storage/cloud/cloud-entries.ts';
+import { MAX_JSON_FILE_BYTES, placeholderReason } from '../storage/cloud/sync-state.ts';
+
+export interface Refused {
+  ok: false;
+  reason: string;
+}
+
+/** `written` is false when the file was there already. */
+export type Stored = { ok: true; written: boolean; path: string } | Refused;
+
+const BUSY_PATIENCE_MS = 2000;
+const NEVER_THROUGH_A_LINK = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0);
+
+export const refused = (reason: string): Refused => ({ ok: false, reason });
+
+const realRootOf = (root: string) => fs.realpath(path.resolve(root)).catch(() => null);
+
+/** `folders` lie below the library's hidden folder. */
+export async function storeOnce(
+  root: string,
+  folders: string[],
+  name: string,
+  content: string | Uint8Array,
+): Promise<Stored> {
+  const realRoot = root === '' ? null : await realRootOf(root);
+  if (realRoot === null) return refused('root-unresolvable');
+  const made = await safeMkdirpUnderAsync(realRoot, [INTERNAL_PARENT, ...folders]);
+  if (made === null) return refused('confinement-mkdir');
+  if ((await confinedRealDirAsync(realRoot, made)) === null) return refused('confinement-reconfirm');
+
+  const target = path.join(made, name);
+  const found = await fs.lstat(target).catch(() => null);
+  if (found?.isSymbolicLink()) return refused('destination-is-symlink');
+  if (found?.isFile()) return { ok: true, written: false, path: target };
+  try {
+    await writeFileSafely(target, content, { totalMs: BUSY_PATIENCE_MS });
+    return { ok: true, written: true, path: target };
+  } catch (error) {
+    return refused(`write-failed:${errorMessage(error)}`);
+  }
+}
+
+/** The real folders in a folder, by their full paths. */
+export async function foldersIn(folder: string, isWanted: (name: string) => boolean): Promise<string[]> {
+  const wanted = (await entriesOrNone(folder)).filter((entry) => entry.isDirectory() && isWanted(entry.name));
+  return wanted.map(({ name }) => path.join(folder, name));
+}
+
+/** The real folders in one store. None when the way to it leads through a link. */
+export async function foldersOfStore(root: string, store: string, isWanted: (name: string) => boolean) {
+  const realRoot = root === '' ? null : await realRootOf(root);
+  if (realRoot === null) return [];
+  const folder = path.join(realRoot, INTERNAL_PARENT, store);
+  return (await realRootOf(folder)) === folder ? foldersIn(folder, isWanted) : [];
+}
+
+/** Of a file in one of those folders. One that is still in the cloud is not waited for. */
+export async function readStoredText(file: string, { cloud }: FolderEntry): Promise<{ ok: true; text: string } | Refused> {
+  try {
+    const found = await fs.lstat(file);
+    if (!found.isFile()) return refused('confinement');
+    if (found.size > MAX_JSON_FILE_BYTES) return refused('too-large');
+    if (await placeholderReason(file, found, { cloud, hasStub: false })) return refused('not-on-this-disk');
+    return { ok: true, text: await fs.readFile(file, { encoding: 'utf8', flag: NEVER_THROUGH_A_LINK }) };
+  } catch {
+    return refused('unreadable');
+  }
+}

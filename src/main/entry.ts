@@ -12,8 +12,15 @@ const foundation = layFoundation({ name: 'Ostrel', appFolder, log: run.log });
 foundation.takeLock();
 await new Promise(setImmediate);
 
+const { findEngine } = await import('./event-log/engine-file.ts');
+const engineFile = findEngine(appFolder);
+// Before any room is loaded, or it would hold the rules without their shadows.
+if (engineFile) await import('./event-log/shadow/interpose.ts');
+const engine = engineFile ? { file: engineFile, ...(await import('./event-log/shadow/shadow.ts')) } : undefined;
+
 const { createDesktop } = await import('../desktop/create-desktop.ts');
 const { main } = await import('./main.ts');
+const { wireServices } = await import('./wiring.ts');
 const desktop = createDesktop(foundation, {
   version: manifest.version,
   // A double-click or a link has to bring the local service along, as `npm start` does.
@@ -23,4 +30,4 @@ const desktop = createDesktop(foundation, {
     { extension: 'osproc', mediaType: 'application/x-ostrel-process', label: 'Ostrel Process' },
   ],
 });
-await main(desktop, run);
+await main(desktop, run, () => wireServices(desktop, run, undefined, engine));

@@ -62,6 +62,7 @@ function story({ failing = [] as string[], available = true, editsGivenUp = fals
     versions: { finishLeftPlans: async () => {}, libraryChanged() {} },
     migrations: { toPackages: slow('to packages'), assignIds: slow('ids'), assignLineage: slow('lineages') },
     libraryDownload: { start: slow('download'), scheduleAfterChange: step('download later') },
+    eventLog: { shutDown: async () => {} },
     reconcileSweep: { schedule: step('reconcile') },
     fingerprintSweep: { schedule: step('fingerprints') },
     capture: { start: step('capture'), releaseShortcuts: step('shortcuts') },

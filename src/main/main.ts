@@ -181,6 +181,7 @@ function beforeTheEnd({ run, shell, storage, documents, ...later }: Program): Pr
     () => later.video?.dispose(),
     () => later.importJobs?.shutDown(),
     () => shell.editsWereGivenUp() && documents.discardOpenEdits(),
+    later.eventLog.shutDown,
   ]);
 }
 

@@ -34,6 +34,7 @@ export interface Services extends LaterServices {
   libraryDownload: { start(): Promise<unknown>; scheduleAfterChange(): void };
   updater: { start(): void };
   reconcileSweep: { schedule(reason: string): void };
+  eventLog: { shutDown(): Promise<void> };
 }
 
 /** Parts of the program that are not built yet. The story already calls each in its place: fill one in wiring.ts. */

@@ -4,7 +4,6 @@
 import type { Desktop } from '../desktop/desktop.ts';
 import { errorMessage } from '../shared/errors.ts';
 import { createAccounts } from './accounts/accounts.ts';
-import { createReconcileSweep } from './event-log/reconcile-sweep.ts';
 import type { ProcessRequestsRoom } from './process-requests/process-requests.ts';
 import type { Services } from './services.ts';
 import type { Run } from './shell/run.ts';
@@ -12,6 +11,7 @@ import { moveFavorites } from './shell/settings/favorites.ts';
 import { wireAuthoring } from './wiring/authoring.ts';
 import { type CaptureWing, wireCapture } from './wiring/capture.ts';
 import { type Core, wireCore } from './wiring/core.ts';
+import { type EventLogWing, type FoundEngine, wireEventLog } from './wiring/event-log.ts';
 import { wireExport } from './wiring/export.ts';
 import { type Location, wireLocation } from './wiring/location.ts';
 import { wireModels } from './wiring/models.ts';
@@ -22,11 +22,21 @@ import { wireVersions } from './wiring/versions.ts';
 import { releaseEngine, wireVideoEngine } from './wiring/video-engine.ts';
 
 /** A test's own `makeAccounts` hands the accounts its network and its clock. */
-export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAccounts): Services {
+export function wireServices(
+  desktop: Desktop,
+  run: Run,
+  makeAccounts = createAccounts,
+  engine?: FoundEngine,
+): Services {
   const core = wireCore(
     desktop,
     run,
-    { replaceShortcuts: (pair) => capturing.capture.replaceShortcuts(pair), processes: () => processes },
+    {
+      replaceShortcuts: (pair) => capturing.capture.replaceShortcuts(pair),
+      processes: () => processes,
+      logging: () => logging,
+      engine,
+    },
     makeAccounts,
   );
   const models = wireModels(core);
@@ -36,22 +46,14 @@ export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAc
   const { exports, popouts } = wireExport(core);
   const processes: ProcessRequestsRoom = wireProcesses(core, exports);
 
-  const { storage, library, documents, versions, accounts } = core;
+  const { storage, library, documents, versions } = core;
   const services = coreServices(core);
 
-  const reconcileSweep = createReconcileSweep({
-    rechecks: [
-      () => storage.identity.recheck(),
-      () => accounts.roles.recheck(),
-      () => accounts.managedSettings.recheck(),
-    ],
-    steps: [versions.drift.sweep],
-    log: run.submitLog,
-    clock: run.clock,
-  });
+  const logging: EventLogWing = wireEventLog(core);
+  const { eventLog, reconcileSweep } = logging;
 
   // What follows a change of the library's place, in this order. No page can write until the last step has ended.
-  const location: Location = wireLocation(core, [
+  const location: Location = wireLocation(core, logging.whileAtRest, [
     ({ action, from, to }) => action === 'move' && moveFavorites(core.preferences, from, to),
     ({ action }) => action !== 'move' && popouts.closeAll(),
     services.library.sweepRewriteTmp,
@@ -75,6 +77,7 @@ export function wireServices(desktop: Desktop, run: Run, makeAccounts = createAc
     stepBlur: capturing.stepBlur,
     libraryDownload: location.download,
     reconcileSweep,
+    eventLog,
     updater: wireUpdates(core),
     ...wireVersions(core),
   };

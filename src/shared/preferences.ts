@@ -44,6 +44,10 @@ export interface Preferences {
   /** Absolute folder paths of every library. Only the favourites requests change them. */
   favorites?: string[];
   intro_seen?: boolean;
+  /** These three matter only with an engine module; see docs/engine-module.md. */
+  engineShadow?: boolean;
+  engineDecides?: boolean;
+  engineDecidesOff?: string[];
 }
 
 export const DEFAULT_PREFERENCES = Object.freeze({

@@ -11,12 +11,14 @@ import type { Pictures } from '../pictures/frame-cache.ts';
 import type { AiClient } from '../shell/ai/ai-client.ts';
 import type { Versions } from '../versions/versions.ts';
 import type { VisionProcessor } from '../vision/processor.ts';
+import type { ImportOnlooker } from './readers/import-sandbox.ts';
 
 export interface Surroundings {
   client: Pick<AiClient, 'messages'>;
   /** How the user wants a model to write, at the moment of the build. */
   voice(): { language: string; generateHints: boolean };
   helpers: Helpers;
+  onlooker?: ImportOnlooker;
   packages: Pick<Packages, 'openPackage'>;
   documents: Pick<Documents, 'changeContent' | 'makeNewWorkingDir' | 'resolveActionTargetFor' | 'stampMetadata'>;
   versions: Pick<Versions, 'admit' | 'ensureAdvancedToNewVersion' | 'readParent' | 'restateVersion'>;

@@ -12,7 +12,7 @@ export const NOT_READABLE = 'You don’t have permission to read this SOP’s fi
 export const NOT_FROM_HERE = 'This SOP can’t be opened from its current location.';
 
 /** These errors were worded for people where they arose. */
-const WORDED_CODES = ['EBUSY_TIMEOUT', 'EPKGDAMAGED', 'EPKGCHANGED', 'EPKGREADONLY', 'EPKGFORBIDDEN'];
+const WORDED_CODES = ['EBUSY_TIMEOUT', 'EPKGDAMAGED', 'EPKGCHANGED', 'EPKGREADONLY', 'EPKGFORBIDDEN', 'ENGINE_REFUSED'];
 
 const UNEXPECTED = Object.freeze({
   open: 'This SOP couldn’t be opened. Try again in a moment.',

@@ -10,6 +10,7 @@ import type { LogLine } from '../kit/log-file.ts';
 import type { Library } from '../library/library.ts';
 import type { Packages } from '../packages/packages.ts';
 import type { InReview } from './in-review.ts';
+import type { SaveOpinion } from './saving/verdict.ts';
 
 export interface Surroundings {
   packages: Packages;
@@ -34,6 +35,9 @@ export interface Surroundings {
   backfillHistory(manifest: StoredManifest, pkg: string): Promise<VersionHistoryEntry[] | null>;
   /** Hears of each new SOP once it is in the library. Must not fail. */
   onNewSop?(pkg: string): Promise<void>;
+  /** Hears that the last file of a lineage has gone. Must not fail. */
+  onSopDeleted?(lineageId: string): Promise<unknown>;
+  saveOpinion?: SaveOpinion;
   trash(path: string): Promise<void>;
   send: SendEvent;
   log: LogLine;

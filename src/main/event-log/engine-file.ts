@@ -6,7 +6,10 @@ import path from 'node:path';
 const NAMES = ['node', 'js', 'mjs', 'cjs', 'ts'].map((ending) => `ostrel_engine.${ending}`);
 
 export function findEngine(appFolder: string, { OSTREL_ENGINE } = process.env): string | null {
-  const folders = [path.join('resources', 'engine'), path.join('native', 'engine', `${process.platform}-${process.arch}`)];
+  const folders = [
+    path.join('resources', 'engine'),
+    path.join('native', 'engine', `${process.platform}-${process.arch}`),
+  ];
   const usual = folders.flatMap((folder) => NAMES.map((name) => path.join(appFolder, folder, name)));
   return (OSTREL_ENGINE ? [path.resolve(OSTREL_ENGINE)] : usual).find((file) => existsSync(file)) ?? null;
 }

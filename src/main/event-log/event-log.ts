@@ -7,7 +7,7 @@ import type { PlainRecord } from '../../shared/plain.ts';
 import { createLocks } from '../kit/locks.ts';
 import type { LogEvent } from './log/events.ts';
 import type { LibraryLog } from './log/library-log.ts';
-import type { EngineRecord } from './log/record.ts';
+import type { SweepAgain } from './reconcile-sweep.ts';
 import type { Upkeep, UpkeepDeps } from './upkeep.ts';
 
 export type EventLog = ReturnType<typeof createEventLog>;
@@ -49,10 +49,12 @@ export function createEventLog(deps: EventLogDeps) {
   }
 
   function aside<T>(patienceMs: number, work: (libraryLog: LibraryLog) => Promise<T>): Promise<T | null> {
-    const running = ofOpenLibrary().log.then(work).catch((error: unknown) => {
-      log(`[engine] append error: ${errorMessage(error)}`);
-      return null;
-    });
+    const running = ofOpenLibrary()
+      .log.then(work)
+      .catch((error: unknown) => {
+        log(`[engine] append error: ${errorMessage(error)}`);
+        return null;
+      });
     underWay.add(running);
     void running.then(() => underWay.delete(running));
     return within(patienceMs, running);
@@ -66,20 +68,23 @@ export function createEventLog(deps: EventLogDeps) {
   /** Pruning would take the blobs of a package that is being stored for left-overs. */
   const inTurn = <T>(work: (own: Upkeep) => Promise<T>) => locks.run('store', async () => work(await upkeep()));
 
-  /** Removes what no package holds any more, without reading any of them. */
-  const prune = () => inTurn((own) => own.prune(() => false));
+  /** Afterwards nothing is still being written there, and its store holds nothing that no package does. */
+  async function leaveLibrary(): Promise<void> {
+    await Promise.all([settled(), inTurn((own) => own.prune(() => false))]);
+  }
 
   return {
     record: (event: LogEvent, payload: PlainRecord) => aside(PATIENCE_MS.append, ({ emit }) => emit(event, payload)),
     /** For a record whose hash must be known before the files are changed. */
-    mint: (event: LogEvent, payload: PlainRecord) => aside(PATIENCE_MS.mint, ({ mint }) => mint(event, payload)),
-    append: (record: EngineRecord) => aside(PATIENCE_MS.append, ({ append }) => append(record)),
+    mint: (event: LogEvent, payload: PlainRecord) =>
+      aside(PATIENCE_MS.mint, async ({ mint, append }) => {
+        const record = await mint(event, payload);
+        return record && { hash: record.hash, append: () => aside(PATIENCE_MS.append, () => append(record)) };
+      }),
     records: async () => (await (await ofOpenLibrary().log).read()).records,
-    settled,
-    prune,
+    leaveLibrary,
 
-    /** `again` asks for one more sweep. */
-    async sweep(reason: string, again: (why: string) => void): Promise<void> {
+    async sweep(reason: string, again: SweepAgain): Promise<void> {
       await settled();
       await inTurn(async (own) => {
         const backfill = isQuitting ? null : await own.runBackfillPass(reason);
@@ -89,9 +94,9 @@ export function createEventLog(deps: EventLogDeps) {
       });
     },
 
-    async shutDown(): Promise<void> {
+    shutDown(): Promise<void> {
       isQuitting = true;
-      await Promise.all([settled(), prune()]);
+      return leaveLibrary();
     },
   };
 }

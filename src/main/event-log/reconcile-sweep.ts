@@ -4,41 +4,55 @@
 import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import { outsideOrgPin } from '../gate/org-pin.ts';
+import { createLocks } from '../kit/locks.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import * as timing from '../kit/step-timing.ts';
 
 const SWEEP_DELAY_MS = 30_000;
+/** A backfill of thousands of lineages must not make the reason the longest part of every log line. */
+const LONGEST_REASON = 64;
+
+/** Asks for one more sweep, whose reason is this one's and `why`. */
+export type SweepAgain = (why: string) => void;
 
 export interface SweepDeps {
   /** Started at the head of every sweep and not waited for; each keeps its own least interval. */
   rechecks: readonly (() => Promise<unknown>)[];
   /** The sweep's own work, in order. A step that fails ends this sweep. */
-  steps: readonly ((reason: string) => Promise<unknown>)[];
+  steps: readonly ((reason: string, again: SweepAgain) => Promise<unknown>)[];
   log: LogLine;
   clock?: Clock;
 }
 
 export function createReconcileSweep({ rechecks, steps, log, clock = systemClock }: SweepDeps) {
   let cancelTimer: Cancel | undefined;
-  let running = false;
-  let again: string | null = null;
+  let due: string | null = null;
+  const turns = createLocks();
 
   const noteFailure = (error: unknown) => log(`[reconcile] ${errorMessage(error)}`);
 
   async function sweep(reason: string): Promise<void> {
     for (const recheck of rechecks) recheck().catch(noteFailure);
-    for (const step of steps) await step(reason);
+    for (const step of steps)
+      await step(reason, (why) => schedule(reason.length < LONGEST_REASON ? `${reason}+${why}` : reason));
   }
 
-  async function runInTurn(reason: string): Promise<void> {
-    again = running ? reason : null;
-    if (running) return;
-    running = true;
+  /** A sweep that fell due meanwhile begins its wait anew. */
+  function endTurn(): void {
+    if (due !== null) schedule(due);
+    due = null;
+  }
+
+  async function timedSweep(reason: string): Promise<void> {
     const timed = timing.start(`sweep ${reason.split('+')[0]}`);
     await timing.run(timed, () => sweep(reason)).catch(noteFailure);
     timed.done();
-    running = false;
-    if (again !== null) schedule(again);
+  }
+
+  async function runInTurn(reason: string): Promise<void> {
+    const { ran } = await turns.tryRun('sweep', () => timedSweep(reason));
+    if (ran) endTurn();
+    else due = reason;
   }
 
   /** Every request starts the wait anew. */
@@ -47,5 +61,8 @@ export function createReconcileSweep({ rechecks, steps, log, clock = systemClock
     cancelTimer = outsideOrgPin(() => clock.after(SWEEP_DELAY_MS, () => void runInTurn(reason)));
   }
 
-  return { schedule };
+  /** Waits for the sweep that is running, and lets none begin until the work has ended. */
+  const withoutSweeps = <T>(work: () => Promise<T>): Promise<T> => turns.run('sweep', work).finally(endTurn);
+
+  return { schedule, withoutSweeps };
 }

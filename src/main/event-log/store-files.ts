@@ -65,7 +65,10 @@ export async function foldersOfStore(root: string, store: string, isWanted: (nam
 }
 
 /** Of a file in one of those folders. One that is still in the cloud is not waited for. */
-export async function readStoredText(file: string, { cloud }: FolderEntry): Promise<{ ok: true; text: string } | Refused> {
+export async function readStoredText(
+  file: string,
+  { cloud }: FolderEntry,
+): Promise<{ ok: true; text: string } | Refused> {
   try {
     const found = await fs.lstat(file);
     if (!found.isFile()) return refused('confinement');

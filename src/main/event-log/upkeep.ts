@@ -7,7 +7,12 @@ import { step } from '../kit/step-timing.ts';
 import type { Library } from '../library/library.ts';
 import type { Packages } from '../packages/packages.ts';
 import { syncedFolder } from '../storage/cloud/synced-folder.ts';
-import { STATE_DIRNAME as BACKFILL_DIRNAME, createBackfill, describePass, type PassReport } from './backfill/backfill.ts';
+import {
+  STATE_DIRNAME as BACKFILL_DIRNAME,
+  createBackfill,
+  describePass,
+  type PassReport,
+} from './backfill/backfill.ts';
 import { compare } from './check/disagreement.ts';
 import { appendReport, STATE_DIRNAME as REPORTS_DIRNAME } from './check/report-file.ts';
 import { createPackageHashes } from './content/package-hashes.ts';
@@ -62,7 +67,8 @@ export function createUpkeep(deps: UpkeepDeps, libraryLog: LibraryLog) {
   async function prune(mayRead: () => boolean): Promise<void> {
     try {
       const { snapshots, blobs } = await pruneStore(mayRead);
-      if (snapshots + blobs > 0) log(`[backfill] removed ${snapshots} snapshot(s) and ${blobs} blob(s) that no package holds`);
+      if (snapshots + blobs > 0)
+        log(`[backfill] removed ${snapshots} snapshot(s) and ${blobs} blob(s) that no package holds`);
     } catch (error) {
       log(`[backfill] pruning failed: ${errorMessage(error)}`);
     }
@@ -73,7 +79,15 @@ export function createUpkeep(deps: UpkeepDeps, libraryLog: LibraryLog) {
     const clock = await libraryLog.clock();
     for (const { lc } of records) clock?.observe(lc);
     await libraryLog.flush();
-    const report = compare(library.index.currentIds(), state);
+    const report = compare(
+      new Map(
+        library.index
+          .currents()
+          .entries()
+          .map(([lineageId, { id }]) => [lineageId, id]),
+      ),
+      state,
+    );
     const reads = await deps.compareReads?.(records);
     if (reads) log(`[engine] ${reason}: reads ${reads.agreed}/${reads.total} agree`);
 
@@ -86,7 +100,9 @@ export function createUpkeep(deps: UpkeepDeps, libraryLog: LibraryLog) {
   }
 
   const runDisagreementCheck = (reason: string, backfill: PassReport | null) =>
-    check(reason, backfill).catch((error: unknown) => log(`[engine] disagreement check failed: ${errorMessage(error)}`));
+    check(reason, backfill).catch((error: unknown) =>
+      log(`[engine] disagreement check failed: ${errorMessage(error)}`),
+    );
 
   return { runBackfillPass, prune, runDisagreementCheck };
 }

@@ -9,14 +9,30 @@ import type { LogLine } from '../kit/log-file.ts';
 import type { Listener, Register } from './ipc-guard.ts';
 import { DRAFT_KEY, type DraftBinding, REVIEW_MARK, ROUTE_KEY } from './write-marks.ts';
 import { createWritePause } from './write-pause.ts';
-import { type LaneFacts, libraryLane, type WritePolicy, writeRoute } from './write-route.ts';
+import { type Lane, type LaneFacts, libraryLane, type Route, type WritePolicy, writeRoute } from './write-route.ts';
 import { type ReadDraftState, WRITES, type WriteRule } from './write-rules.ts';
+
+/** A write as the guard has seen it. `after` is the payload that the handler is to get. */
+export interface WriteFacts {
+  channel: string;
+  payload: unknown;
+  caps: CapabilitiesView;
+  draft: DraftBinding | null;
+  after: PlainRecord | null;
+}
+
+/** Somebody else's view of the guard's decisions. True is a disagreement, which refuses the write and never allows one. */
+export interface WriteOpinions {
+  verdict(write: WriteFacts, refused: WriteRefusal | null): boolean;
+  routed(write: WriteFacts, routing: { policy: WritePolicy; library: LaneFacts; lane: Lane; route: Route }): boolean;
+}
 
 /** All are asked anew for every request. */
 export interface WriteGuardDeps {
   getCapabilities(): CapabilitiesView;
   draftState(slug: unknown): Promise<DraftBinding>;
   route(): { policy: WritePolicy; library: LaneFacts };
+  opinions?: WriteOpinions;
   log: LogLine;
 }
 
@@ -27,6 +43,7 @@ interface Write {
 }
 
 interface Allowed {
+  caps: CapabilitiesView;
   action: Action;
   binding: DraftBinding | null;
 }
@@ -42,14 +59,17 @@ async function orUndecided<T>(channel: string, stage: () => Promise<T>): Promise
 }
 
 async function allow({ channel, rule, payload }: Write, deps: WriteGuardDeps): Promise<Allowed | WriteRefusal> {
-  const { can, position } = deps.getCapabilities();
+  const caps = deps.getCapabilities();
   let binding: DraftBinding | null = null;
   const stateOf: ReadDraftState = async (slug) => {
     binding = Object.freeze({ ...(await deps.draftState(slug)) });
     return binding.state;
   };
   const action = typeof rule.action === 'string' ? rule.action : await rule.action(fieldsOf(payload), stateOf);
-  return can[action] === true ? { action, binding } : refusal(action, { channel, action, position });
+  if (caps.can[action] === true) return { caps, action, binding };
+  const refused = refusal(action, { channel, action, position: caps.position });
+  deps.opinions?.verdict({ channel, payload, caps, draft: binding, after: null }, refused);
+  return refused;
 }
 
 /** The role is read again: it may have changed while the draft state was read from disk. */
@@ -71,8 +91,13 @@ async function admit(write: Write, deps: WriteGuardDeps): Promise<{ payload: unk
   const record = isRecord(write.payload) ? rewritten(write.payload, rule, allowed, deps) : null;
   const { policy, library } = deps.route();
   const proposal = channel === 'document-commit-version' && record?.asProposal === true;
-  const route = writeRoute({ ...allowed, policy, lane: libraryLane(library), edit: rule.edit === true, proposal });
+  const lane = libraryLane(library);
+  const route = writeRoute({ ...allowed, policy, lane, edit: rule.edit === true, proposal });
 
+  const facts = { channel, payload: write.payload, caps: allowed.caps, draft: allowed.binding, after: record };
+  const isDisputed =
+    deps.opinions?.verdict(facts, null) || deps.opinions?.routed(facts, { policy, library, lane, route });
+  if (isDisputed) return refusal('undecided', { channel });
   if (route === 'lane-unknown') return refusal('lane-unknown', { channel });
   if (route !== 'review') return { payload: record ?? write.payload };
   if (!rule.heldInReview) return refusal('review-only', { channel });

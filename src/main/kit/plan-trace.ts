@@ -39,9 +39,6 @@ interface Trace extends Plan {
   refused: boolean;
 }
 
-/** A step that tidies up or takes back is never stopped. */
-export const CLEANUP = Object.freeze({ cleanup: true });
-
 export class PlanRefused extends Error {
   override readonly name = 'PlanRefused';
   readonly code = 'ENGINE_REFUSED';
@@ -156,3 +153,7 @@ export async function noted<T>(
     throw error;
   }
 }
+
+/** A step that tidies up or takes back. It is asked for like any other, but never stopped. */
+export const tidying = <T>(k: string, work: () => T | Promise<T>, a?: unknown): Promise<T> =>
+  noted(k, work, a, { cleanup: true });

@@ -172,6 +172,11 @@ export function createIdIndex({ root, readPackages, readPackage, log, onDuplicat
     lastKnownPathOf: (id: string): string | null => lastKnown.pathOfId.get(id) ?? null,
     lastKnownLineageAt: (file: string): string | null => lastKnown.lineageAtPath.get(file) ?? null,
     siblingsOf: (lineageId: string): Sibling[] => structuredClone(tables.lineages.get(lineageId)?.siblings ?? []),
+    pathsOfLineage: (lineageId: string): string[] =>
+      tables.lineages.get(lineageId)?.siblings.map(({ path }) => path) ?? [],
+    /** By lineage, the visible package that stands for its current version. */
+    currents: (): Map<string, Readonly<Sibling>> =>
+      new Map(tables.lineages.entries().map(([id, { preferred }]) => [id, preferred])),
     lineageIds: (): string[] => [...tables.lineages.keys()],
     duplicates: (): readonly Duplicate[] => tables.duplicates,
     titles: (): string[] => [...tables.titles.values()].filter(Boolean),

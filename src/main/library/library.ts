@@ -56,10 +56,11 @@ const NOT_LISTED = 'The library couldn’t be read. Try again in a moment.';
 export function createLibrary(options: LibraryOptions) {
   const { guardedHandle, root, isDefaultRoot, userDataDir, log, startupLog, platform = process.platform } = options;
 
+  let withoutLineage: string[] = [];
   const probe = createPackageProbe(options.packages.readManifest, platform);
   const index = createIdIndex({
     root,
-    readPackages: async (folder) => (await probePackages(await walkFolders(folder), probe)).filter(isRead),
+    readPackages,
     readPackage,
     log: startupLog,
     onDuplicates: (duplicates) => void tidy(duplicates).catch(() => {}),
@@ -79,6 +80,12 @@ export function createLibrary(options: LibraryOptions) {
 
   const locks = createLocks();
   const inTurn = <T>(work: () => Promise<T>) => locks.run('folders', work);
+
+  async function readPackages(folder: string): Promise<Member[]> {
+    const found = await probePackages(await walkFolders(folder), probe);
+    withoutLineage = found.flatMap((one) => (isRead(one) && one.facts.id && one.facts.lineage_id ? [] : one.abs));
+    return found.filter(isRead);
+  }
 
   async function readPackage(abs: string): Promise<Member | null> {
     const { facts } = await probe(abs);
@@ -153,6 +160,8 @@ export function createLibrary(options: LibraryOptions) {
     findPackagePath: (stem: string) => findPackagePath(root(), stem),
     listedRoleOf,
     lineageFiles,
+    /** The packages that the index's last walk could not place: broken, without ids, or still in the cloud. */
+    filesWithoutLineage: () => withoutLineage,
     activeFolder: () => inTurn(activeFolder.current),
     existingFolder: folders.existing,
     /** Whoever chooses a free name or moves a file does it in turn with the requests that arrange the library. */

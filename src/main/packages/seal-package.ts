@@ -29,6 +29,13 @@ export interface SealOptions {
   manifest?: StoredManifest;
   /** Only for a new SOP: a folder that was renamed or deleted meanwhile must not come back. */
   createFolder?: boolean;
+  /** Is shown the manifest as it is stored, and what has become of each picture reference. */
+  onPacked?(manifestText: string, taken: TakenPicture[]): void;
+}
+
+export interface TakenPicture {
+  reference: string;
+  as: { file: string; name: string } | DroppedFrame['reason'];
 }
 
 export interface DroppedFrame {
@@ -114,6 +121,10 @@ export function createSealer({ writer, packedPictures, shadowCheck, files }: Dep
     const marker = path.resolve(workingDir, EDITED_UNAVAILABLE);
     return {
       pictures: [...pictures.values()],
+      taken: located.map(({ reference, found }) => ({
+        reference,
+        as: typeof found === 'string' ? found : { file: found.file, name: names.get(reference) ?? '' },
+      })),
       dropped: dropped.filter((frame) => path.resolve(workingDir, frame.path) !== marker),
     };
   }
@@ -132,7 +143,7 @@ export function createSealer({ writer, packedPictures, shadowCheck, files }: Dep
     const manifest = options.manifest
       ? structuredClone(options.manifest)
       : parseManifest(await files.readFile(path.join(workingDir, `${stem}.json`)));
-    const { pictures, dropped } = await takePictures(manifest, workingDir, options);
+    const { pictures, dropped, taken } = await takePictures(manifest, workingDir, options);
     const text = Buffer.from(manifestText(manifest));
 
     const sizes = pictures.map(({ name, stats }) => ({ name, size: stats.size }));
@@ -143,6 +154,7 @@ export function createSealer({ writer, packedPictures, shadowCheck, files }: Dep
       const packed = await sideBySide(pictures, AT_ONCE, packPicture);
       return planZip([...packed, await packEntry(MANIFEST_NAME, text)]);
     });
+    options.onPacked?.(String(text), taken);
     if (options.createFolder) await files.mkdir(path.dirname(destination), { recursive: true });
     const signature = await writer.writePackage(destination, options.expect, plan);
 

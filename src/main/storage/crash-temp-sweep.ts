@@ -10,6 +10,7 @@ const LIMITS = Object.freeze({ entries: 200_000, depth: 12 });
 
 const PATTERNS = [
   /(\.ostrel|\.osproc|\.json)\.tmp\.\d+\.[0-9a-f]{8}$/, // writeFileSafely
+  /^[0-9a-f]{64}\.tmp\.\d+\.[0-9a-f]{8}$/, // a blob, which has no ending
   /(\.osproc|^library\.json)\.tmp\.\d+\.\d{10,16}$/,
   /^\.consolidated\.tmp\.\d+(\.[0-9a-f]{8})?$/,
   /\.ostrel\.(ver|promote)-tmp\.\d+\.[0-9a-f]{8}$/,

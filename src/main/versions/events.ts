@@ -9,6 +9,12 @@ import type { Surroundings, VersionEvent } from './surroundings.ts';
 
 export type Events = ReturnType<typeof createEvents>;
 
+/** Where a package lies, as every computer names it. */
+export const placementOf = (root: string, pkg: string) => ({
+  folder: path.relative(root, path.dirname(pkg)).split(path.sep).join('/'),
+  stem: stemOfPackage(pkg),
+});
+
 export function createEvents({ record, packages, library, store, log }: Surroundings) {
   async function tell(
     event: VersionEvent,
@@ -40,14 +46,20 @@ export function createEvents({ record, packages, library, store, log }: Surround
   const recordPlacement = (lineageId: string, given?: string) =>
     tell('doc-placed', () => {
       const pkg = given ?? library.index.siblingsOf(lineageId)[0]?.path;
-      if (pkg === undefined) return null;
-      const folder = path.relative(store().root, path.dirname(pkg)).split(path.sep).join('/');
-      return { lineageId, folder, stem: stemOfPackage(pkg) };
+      return pkg === undefined ? null : { lineageId, ...placementOf(store().root, pkg) };
     });
+
+  const lineageOf = async (pkg: string) =>
+    record && docIdOrNull((await packages.readManifest(pkg).catch(() => null))?.lineage_id);
+
+  async function recordMove(pkg: string): Promise<void> {
+    const lineageId = await lineageOf(pkg);
+    if (lineageId) await recordPlacement(lineageId, pkg);
+  }
 
   /** For a package that begins a lineage of its own. */
   async function recordNewSop(pkg: string): Promise<void> {
-    const lineageId = record && docIdOrNull((await packages.readManifest(pkg).catch(() => null))?.lineage_id);
+    const lineageId = await lineageOf(pkg);
     if (!lineageId) return;
     await versionCreated(pkg);
     await recordPlacement(lineageId, pkg);
@@ -58,5 +70,6 @@ export function createEvents({ record, packages, library, store, log }: Surround
     versionCreated,
     recordPlacement,
     recordNewSop,
+    recordMove,
   };
 }

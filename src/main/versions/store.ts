@@ -47,9 +47,9 @@ export const isChange = (error: unknown): boolean => isOneOf(['EPKGCHANGED', 'EE
 export const sentenceOf = (error: unknown): string =>
   isChange(error) ? CHANGED_ELSEWHERE : sentenceFor(error, 'versions');
 
-/** The Trash fails in words that nobody could act on; only waiting for a busy file has its own. */
+/** The Trash fails in words that nobody could act on; only a busy file and a refused step have their own. */
 export const wordedOr = (error: unknown, otherwise: string): string =>
-  isOneOf(['EBUSY_TIMEOUT', 'EREADONLY'], errorCode(error)) ? errorMessage(error) : otherwise;
+  isOneOf(['EBUSY_TIMEOUT', 'EREADONLY', 'ENGINE_REFUSED'], errorCode(error)) ? errorMessage(error) : otherwise;
 
 export const tipOf = ({ file, manifest }: SeenPackage): Tip => ({ tipPath: file, tipManifest: manifest });
 

@@ -11,17 +11,12 @@ import type { Library } from '../library/library.ts';
 import type { SeenPackage } from '../packages/package-reader.ts';
 import type { Packages } from '../packages/packages.ts';
 import type { Asker } from './changes/ai-sentence.ts';
+import type { LineageNode } from './lineage/nodes.ts';
 import type { MintMergeRecord } from './merging/merge.ts';
 import type { Store } from './store.ts';
 
 export type VersionEvent =
-  | 'version-created'
-  | 'prior-deleted'
-  | 'tip-deleted'
-  | 'lineage-merged'
-  | 'lineage-unmerged'
-  | 'version-split'
-  | 'doc-placed';
+  'version-created' | 'prior-deleted' | 'tip-deleted' | 'lineage-unmerged' | 'version-split' | 'doc-placed';
 
 /** A version that somebody asks for. */
 export interface WantedVersion {
@@ -38,6 +33,14 @@ export interface VersionsInReview {
   isHeld(token: string): Promise<boolean>;
   holdVersion(tip: SeenPackage, wanted: WantedVersion): Promise<Reply<Waits>>;
   propose(tip: SeenPackage, wanted: WantedVersion): Promise<Reply<Waits>>;
+}
+
+/** A lineage as it was read for its history. */
+export interface HistoryRead {
+  lineageId: string;
+  current: string | null;
+  nodes: LineageNode[];
+  tipPath: string;
 }
 
 export interface Surroundings {
@@ -59,5 +62,7 @@ export interface Surroundings {
   record?(event: VersionEvent, payload: PlainRecord): unknown;
   /** Asked before a merge writes anything, so that the hash of its record can stand in its layer. */
   mintMergeRecord?: MintMergeRecord;
+  /** Must return at once. */
+  onHistoryRead?(read: HistoryRead): void;
   onMerged?(pair: Record<'lineageA' | 'lineageB', string> & Record<'by' | 'titleA' | 'titleB', string | null>): unknown;
 }

@@ -96,6 +96,7 @@ export function createVersions({
     restateVersion: (restatement: Restatement) => restateVersion(store(), restatement),
     locateVersion: history.locateVersion,
     recordNewSop: events.recordNewSop,
+    recordMove: events.recordMove,
 
     // For Review, whose approved versions end as direct ones do.
     download: access.download,

@@ -5,9 +5,11 @@ import type { Desktop } from '../../desktop/desktop.ts';
 import { LOGO_MAX_PIXELS } from '../../shared/org-logo.ts';
 import { type Accounts, createAccounts } from '../accounts/accounts.ts';
 import { createDocuments, type Documents } from '../documents/documents.ts';
+import type { EventLog } from '../event-log/event-log.ts';
 import { createGate, type Gate } from '../gate/gate.ts';
 import type { GuardedHandle, SendEvent } from '../gate/handle.ts';
-import { writePolicyOf } from '../gate/write-route.ts';
+import { isSharedLibrary } from '../gate/library-rights.ts';
+import { libraryLane, writePolicyOf } from '../gate/write-route.ts';
 import { createNetFetch } from '../kit/net-fetch.ts';
 import { resolveUnderRoot } from '../library/folders/folder-names.ts';
 import { createLibrary, type Library } from '../library/library.ts';
@@ -25,11 +27,14 @@ import type { ReplaceShortcuts } from '../shell/settings/shortcut-requests.ts';
 import { createShell, type Shell } from '../shell/shell.ts';
 import { createStorage, type Storage } from '../storage/storage.ts';
 import { createVersions, type Versions } from '../versions/versions.ts';
+import { type EventLogWing, type FoundEngine, shadowWith } from './event-log.ts';
 
 /** What the core asks of rooms that are built after it. */
 export interface LaterRooms {
   replaceShortcuts: ReplaceShortcuts;
   processes(): ProcessRequestsRoom;
+  logging(): EventLogWing;
+  engine?: FoundEngine;
 }
 
 export type Core = ReturnType<typeof wireCore>;
@@ -50,8 +55,16 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
   const isDefaultRoot = () => storage.resolution().isDefault;
   const capabilities = () => accounts.roles.current();
   const activeOrg = () => accounts.orgPicker.activeOrgId();
+  const lane = () => libraryLane({ ...accounts.roles.laneFacts(), userId: accounts.orgPicker.personalOrgId() });
+  /** A personal library is governed like a team's, but its folder is its owner's alone. */
+  const isSharedWithOthers = (): boolean => isSharedLibrary(capabilities()) && lane() !== 'personal';
+
+  const preferences = createPreferencesStore(path.join(userDataDir, 'prefs.json'));
+  const shadow = later.engine && shadowWith(later.engine, preferences.readRawPreferences(), userDataDir);
+  const record: EventLog['record'] = (event, payload) => later.logging().eventLog.record(event, payload);
 
   const gate: Gate = createGate({
+    opinions: shadow?.writeOpinions,
     messages: desktop.messages,
     log,
     activeOrg,
@@ -92,7 +105,6 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
   const ai: AiClient = createAiClient({ fetch: netFetch('ai'), serviceAddress, activeOrg, send, clock });
 
   const { managedSettings } = accounts;
-  const preferences = createPreferencesStore(path.join(userDataDir, 'prefs.json'));
   preferences.setPreferencesOverlay({ apply: managedSettings.effective, filterUpdate: managedSettings.filterUpdate });
 
   const storage: Storage = createStorage({
@@ -108,7 +120,8 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
     afterIdentity: accounts.proofs.afterIdentity,
   });
 
-  const packages = createPackages({ libraryRoot: root, schemaLog: run.schemaLog });
+  const ownPackages = createPackages({ libraryRoot: root, schemaLog: run.schemaLog });
+  const packages = shadow?.packages.shadowed(ownPackages) ?? ownPackages;
   /** The window opens before the library is indexed; what it asks about the library waits until then. */
   const guardedHandle: GuardedHandle = (channel, handler) =>
     gate.guardedHandle(channel, (...call) => library.index.whenBuilt(() => handler(...call)));
@@ -125,6 +138,7 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
   const library: Library = createLibrary({
     ...forLibraryRooms,
     onMoved: (from, to) => moveFavorites(preferences, from, to),
+    onSopMoved: (pkg) => versions.recordMove(pkg),
     driftOf: (lineageId) => versions.drift.driftOf(lineageId),
     waitingProposals: () => review.waitingProposals(),
     approvals: { wasApproved: (id) => review.wasApproved(id), trash },
@@ -146,6 +160,8 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
     looseOpenPath: (token) => shell.looseOpenPath(token),
     decide: gate.decide,
     onNewSop: (pkg) => versions.recordNewSop(pkg),
+    onSopDeleted: (lineageId) => record('doc-deleted', { lineageId }),
+    saveOpinion: shadow?.saveOpinion,
     backfillHistory: (manifest, pkg) => versions.backfillHistory(manifest, pkg),
   });
   const versions: Versions = createVersions({
@@ -157,6 +173,9 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
     capabilities,
     ai,
     review: () => review.forVersions,
+    record,
+    mintMergeRecord: (merge) => later.logging().eventLog.mint('lineage-merged', merge),
+    onHistoryRead: (read) => later.logging().onHistoryRead?.(read),
   });
   const review: Review = createReview({
     ...forLibraryRooms,
@@ -190,5 +209,19 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
   });
 
   const rooms = { gate, accounts, ai, preferences, storage, packages, library, documents, versions, pictures, shell };
-  return { ...rooms, review, desktop, run, folders, netFetch, guardedHandle, send, root, trash, capabilities };
+  return {
+    ...rooms,
+    review,
+    desktop,
+    run,
+    folders,
+    netFetch,
+    guardedHandle,
+    send,
+    root,
+    trash,
+    capabilities,
+    isSharedWithOthers,
+    shadow,
+  };
 }

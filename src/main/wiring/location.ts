@@ -1,12 +1,11 @@
 // Where the library lives: changing its place, and bringing it down from the cloud.
 
-import { isSharedLibrary } from '../gate/library-rights.ts';
-import { libraryLane } from '../gate/write-route.ts';
 import { collectPackages, collectProcessFiles } from '../library/collect-packages.ts';
 import { createCloudDownloads } from '../storage/download/cloud-downloads.ts';
 import { registerLocationRequests } from '../storage/location/location-requests.ts';
 import { createRootChange, type RootChangeStep } from '../storage/location/root-change.ts';
 import type { Core } from './core.ts';
+import type { EventLogWing } from './event-log.ts';
 
 export type Location = ReturnType<typeof wireLocation>;
 
@@ -16,8 +15,8 @@ async function countLibraryItems(root: string) {
 }
 
 /** `steps` are what must follow a new root, in order. */
-export function wireLocation(core: Core, steps: readonly RootChangeStep[]) {
-  const { desktop, run, gate, accounts, library, shell, capabilities } = core;
+export function wireLocation(core: Core, whileAtRest: EventLogWing['whileAtRest'], steps: readonly RootChangeStep[]) {
+  const { desktop, run, gate, accounts, library, shell } = core;
   const { log, clock } = run;
   // None of these requests has to wait for the library's index.
   const { guardedHandle } = gate;
@@ -30,14 +29,12 @@ export function wireLocation(core: Core, steps: readonly RootChangeStep[]) {
     isOnline: () => desktop.network.online(),
     refreshIdIndex: () => library.index.refresh(),
   });
-  const lane = () => libraryLane({ ...accounts.roles.laneFacts(), userId: accounts.orgPicker.personalOrgId() });
   const setStorageRoot = createRootChange({
     ...core,
     log,
     steps,
-    withoutWrites: gate.withoutWrites,
-    // A personal library is governed like a team's, but its folder is its owner's to give up.
-    isShared: () => isSharedLibrary(capabilities()) && lane() !== 'personal',
+    withoutWrites: (work) => gate.withoutWrites(() => whileAtRest(work)),
+    isShared: core.isSharedWithOthers,
     afterCopy: ({ from, to }) => accounts.proofs.carry(from, to),
   });
   const location = { setStorageRoot, markerDownloader, countLibraryItems };

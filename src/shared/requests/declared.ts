@@ -6,6 +6,7 @@ import type { AuthoringRequests } from './authoring.ts';
 import type { BoardRequests } from './board.ts';
 import type { CaptureEvents, CaptureRequests } from './capture.ts';
 import type { DocumentEvents, DocumentRequests } from './documents.ts';
+import type { EventLogRequests } from './event-log.ts';
 import type { ExportRequests } from './export.ts';
 import type { LibraryEvents, LibraryRequests } from './library.ts';
 import type { PictureEvents } from './pictures.ts';
@@ -23,6 +24,7 @@ import type { VideoPrivacyEvents, VideoPrivacyRequests } from './video-privacy.t
 /** Channel name → `{ args: [...]; reply: ... }`. */
 export type Requests = VersionRequests &
   ShellRequests &
+  EventLogRequests &
   SetupRequests &
   BoardRequests &
   UpdateRequests &

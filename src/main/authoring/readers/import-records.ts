@@ -20,6 +20,8 @@ export interface ImportResult {
   text: string;
   images: ImportedImage[];
   imagesSkipped: number;
+  /** Of a PDF, where it was asked for: what the reader met on each page, as JSON text. */
+  trace?: string;
 }
 
 const MIB = 2 ** 20;
@@ -88,12 +90,13 @@ export interface ReaderJob {
   kind: ImportKind;
   bytes: Uint8Array;
   limits: ImportLimits;
+  wantsTrace: boolean;
 }
 
 /** The pictures come one by one, so that no single message holds up the main process; then one outcome. */
 export type ReaderMessage =
   | { type: 'picture'; image: ImportedImage }
-  | { type: 'read'; text: string; imagesSkipped: number }
+  | { type: 'read'; text: string; imagesSkipped: number; trace?: string }
   | { type: 'failed'; error: string; name: string }
   | { type: 'crashed'; error: string }
   | { type: 'out-of-memory' | 'stopped' };

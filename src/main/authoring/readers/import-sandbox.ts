@@ -17,7 +17,15 @@ import {
   type ReaderJob,
 } from './import-records.ts';
 
+/** Is shown how a file was read, and changes nothing. None of its functions throws or waits. */
+export interface ImportOnlooker {
+  wants(kind: ImportKind): boolean;
+  read(job: ReaderJob, result: ImportResult): void;
+  failed(job: ReaderJob, error: unknown): void;
+}
+
 export interface SandboxOptions extends Partial<ImportLimits> {
+  onlooker?: ImportOnlooker;
   helpers: Helpers;
   log: LogLine;
 }
@@ -64,8 +72,9 @@ function runReader(job: ReaderJob, { helpers, log }: SandboxOptions): Promise<Im
       if (imageBytes instanceof Uint8Array) pictures.addPicture(imageBytes, textOr(contentType));
       if (pictures.skipped() > 0) reject(new Error(SENTENCES.overCaps));
     } else if (message.type === 'read') {
+      const trace = textOrNull(message.trace);
       const imagesSkipped = Math.max(0, integerOrNull(message.imagesSkipped) ?? 0);
-      resolve({ text: textOr(message.text), images: pictures.result().images, imagesSkipped });
+      resolve({ text: textOr(message.text), images: pictures.result().images, imagesSkipped, ...(trace && { trace }) });
     } else {
       reject(failureOf(message));
     }
@@ -87,8 +96,15 @@ function runReader(job: ReaderJob, { helpers, log }: SandboxOptions): Promise<Im
 }
 
 export async function extractImport(bytes: Uint8Array, filename: string, options: SandboxOptions) {
-  const { helpers, log, ...limits } = options;
+  const { helpers, log, onlooker, ...limits } = options;
   const kind = kindFor(filename);
   if (!kind) throw new Error(`Not a sandboxed import type: ${filename}`);
-  return runReader({ kind, bytes, limits: { ...IMPORT_LIMITS, ...limits } }, { helpers, log });
+  const job = { kind, bytes, limits: { ...IMPORT_LIMITS, ...limits }, wantsTrace: onlooker?.wants(kind) === true };
+  const reading = runReader(job, { helpers, log });
+  if (job.wantsTrace)
+    reading.then(
+      (result) => onlooker?.read(job, result),
+      (error: unknown) => onlooker?.failed(job, error),
+    );
+  return reading;
 }

@@ -14,10 +14,10 @@ const isOutOfMemory = (error: unknown) =>
   errorCode(error) === 'ERR_WORKER_OUT_OF_MEMORY' || /out of memory/i.test(errorMessage(error));
 
 function read(job: unknown, post: (message: ReaderMessage) => void): void {
-  const { kind, bytes, limits } = fieldsOf<ReaderJob>(job);
+  const { kind, bytes, limits, wantsTrace } = fieldsOf<ReaderJob>(job);
   const limit = (name: keyof ReaderJob['limits']) => finiteOrNull(fieldsOf(limits)[name]) ?? 0;
   const thread = new Worker(new URL('./reader-thread.ts', import.meta.url), {
-    workerData: { kind, bytes },
+    workerData: { kind, bytes, wantsTrace },
     resourceLimits: {
       maxOldGenerationSizeMb: limit('maxOldGenerationSizeMb'),
       maxYoungGenerationSizeMb: limit('maxYoungGenerationSizeMb'),
@@ -33,7 +33,7 @@ function read(job: unknown, post: (message: ReaderMessage) => void): void {
   thread.on('message', (reply: ThreadReply) => {
     if (!reply.ok) return post({ type: 'failed', error: reply.error, name: reply.name });
     for (const image of reply.images) post({ type: 'picture', image });
-    post({ type: 'read', text: reply.text, imagesSkipped: reply.imagesSkipped });
+    post({ type: 'read', text: reply.text, imagesSkipped: reply.imagesSkipped, trace: reply.trace });
   });
   thread.on('error', (error) =>
     post(isOutOfMemory(error) ? { type: 'out-of-memory' } : { type: 'crashed', error: errorMessage(error) }),

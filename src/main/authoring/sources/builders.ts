@@ -33,12 +33,12 @@ async function writeFromText(around: Surroundings, text: string, context: BuildC
   return standardizeSteps({ ...document, authoring_language: voice.language });
 }
 
-async function readFiles({ helpers, log }: Surroundings, files: UploadedFile[]) {
+async function readFiles({ helpers, log, onlooker }: Surroundings, files: UploadedFile[]) {
   const budget = createUploadBudget();
   const texts: string[] = [];
   const pictures: ImportedImage[] = [];
   for (const { buffer, filename, note = '' } of files) {
-    const { text, images } = budget.place(await readUpload(buffer, filename, { helpers, log }));
+    const { text, images } = budget.place(await readUpload(buffer, filename, { helpers, log, onlooker }));
     pictures.push(...images);
     // Markers alone are no text: the model cannot see the pictures, and would invent the steps.
     if (withoutMarkers(text) === '') continue;

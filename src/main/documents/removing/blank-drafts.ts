@@ -7,6 +7,7 @@ import { isUntitled } from '../../../shared/manifest.ts';
 import { listOf, textOr } from '../../../shared/plain.ts';
 import type { DiscardBlankReply } from '../../../shared/requests/documents.ts';
 import { retryBusy } from '../../kit/busy-retry.ts';
+import { docIdOrNull } from '../../packages/ids.ts';
 import { signatureChanged, statSignature } from '../../storage/cloud/package-integrity.ts';
 import type { Resolution } from '../resolution.ts';
 import { sentenceFor } from '../sentences.ts';
@@ -24,7 +25,7 @@ function isBlankDraftEmpty({ title, overview, steps, warnings, original_frames }
 }
 
 export function createBlankDrafts(
-  { library, packages, log, files, clock }: Surroundings,
+  { library, packages, log, files, clock, onSopDeleted }: Surroundings,
   { resolution, folders, sopLocks }: { resolution: Resolution; folders: WorkingFolders; sopLocks: SopLocks },
 ) {
   const ids = new Set<string>();
@@ -35,12 +36,14 @@ export function createBlankDrafts(
     const judged = await statSignature(pkg);
     const manifest = await packages.readManifest(pkg);
     if (!manifest || !ids.delete(textOr(manifest.id)) || !isBlankDraftEmpty(manifest)) return KEPT;
+    const lineageId = docIdOrNull(manifest.lineage_id);
 
     // No lock holds a colleague back, who may have begun to fill it while the file was busy.
     async function removeUnchanged(file: string): Promise<DiscardBlankReply> {
       if (signatureChanged(judged, await statSignature(file))) return KEPT;
       await files.unlink(file);
       library.index.forgetPath(file);
+      if (lineageId !== null) await onSopDeleted?.(lineageId);
       await folders.remove(folders.of(token));
       return { ok: true, discarded: true };
     }

@@ -9,6 +9,7 @@ import { failure } from '../../../shared/reply.ts';
 import type { DocumentRequests } from '../../../shared/requests/documents.ts';
 import { retryBusy } from '../../kit/busy-retry.ts';
 import { confinedRealDir, confinedRealFile, lstatOrNull, realPathOrNull } from '../../kit/path-confine.ts';
+import { noted, traced } from '../../kit/plan-trace.ts';
 import * as timing from '../../kit/step-timing.ts';
 import { docIdOrNull, isValidDocId } from '../../packages/ids.ts';
 import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
@@ -64,14 +65,26 @@ export function createSopDeleter(
     }
   }
 
-  async function deleteLineageArchive(lineageId: string): Promise<void> {
+  /** Answers whether there was one. */
+  async function recycleArchive(lineageId: string): Promise<boolean> {
     const realRoot = realPathOrNull(root());
+    let found = false;
     for (const folder of versionsLineageSourceDirs(root(), lineageId)) {
       const real = realRoot !== null && lstatOrNull(folder)?.isDirectory() ? confinedRealDir(realRoot, folder) : null;
-      if (real !== null) await recycle(real, 'the version history');
+      if (real !== null) await noted('bin', () => recycle(real, 'the version history'));
+      found ||= real !== null;
     }
     index.forgetLineage(lineageId);
+    return found;
   }
+
+  const deleteLineageArchive = (lineageId: string) =>
+    traced(
+      'deleteArchiveReplay',
+      () => ({ lineageId, bin: true }),
+      () => recycleArchive(lineageId),
+      (found) => ({ end: found ? 'removed' : 'gone' }),
+    );
 
   async function deletePackage(pkg: string): Promise<DeleteReply> {
     const lineageId = docIdOrNull((await manifestOf(pkg))?.lineage_id);
@@ -89,6 +102,7 @@ export function createSopDeleter(
       void index.refresh();
       return { ok: true };
     }
+    await around.onSopDeleted?.(lineageId);
     await recycleOlderFiles(lineageId);
     await timing
       .step('history', () => deleteLineageArchive(lineageId))

@@ -9,6 +9,7 @@ import type { SaveFailure } from '../../../shared/save.ts';
 import { mayForkVisible } from '../../gate/library-rights.ts';
 import type { DraftBinding } from '../../gate/write-marks.ts';
 import { pathExists } from '../../kit/files.ts';
+import { note, noted } from '../../kit/plan-trace.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import type { StatSignature } from '../../storage/cloud/package-integrity.ts';
 import { FOLDER_GONE } from '../../storage/storage-root.ts';
@@ -68,7 +69,9 @@ export function createCheckedSeal(around: Surroundings, { folders, copies, draft
   async function rightStillHolds({ binding, token, copy }: SealJob): Promise<boolean> {
     if (binding?.state !== 'draft') return true;
     const now = await drafts.draftState(token);
-    return now.state === 'draft' && now.path === copy.pkg;
+    const holds = now.state === 'draft' && now.path === copy.pkg;
+    note('still-draft', holds);
+    return holds;
   }
 
   async function sealOver(job: SealJob, baseline: Baseline | null, expect: StatSignature): Promise<SealOutcome> {
@@ -76,7 +79,7 @@ export function createCheckedSeal(around: Surroundings, { folders, copies, draft
     const session = sessionOf(baseline);
     const final = { ...copy, doc: withEditSessions({ ...copy.doc, ...onSeal }, session) };
     await snapshots.beforeWrite(job.token, copy.pkg, session);
-    const sealed = await writer.sealDocumentPackage(final, copy.pkg, { context, expect });
+    const sealed = await noted('seal', () => writer.sealDocumentPackage(final, copy.pkg, { context, expect }));
 
     // The edit is in the library. Nothing below may turn that into a failure.
     if (Object.keys(onSeal).length > 0) {
@@ -85,7 +88,7 @@ export function createCheckedSeal(around: Surroundings, { folders, copies, draft
       );
     }
     const written = baselineFor(copy.pkg, sealed.signature, final.doc);
-    await writeBaseline(copy.wd, { ...written, ...session, origin: 'save' }, around);
+    await noted('baseline', () => writeBaseline(copy.wd, { ...written, ...session, origin: 'save' }, around));
     const { id } = final.doc;
     const isListed = isValidDocId(id) && !liesInReview(copy.pkg, root());
     if (isListed && library.index.mayIndexAt(id, copy.pkg)) library.index.record(id, copy.pkg);
@@ -97,7 +100,7 @@ export function createCheckedSeal(around: Surroundings, { folders, copies, draft
     // The copy must name the state it was really made from, or the listing would hide that file as outdated.
     const baseline = found && editorIsBehind(found, basedOn) ? { ...found, updatedAt: basedOn } : found;
     try {
-      const kept = await fork(copy, { baseline, theirs: verdict.manifest });
+      const kept = await noted('fork', () => fork(copy, { baseline, theirs: verdict.manifest }));
       folders.forkedSessions.set(token, kept.id);
       await library.index.refresh();
       return { ok: true, forked: true, ...kept };
@@ -118,6 +121,7 @@ export function createCheckedSeal(around: Surroundings, { folders, copies, draft
       pkgPath: job.copy.pkg,
       basedOn: job.basedOn,
       readManifest: packages.readManifest,
+      opinion: around.saveOpinion,
       canFork: mayForkVisible(capabilities()) && !liesInReview(job.copy.pkg, root()),
     });
     if (!signature && !(await pathExists(root(), files))) return { ok: false, retryable: true, error: FOLDER_GONE };

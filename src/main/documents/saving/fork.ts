@@ -35,7 +35,15 @@ interface ForkFacts {
   change: string;
 }
 
-function buildForkFields({ forkId, baseline, doc, nowIso, keptOf, keptFrom, change }: ForkFacts): StoredManifest {
+export function buildForkFields({
+  forkId,
+  baseline,
+  doc,
+  nowIso,
+  keptOf,
+  keptFrom,
+  change,
+}: ForkFacts): StoredManifest {
   const parentId = baseline?.docId ?? textOrNull(doc.id);
   const entry = { version: textOr(doc.version), date: localDay(nowIso), change, version_id: forkId };
   return {

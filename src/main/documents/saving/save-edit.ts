@@ -8,8 +8,10 @@ import { failure } from '../../../shared/reply.ts';
 import type { SaveFailure, SaveReply } from '../../../shared/save.ts';
 import { FORK_NOTICE } from '../../../shared/save.ts';
 import type { EditPayload } from '../../../shared/sop-view.ts';
+import { mayForkVisible } from '../../gate/library-rights.ts';
 import { type DraftBinding, draftBindingHolds } from '../../gate/write-marks.ts';
 import { pathExists } from '../../kit/files.ts';
+import { note, noted, traced } from '../../kit/plan-trace.ts';
 import { step } from '../../kit/step-timing.ts';
 import { stemOfPackage } from '../../packages/ids.ts';
 import { isMarked } from '../../packages/kept-copy.ts';
@@ -83,6 +85,11 @@ function remarksOn(
   return { ...(warning && { warning }), ...(droppedTags.length > 0 && { dropped_tags: droppedTags }) };
 }
 
+function endOfSave(reply: SaveReply) {
+  if (!reply.ok) return { end: reply === UNBOUND ? 'unbound' : 'failed', why: reply.notSealed };
+  return reply.forked ? { end: 'forked' } : { end: 'saved', finalized: reply.finalized === true };
+}
+
 export function createEditSaver(around: Surroundings, deps: Deps) {
   const { resolution, copies, drafts, blankDrafts, checkedSeal, writer } = deps;
   const { review, root, log, files, clock } = around;
@@ -139,12 +146,13 @@ export function createEditSaver(around: Surroundings, deps: Deps) {
   async function save(edit: Edit): Promise<SaveReply> {
     const { slug: token, data, finalize, basedOn, binding } = edit;
     const opened = await copies.ensureWorkingCopy(token);
+    note('open', opened ? 'ok' : 'missing');
     if (!opened) return notFound(token);
     if (!binding || !draftBindingHolds(binding, opened.pkg)) return UNBOUND;
     if (!Array.isArray(data.steps)) return failure(NO_STEPS);
     if (edit.toReview) return holdEditedDocument(opened, edit);
 
-    const merged = await step('merge', () => updateDocument(opened, data));
+    const merged = await step('merge', () => noted('merge', () => updateDocument(opened, data)));
     const { doc } = merged;
     blankDrafts.noteEdited(doc);
     const isListed = !liesInReview(opened.pkg, root());
@@ -167,7 +175,12 @@ export function createEditSaver(around: Surroundings, deps: Deps) {
   }
 
   return function saveEditedDocument(edit: Edit): Promise<SaveReply> {
-    return save(edit).catch((error: unknown) => {
+    const input = () => ({
+      binding: edit.binding,
+      finalize: edit.finalize,
+      mayForkVisible: mayForkVisible(around.capabilities()),
+    });
+    return traced('editSaveReplay', input, () => save(edit), endOfSave).catch((error: unknown) => {
       log(`[save] ${edit.slug}: failed: ${errorMessage(error)}`);
       if (errorCode(error) !== STILL_SYNCING) return failure(sentenceFor(error, 'save'));
       return sealRefusal({ action: 'refuse', reason: 'syncing', retryable: true });

@@ -4,6 +4,7 @@
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { integerOrNull, textOrNull } from '../../../shared/plain.ts';
 import type { SaveFailure } from '../../../shared/save.ts';
+import { note } from '../../kit/plan-trace.ts';
 import { type StatSignature, statSignature } from '../../storage/cloud/package-integrity.ts';
 import { detectPackageState } from '../../storage/cloud/sync-state.ts';
 import { type PackageAsSeen, signatureMatches } from '../working/baseline.ts';
@@ -30,6 +31,12 @@ interface SaveFacts {
   basedOn?: string | null;
   readManifest(pkg: string): Promise<StoredManifest | null>;
 }
+
+/** May only turn the verdict into "unknown". */
+export type SaveOpinion = (
+  judged: Pick<SaveFacts, 'baseline' | 'pkgPath'> & { signature: StatSignature | null },
+  verdict: SaveVerdict,
+) => SaveVerdict;
 
 export const SEAL_REFUSED_COPY = Object.freeze({
   syncing:
@@ -81,12 +88,18 @@ export function sealDecision(
 }
 
 /** The signature is that of the file that was judged: a seal must find the same one before its rename. */
-export async function precheckSeal({ canFork, ...facts }: SaveFacts & { canFork: boolean }) {
+export async function precheckSeal({
+  canFork,
+  opinion,
+  ...facts
+}: SaveFacts & { canFork: boolean; opinion?: SaveOpinion }) {
   const signature = await statSignature(facts.pkgPath);
-  const verdict = await classifySave({ ...facts, signature });
+  const own = await classifySave({ ...facts, signature });
+  const verdict = opinion?.({ ...facts, signature }, own) ?? own;
   const state = verdict.verdict === 'unknown' && signature ? await detectPackageState(facts.pkgPath) : null;
   // A file that will never be whole is not waited for: the work goes into a copy.
   const materialized = state && (state.materialized || state.reason === 'cut-off' || state.reason === 'forbidden');
+  note('precheck', { verdict: verdict.verdict, reason: verdict.reason, materialized });
   return { signature, verdict, decision: sealDecision(verdict, { materialized, canFork }) };
 }
 

@@ -38,7 +38,10 @@ async function freeOnDisk(folder: string): Promise<number> {
   return bavail * bsize;
 }
 
-async function takePackage({ log: { root }, hashes, readManifest, freeBytes = freeOnDisk }: BackfillDeps, file: string): Promise<Taken> {
+async function takePackage(
+  { log: { root }, hashes, readManifest, freeBytes = freeOnDisk }: BackfillDeps,
+  file: string,
+): Promise<Taken> {
   if (!confinedRealFile(file, root).ok) return 'failed';
   if ((await detectPackageState(file)).syncing) return 'pending';
   const manifest = await readManifest(file).catch(() => null);
@@ -84,7 +87,8 @@ export async function backfillLineage(deps: BackfillDeps, lineageId: string, vis
     if (!stated.versions.has(id)) await emit('records', 'version-created', { lineageId: lineage_id, ...version });
     stated.versions.add(id);
     const place = placementOf(root, file);
-    if (kind === 'visible' && !stated.isPlaced(place)) await emit('records', 'doc-placed', { lineageId: lineage_id, ...place });
+    if (kind === 'visible' && !stated.isPlaced(place))
+      await emit('records', 'doc-placed', { lineageId: lineage_id, ...place });
   }
 
   for (const folder of [...new Set(visible.map((file) => placementOf(root, file).folder))].sort()) {

@@ -53,12 +53,17 @@ export function createBackfill(deps: Deps) {
     if (lineage === undefined) return { done: uncovered.length === 0, more: false, totals: totals() };
 
     tried.add(lineage);
-    const visible = library.index.siblingsOf(lineage).map(({ path }) => path);
+    const visible = library.index.pathsOfLineage(lineage);
     const tally = await backfillLineage(deps, lineage, visible);
     // A file that is still in the cloud may belong to any lineage.
     const marked = tally.pending + tally.failed + tally.unwritten + pendingElsewhere === 0;
     if (marked) await covered.set(covered.get().add(lineage));
-    return { done: false, more: waiting.length > 0, totals: totals(), worked: { ...tally, lineage, pendingElsewhere, marked } };
+    return {
+      done: false,
+      more: waiting.length > 0,
+      totals: totals(),
+      worked: { ...tally, lineage, pendingElsewhere, marked },
+    };
   };
 }
 

@@ -23,7 +23,9 @@ export function mergeTranslation(lineageId: string, given: readonly StoredManife
   const manifests = given.filter(({ lineage_id }) => lineage_id === lineageId);
   const layers = manifests.flatMap(({ merge_layers }) => listOf(merge_layers).map((layer) => fieldsOf(layer)));
   const versions = manifests.flatMap((manifest) => [manifest, ...listOf(manifest.version_history)]);
-  const recorded = layers.filter(({ merge_record }) => hashOrNull(merge_record)).map((layer) => layer.consumed_lineage_id);
+  const recorded = layers
+    .filter(({ merge_record }) => hashOrNull(merge_record))
+    .map((layer) => layer.consumed_lineage_id);
   const named = [
     ...layers.map((layer) => layer.consumed_lineage_id),
     ...versions.map((version) => fieldsOf(version).prior_lineage_id),

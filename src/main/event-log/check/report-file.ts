@@ -23,10 +23,13 @@ export const logPath = (stateDir: string, root: string): string => fileOfRoot(st
 
 function harmless(value: unknown): unknown {
   if (typeof value === 'string' && TOKEN.test(value)) return value.slice(0, MAX_TOKEN);
-  return value === undefined || value === null || typeof value === 'boolean' || Number.isFinite(value) ? value : '(left out)';
+  return value === undefined || value === null || typeof value === 'boolean' || Number.isFinite(value)
+    ? value
+    : '(left out)';
 }
 
-const only = (fields: object) => Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, harmless(value)]));
+const only = (fields: object) =>
+  Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, harmless(value)]));
 
 /** One block in one write: a header, and as many disagreements as fit. */
 export function appendReport(job: Place & { report: Comparison; context?: PlainRecord; limits?: LogLimits }) {

@@ -44,7 +44,11 @@ export async function putBlob({ root, sha, bytes }: { root: string; sha: string;
 }
 
 /** It is named by the hash of its package, not by its own. */
-export async function putSnapshot(job: { root: string; packageSha: string; snapshot: StoredManifest }): Promise<Stored> {
+export async function putSnapshot(job: {
+  root: string;
+  packageSha: string;
+  snapshot: StoredManifest;
+}): Promise<Stored> {
   if (!HASH_NAME.test(job.packageSha)) return refused('unsafe-snapshot-name');
   return put(job.root, SNAPSHOTS_SUBDIR, `${job.packageSha}.json`, JSON.stringify(job.snapshot));
 }
@@ -55,7 +59,8 @@ const isTooLarge = (error: unknown) =>
 function whyNotRead(error: unknown): Refused {
   const [message, { reason }] = [errorMessage(error), fieldsOf(error)];
   if (isTooLarge(error)) return refused(`too-large:${message}`);
-  if (isOneOf(['ENOENT', 'EACCES', 'EPERM', 'EISDIR', 'EPKGTIMEOUT'], errorCode(error))) return refused(`unreadable:${message}`);
+  if (isOneOf(['ENOENT', 'EACCES', 'EPERM', 'EISDIR', 'EPKGTIMEOUT'], errorCode(error)))
+    return refused(`unreadable:${message}`);
   if (reason === 'no-manifest') return refused('no-manifest');
   if (reason === 'manifest-not-a-record') return refused('manifest-not-an-object');
   return refused(`${error instanceof SyntaxError ? 'manifest-unparseable' : 'not-a-package'}:${message}`);
@@ -90,7 +95,8 @@ export async function ingestPackage({ root, pkgPath }: { root: string; pkgPath: 
     if (!split.ok) return split;
     const { snapshot, ...found } = split;
     const packageSha = await digestOf(pkgPath);
-    if (signatureChanged(found.signature, await statSignature(pkgPath))) return refused('unreadable:it was saved meanwhile');
+    if (signatureChanged(found.signature, await statSignature(pkgPath)))
+      return refused('unreadable:it was saved meanwhile');
     const stored = await putSnapshot({ root, packageSha, snapshot });
     return stored.ok ? { ...found, packageSha, snapshotWritten: stored.written } : refused(`snapshot:${stored.reason}`);
   } catch (error) {

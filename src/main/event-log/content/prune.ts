@@ -47,7 +47,12 @@ async function filesOfStore(root: string, store: string): Promise<StoreFile[]> {
 
 /** Answers how many went. One that is busy is found again the next time. */
 async function removeAll(files: StoreFile[]): Promise<number> {
-  const gone = await sideBySide(files, FILES_AT_ONCE, ({ file }) => fs.unlink(file).then(() => true, () => false));
+  const gone = await sideBySide(files, FILES_AT_ONCE, ({ file }) =>
+    fs.unlink(file).then(
+      () => true,
+      () => false,
+    ),
+  );
   return gone.filter(Boolean).length;
 }
 
@@ -62,7 +67,8 @@ export function createPruner({ root, hashes, visiblePaths }: Deps) {
 
   async function hasPackage(lineageId: string, sha: string, mayRead: () => boolean): Promise<boolean> {
     for (const file of visiblePaths(lineageId)) if ((await hashes.hashOf(file, mayRead)) === sha) return true;
-    for (const file of await listArchived(root, lineageId)) if ((await hashes.hashOf(file, mayRead)) === sha) return true;
+    for (const file of await listArchived(root, lineageId))
+      if ((await hashes.hashOf(file, mayRead)) === sha) return true;
     return false;
   }
 
@@ -72,8 +78,9 @@ export function createPruner({ root, hashes, visiblePaths }: Deps) {
     const snapshots = await filesOfStore(root, SNAPSHOTS_SUBDIR);
     await sideBySide(snapshots, FILES_AT_ONCE, async (snapshot) => {
       const sha = SNAPSHOT_NAME.exec(snapshot.entry.name)?.[1];
-      const named = sha && (read.get(snapshot.file) ?? (await namedBy(snapshot)));
-      if (named && named.lineageId && (await hasPackage(named.lineageId, sha, mayRead))) staying.set(snapshot.file, named);
+      if (!sha) return;
+      const named = read.get(snapshot.file) ?? (await namedBy(snapshot));
+      if (named.lineageId && (await hasPackage(named.lineageId, sha, mayRead))) staying.set(snapshot.file, named);
     });
     read = staying;
     await hashes.keepAsked();

@@ -2,9 +2,7 @@
 
 import { framesOf, type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
 import { type PlainRecord, textOr } from '../../../shared/plain.ts';
-import { FILE_IMAGE_FIELDS } from '../../packages/step-image.ts';
-
-const FRAME_FIELDS = ['original_path', 'display_path'];
+import { FRAME_PATH_FIELDS, STEP_PATH_FIELDS } from '../../packages/frame-paths.ts';
 
 export const blobRef = (sha: string): string => `blob:${sha}`;
 
@@ -15,7 +13,7 @@ const lastPart = (name: string) => name.split(/[\\/]/).at(-1);
 function referencesIn(manifest: StoredManifest) {
   const within = (holders: PlainRecord[], fields: readonly string[]) =>
     holders.flatMap((holder) => fields.map((field) => ({ holder, field, reference: textOr(holder[field]) })));
-  const all = [...within(framesOf(manifest), FRAME_FIELDS), ...within(stepsOf(manifest), FILE_IMAGE_FIELDS)];
+  const all = [...within(framesOf(manifest), FRAME_PATH_FIELDS), ...within(stepsOf(manifest), STEP_PATH_FIELDS)];
   return all.filter(({ reference }) => reference !== '');
 }
 

@@ -35,7 +35,11 @@ const EVENTS = {
   'lineage-merged': {
     type: 'merge',
     needs: ['lineageId', 'consumedLineageId'],
-    subject: (merge) => ({ keeper_lineage: merge.lineageId, consumed_lineage: merge.consumedLineageId, ...edgesIn(merge) }),
+    subject: (merge) => ({
+      keeper_lineage: merge.lineageId,
+      consumed_lineage: merge.consumedLineageId,
+      ...edgesIn(merge),
+    }),
   },
   'lineage-unmerged': {
     type: 'unmerge',

@@ -1,7 +1,17 @@
 // Turns the records of all devices into the log's own picture of the library.
 // The same records give the same picture, in any order and however often each of them comes.
 
-import { fieldsOf, finiteOrNull, integerOrNull, isRecord, listOf, type PlainRecord, textOr, textOrNull, type Untested } from '../../../shared/plain.ts';
+import {
+  fieldsOf,
+  finiteOrNull,
+  integerOrNull,
+  isRecord,
+  listOf,
+  type PlainRecord,
+  textOr,
+  textOrNull,
+  type Untested,
+} from '../../../shared/plain.ts';
 import type { Edge } from '../../../shared/requests/versions.ts';
 import { type FoldLineage, newLineage, settleLineage } from './fold-lineage.ts';
 import { isClockValue, type ParsedRecord } from './record.ts';
@@ -36,7 +46,8 @@ function accept(records: readonly Untested<ParsedRecord>[], dropped: FoldState['
     if (hash === null) dropped.push({ hash, reason: 'no-hash' });
     else if (!isRecord(subject)) dropped.push({ hash, reason: 'no-subject' });
     else if (!isClockValue(lc)) dropped.push({ hash, reason: 'bad-lc' });
-    else if (!byHash.has(hash)) byHash.set(hash, { hash, lc, subject, type: asText(type), device_id: asText(device_id) });
+    else if (!byHash.has(hash))
+      byHash.set(hash, { hash, lc, subject, type: asText(type), device_id: asText(device_id) });
   }
   return [...byHash.values()].sort((a, b) => a.lc - b.lc || (a.hash < b.hash ? -1 : 1));
 }
@@ -58,10 +69,23 @@ function addVersion(state: FoldState, { subject, lc, hash, device_id: device }: 
   const { parent_version_id, seq, content_sha256 } = subject;
   const parent = parent_version_id === null ? null : asText(parent_version_id);
   const content = typeof content_sha256 === 'string' ? content_sha256 : null;
-  lineage.versions.set(id, { id, parent, seq: finiteOrNull(seq) ?? 1, content, lc, hash, device, effectiveParent: null });
+  lineage.versions.set(id, {
+    id,
+    parent,
+    seq: finiteOrNull(seq) ?? 1,
+    content,
+    lc,
+    hash,
+    device,
+    effectiveParent: null,
+  });
 }
 
-function addSplit(state: FoldState, later: Later, { new_lineage_id, source_lineage, version_id, edges }: PlainRecord): void {
+function addSplit(
+  state: FoldState,
+  later: Later,
+  { new_lineage_id, source_lineage, version_id, edges }: PlainRecord,
+): void {
   lineageIn(state, new_lineage_id);
   if (!Array.isArray(edges)) return;
   later.splits.push({ source: textOr(source_lineage), versionId: textOr(version_id) });
@@ -119,7 +143,9 @@ function applyMerges({ lineages }: FoldState, { merges, cancelled }: Later): voi
 
 function applyEdges({ lineages }: FoldState, { edgeSets, cancelled }: Later): void {
   const standing = edgeSets.filter(({ merge }) => merge === null || !cancelled.has(merge));
-  const last = new Map(standing.flatMap(({ edges }) => edges.map(fieldsOf<Edge>)).map((edge) => [edge.version_id, edge]));
+  const last = new Map(
+    standing.flatMap(({ edges }) => edges.map(fieldsOf<Edge>)).map((edge) => [edge.version_id, edge]),
+  );
   for (const { versions } of lineages.values()) {
     for (const node of versions.values()) {
       const edge = last.get(node.id);

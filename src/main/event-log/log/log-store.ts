@@ -33,7 +33,12 @@ export function shardFor(date = new Date()): string {
   return time.toISOString().slice(0, 7).replace('-', '');
 }
 
-export async function appendRecord(job: { root: string; deviceId: string; record: EngineRecord; now?: Date }): Promise<Stored> {
+export async function appendRecord(job: {
+  root: string;
+  deviceId: string;
+  record: EngineRecord;
+  now?: Date;
+}): Promise<Stored> {
   const { root, deviceId, record, now } = job;
   if (root === '') return refused('no-root');
   if (!isValidDeviceId(deviceId)) return refused('unsafe-device-id');
@@ -46,7 +51,9 @@ export async function appendRecord(job: { root: string; deviceId: string; record
 
 async function listLog(root: string) {
   const devices = await foldersOfStore(root, LOG_SUBDIR, isValidDeviceId);
-  const months = await sideBySide(devices, FILES_AT_ONCE, (device) => foldersIn(device, (name) => SHARD_NAME.test(name)));
+  const months = await sideBySide(devices, FILES_AT_ONCE, (device) =>
+    foldersIn(device, (name) => SHARD_NAME.test(name)),
+  );
   return { devices: devices.map((device) => path.basename(device)), months: months.flat() };
 }
 
@@ -95,13 +102,17 @@ export async function maxLcInLog({ root }: { root: string }): Promise<number> {
 export function recordsTouchingLineages(records: readonly ParsedRecord[], lineages: Iterable<string>): Set<string> {
   const wanted = new Set<unknown>(lineages);
   const versions = new Set(
-    records.flatMap(({ type, subject }) => (type === 'version' && wanted.has(subject.lineage_id) ? [subject.version_id] : [])),
+    records.flatMap(({ type, subject }) =>
+      type === 'version' && wanted.has(subject.lineage_id) ? [subject.version_id] : [],
+    ),
   );
   function concerns({ type, subject }: ParsedRecord): boolean {
     if (isOneOf(['version', 'placement'], type)) return wanted.has(subject.lineage_id);
     if (type === 'merge') return wanted.has(subject.keeper_lineage) || wanted.has(subject.consumed_lineage);
     if (type === 'split') {
-      return wanted.has(subject.source_lineage) || wanted.has(subject.new_lineage_id) || versions.has(subject.version_id);
+      return (
+        wanted.has(subject.source_lineage) || wanted.has(subject.new_lineage_id) || versions.has(subject.version_id)
+      );
     }
     const targets = subject.target_kind === 'lineage' ? wanted : subject.target_kind === 'version' ? versions : null;
     return type === 'tombstone' && targets?.has(subject.target_id) === true;

@@ -1,7 +1,15 @@
 // One entry of the event log. Its identity is the hash of its canonical text, and its file's name carries that hash.
 
 import { hash } from 'node:crypto';
-import { fieldsOf, integerOrNull, isOneOf, isRecord, type PlainRecord, parseJson, textOrNull } from '../../../shared/plain.ts';
+import {
+  fieldsOf,
+  integerOrNull,
+  isOneOf,
+  isRecord,
+  type PlainRecord,
+  parseJson,
+  textOrNull,
+} from '../../../shared/plain.ts';
 import type { Edge } from '../../../shared/requests/versions.ts';
 import { canonicalJson } from '../../kit/canonical-json.ts';
 import { type Refused, refused } from '../store-files.ts';
@@ -81,10 +89,18 @@ const missingField = ({ type, subject }: RecordSpec) =>
 function bodyOf({ type, subject }: RecordSpec, device_id: string, lc: number, at: unknown): RecordBody | null {
   const own = Object.fromEntries(SUBJECT_FIELDS[type].map((field) => [field, subject[field]]));
   if (takesEdges(type) && subject.edges !== undefined) own.edges = normalizeEdges(subject.edges);
-  return own.edges === null ? null : { v: 1, type, device_id, lc, at: typeof at === 'string' ? at : null, subject: own };
+  return own.edges === null
+    ? null
+    : { v: 1, type, device_id, lc, at: typeof at === 'string' ? at : null, subject: own };
 }
 
-export function makeRecord(given: { type: string; subject?: PlainRecord; device_id: string; lc: number; at?: unknown }): EngineRecord {
+export function makeRecord(given: {
+  type: string;
+  subject?: PlainRecord;
+  device_id: string;
+  lc: number;
+  at?: unknown;
+}): EngineRecord {
   const { type, subject = {}, device_id, lc, at } = given;
   if (!isOneOf(TYPES, type)) throw new Error(`Unknown record type: ${type}`);
   if (!device_id) throw new Error('A record needs a device_id');

@@ -19,11 +19,17 @@ export interface Question {
 }
 
 /** `fellBack` says why there is no value. */
-export function callEngine(state: ShadowState, rule: string, args: unknown[], asRule = rule): { value: unknown } | { fellBack: string } {
+export function callEngine(
+  state: ShadowState,
+  rule: string,
+  args: unknown[],
+  asRule = rule,
+): { value: unknown } | { fellBack: string } {
   const engine = state.engine();
   if (!engine) return { fellBack: 'engine-missing' };
   const spentNs = state.stopwatch();
-  const answer = rule === CONTENT_HASH_RULE ? engine.call('rulesContentSha256', args[0]) : engine.call('rulesCall', asRule, args);
+  const answer =
+    rule === CONTENT_HASH_RULE ? engine.call('rulesContentSha256', args[0]) : engine.call('rulesCall', asRule, args);
   state.countersOf(rule).ns.add(spentNs());
   const failure = failureOf(answer);
   if (!failure) return { value: decode(fieldsOf(answer).value) };
@@ -32,7 +38,11 @@ export function callEngine(state: ShadowState, rule: string, args: unknown[], as
   return { fellBack: lacksRule ? 'engine-lacks-rule' : 'skip' in failure ? 'declined' : 'engine-error' };
 }
 
-function ask(state: ShadowState, question: Question, prefix: string): { value: unknown; differs: boolean } | { fellBack: string } {
+function ask(
+  state: ShadowState,
+  question: Question,
+  prefix: string,
+): { value: unknown; differs: boolean } | { fellBack: string } {
   const { rule } = question;
   const counters = state.countersOf(rule);
   const spentNs = state.stopwatch();
@@ -46,7 +56,13 @@ function ask(state: ShadowState, question: Question, prefix: string): { value: u
     counters.total.add(spentNs());
     const { value: answer } = answered;
     const differs = !same(expected, answer);
-    if (differs) state.countMismatch(rule, { category: prefix + classify(expected, answer, question.fields), args, expected, answer });
+    if (differs)
+      state.countMismatch(rule, {
+        category: prefix + classify(expected, answer, question.fields),
+        args,
+        expected,
+        answer,
+      });
     else counters.matched++;
     return { value: differs && question.adopt ? question.adopt(answer) : answer, differs };
   } catch {

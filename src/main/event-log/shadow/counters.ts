@@ -35,7 +35,8 @@ export function createCounters(elapsed: () => number) {
   };
 }
 
-export const addOne = (counts: Map<string, number>, word: string): void => void counts.set(word, (counts.get(word) ?? 0) + 1);
+export const addOne = (counts: Map<string, number>, word: string): void =>
+  void counts.set(word, (counts.get(word) ?? 0) + 1);
 
 export function statusOf({ bucket: _, ns, total, skipped, errors, fellBack, ...counts }: RuleCounters): RuleStatus {
   return {

@@ -37,7 +37,9 @@ export function primFields(value: unknown, keys: readonly string[]): unknown {
 /** The keys that it has, as they are. */
 export function pickRaw(value: unknown, keys: readonly string[]): unknown {
   if (typeof value !== 'object' || value === null) return prim(value);
-  return Object.fromEntries(keys.filter((key) => Object.hasOwn(value, key)).map((key) => [key, Reflect.get(value, key)]));
+  return Object.fromEntries(
+    keys.filter((key) => Object.hasOwn(value, key)).map((key) => [key, Reflect.get(value, key)]),
+  );
 }
 
 export const isFlat = (value: unknown): boolean =>
@@ -46,7 +48,11 @@ export const isFlat = (value: unknown): boolean =>
 export const flat = (value: unknown): unknown => (isFlat(value) ? value : SKIP);
 
 export const primList = (list: unknown): unknown =>
-  Array.isArray(list) ? (Object.keys(list).length === list.length && list.every(isPrim) ? [...list] : SKIP) : prim(list);
+  Array.isArray(list)
+    ? Object.keys(list).length === list.length && list.every(isPrim)
+      ? [...list]
+      : SKIP
+    : prim(list);
 
 /** As `pickRaw`, for a plain record whose values under these keys are primitives. Only the chain of sessions may be a list. */
 export function guardRec(value: unknown, keys: readonly string[]): unknown {
@@ -62,7 +68,8 @@ export function guardRec(value: unknown, keys: readonly string[]): unknown {
 }
 
 /** In minutes, positive west of Greenwich; 0 for what is no date. */
-export const tzOffsetAt = (value: unknown): number => (typeof value === 'string' && new Date(value).getTimezoneOffset()) || 0;
+export const tzOffsetAt = (value: unknown): number =>
+  (typeof value === 'string' && new Date(value).getTimezoneOffset()) || 0;
 
 export function jsonOf(value: unknown): OrSkip<string> {
   try {
@@ -84,6 +91,10 @@ export function capsProj(caps: unknown): unknown {
 export function mergeProj(payload: unknown): unknown {
   if (!isRecord(payload)) return prim(payload);
   const kindOf = (source: unknown) => primFields(source, ['kind']);
-  const itemOf = (item: unknown) => (isRecord(item) ? { source: kindOf(item.source), kind: prim(item.kind) } : prim(item));
-  return { source: kindOf(payload.source), sources: Array.isArray(payload.sources) ? payload.sources.map(itemOf) : undefined };
+  const itemOf = (item: unknown) =>
+    isRecord(item) ? { source: kindOf(item.source), kind: prim(item.kind) } : prim(item);
+  return {
+    source: kindOf(payload.source),
+    sources: Array.isArray(payload.sources) ? payload.sources.map(itemOf) : undefined,
+  };
 }

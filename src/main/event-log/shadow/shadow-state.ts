@@ -68,9 +68,9 @@ export function createShadowState(options: ShadowOptions) {
   }
 
   function countFailure(rule: string, failure: Failure): void {
-    if ('skip' in failure) return addOne(countersOf(rule).skipped, failure.skip);
-    addOne(countersOf(rule).errors, failure.error);
-    if (++errors >= ERROR_LIMIT) on = false;
+    if ('skip' in failure) addOne(countersOf(rule).skipped, failure.skip);
+    else addOne(countersOf(rule).errors, failure.error);
+    if ('error' in failure && ++errors >= ERROR_LIMIT) on = false;
   }
 
   function countMismatch(rule: string, mismatch: Mismatch): void {
@@ -94,7 +94,8 @@ export function createShadowState(options: ShadowOptions) {
 
   function status(): ShadowStatus {
     const byRule = Object.fromEntries(rules.entries().map(([rule, counters]) => [rule, statusOf(counters)]));
-    const sum = (of: (rule: RuleStatus) => number) => Object.values(byRule).reduce((total, rule) => total + of(rule), 0);
+    const sum = (of: (rule: RuleStatus) => number) =>
+      Object.values(byRule).reduce((total, rule) => total + of(rule), 0);
     return {
       ...{ on, decide: decide && on, decideOff: [...decideOff].sort(), loaded: loaded !== null, loadFailed, errors },
       compared: sum((rule) => rule.compared),

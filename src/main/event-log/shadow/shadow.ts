@@ -2,7 +2,7 @@
 // docs/engine-module.md says what it is asked.
 
 import { setJudge } from '../../kit/plan-trace.ts';
-import { serializeProcess } from '../../processes/serialize-process.ts';
+import { serializeProcessForWrite } from '../../processes/serialize-process.ts';
 import { createShadowState, type ShadowOptions } from './shadow-state.ts';
 import { createFoldReads, type FoldReadsDeps } from './surfaces/fold-reads.ts';
 import { saveOpinionOf, writeOpinionsOf } from './surfaces/guards.ts';
@@ -17,7 +17,7 @@ export type Shadow = ReturnType<typeof startShadow>;
 /** Once in a process. The module itself is loaded at the first question. */
 export function startShadow(options: ShadowOptions) {
   const state = createShadowState(options);
-  lendSerializer(serializeProcess);
+  lendSerializer(serializeProcessForWrite);
   shadowRulesWith(state);
   setJudge(judgeOf(state));
   return {

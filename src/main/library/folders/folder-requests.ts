@@ -1,6 +1,7 @@
 // Answers the requests that arrange the library. Their steps on the disk run one at a time, in the order in
 // which they were asked for, so that two of them never choose the same free name.
 
+import path from 'node:path';
 import type { Clock } from '../../../shared/clock.ts';
 import { fieldsOf } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
@@ -10,6 +11,7 @@ import type { GuardedHandle } from '../../gate/handle.ts';
 import { retryBusyResult } from '../../kit/busy-retry.ts';
 import { isValidSlug } from '../../kit/safe-names.ts';
 import { isLooseToken } from '../../shell/opening/open-file.ts';
+import { OSTREL_EXT } from '../../storage/library-names.ts';
 import type { ActiveFolder } from './active-folder.ts';
 import type { Folders } from './folders.ts';
 
@@ -18,6 +20,8 @@ export interface DocumentAccess {
   resolvePackage(token: string): Promise<string | null>;
   /** Runs the work while nobody saves that SOP. */
   underLineageLock<T>(lineageId: string, work: () => Promise<T>): Promise<T>;
+  /** Hears where an SOP lies after a move. Must not fail. */
+  onSopMoved?(pkg: string): Promise<void>;
 }
 
 interface Deps extends DocumentAccess {
@@ -47,7 +51,11 @@ export function registerFolderRequests(deps: Deps): void {
     // A new SOP that the index has not seen yet is its own lineage.
     const lockKey = deps.lineageAt(file) ?? slug;
     // A save that has just looked at the file would otherwise put it back in its old place.
-    return deps.underLineageLock(lockKey, () => patiently('moving the SOP', () => folders.moveDocument(file, destRel)));
+    return deps.underLineageLock(lockKey, async () => {
+      const moved = await patiently('moving the SOP', () => folders.moveDocument(file, destRel));
+      if (moved.ok) await deps.onSopMoved?.(path.join(root(), moved.rel, moved.slug + OSTREL_EXT));
+      return moved;
+    });
   }
 
   guardedHandle('folder-create', (_message, payload) => {

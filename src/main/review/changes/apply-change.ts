@@ -7,6 +7,7 @@ import type { StoredManifest } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
 import type { ChangeKind, EditedParent, ReviewFailure } from '../../../shared/requests/review.ts';
 import { digestOf } from '../../kit/file-digest.ts';
+import { noted } from '../../kit/plan-trace.ts';
 import { docIdOrNull } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import type { Source } from '../../packages/package-writer.ts';
@@ -90,10 +91,11 @@ async function failedAt(
 async function applyEdit(area: Area, held: SeenPackage, tip: SeenPackage): Promise<Outcome> {
   let step = 'backup';
   try {
-    const backupPath = await backupLive(area, tip);
+    const backupPath = await noted('backup', () => backupLive(area, tip));
     step = 'publish';
     const fields = { ...fieldsNamed(tip.manifest, LIVE_IDENTITY), ...WITHOUT_MARKERS };
-    await area.packages.stampInto(tip.file, held, fields, tip.signature);
+    const stamp = () => area.packages.stampInto(tip.file, held, fields, tip.signature);
+    await noted('stamp-edit', stamp, { keep: LIVE_IDENTITY, drop: EDIT_MARKERS });
     return { ...applied('edit', tip.manifest, tip, held), backupPath };
   } catch (error) {
     return failedAt(area, 'edit', step, held, error);
@@ -104,15 +106,11 @@ async function applyEdit(area: Area, held: SeenPackage, tip: SeenPackage): Promi
 async function applyVersion(area: Area, held: SeenPackage, tip: SeenPackage, moved: boolean): Promise<Outcome> {
   let step = 'archive';
   try {
-    const archived = await archiveTipVerbatim(area, tip);
+    const archived = await noted('archive', () => archiveTipVerbatim(area, tip));
     if (!archived.ok) return refuseChange('version', step);
     step = 'publish';
-    await area.packages.stampInto(
-      tip.file,
-      held,
-      { ...WITHOUT_MARKERS, updated_at: nowIso(area) },
-      archived.tip.signature,
-    );
+    const fields = { ...WITHOUT_MARKERS, updated_at: nowIso(area) };
+    await noted('stamp', () => area.packages.stampInto(tip.file, held, fields, archived.tip.signature));
     const restoredFrom = docIdOrNull(held.manifest.restored_from);
     return {
       ...applied('version', held.manifest, tip, held),

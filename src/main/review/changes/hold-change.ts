@@ -3,11 +3,13 @@
 import path from 'node:path';
 import { errorMessage } from '../../../shared/errors.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
+import type { PlainRecord } from '../../../shared/plain.ts';
 import { failure, type Reply } from '../../../shared/reply.ts';
 import { bumpVersion } from '../../../shared/version-label.ts';
 import type { HeldEdit } from '../../documents/in-review.ts';
 import { sentenceFor } from '../../documents/sentences.ts';
 import { digestOf } from '../../kit/file-digest.ts';
+import { endedAs, noted, type TraceRule, traced } from '../../kit/plan-trace.ts';
 import { docIdOrNull, mintDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
@@ -45,7 +47,7 @@ export function createChangeHolder(around: Surroundings, lookups: Lookups) {
     const dest = path.join(dir, id + OSTREL_EXT);
     const fields = await fieldsFor({ tip: tip.manifest, id, sha });
     try {
-      await seal(dest, fields);
+      await noted('seal', () => seal(dest, fields), id);
     } catch (error) {
       log(`holding a change failed: ${errorMessage(error)}`);
       return failure(`${NOT_HELD}: ${sentenceFor(error, 'create')}`);
@@ -55,29 +57,46 @@ export function createChangeHolder(around: Surroundings, lookups: Lookups) {
     return { ok: true, id };
   }
 
+  const tracedHold = (rule: TraceRule, input: PlainRecord, holding: Holding) =>
+    traced(
+      rule,
+      () => input,
+      () => holdChange(holding),
+      endedAs('held', ({ id }) => ({ id })),
+    );
+
   async function holdEdit({ doc, opened, seal }: HeldEdit): Promise<Reply<{ id: string }>> {
     const lineageId = docIdOrNull(doc.lineage_id);
     if (lineageId === null) return failure(NO_STABLE_ID);
     const current = await lookups.seeCurrent(lineageId);
     if (!current?.ok) return current?.inCloud ? current : failure('This SOP is no longer in the library.');
-    return holdChange({
-      tip: current.tip,
-      fieldsFor: (basis) => editFields(basis, opened),
-      seal: (dest, fields) => seal(dest, { ...doc, ...fields }),
-    });
+    return tracedHold(
+      'holdEditReplay',
+      { opened },
+      {
+        tip: current.tip,
+        fieldsFor: (basis) => editFields(basis, opened),
+        seal: (dest, fields) => seal(dest, { ...doc, ...fields }),
+      },
+    );
   }
 
   async function holdVersion(tip: SeenPackage, wanted: WantedVersion) {
     const store = area();
-    const held = await holdChange({
-      tip,
-      fieldsFor: async (basis) =>
-        versionFields(basis, wanted, {
-          nowIso: nowIso(store),
-          priorHistory: await resolvePriorHistory(store, tipOf(tip)),
-        }),
-      seal: (dest, fields) => store.packages.stampInto(dest, wanted.restored ?? tip, fields, 'absent'),
-    });
+    const { versionKind: kind, origin, author, restored } = wanted;
+    const held = await tracedHold(
+      'holdVersionReplay',
+      { kind, origin, author, restoredFrom: restored?.manifest.id },
+      {
+        tip,
+        fieldsFor: async (basis) =>
+          versionFields(basis, wanted, {
+            nowIso: nowIso(store),
+            priorHistory: await resolvePriorHistory(store, tipOf(tip)),
+          }),
+        seal: (dest, fields) => store.packages.stampInto(dest, wanted.restored ?? tip, fields, 'absent'),
+      },
+    );
     const version = bumpVersion(tip.manifest.version, wanted.versionKind);
     return held.ok ? { ...held, version, heldForReview: true as const } : held;
   }

@@ -6,6 +6,7 @@ import { failure } from '../../../shared/reply.ts';
 import type { ReviewFailure } from '../../../shared/requests/review.ts';
 import { retryBusy } from '../../kit/busy-retry.ts';
 import { isSymlinkAsync } from '../../kit/path-confine.ts';
+import { noted, tidying } from '../../kit/plan-trace.ts';
 import { step } from '../../kit/step-timing.ts';
 import { deriveStem, nextFreeStem } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
@@ -40,11 +41,13 @@ export async function removeApproved({ files, clock, trash }: Area, { file, sign
 
 /** Throws "EEXIST" when the name is taken. After any failure the item is still held and nothing new is in the library. */
 async function copyNoClobber(area: Area, seen: SeenPackage, dest: string): Promise<void> {
-  await step('copy', () => area.packages.replacePackage(dest, seen, { expect: 'absent', verify: true }));
+  await step('copy', () =>
+    noted('copy', () => area.packages.replacePackage(dest, seen, { expect: 'absent', verify: true })),
+  );
   try {
-    await step('recycle held', () => removeApproved(area, seen));
+    await step('recycle held', () => noted('trash', () => removeApproved(area, seen)));
   } catch (error) {
-    await area.files.rm(dest, { force: true });
+    await tidying('undo', () => area.files.rm(dest, { force: true }));
     throw error;
   }
 }

@@ -4,6 +4,7 @@ import { errorMessage } from '../../../shared/errors.ts';
 import { textOr } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { AdmitReply, ChangeKind, ReviewFailure } from '../../../shared/requests/review.ts';
+import { tidying } from '../../kit/plan-trace.ts';
 import { docIdOrNull, isValidDocId } from '../../packages/ids.ts';
 import { finalizeTipRetrying } from '../../versions/changes/finalize-tip.ts';
 import { manifestOrNull } from '../../versions/store.ts';
@@ -54,7 +55,7 @@ export function createChangeApprover(around: Surroundings, lookups: Lookups, dec
   /** Answers whether the version was finished. Nothing here turns the approval into a failure. */
   async function afterHeldVersion(applied: AppliedChange, finalize: boolean): Promise<boolean> {
     const { id, lineageId, tipPath: pkg, restoredFrom } = applied;
-    await versions.versionCreated(pkg);
+    await tidying('record-version', () => versions.versionCreated(pkg));
     if (restoredFrom) {
       await lineageLocks
         .run(lineageId, () => consumeRestored(applied, restoredFrom))
@@ -80,7 +81,7 @@ export function createChangeApprover(around: Surroundings, lookups: Lookups, dec
 
     const { source, ...told } = applied;
     await deciding.noteDone(held, 'approved');
-    const left = await removeApproved(area(), source).then(
+    const left = await tidying('unlink-src', () => removeApproved(area(), source)).then(
       () => false,
       () => true,
     );
@@ -91,5 +92,10 @@ export function createChangeApprover(around: Surroundings, lookups: Lookups, dec
   }
 
   return (held: HeldPackage, kind: ChangeKind, approval: Approval): Promise<AdmitReply> =>
-    deciding.underClaim(held, 'approve', () => changeSteps(held, kind, approval));
+    deciding.tracedAs(
+      'approveVersionReplay',
+      { source: kind === 'edit' ? 'edit' : 'review', ...approval },
+      () => deciding.underClaim(held, 'approve', () => changeSteps(held, kind, approval)),
+      ({ left, finalized }) => ({ end: kind === 'edit' ? 'edited' : 'published', left, finalized }),
+    );
 }

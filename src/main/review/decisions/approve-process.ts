@@ -2,6 +2,7 @@
 // a second approval does the rest.
 
 import type { ProcessAdmitReply } from '../../../shared/requests/review.ts';
+import { noted, tidying } from '../../kit/plan-trace.ts';
 import { PROCESS_READ_ONLY_MESSAGE } from '../../processes/serialize-process.ts';
 import { destinationOf } from '../arrivals/held-folder.ts';
 import { membersByLineage } from '../arrivals/listing.ts';
@@ -20,6 +21,7 @@ interface Deps {
 export function createProcessApprover(around: Surroundings, { lookups, deciding, approveOne }: Deps) {
   const { area, library, documents, processes } = around;
   const find = (id: string) => readHeldProcess(area(), lookups.visibleKeys(), id);
+  const approveMember: ApproveOne = (member) => noted('member-approve', () => approveOne(member), member);
 
   async function waitingMembers({ hand, process }: HeldProcess): Promise<string[]> {
     if (hand) return [];
@@ -30,7 +32,7 @@ export function createProcessApprover(around: Surroundings, { lookups, deciding,
   async function send(held: HeldProcess, members: string[]): Promise<ProcessAdmitReply> {
     await deciding.sendForApproval(held);
     for (const id of members) {
-      const reply = await approveOne({ id, finalize: false });
+      const reply = await approveMember({ id, finalize: false });
       if (!reply.ok) return { ok: false, admitted: 0, error: reply.error };
     }
     return { ok: true, waiting: true, admitted: 0, members: members.length };
@@ -41,9 +43,13 @@ export function createProcessApprover(around: Surroundings, { lookups, deciding,
     const held = await find(id);
     if (!held) return { ...(await deciding.notFound(id)), ...counts };
     const { rel, ...gone } = await destinationOf(area(), held);
-    const saved = await processes().admitProcess(held.process, rel);
+    const saved = await noted(
+      'save-process',
+      () => processes().admitProcess(held.process, rel),
+      rel === null ? 'open-folder' : rel ? 'folder' : 'root',
+    );
     if (!saved.ok) return { ...saved, ...counts };
-    await removeHeldProcess(area(), held, area().files.unlink);
+    await tidying('remove-held-process', () => removeHeldProcess(area(), held, area().files.unlink));
     await deciding.noteDone(held, 'approved');
     return { ok: true, ...counts, processId: id, ...gone };
   }
@@ -51,7 +57,7 @@ export function createProcessApprover(around: Surroundings, { lookups, deciding,
   async function land({ id }: HeldProcess, members: string[], finalize: boolean): Promise<ProcessAdmitReply> {
     const counts = { admitted: 0, unfinished: 0 };
     for (const member of members) {
-      const reply = await approveOne({ id: member, finalize });
+      const reply = await approveMember({ id: member, finalize });
       if (!reply.ok) return { ok: false, ...counts, error: reply.error };
       counts.admitted++;
       if (reply.unfinished) counts.unfinished++;
@@ -59,7 +65,7 @@ export function createProcessApprover(around: Surroundings, { lookups, deciding,
     return documents.lineageLocks.run(`process:${id}`, () => saveProcess(id, counts));
   }
 
-  return async function approveProcess(id: string, finalize: boolean): Promise<ProcessAdmitReply> {
+  async function approveProcess(id: string, finalize: boolean): Promise<ProcessAdmitReply> {
     const held = await find(id);
     if (!held) return deciding.notFound(id);
     if (held.process._readOnly) return { ok: false, admitted: 0, error: PROCESS_READ_ONLY_MESSAGE };
@@ -67,5 +73,13 @@ export function createProcessApprover(around: Surroundings, { lookups, deciding,
       const members = await waitingMembers(held);
       return lookups.scope().land ? land(held, members, finalize) : send(held, members);
     });
-  };
+  }
+
+  return (id: string, finalize: boolean) =>
+    deciding.tracedAs(
+      'approveProcessReplay',
+      { id, finalize },
+      () => approveProcess(id, finalize),
+      ({ admitted, unfinished }) => ({ end: 'saved', admitted, unfinished }),
+    );
 }

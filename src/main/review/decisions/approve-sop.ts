@@ -4,6 +4,7 @@ import path from 'node:path';
 import { textOr } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { AdmitReply } from '../../../shared/requests/review.ts';
+import { tidying } from '../../kit/plan-trace.ts';
 import * as timing from '../../kit/step-timing.ts';
 import { docIdOrNull, stemOfPackage } from '../../packages/ids.ts';
 import { finalizeTipRetrying } from '../../versions/changes/finalize-tip.ts';
@@ -62,7 +63,7 @@ export function createSopApprover(around: Surroundings, lookups: Lookups, decidi
 
     const { dest } = admitted;
     if (library.index.mayIndexAt(id, dest)) library.index.record(id, dest);
-    const finalized = finalize && (await finish(dest, id));
+    const finalized = finalize && (await tidying('finalize', () => finish(dest, id)));
     await versions.recordNewSop(dest);
     around.onPackage?.(dest);
     void library.index.refresh();
@@ -104,7 +105,14 @@ export function createSopApprover(around: Surroundings, lookups: Lookups, decidi
     const operation = timing.start('approve');
     let reply: AdmitReply | null = null;
     try {
-      reply = await timing.run(operation, () => approveSteps(approval));
+      reply = await timing.run(operation, () =>
+        deciding.tracedAs(
+          'approveReplay',
+          { ...approval },
+          () => approveSteps(approval),
+          ({ finalized, unfinished }) => ({ end: 'landed', finalized, unfinished }),
+        ),
+      );
       return reply;
     } finally {
       operation.done(outcomeOf(reply));

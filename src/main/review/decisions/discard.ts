@@ -5,6 +5,7 @@ import { failure } from '../../../shared/reply.ts';
 import type { ReplyOf } from '../../../shared/requests/declared.ts';
 import type { ReviewFailure } from '../../../shared/requests/review.ts';
 import { retryBusy } from '../../kit/busy-retry.ts';
+import { noted, tidying } from '../../kit/plan-trace.ts';
 import { placeNew } from '../../kit/write-file.ts';
 import { docIdOrNull } from '../../packages/ids.ts';
 import { manifestOrNull, wordedOr } from '../../versions/store.ts';
@@ -32,16 +33,16 @@ async function discardHeld(
   const aside = `${file}.discarding.m${machine}.${clock.now()}`;
   const patiently = (work: () => Promise<void>) => retryBusy(work, { what: 'discarding the SOP', target: file, clock });
   // What cannot be put back now is put back by the sweep.
-  const putBack = () => placeNew(aside, file, files).catch(() => {});
+  const putBack = () => tidying('undo', () => placeNew(aside, file, files)).catch(() => {});
 
   try {
-    await patiently(() => files.rename(file, aside));
+    await noted('rename', () => patiently(() => files.rename(file, aside)));
   } catch (error) {
     return errorCode(error) === 'ENOENT' ? 'gone' : notDiscarded(error);
   }
   if (!(await confirm())) return putBack().then(() => 'overtaken');
   try {
-    await patiently(() => trash(aside));
+    await noted('trash', () => patiently(() => trash(aside)));
     return 'discarded';
   } catch (error) {
     await putBack();
@@ -83,10 +84,18 @@ export function createDiscarder({ area, library, documents }: Surroundings, look
     return { ok: true, id: held.id };
   }
 
-  return async function discardOne(id: string): Promise<ReplyOf<'arrivals-discard'>> {
+  async function discardOne(id: string): Promise<ReplyOf<'arrivals-discard'>> {
     const held = await lookups.heldFor(id);
     if (!held) return deciding.notFound(id);
     const lineageId = docIdOrNull((await manifestOrNull(area(), held.file))?.lineage_id) ?? id;
     return deciding.underClaim(held, 'discard', (claimed) => discardSteps(held, lineageId, claimed));
-  };
+  }
+
+  return (id: string) =>
+    deciding.tracedAs(
+      'discardReplay',
+      { id },
+      () => discardOne(id),
+      () => ({ end: 'discarded' }),
+    );
 }

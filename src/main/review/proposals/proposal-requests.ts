@@ -4,6 +4,7 @@ import { fieldsOf, textOr } from '../../../shared/plain.ts';
 import { failure, type Reply } from '../../../shared/reply.ts';
 import type { PublishReply } from '../../../shared/requests/review.ts';
 import { retryBusy } from '../../kit/busy-retry.ts';
+import { endedAs, tidying, traced } from '../../kit/plan-trace.ts';
 import { docIdOrNull } from '../../packages/ids.ts';
 import { manifestOrNull, sentenceOf } from '../../versions/store.ts';
 import type { Lookups } from '../lookups.ts';
@@ -33,7 +34,7 @@ export function createProposalRequests({ area, library, documents, versions }: S
       if (!published.ok) return published;
 
       const formerId = textOr(tip.manifest.id);
-      await versions.versionCreated(tip.file);
+      await tidying('record-version', () => versions.versionCreated(tip.file));
       library.index.recordVersion(lineageId, formerId, { id: published.id, path: tip.file, created_at: createdAt });
       await documents.releaseWorkingCopy(token);
       await documents.releaseWorkingCopy(formerId);
@@ -57,5 +58,16 @@ export function createProposalRequests({ area, library, documents, versions }: S
     });
   }
 
-  return { publish, discard };
+  function tracedPublish(request: unknown): Promise<PublishReply> {
+    const { token, expectUpdatedAt } = fieldsOf(request);
+    const input = () => ({ source: 'proposal', id: textOr(token), expectUpdatedAt: textOr(expectUpdatedAt) });
+    return traced(
+      'approveVersionReplay',
+      input,
+      () => publish(request),
+      endedAs('published', ({ parentWasEdited }) => ({ edited: parentWasEdited === true, left: false })),
+    );
+  }
+
+  return { publish: tracedPublish, discard };
 }

@@ -9,6 +9,7 @@ import { failure } from '../../../shared/reply.ts';
 import type { PublishReply } from '../../../shared/requests/review.ts';
 import { sentenceFor } from '../../documents/sentences.ts';
 import { digestOf } from '../../kit/file-digest.ts';
+import { noted, tidying } from '../../kit/plan-trace.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
@@ -56,12 +57,12 @@ async function removeSource(area: Area, published: SeenPackage): Promise<void> {
 async function replaceTip(area: Area, proposal: SeenPackage, tip: SeenPackage): Promise<PublishReply> {
   const sha = await digestOf(tip.file).catch(() => null);
   if (sha === null || !(await isUnchanged(tip))) return TIP_MOVED;
-  const archived = await archiveTipVerbatim(area, tip);
+  const archived = await noted('archive', () => archiveTipVerbatim(area, tip));
   if (!archived.ok) return archived;
 
   const fields = { ...fieldsNamed({}, PROPOSAL_FIELDS), version_pending: false, updated_at: nowIso(area) };
-  await area.packages.stampInto(tip.file, proposal, fields, archived.tip.signature);
-  await removeSource(area, proposal).catch(() => {});
+  await noted('stamp', () => area.packages.stampInto(tip.file, proposal, fields, archived.tip.signature));
+  await tidying('remove-source', () => removeSource(area, proposal)).catch(() => {});
   const { id, version } = proposal.manifest;
   const edited = liveMoved(proposal.manifest, tip.manifest, sha) && editedParent(tip.manifest);
   return { ok: true, id: textOr(id), version: textOr(version), ...edited };

@@ -30,6 +30,8 @@ type Reader<T> = (value: unknown) => T | undefined;
 
 const text: Reader<string> = (value) => (typeof value === 'string' ? value : undefined);
 const flag: Reader<boolean> = (value) => (typeof value === 'boolean' ? value : undefined);
+const texts: Reader<string[]> = (value) =>
+  value === undefined ? undefined : listOf(value).filter((entry) => typeof entry === 'string');
 
 /** Keeps the record's other fields, and turns a named one of the wrong type into null. */
 const recordOf =
@@ -72,8 +74,11 @@ const READERS: { [Key in keyof Preferences]-?: Reader<Preferences[Key]> } = {
     logoPath: 'string',
     logoVersion: 'number',
   }),
-  favorites: (value) => (value === undefined ? undefined : listOf(value).filter((entry) => typeof entry === 'string')),
+  favorites: texts,
   intro_seen: flag,
+  engineShadow: flag,
+  engineDecides: flag,
+  engineDecidesOff: texts,
 };
 
 /** A known key whose value has the wrong type reads as absent. */

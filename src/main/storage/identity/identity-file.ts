@@ -10,6 +10,7 @@ import { pathExists } from '../../kit/files.ts';
 import { INTERNAL_PARENT } from '../../kit/internal-folder.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { confinedRealFile, safeMkdirpUnderAsync } from '../../kit/path-confine.ts';
+import { gate, note, noted } from '../../kit/plan-trace.ts';
 import { type WriteOptions, writeFileSafely } from '../../kit/write-file.ts';
 import { entriesOrNone } from '../cloud/cloud-entries.ts';
 import { hasIcloudPlaceholderAsync, isFlatFileMaterialized, readJsonFile } from '../cloud/sync-state.ts';
@@ -63,7 +64,7 @@ export async function mintIdentity(
   log: LogLine,
   writing: WriteOptions = {},
 ): Promise<boolean> {
-  if (!(await safeMkdirpUnderAsync(realRoot, [INTERNAL_PARENT]))) {
+  if (!(await noted('mkdir-parent', () => safeMkdirpUnderAsync(realRoot, [INTERNAL_PARENT])).catch(() => null))) {
     log(`mint deferred — cannot create ${INTERNAL_PARENT}: refused`);
     return false;
   }
@@ -73,10 +74,16 @@ export async function mintIdentity(
       ...writing,
       what: 'writing library.json',
       createOnly: true,
+      beforeRename(temporary) {
+        gate('link');
+        return writing.beforeRename?.(temporary);
+      },
     });
+    note('link', 'ok');
     return true;
   } catch (error) {
     const beaten = errorCode(error) === 'EEXIST';
+    note('link', beaten ? 'exists' : 'error');
     if (beaten) log('mint lost the race — adopting the id already on disk');
     else log(`mint failed, nothing written: ${errorCode(error) ?? errorMessage(error)}`);
     return beaten;

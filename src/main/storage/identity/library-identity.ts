@@ -5,9 +5,10 @@ import { errorMessage } from '../../../shared/errors.ts';
 import type { IdentityState } from '../../../shared/library-identity.ts';
 import { retryBusy } from '../../kit/busy-retry.ts';
 import type { LogLine } from '../../kit/log-file.ts';
+import { note, traced } from '../../kit/plan-trace.ts';
 import type { WriteOptions } from '../../kit/write-file.ts';
 import { realFolder } from '../library-bounds.ts';
-import { identityCopies, mintIdentity, readIdentity, sameLibraryId } from './identity-file.ts';
+import { type IdentityRead, identityCopies, mintIdentity, readIdentity, sameLibraryId } from './identity-file.ts';
 import { type KnownRoot, listKnownRoots, noteKnownRoot } from './known-roots.ts';
 
 /** After a mint, another computer's id may still arrive through the sync client and win. */
@@ -50,15 +51,30 @@ async function settleOwnLosingMints({ root, id, mintedIds }: KnownRoot, { trash,
   }
 }
 
+async function readOrMint(root: string, { log, now = Date.now, writing }: EnsureOptions) {
+  const found = await readIdentity(root);
+  note('read', found.state);
+  if (found.state !== 'absent') return { read: found, minted: false };
+  const minted = await mintIdentity(root, new Date(now()), log, writing);
+  const read = await readIdentity(root);
+  note('read', read.state);
+  return { read, minted };
+}
+
+function endOfMint({ read, minted }: { read: IdentityRead; minted: boolean }) {
+  if (read.state !== 'ready') return { end: 'not-established', state: read.state };
+  return { end: minted ? 'created' : 'existing', id: read.id, createdAt: read.createdAt };
+}
+
 export async function ensureLibraryIdentity(options: EnsureOptions): Promise<IdentityResult> {
   const { stateDir, log, now = Date.now } = options;
   const root = await realFolder(options.root);
-  let read = await readIdentity(root);
-  let minted = false;
-  if (read.state === 'absent') {
-    minted = await mintIdentity(root, new Date(now()), log, options.writing);
-    read = await readIdentity(root);
-  }
+  const { read, minted } = await traced(
+    'createLibraryReplay',
+    () => ({}),
+    () => readOrMint(root, options),
+    endOfMint,
+  );
   if (read.state !== 'ready') {
     if (minted) log(`mint wrote but re-read is ${read.state} (${read.reason}) — deferring`);
     log(`identity not established (${read.state}: ${read.reason})`);

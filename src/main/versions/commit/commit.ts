@@ -5,10 +5,11 @@ import type { StoredManifest } from '../../../shared/manifest.ts';
 import { isOneOf, textOr } from '../../../shared/plain.ts';
 import type { Committed, NewVersionChoice } from '../../../shared/requests/versions.ts';
 import { bumpVersion } from '../../../shared/version-label.ts';
+import { endedAs, noted, traced } from '../../kit/plan-trace.ts';
 import { mintDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { entriesOf, isUserNote, logWithNotes } from '../changes/change-log.ts';
-import { type Archived, archiveTipVerbatim, type Restamped } from '../lineage/archive.ts';
+import { type Archived, archiveTipVerbatim, type Restamped, tipFacts } from '../lineage/archive.ts';
 import { resolvePriorHistory } from '../lineage/cached-history.ts';
 import { archivedFileOf } from '../lineage/read-lineage.ts';
 import { nowIso, type Outcome, refuse, type Store, type Tip } from '../store.ts';
@@ -36,17 +37,12 @@ interface Commit {
 /** Stamps the very file that was archived: a colleague's save that has landed since is in no archive. */
 async function stampSuccessor(store: Store, archived: Archived, fields: StoredManifest): Promise<Advanced> {
   const { tip, archivedId: parentId, lineageId, archivePath } = archived;
-  await store.packages.stampInto(tip.file, tip, fields, tip.signature);
+  await noted('stamp', () => store.packages.stampInto(tip.file, tip, fields, tip.signature), fields.id);
   const [id, createdAt] = [textOr(fields.id), textOr(fields.created_at)];
   return { id, lineageId, parentId, versionSeq: nextSeq(tip.manifest), createdAt, archivePath, tipPath: tip.file };
 }
 
-/** A new version with its parent's content and no entry yet, for a caller who is about to write both. */
-export async function createNewVersion(
-  store: Store,
-  tip: SeenPackage,
-  versionKind?: string,
-): Promise<Outcome<Advanced, Restamped>> {
+async function advanceTip(store: Store, tip: SeenPackage, versionKind?: string): Promise<Outcome<Advanced, Restamped>> {
   const archived = await archiveTipVerbatim(store, tip);
   if (!archived.ok) return archived;
   const now = nowIso(store);
@@ -62,6 +58,15 @@ export async function createNewVersion(
   return { ok: true, ...(await stampSuccessor(store, archived, fields)) };
 }
 
+/** A new version with its parent's content and no entry yet, for a caller who is about to write both. */
+export const createNewVersion: typeof advanceTip = (store, tip, versionKind) =>
+  traced(
+    'advanceReplay',
+    () => ({ ...tipFacts(tip), versionKind }),
+    () => advanceTip(store, tip, versionKind),
+    endedAs('advanced', ({ id }) => ({ id })),
+  );
+
 export function readChoice({ versionKind, origin }: Commit): Outcome<Pick<NewVersionChoice, 'versionKind' | 'origin'>> {
   if (!isOneOf(VALID_VERSION_COMMIT_KINDS, versionKind))
     return refuse('kind', 'A version must be a minor or major bump.');
@@ -71,7 +76,7 @@ export function readChoice({ versionKind, origin }: Commit): Outcome<Pick<NewVer
   return { ok: true, versionKind, origin };
 }
 
-export async function createVersionCommit(
+async function commitTip(
   store: Store,
   tip: SeenPackage,
   commit: Commit,
@@ -109,6 +114,14 @@ export async function createVersionCommit(
     change,
   };
 }
+
+export const createVersionCommit: typeof commitTip = (store, tip, commit) =>
+  traced(
+    'commitReplay',
+    () => ({ ...tipFacts(tip), ...commit }),
+    () => commitTip(store, tip, commit),
+    endedAs('committed', ({ id, version, change }) => ({ id, version, change })),
+  );
 
 /** The archived version from which this one was made; null when there is none or it cannot be read. */
 export async function readParent(store: Store, tipManifest: StoredManifest): Promise<SeenPackage | null> {

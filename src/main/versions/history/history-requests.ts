@@ -16,7 +16,10 @@ import { attachChangelogToNodes, composeHistoryNodes, withMergeOrigin } from './
 
 export const NO_SUCH_VERSION = 'That version can’t be opened.';
 
-export function createHistory({ documents, library, packages, send, store }: Surroundings, access: Access) {
+export function createHistory(
+  { documents, library, packages, send, store, onHistoryRead }: Surroundings,
+  access: Access,
+) {
   async function opened(token: string): Promise<Tip | null> {
     const tipPath = await documents.resolveExistingPackage(token, { hydrate: true });
     return tipPath === null ? null : { tipPath, tipManifest: (await packages.readManifest(tipPath)) ?? {} };
@@ -34,6 +37,8 @@ export function createHistory({ documents, library, packages, send, store }: Sur
     );
 
     const current = deriveTip(nodes);
+    if (lineageId !== null)
+      onHistoryRead?.({ lineageId, current: current.tip?.id ?? null, nodes, tipPath: tip.tipPath });
     const layers = normalizeMergeLayers(tipManifest, nodes, lineageId);
     const ordered = orderLineage(composeHistoryNodes(nodes, tipManifest.version_history));
     const rows = healDisplayVersions(attachChangelogToNodes(ordered, logWithNotes(tipManifest)));

@@ -4,6 +4,7 @@
 import path from 'node:path';
 import { digestOf } from '../../kit/file-digest.ts';
 import { confinedRealDirAsync, lstatOrNull, realPathOrNull, safeMkdirpUnderAsync } from '../../kit/path-confine.ts';
+import { endedAs, note, noted, traced } from '../../kit/plan-trace.ts';
 import { asUuid, docIdOrNull, isValidDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import type { Source } from '../../packages/package-writer.ts';
@@ -84,13 +85,16 @@ async function archiveOverEarlierCopy(
   let keptId: string;
   let signature: StatSignature;
   try {
-    keptId = await keepEarlierCopy(store, held);
-    signature = await packages.stampInto(tip.file, tip, { parent_version_id: keptId }, tip.signature);
+    keptId = await noted('keep-earlier', () => keepEarlierCopy(store, held));
+    const fields = { parent_version_id: keptId };
+    signature = await noted('relink', () => packages.stampInto(tip.file, tip, fields, tip.signature), keptId);
   } catch {
     return NOT_KEPT;
   }
   try {
-    await packages.replacePackage(held.file, { file: tip.file, signature }, { expect: held.signature });
+    await noted('replace', () =>
+      packages.replacePackage(held.file, { file: tip.file, signature }, { expect: held.signature }),
+    );
     const repointed = await packages.seePackage(tip.file);
     if (signatureChanged(signature, repointed.signature)) throw changedElsewhere();
     return { ok: true, tip: repointed, keptEarlierCopy: keptId };
@@ -99,7 +103,7 @@ async function archiveOverEarlierCopy(
   }
 }
 
-export async function archiveTipVerbatim(store: Store, tip: SeenPackage): Promise<Outcome<Archived, Restamped>> {
+async function archiveTip(store: Store, tip: SeenPackage): Promise<Outcome<Archived, Restamped>> {
   const { id: archivedId, lineage_id: lineageId } = tip.manifest;
   if (!isValidDocId(archivedId)) return refuse('no-id', 'Tip has no valid id.');
   if (!isValidDocId(lineageId)) return refuse('no-lineage', 'Tip has no valid lineage_id.');
@@ -108,11 +112,27 @@ export async function archiveTipVerbatim(store: Store, tip: SeenPackage): Promis
 
   const { slot, held } = opened;
   const archived = { ok: true, archivePath: slot, archivedId, lineageId, tip } as const;
-  if (!held) await store.packages.replacePackage(slot, tip, { expect: 'absent' });
+  note('slot', held ? 'held' : 'free');
+  if (!held) await noted('copy', () => store.packages.replacePackage(slot, tip, { expect: 'absent' }), archivedId);
   if (!held || (await compareFiles(tip.file, slot)) === 'same') return archived;
   const kept = await archiveOverEarlierCopy(store, tip, held);
   return kept.ok ? { ...archived, ...kept } : kept;
 }
+
+/** What a trace is told of the version that an operation begins with. */
+export const tipFacts = ({ manifest }: Pick<SeenPackage, 'manifest'>) => {
+  const { id, lineage_id, parent_version_id, version_seq, version } = manifest;
+  return { tip: { id, lineage_id, parent_version_id, version_seq, version } };
+};
+
+export const archiveTipVerbatim: typeof archiveTip = (store, tip) =>
+  traced(
+    'archiveReplay',
+    () => tipFacts(tip),
+    () => archiveTip(store, tip),
+    endedAs('archived', ({ keptEarlierCopy: kept }) => (kept ? { end: 'archived-kept', kept } : {})),
+    ['advanceReplay', 'commitReplay'],
+  );
 
 /** As the copy is that a merge leaves when it has to be given up. */
 export async function isOnlyRestamped({ packages }: Store, held: SeenPackage, source: Source): Promise<boolean> {

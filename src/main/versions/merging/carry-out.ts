@@ -7,6 +7,7 @@ import type { StoredManifest } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
 import { pathExists } from '../../kit/files.ts';
 import { realPathOrNull } from '../../kit/path-confine.ts';
+import { noted } from '../../kit/plan-trace.ts';
 import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
 import { archivePackageInto } from '../lineage/archive.ts';
 import { isArchived } from '../lineage/read-lineage.ts';
@@ -63,11 +64,8 @@ async function copyIntoArchives(store: Store, { rewrites }: RewritePlan): Promis
   let copied = 0;
   for (const rewrite of rewrites.filter((one) => moves(one) && isArchived(store, one.to))) {
     if (await hasArrived(store, rewrite).catch(() => false)) continue;
-    const made = await archivePackageInto(store, {
-      lineageId: textOr(rewrite.set.lineage_id),
-      versionId: rewrite.id,
-      source: rewrite.from,
-    });
+    const copy = { lineageId: textOr(rewrite.set.lineage_id), versionId: rewrite.id, source: rewrite.from };
+    const made = await noted('archive', () => archivePackageInto(store, copy), rewrite.id);
     if (!made.ok) return made;
     if (!made.existed) copied++;
   }
@@ -110,7 +108,7 @@ async function removeOld(store: Store, rewrite: Rewrite): Promise<void> {
     ? await hasArrived(store, rewrite)
     : (await manifestAt(store, rewrite.to))?.id === rewrite.id;
   if (!isThere) throw changedElsewhere();
-  await removeSeen(store, rewrite.from);
+  await noted('unlink', () => removeSeen(store, rewrite.from), rewrite.id);
 }
 
 /** Only what was copied goes, and a folder only when that leaves it empty. `again`: it is worth another try. */
@@ -140,8 +138,9 @@ async function rewriteAll(store: Store, plan: RewritePlan): Promise<Outcome<{ co
   if (!copies.ok) return copies;
   await assertStillAsPlanned(store, plan);
   const becomeVisible = plan.rewrites.filter((one) => moves(one) && !isArchived(store, one.to));
-  for (const rewrite of becomeVisible) await placeVisible(store, rewrite);
-  for (const rewrite of plan.rewrites) if (!becomeVisible.includes(rewrite)) await stamp(store, rewrite);
+  for (const rewrite of becomeVisible) await noted('place', () => placeVisible(store, rewrite), rewrite.id);
+  for (const rewrite of plan.rewrites)
+    if (!becomeVisible.includes(rewrite)) await noted('stamp', () => stamp(store, rewrite), rewrite.id);
   return copies;
 }
 

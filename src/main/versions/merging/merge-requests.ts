@@ -5,6 +5,7 @@ import { fieldsOf, textOrNull } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { ReplyOf } from '../../../shared/requests/declared.ts';
 import { INVALID_ID, NOT_FOUND } from '../../documents/sentences.ts';
+import { endedAs, traced } from '../../kit/plan-trace.ts';
 import { isValidSlug } from '../../kit/safe-names.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import type { Access } from '../access.ts';
@@ -21,6 +22,18 @@ type UnmergeReply = ReplyOf<'lineage-unmerge'>;
 
 const BOTH_STAY =
   'Merged, but the older of the two files changed or is in use, so it is still in the library with its history.';
+
+const endOfMerge = endedAs<MergeReply>('merged', ({ tipId, mergedCount, archivedOther, renumbered }) => ({
+  tip: tipId,
+  count: mergedCount,
+  archived: archivedOther,
+  renumbered,
+}));
+const endOfUnmerge = endedAs<UnmergeReply>('unmerged', ({ poppedLineageId, poppedTipId, remainingLayers }) => ({
+  popped: poppedLineageId,
+  poppedTip: poppedTipId,
+  remaining: remainingLayers,
+}));
 
 /** A request that is made again after it stopped half-way finishes its own plan. A second unmerge would part one more SOP. */
 function createRepeats<Answer>(runner: PlanRunner) {
@@ -59,7 +72,7 @@ export function createMerging(around: Surroundings, access: Access, events: Even
     done: CarriedOut,
   ): Promise<MergeReply> {
     const [lineageA = '', lineageB = ''] = plan.lineageIds;
-    if (mergeRecord) await events.happened('lineage-merged', { record: mergeRecord });
+    await mergeRecord?.append();
     const verdict = {
       lineageA,
       lineageB,
@@ -102,7 +115,14 @@ export function createMerging(around: Surroundings, access: Access, events: Even
     const tokens = [keeperId, otherId];
     const answered =
       (await merges.again(tokens.join('/'))) ?? (await access.admit(tokens, 'A view-only SOP can’t be merged.'));
-    return answered ?? documents.stampMetadata({ tokens }, () => mergeLineages(keeperId, otherId, by));
+    const merge = () =>
+      traced(
+        'mergeReplay',
+        () => ({ keeperId, otherId }),
+        () => mergeLineages(keeperId, otherId, by),
+        endOfMerge,
+      );
+    return answered ?? documents.stampMetadata({ tokens }, merge);
   }
 
   async function unmerged(token: string, { plan, result }: PlannedUnmerge): Promise<UnmergeReply> {
@@ -126,12 +146,14 @@ export function createMerging(around: Surroundings, access: Access, events: Even
     const answered =
       (await unmerges.again(`${token}/${target}`)) ??
       (await access.admit([token], 'A view-only SOP can’t be unmerged.'));
-    return (
-      answered ??
-      documents.stampMetadata({ tokens: [token], lineageIds: target ? [target] : [] }, () =>
-        unmergeLineage(token, target),
-      )
-    );
+    const unmerge = () =>
+      traced(
+        'unmergeReplay',
+        () => ({ token, target }),
+        () => unmergeLineage(token, target),
+        endOfUnmerge,
+      );
+    return answered ?? documents.stampMetadata({ tokens: [token], lineageIds: target ? [target] : [] }, unmerge);
   }
 
   return { mergeLineagesOp, unmergeLineageOp };

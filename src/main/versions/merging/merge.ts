@@ -2,7 +2,7 @@
 // it remembers the merge in a layer, from which the other SOP can be taken out again.
 
 import type { StoredManifest } from '../../../shared/manifest.ts';
-import { fieldsOf, listOf, type PlainRecord, textOr } from '../../../shared/plain.ts';
+import { listOf, type PlainRecord, textOr } from '../../../shared/plain.ts';
 import type { Edge, Merged, Renumbered } from '../../../shared/requests/versions.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
@@ -21,11 +21,18 @@ import {
   type WholeLineage,
 } from './whole-lineage.ts';
 
+/** It enters the event log only when `append` is called. */
+export interface MergeRecord {
+  hash: string;
+  append(): Promise<unknown>;
+}
+
+/** Never fails; null when there can be no record just now. */
 export type MintMergeRecord = (merge: {
-  keeperLineageId: string;
+  lineageId: string;
   consumedLineageId: string;
   edges: Edge[] | null;
-}) => unknown;
+}) => Promise<MergeRecord | null>;
 
 export interface Merging {
   keeper: SeenPackage;
@@ -36,7 +43,7 @@ export interface Merging {
 export interface PlannedMerge {
   plan: RewritePlan;
   result: Omit<Merged, 'archivedOther'>;
-  mergeRecord: unknown;
+  mergeRecord?: MergeRecord | null;
 }
 
 interface Pair {
@@ -138,10 +145,7 @@ async function planOf(store: Store, pair: Pair, mint: MintMergeRecord | undefine
     parent_version_id: step.new_parent_version_id,
     seq: step.new_version_seq,
   }));
-  const mergeRecord = await Promise.try(() =>
-    mint?.({ keeperLineageId: lineageId, consumedLineageId: other.lineageId, edges }),
-  ).catch(() => null);
-  const recordHash = hashOrNull(fieldsOf(mergeRecord).hash);
+  const mergeRecord = await mint?.({ lineageId, consumedLineageId: other.lineageId, edges });
 
   const versions = ordered.map((step) => {
     const isKeepers = step.origin_lineage_id === lineageId;
@@ -149,7 +153,7 @@ async function planOf(store: Store, pair: Pair, mint: MintMergeRecord | undefine
     const stays = step.id === tipId || (isKeepers && !step.isTip);
     return { seen, to: stays ? seen.file : slotOf(store, lineageId, step.id), fields: chainFields(step, renumbered) };
   });
-  const lists = mergedTipFields(pair, renumbered, recordHash);
+  const lists = mergedTipFields(pair, renumbered, hashOrNull(mergeRecord?.hash));
   lists.version_history = historyOf(
     versions.slice(0, -1).map(({ seen, fields }) => ({ ...seen.manifest, ...fields })),
     lists.changelog,
@@ -162,7 +166,7 @@ async function planOf(store: Store, pair: Pair, mint: MintMergeRecord | undefine
   return {
     plan: { root: store.root, lineageIds: [lineageId, other.lineageId], rewrites },
     result: { lineageId, tipId, mergedCount: ordered.length, removedVisible, edges, renumbered },
-    mergeRecord: recordHash && mergeRecord,
+    mergeRecord,
   };
 }
 

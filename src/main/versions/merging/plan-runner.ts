@@ -2,6 +2,7 @@
 // and before the next command on the versions of either lineage.
 
 import { errorMessage } from '../../../shared/errors.ts';
+import { note, noted } from '../../kit/plan-trace.ts';
 import type { Refusal } from '../store.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { carryOut, type Progress } from './carry-out.ts';
@@ -21,7 +22,11 @@ export function createPlanRunner({ documents, library, userDataDir, store, start
   }
 
   async function begin(plan: RewritePlan): Promise<Progress> {
-    await plans().keep(plan);
+    note(
+      'plan',
+      plan.rewrites.map(({ id }) => id),
+    );
+    await noted('keep-plan', () => plans().keep(plan));
     return run(plan);
   }
 

@@ -2,11 +2,12 @@
 // just before another is removed on its account.
 
 import { confinedRealFile } from '../../kit/path-confine.ts';
+import { endedAs, note, traced } from '../../kit/plan-trace.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import { archiveTipVerbatim, compareFiles } from '../lineage/archive.ts';
 import { isArchived } from '../lineage/read-lineage.ts';
 import { manifestOrNull, type Outcome, type Refusal, refuse, removeSeen, type Store, sentenceOf } from '../store.ts';
-import type { LineagePlan, ReconcileAction } from './plan-reconcile.ts';
+import { type LineagePlan, namedSteps, type ReconcileAction } from './plan-reconcile.ts';
 
 export interface Reconciled extends Pick<LineagePlan, 'conflicts'> {
   archived: string[];
@@ -90,18 +91,31 @@ async function dropDuplicate(
   return unlinked(removeSeen(store, duplicate));
 }
 
-export async function applyLineageReconcile(
-  store: Store,
-  { lineageId, actions, conflicts }: LineagePlan,
-): Promise<Outcome<Reconciled>> {
+async function applyPlan(store: Store, { lineageId, actions, conflicts }: LineagePlan): Promise<Outcome<Reconciled>> {
   if (!isValidDocId(lineageId)) return refuse('no-lineage', 'The plan names no valid lineage.');
   const result: Reconciled = { archived: [], dropped: [], defused: [], failed: [], conflicts };
   for (const action of actions) {
-    const note = (done: string[], failed: Refusal | null) =>
-      failed ? result.failed.push({ ...action, why: failed.why, error: failed.error }) : done.push(action.id);
-    if (action.kind === 'archive') note(result.archived, await archive(store, action, lineageId));
-    if (action.kind === 'drop-stale-prearchive') note(result.defused, await dropStale(store, action, lineageId));
-    if (action.kind === 'drop-duplicate') note(result.dropped, await dropDuplicate(store, action, lineageId));
+    function tell(done: string[], failed: Refusal | null): void {
+      note(action.kind, failed?.why ?? 'ok', action.id);
+      if (failed) result.failed.push({ ...action, why: failed.why, error: failed.error });
+      else done.push(action.id);
+    }
+    if (action.kind === 'archive') tell(result.archived, await archive(store, action, lineageId));
+    if (action.kind === 'drop-stale-prearchive') tell(result.defused, await dropStale(store, action, lineageId));
+    if (action.kind === 'drop-duplicate') tell(result.dropped, await dropDuplicate(store, action, lineageId));
   }
   return { ok: true, ...result };
 }
+
+export const applyLineageReconcile: typeof applyPlan = (store, plan) =>
+  traced(
+    'reconcileApplyReplay',
+    () => ({ lineageId: plan.lineageId, actions: namedSteps(plan.actions) }),
+    () => applyPlan(store, plan),
+    endedAs('applied', ({ archived, dropped, defused, failed }) => ({
+      archived,
+      dropped,
+      defused,
+      failed: namedSteps(failed),
+    })),
+  );

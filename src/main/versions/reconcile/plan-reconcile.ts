@@ -1,6 +1,7 @@
 // A lineage should have one visible package. Sync conflicts, a commit that was cut off and copies made by hand
 // leave several. This says what each of them is, and what would bring the lineage back to one. It only reads.
 
+import { endedAs, note, traced } from '../../kit/plan-trace.ts';
 import type { ReconcilePlan } from '../../library/reconcile-gate.ts';
 import { detectPackageState } from '../../storage/cloud/sync-state.ts';
 import { compareFiles } from '../lineage/archive.ts';
@@ -58,6 +59,7 @@ async function classify(store: Store, plan: LineagePlan, node: LineageNode, ance
   const { lineageId, current, actions, conflicts } = plan;
   const { id, path } = node;
   const snapshot = await snapshotOf(store, lineageId, node);
+  note('visible', { snapshot: snapshot?.is ?? null, isAncestor: ancestors.has(id) }, id);
   if (isSameFile(path, current.path)) {
     if (snapshot?.is === 'differ')
       actions.push({ kind: 'drop-stale-prearchive', id, path, archivePath: snapshot.archivePath });
@@ -74,7 +76,7 @@ async function classify(store: Store, plan: LineagePlan, node: LineageNode, ance
   }
 }
 
-export async function planLineageReconcile(store: Store, tip: Tip, siblings: Siblings): Promise<Outcome<LineagePlan>> {
+async function planFor(store: Store, tip: Tip, siblings: Siblings): Promise<Outcome<LineagePlan>> {
   const { nodes, lineageId, unlisted } = await readLineageVersions(store, tip, siblings);
   if (unlisted) return refuse('unreadable', 'The lineage could not be read: its archive cannot be listed.');
   if (lineageId === null) return refuse('no-lineage', 'This SOP has no lineage yet.');
@@ -106,3 +108,18 @@ export async function planLineageReconcile(store: Store, tip: Tip, siblings: Sib
   for (const node of visible) await classify(store, plan, node, ancestors);
   return { ok: true, ...plan };
 }
+
+export const namedSteps = (steps: { kind: string; id: string }[]) => steps.map(({ kind, id }) => ({ kind, id }));
+
+export const planLineageReconcile: typeof planFor = (store, tip, siblings) =>
+  traced(
+    'reconcilePlanReplay',
+    () => ({ tipId: tip.tipManifest.id, siblings: siblings.length }),
+    () => planFor(store, tip, siblings),
+    endedAs<Outcome<LineagePlan>>('planned', ({ current, actions, conflicts, drifted }) => ({
+      current: current.id,
+      actions: namedSteps(actions),
+      conflicts: namedSteps(conflicts),
+      drifted,
+    })),
+  );

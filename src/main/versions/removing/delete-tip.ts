@@ -7,11 +7,13 @@ import { counted } from '../../../shared/counted.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
 import type { TipDeleted } from '../../../shared/requests/versions.ts';
+import { endedAs, note, noted, traced } from '../../kit/plan-trace.ts';
 import { isValidDocId, stemOfPackage } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import type { Source } from '../../packages/package-writer.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { logWithNotes } from '../changes/change-log.ts';
+import { tipFacts } from '../lineage/archive.ts';
 import { archivedFileOf, type Lineage, readLineageVersions, UNLISTED } from '../lineage/read-lineage.ts';
 import {
   CHANGED,
@@ -50,7 +52,7 @@ async function recycleCopy(store: Store, tip: SeenPackage, trash: Trash): Promis
     folder = await files.mkdtemp(path.join(os.tmpdir(), 'ostrel-deleted-version-'));
     const copy = path.join(folder, nameInTrash(tip));
     await packages.replacePackage(copy, tip, { expect: 'absent' });
-    await recycleVersion(store, trash, copy);
+    await noted('bin', () => recycleVersion(store, trash, copy));
     return null;
   } catch (error) {
     const reason = wordedOr(error, '');
@@ -83,17 +85,18 @@ async function promote(store: Store, tip: SeenPackage, parent: SeenPackage, line
   let promoted: Source;
   try {
     const lists = listsForParent(tip.manifest, parent.manifest, lineage);
-    if (lists)
-      source = { file: parent.file, signature: await packages.stampInto(parent.file, parent, lists, parent.signature) };
-    promoted = {
-      file: tip.file,
-      signature: await packages.replacePackage(tip.file, source, { expect: tip.signature }),
-    };
+    const stamped =
+      lists && (await noted('stamp', () => packages.stampInto(parent.file, parent, lists, parent.signature)));
+    if (stamped) source = { file: parent.file, signature: stamped };
+    const signature = await noted('replace', () =>
+      packages.replacePackage(tip.file, source, { expect: tip.signature }),
+    );
+    promoted = { file: tip.file, signature };
   } catch (error) {
     return isChange(error) ? CHANGED : refuse('promote', `Could not restore the earlier version: ${sentenceOf(error)}`);
   }
   // When a colleague's file has already replaced the promoted one, the slot is all there is of the parent.
-  await removeSeen(store, source, { onlyWhile: promoted }).catch(() => {});
+  await noted('unlink-prior', () => removeSeen(store, source, { onlyWhile: promoted })).catch(() => {});
   return null;
 }
 
@@ -104,7 +107,7 @@ function withStuck(failed: Refusal, relinkStuck: string[]): Refusal & { relinkSt
   return { ...failed, error, relinkStuck };
 }
 
-export async function deleteTipVersion(
+async function deleteTip(
   store: Store,
   tip: SeenPackage,
   trash: Trash,
@@ -124,6 +127,10 @@ export async function deleteTipVersion(
 
   const relinker = createRelinker(store);
   const children = lineage.nodes.filter((node) => node.parent_version_id === deletedId && node.id !== newTipId);
+  note(
+    'children',
+    children.map(({ id }) => id),
+  );
   const unlinked = await relinker.relink(children, newTipId);
   const failed = unlinked
     ? { ...unlinked, error: `${unlinked.error} Nothing was deleted.` }
@@ -132,3 +139,15 @@ export async function deleteTipVersion(
   const { version, created_at } = parent.manifest;
   return { ok: true, deletedId, newTipId, newVersion: textOr(version), createdAt: textOr(created_at) };
 }
+
+export const deleteTipVersion: typeof deleteTip = (store, tip, trash) =>
+  traced(
+    'deleteTipReplay',
+    () => ({ ...tipFacts(tip), bin: true }),
+    () => deleteTip(store, tip, trash),
+    endedAs('deleted', ({ deletedId, newTipId, newVersion }) => ({
+      deleted: deletedId,
+      newTip: newTipId,
+      version: newVersion,
+    })),
+  );

@@ -6,6 +6,7 @@ import type { StoredManifest } from '../../../shared/manifest.ts';
 import type { Reply } from '../../../shared/reply.ts';
 import type { PriorDeleted } from '../../../shared/requests/versions.ts';
 import { retryBusy } from '../../kit/busy-retry.ts';
+import { endedAs, note, noted, tidying, traced } from '../../kit/plan-trace.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import type { Source } from '../../packages/package-writer.ts';
 import { entriesOf } from '../changes/change-log.ts';
@@ -81,7 +82,8 @@ async function closeTipOver(store: Store, job: VersionDeletion, target: LineageN
 
 async function dispose(store: Store, { disposal }: VersionDeletion, file: string): Promise<Refusal | null> {
   try {
-    await ('trash' in disposal ? recycleVersion(store, disposal.trash, file) : removeSeen(store, disposal.copied));
+    if ('trash' in disposal) await noted('bin', () => recycleVersion(store, disposal.trash, file));
+    else await noted('unlink', () => removeSeen(store, disposal.copied));
     return null;
   } catch (error) {
     return refuse('remove', 'trash' in disposal ? wordedOr(error, NOT_RECYCLED) : sentenceOf(error));
@@ -98,12 +100,16 @@ async function unlinkAndRemove(
   const children = lineage.nodes.filter(
     (node) => node.parent_version_id === target.id && node !== target && !node.isTip,
   );
+  note(
+    'children',
+    children.map(({ id }) => id),
+  );
   let failed = await relinker.relink(children, target.parent_version_id);
   try {
     if (!failed) {
-      const reopenTip = await closeTipOver(store, job, target, lineage);
+      const reopenTip = await noted('tip-history', () => closeTipOver(store, job, target, lineage));
       failed = await dispose(store, job, target.path);
-      if (failed) await reopenTip().catch(() => {});
+      if (failed) await tidying('undo', reopenTip, lineage.tipId).catch(() => {});
     }
   } catch (error) {
     failed = notRelinked(lineage.tipId ?? '', error);
@@ -112,7 +118,7 @@ async function unlinkAndRemove(
   return failed;
 }
 
-export async function deleteVersion(store: Store, job: VersionDeletion): Promise<Outcome<PriorDeleted>> {
+async function deletePrior(store: Store, job: VersionDeletion): Promise<Outcome<PriorDeleted>> {
   const { versionId, tipManifest, siblings } = job;
   if (!isValidDocId(versionId)) return refuse('invalid-id', 'Invalid version id.');
   if (versionId === tipManifest.id) return IS_CURRENT;
@@ -137,3 +143,11 @@ export async function deleteVersion(store: Store, job: VersionDeletion): Promise
   }));
   return { ok: true, deletedId: versionId, relinked: children.map(({ id }) => id), newParent, relinkedEdges };
 }
+
+export const deleteVersion: typeof deletePrior = (store, job) =>
+  traced(
+    'deletePriorReplay',
+    () => ({ versionId: job.versionId, tipId: job.tipManifest.id, bin: 'trash' in job.disposal }),
+    () => deletePrior(store, job),
+    endedAs('deleted', ({ deletedId, relinked }) => ({ deleted: deletedId, relinked })),
+  );

@@ -1,5 +1,6 @@
 // Gives versions another parent, and takes that back when the change that needed it cannot be finished.
 
+import { noted, tidying } from '../../kit/plan-trace.ts';
 import type { LineageNode } from '../lineage/nodes.ts';
 import { type Refusal, refuse, type Store, sentenceOf, stampVersion } from '../store.ts';
 
@@ -15,7 +16,7 @@ export function createRelinker(store: Store) {
   async function relink(children: readonly LineageNode[], parentId: string | null): Promise<Refusal | null> {
     for (const child of children) {
       try {
-        await pointAt(child, parentId);
+        await noted('relink', () => pointAt(child, parentId), child.id);
         done.unshift(child);
       } catch (error) {
         return notRelinked(child.id, error);
@@ -27,7 +28,8 @@ export function createRelinker(store: Store) {
   /** Answers the ids of those that could not be pointed back. */
   async function undo(): Promise<string[]> {
     const stuck: string[] = [];
-    for (const child of done) await pointAt(child, child.parent_version_id).catch(() => stuck.push(child.id));
+    for (const child of done)
+      await tidying('undo', () => pointAt(child, child.parent_version_id), child.id).catch(() => stuck.push(child.id));
     return stuck;
   }
 

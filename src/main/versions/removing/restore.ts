@@ -10,6 +10,7 @@ import type { Restored } from '../../../shared/requests/versions.ts';
 import { bumpVersion } from '../../../shared/version-label.ts';
 import { INVALID_ID, NOT_FOUND } from '../../documents/sentences.ts';
 import { reviewMarkOf } from '../../gate/write-marks.ts';
+import { endedAs, note, noted, traced } from '../../kit/plan-trace.ts';
 import { isValidSlug } from '../../kit/safe-names.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
@@ -25,6 +26,7 @@ import {
   VALID_VERSION_KINDS,
 } from '../commit/version-fields.ts';
 import type { Events } from '../events.ts';
+import { tipFacts } from '../lineage/archive.ts';
 import { archivedFileOf } from '../lineage/read-lineage.ts';
 import { CHANGED, nowIso, type Outcome, type Refusal, refuse, type Store, sentenceOf, tipOf } from '../store.ts';
 import type { Surroundings } from '../surroundings.ts';
@@ -47,6 +49,14 @@ interface Deps {
   removals: Removals;
 }
 
+const endOfRestore = endedAs<Outcome<Restored>>('restored', ({ id, version, change, consumed, genesisPreserved }) => ({
+  id,
+  version,
+  change,
+  consumed,
+  genesis: genesisPreserved,
+}));
+
 /** One write, and only over the very file that was judged to hold nothing of its own. */
 export async function applyRevertContent(
   store: Store,
@@ -55,7 +65,7 @@ export async function applyRevertContent(
   fields: StoredManifest,
 ): Promise<Refusal | null> {
   try {
-    await store.packages.stampInto(tip.file, prior, fields, tip.signature);
+    await noted('apply', () => store.packages.stampInto(tip.file, prior, fields, tip.signature), prior.manifest.id);
     return null;
   } catch (error) {
     return refuse('apply', sentenceOf(error));
@@ -128,7 +138,7 @@ export function createRestorer(
   }
 
   async function undoAdvance(token: string, tip: SeenPackage): Promise<void> {
-    const undone = await removals.deleteTip(token, tip).catch(() => null);
+    const undone = await noted('undo', () => removals.deleteTip(token, tip)).catch(() => null);
     log(
       tip,
       `restoring the content failed${undone?.ok ? '; the advance was undone' : ` and the advance could not be undone (${undone?.why ?? 'error'})`}`,
@@ -147,6 +157,7 @@ export function createRestorer(
       disposal: { copied: prior },
     };
     const deleted = await deleteVersion(store(), job).catch(() => null);
+    note('consume', deleted?.ok ? 'ok' : 'error', versionId);
     if (deleted?.ok) await events.happened('prior-deleted', { deletedId: versionId });
     return deleted?.ok ?? false;
   }
@@ -156,6 +167,7 @@ export function createRestorer(
     const found = withoutIds(opened.manifest) ?? (await findPrior(opened, versionId));
     if (!found.ok) return found;
     const made = (await whyUnwritable(opened)) ?? (await commits.advance(token, opened, versionKind));
+    note('advance', made.ok ? { id: made.id, advanced: made.advanced } : made.why);
     if (!made.ok) return made;
 
     const { prior } = found;
@@ -202,7 +214,15 @@ export function createRestorer(
     const versionKind = isOneOf(VALID_VERSION_KINDS, version_kind) ? version_kind : 'revert';
     const job = { token, versionId, versionKind, label: textOr(version).trim(), author: textOr(author) };
     if (reviewMarkOf(request)) return access.onCurrent(token, 'commit-version', (tip) => holdRestore(tip, job));
-    return access.onOpened(token, (tip) => revertToVersion(tip, job));
+    const asked = { versionId, kind: versionKind, label: job.label };
+    return access.onOpened(token, (tip) =>
+      traced(
+        'restoreReplay',
+        () => ({ ...tipFacts(tip), ...asked }),
+        () => revertToVersion(tip, job),
+        endOfRestore,
+      ),
+    );
   }
 
   return { revertToVersionOp, findPrior, consume };

@@ -5,6 +5,7 @@ import { localDay } from '../../../shared/local-day.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
 import type { Split } from '../../../shared/requests/versions.ts';
+import { endedAs, note, noted, traced } from '../../kit/plan-trace.ts';
 import { deriveStem, isValidDocId, mintDocId, stemOfPackage } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import type { Source } from '../../packages/package-writer.ts';
@@ -45,8 +46,7 @@ function firstVersionFields(id: string, title: string, now: string): StoredManif
   };
 }
 
-/** The new SOP is placed in the folder of the package `beside`. */
-export async function extractVersionToNewLineage(
+async function extract(
   store: Store,
   version: SeenPackage,
   where: { beside: string; title: string },
@@ -56,17 +56,22 @@ export async function extractVersionToNewLineage(
   if (!place.ok) return place;
   const id = mintDocId();
   try {
-    const signature = await store.packages.stampInto(
-      place.file,
-      version,
-      firstVersionFields(id, title, nowIso(store)),
-      'absent',
-    );
+    const fields = firstVersionFields(id, title, nowIso(store));
+    const signature = await noted('stamp', () => store.packages.stampInto(place.file, version, fields, 'absent'), id);
     return { ok: true, id, file: place.file, signature, stem: stemOfPackage(place.file) };
   } catch (error) {
     return refuse('extract', sentenceOf(error));
   }
 }
+
+/** The new SOP is placed in the folder of the package `beside`. */
+export const extractVersionToNewLineage: typeof extract = (store, version, where) =>
+  traced(
+    'extractReplay',
+    () => ({}),
+    () => extract(store, version, where),
+    endedAs('extracted', ({ id }) => ({ id })),
+  );
 
 /** The new SOP of this very split, when that was cut off before the version had left its lineage. */
 export async function alreadyExtracted(
@@ -90,7 +95,7 @@ export async function alreadyExtracted(
   return isItsCopy && isValidDocId(id) && id === lineage_id ? { ...made, id, stem: stemOfPackage(made.file) } : null;
 }
 
-export async function splitVersion(store: Store, job: Splitting): Promise<Outcome<Split>> {
+async function split(store: Store, job: Splitting): Promise<Outcome<Split>> {
   const { tipPath, tipManifest, versionId, title } = job;
   if (!isValidDocId(versionId)) return refuse('bad-id', 'Invalid version id.');
   if (versionId === tipManifest.id)
@@ -106,10 +111,12 @@ export async function splitVersion(store: Store, job: Splitting): Promise<Outcom
   const made = left
     ? ({ ok: true, ...left } as const)
     : await extractVersionToNewLineage(store, version, { beside: tipPath, title });
+  note('extract', made.ok ? made.id : 'error');
   if (!made.ok) return made;
   const deleted = await deleteVersion(store, { ...job, disposal: { copied: version } });
+  note('delete', deleted.ok ? 'ok' : 'error', versionId);
   if (!deleted.ok) {
-    if (!left) await removeSeen(store, made, { onlyWhile: version }).catch(() => {});
+    if (!left) await noted('undo', () => removeSeen(store, made, { onlyWhile: version })).catch(() => {});
     return { ...deleted, why: 'delete' };
   }
   const { relinked, newParent, relinkedEdges: edges } = deleted;
@@ -124,3 +131,11 @@ export async function splitVersion(store: Store, job: Splitting): Promise<Outcom
     edges,
   };
 }
+
+export const splitVersion: typeof split = (store, job) =>
+  traced(
+    'splitReplay',
+    () => ({ versionId: job.versionId, tipId: job.tipManifest.id }),
+    () => split(store, job),
+    endedAs('split', ({ extractedId, removedId }) => ({ extracted: extractedId, removed: removedId })),
+  );

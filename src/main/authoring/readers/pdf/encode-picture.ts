@@ -3,6 +3,7 @@
 import { fieldsOf, integerOrNull } from '../../../../shared/plain.ts';
 import { loadSharp } from '../../../pictures/load-sharp.ts';
 import { IMPORT_IMAGE_CAPS, IMPORT_PDF_MAX_IMAGE_PIXELS } from '../import-records.ts';
+import type { EncodingTrace } from './read-trace.ts';
 
 const MAX_SOURCE_SIDE = 20_000;
 const MAX_DIMENSION = 2200;
@@ -57,12 +58,15 @@ function thinnedOut(source: Pixels): Pixels {
 }
 
 /** Null for what is no usable picture, or too large. */
-export async function encodeImageToPng(picture: unknown): Promise<Buffer | null> {
+export async function encodeImageToPng(picture: unknown, trace: EncodingTrace = {}): Promise<Buffer | null> {
   const pixels = readPixels(picture);
   if (!pixels) return null;
   const { data, width, height, channels } = thinnedOut(pixels);
+  trace.d = [width, height];
+  trace.n = -1;
   const sharp = await loadSharp();
   const raw = sharp(data.subarray(0, width * height * channels), { raw: { width, height, channels } });
   const png = await raw.png().toBuffer();
+  trace.n = png.length;
   return png.length <= IMPORT_IMAGE_CAPS.pdf.maxImageBytes ? png : null;
 }

@@ -12,6 +12,7 @@ import {
   type ImportResult,
 } from '../import-records.ts';
 import { encodeImageToPng } from './encode-picture.ts';
+import { describePicture, type PageTrace, type PictureTrace } from './read-trace.ts';
 
 const OBJ_TIMEOUT_MS = 8000;
 
@@ -34,10 +35,10 @@ const OPENING = Object.freeze({
 /** By the name of the image object; null for one that gave no picture. */
 type EncodedPictures = Map<string, Buffer | null>;
 
-async function textOf(page: PDFPageProxy): Promise<string> {
+async function textOf(page: PDFPageProxy, trace: PageTrace): Promise<string> {
   const { items } = await page.getTextContent();
-  const text = items.map((item) => ('str' in item ? item.str : '')).join(' ');
-  return text.replace(/\s+/g, ' ').trim();
+  trace.t = items.map((item) => ('str' in item ? item.str : null));
+  return trace.t.join(' ').replace(/\s+/g, ' ').trim();
 }
 
 function resolveImageObject(page: PDFPageProxy, name: string): Promise<unknown> {
@@ -50,45 +51,70 @@ function resolveImageObject(page: PDFPageProxy, name: string): Promise<unknown> 
 }
 
 /** `painted` is the name of an image object, or an inline picture itself. */
-async function pngOf(page: PDFPageProxy, painted: unknown, encoded: EncodedPictures): Promise<Buffer | null> {
-  if (typeof painted !== 'string') return encodeImageToPng(painted);
-  if (!encoded.has(painted)) {
+async function pngOf(
+  page: PDFPageProxy,
+  painted: unknown,
+  encoded: EncodedPictures,
+  trace: PictureTrace,
+): Promise<Buffer | null> {
+  function encode(picture: unknown): Promise<Buffer | null> {
+    trace.m = describePicture(picture);
+    trace.e = {};
+    return encodeImageToPng(picture, trace.e);
+  }
+  trace.p = 1;
+  if (typeof painted !== 'string') return encode(painted);
+  if (encoded.has(painted)) trace.c = 1;
+  else {
     encoded.set(painted, null);
-    encoded.set(painted, await encodeImageToPng(await resolveImageObject(page, painted)));
+    encoded.set(painted, await encode(await resolveImageObject(page, painted)));
   }
   return encoded.get(painted) ?? null;
 }
 
-async function addPictures(page: PDFPageProxy, list: ElementList, encoded: EncodedPictures): Promise<void> {
+async function addPictures(
+  page: PDFPageProxy,
+  list: ElementList,
+  encoded: EncodedPictures,
+  trace: PageTrace,
+): Promise<void> {
   const isFull = () => !list.hasRoomFor(1);
   if (isFull()) return list.skipped() > 0 ? undefined : list.skipPicture();
+  trace.o = 'failed';
   const { fnArray, argsArray } = await page.getOperatorList();
+  trace.o = [];
   for (const [at, operation] of fnArray.entries()) {
     if (operation !== OPS.paintImageXObject && operation !== OPS.paintInlineImageXObject) continue;
+    const [painted] = listOf(argsArray[at]);
+    const met: PictureTrace = typeof painted === 'string' ? { x: 0, n: painted } : { x: 1 };
+    trace.o.push(met);
     if (isFull()) {
       list.skipPicture();
       continue;
     }
-    const png = await pngOf(page, listOf(argsArray[at])[0], encoded).catch(() => null);
+    const png = await pngOf(page, painted, encoded, met).catch(() => null);
     if (png) list.addPicture(png, 'image/png');
   }
 }
 
-export async function extractPdfWithImages(bytes: Uint8Array): Promise<ImportResult> {
+export async function extractPdfWithImages(bytes: Uint8Array, wantsTrace = false): Promise<ImportResult> {
   // The library empties the array that it is given.
   const loading = getDocument({ ...OPENING, data: new Uint8Array(bytes) });
   try {
     const document = await loading.promise;
     const list = createElementList('pdf');
     const encoded: EncodedPictures = new Map();
+    const pages: PageTrace[] = [];
     for (let number = 1; number <= document.numPages; number++) {
       const page = await document.getPage(number).catch(() => null);
+      const trace: PageTrace = page ? { t: null } : { g: false };
+      if (wantsTrace) pages.push(trace);
       if (!page) continue;
-      list.addText(await textOf(page).catch(() => ''));
-      await addPictures(page, list, encoded).catch(() => {});
+      list.addText(await textOf(page, trace).catch(() => ''));
+      await addPictures(page, list, encoded, trace).catch(() => {});
       page.cleanup();
     }
-    return list.result();
+    return { ...list.result(), ...(wantsTrace && { trace: JSON.stringify({ pages }) }) };
   } finally {
     await loading.destroy().catch(() => {});
   }

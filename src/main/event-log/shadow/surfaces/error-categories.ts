@@ -41,7 +41,8 @@ const OF_IMPORTS: Patterns = [
   [/^The document has more images than/, 'over-caps'],
 ];
 
-const firstMatch = (patterns: Patterns, error: unknown) => patterns.find(([pattern]) => pattern.test(errorMessage(error)))?.[1];
+const firstMatch = (patterns: Patterns, error: unknown) =>
+  patterns.find(([pattern]) => pattern.test(errorMessage(error)))?.[1];
 
 export function packageErrorCategory(error: unknown): string {
   const code = errorCode(error);
@@ -55,6 +56,5 @@ export function packageErrorCategory(error: unknown): string {
 /** Only the message and the name of the reader's own error come out of its process. */
 export function importErrorCategory(error: unknown): string {
   if (fieldsOf(error).importErrorName === 'ParseError') return 'xml-error';
-  if (/file is damaged/.test(errorMessage(error))) return 'damaged';
   return firstMatch([...OF_IMPORTS, ...BY_MESSAGE], error) ?? OTHER;
 }

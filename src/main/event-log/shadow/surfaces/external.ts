@@ -26,7 +26,10 @@ export function admit(state: ShadowState, rule: string, { unbudgeted = false } =
 /** Books an answer `{ ok, match, cat, ns }`. */
 export function settle(state: ShadowState, rule: string, answer: unknown, spentNs = 0): void {
   const failure = failureOf(answer);
-  if (failure) return state.countFailure(rule, failure);
+  if (failure) {
+    state.countFailure(rule, failure);
+    return;
+  }
   const { match, cat = 'unknown', ns } = fieldsOf(answer);
   const counters = state.countersOf(rule);
   const inEngine = finiteOrNull(ns);

@@ -25,14 +25,28 @@ const MAX_RECORDS = 200_000;
 const FOLD_SWEEP_HISTORIES = 3;
 
 /** Without nodes it is a shallow scan. */
-function scanOf(root: string, { lineageId, current, tipPath, nodes }: Omit<HistoryRead, 'nodes'> & { nodes?: LineageNode[] }) {
-  const versions = nodes?.map(({ id, parent_version_id, version_seq, syncing }) => ({ id, parent: parent_version_id, seq: version_seq, syncing }));
+function scanOf(
+  root: string,
+  { lineageId, current, tipPath, nodes }: Omit<HistoryRead, 'nodes'> & { nodes?: LineageNode[] },
+) {
+  const versions = nodes?.map(({ id, parent_version_id, version_seq, syncing }) => ({
+    id,
+    parent: parent_version_id,
+    seq: version_seq,
+    syncing,
+  }));
   const placement = isLexicallyUnder(tipPath, root) ? placementOf(root, tipPath) : undefined;
   return { lineage_id: lineageId, current, versions, placement };
 }
 
 export function createFoldReads(state: ShadowState, { index, store, records }: FoldReadsDeps) {
-  const lane = createLane(state, { operation: 'foldReadsAsync', rules: [HISTORY, LISTING], burst: 10, perMinute: 4, spentWord: 'reads-budget' });
+  const lane = createLane(state, {
+    operation: 'foldReadsAsync',
+    rules: [HISTORY, LISTING],
+    burst: 10,
+    perMinute: 4,
+    spentWord: 'reads-budget',
+  });
   let sweepPosition = 0;
 
   function argsOf(rule: string, all: ParsedRecord[], scans: unknown[]): unknown[] | null {
@@ -53,7 +67,12 @@ export function createFoldReads(state: ShadowState, { index, store, records }: F
     }
     for (const [at, lineage] of listOf(fieldsOf(report).lineages).entries()) {
       const { reason } = fieldsOf(lineage);
-      settle(state, rule, { ok: true, match: reason === 'agree', cat: reason, ...(at === 0 && { ns }) }, at === 0 ? spentNs : 0);
+      settle(
+        state,
+        rule,
+        { ok: true, match: reason === 'agree', cat: reason, ...(at === 0 && { ns }) },
+        at === 0 ? spentNs : 0,
+      );
     }
     return fieldsOf(report);
   };
@@ -82,10 +101,15 @@ export function createFoldReads(state: ShadowState, { index, store, records }: F
   return {
     historyRead(read: HistoryRead): void {
       const { root } = store();
-      void lane.compare(HISTORY, async () => argsOf(HISTORY, await records(), [scanOf(root, read)]), { book: bookAs(HISTORY) });
+      void lane.compare(HISTORY, async () => argsOf(HISTORY, await records(), [scanOf(root, read)]), {
+        book: bookAs(HISTORY),
+      });
     },
     compareListing: (all: ParsedRecord[]) =>
-      lane.compare(LISTING, async () => argsOf(LISTING, all, await listingScans()), { unbudgeted: true, book: bookAs(LISTING) }),
+      lane.compare(LISTING, async () => argsOf(LISTING, all, await listingScans()), {
+        unbudgeted: true,
+        book: bookAs(LISTING),
+      }),
     drain: lane.drain,
   };
 }

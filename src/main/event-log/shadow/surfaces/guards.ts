@@ -36,14 +36,22 @@ export function saveOpinionOf(state: ShadowState): SaveOpinion {
       expected: () => ({ verdict, reason, ...(own.manifest && { manifest }) }),
       fields: ['verdict', 'reason'],
     });
-    return !decision || (wouldSeal(own) && wouldSeal(decision.value)) ? own : { verdict: 'unknown', reason: 'engine-disagreed' };
+    return !decision || (wouldSeal(own) && wouldSeal(decision.value))
+      ? own
+      : { verdict: 'unknown', reason: 'engine-disagreed' };
   };
 }
 
 function factsOf({ payload, draft }: WriteFacts) {
   const { mode, finalize } = fieldsOf(payload);
   const state = draft && textOr(draft.state, 'unknown');
-  return { obj: isRecord(payload), mode: prim(mode), finalize: prim(finalize), merge: mergeProj(payload), draft: state };
+  return {
+    obj: isRecord(payload),
+    mode: prim(mode),
+    finalize: prim(finalize),
+    merge: mergeProj(payload),
+    draft: state,
+  };
 }
 
 function adjustedOf({ channel, after }: WriteFacts): unknown {
@@ -66,7 +74,8 @@ export function writeOpinionsOf(state: ShadowState): WriteOpinions {
       const facts = () => ({ ...factsOf(write), held: write.draft?.held === true });
       const decision = consult(state, {
         rule: 'writeRoute',
-        args: () => noSkip([write.channel, facts(), capsProj(write.caps), { entry: listed, registration, userId }, policy]),
+        args: () =>
+          noSkip([write.channel, facts(), capsProj(write.caps), { entry: listed, registration, userId }, policy]),
         expected: () => ({ verdict: { refused: null, adjusted: adjustedOf(write) }, lane, route }),
         fields: ['verdict', 'lane', 'route'],
       });

@@ -13,15 +13,28 @@ const MAX_SHADOW_IMAGE_BYTES = 128 * 2 ** 20;
 const MAX_TRACE_CHARS = 32 * 2 ** 20;
 
 export function createImportShadow(state: ShadowState): ImportOnlooker & { drain(): Promise<void> } {
-  const lane = createLane(state, { operation: 'importCompareAsync', rules: [DOCX, PDF], burst: 10, perMinute: 4, spentWord: 'import-budget' });
+  const lane = createLane(state, {
+    operation: 'importCompareAsync',
+    rules: [DOCX, PDF],
+    burst: 10,
+    perMinute: 4,
+    spentWord: 'import-budget',
+  });
 
-  function docx(bytes: Uint8Array, read: ImportResult | string): void {
-    if (bytes.length > MAX_SHADOW_BYTES || read === OTHER) return;
-    const compare = (expected: unknown) => void lane.compare(DOCX, () => ['docx', bytes, PLATFORM, expected]);
-    if (typeof read === 'string') return compare({ err: read });
-    const images = read.images.map(({ index, size, contentType, imageBytes }) => ({ index, size, contentType: contentType || null, bytes: imageBytes }));
-    if (images.reduce((sum, { size }) => sum + size, 0) > MAX_SHADOW_IMAGE_BYTES) state.countFailure(DOCX, { skip: 'import-large' });
-    else compare({ text: read.text, skipped: read.imagesSkipped, images });
+  function compareDocx(bytes: Uint8Array, expected: unknown): void {
+    if (bytes.length <= MAX_SHADOW_BYTES) void lane.compare(DOCX, () => ['docx', bytes, PLATFORM, expected]);
+  }
+
+  function docx(bytes: Uint8Array, read: ImportResult): void {
+    const images = read.images.map(({ index, size, contentType, imageBytes }) => ({
+      index,
+      size,
+      contentType: contentType || null,
+      bytes: imageBytes,
+    }));
+    if (images.reduce((sum, { size }) => sum + size, 0) > MAX_SHADOW_IMAGE_BYTES)
+      state.countFailure(DOCX, { skip: 'import-large' });
+    else compareDocx(bytes, { text: read.text, skipped: read.imagesSkipped, images });
   }
 
   function pdf(trace: string, read: ImportResult): void {
@@ -32,12 +45,13 @@ export function createImportShadow(state: ShadowState): ImportOnlooker & { drain
 
   return {
     wants: (kind) => lane.wants(`import.${kind}`),
-    read({ kind, bytes }, result, trace) {
+    read({ kind, bytes }, result) {
       if (kind === 'docx') docx(bytes, result);
-      else if (trace !== null) pdf(trace, result);
+      else if (result.trace) pdf(result.trace, result);
     },
     failed({ kind, bytes }, error) {
-      if (kind === 'docx') docx(bytes, importErrorCategory(error));
+      const err = importErrorCategory(error);
+      if (kind === 'docx' && err !== OTHER) compareDocx(bytes, { err });
     },
     drain: lane.drain,
   };

@@ -29,15 +29,28 @@ function picturesOf(taken: TakenPicture[]) {
     typeof as === 'string' ? [reference, 'drop', as, ''] : [reference, 'file', as.file, path.basename(as.file)],
   );
   const frames = new Map(taken.flatMap(({ as }) => (typeof as === 'string' ? [] : [[as.name, as.file]])));
-  const lost = taken.filter(({ reference, as }) => typeof as === 'string' && !reference.endsWith(path.normalize(EDITED_UNAVAILABLE)));
+  const lost = taken.filter(
+    ({ reference, as }) => typeof as === 'string' && !reference.endsWith(path.normalize(EDITED_UNAVAILABLE)),
+  );
   return { references, frames: [...frames], dropped: lost.map(({ reference, as }) => [reference, as]) };
 }
 
 export function createPackageShadow(state: ShadowState) {
-  const lane = createLane(state, { operation: 'packageCompareAsync', rules: [READ, OPEN, SEAL], burst: 20, perMinute: 6, spentWord: 'package-budget' });
+  const lane = createLane(state, {
+    operation: 'packageCompareAsync',
+    rules: [READ, OPEN, SEAL],
+    burst: 20,
+    perMinute: 6,
+    spentWord: 'package-budget',
+  });
 
   /** What goes wrong while gathering is a file that has changed or gone, and no fault of the engine's. */
-  function offer(rule: Rule, file: string, seen: StatSignature | null, args: (bytes: Buffer) => unknown[] | Promise<unknown[]>): void {
+  function offer(
+    rule: Rule,
+    file: string,
+    seen: StatSignature | null,
+    args: (bytes: Buffer) => unknown[] | Promise<unknown[]>,
+  ): void {
     if (!seen || seen.size > MAX_SHADOW_BYTES) return;
     async function gather(signature: StatSignature): Promise<unknown[] | null> {
       const gathered = await bytesAsSeen(file, signature).then((bytes) => bytes && args(bytes));
@@ -47,11 +60,12 @@ export function createPackageShadow(state: ShadowState) {
   }
 
   /** Passes the failure on. */
-  const offerFailure = (rule: Rule, file: string, seen: StatSignature | null, args: (bytes: Buffer) => unknown[]) => (error: unknown) => {
-    const err = packageErrorCategory(error);
-    if (err !== OTHER) offer(rule, file, seen, (bytes) => [...args(bytes), { err }]);
-    throw error;
-  };
+  const offerFailure =
+    (rule: Rule, file: string, seen: StatSignature | null, args: (bytes: Buffer) => unknown[]) => (error: unknown) => {
+      const err = packageErrorCategory(error);
+      if (err !== OTHER) offer(rule, file, seen, (bytes) => [...args(bytes), { err }]);
+      throw error;
+    };
 
   function shadowed(own: Packages): Packages {
     const readManifest: Packages['readManifest'] = async (file) => {
@@ -83,7 +97,9 @@ export function createPackageShadow(state: ShadowState) {
 
     const sealPackage: Packages['sealPackage'] = async (workingDir, stem, file, options) => {
       if (!lane.wants(SEAL)) return own.sealPackage(workingDir, stem, file, options);
-      const given = options.manifest ? manifestText(options.manifest) : await fs.readFile(path.join(workingDir, `${stem}.json`), 'utf8');
+      const given = options.manifest
+        ? manifestText(options.manifest)
+        : await fs.readFile(path.join(workingDir, `${stem}.json`), 'utf8');
       let made: unknown[] = [];
       function onPacked(stored: string, taken: TakenPicture[]): void {
         const { references, frames, dropped } = picturesOf(taken);

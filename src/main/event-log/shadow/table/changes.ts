@@ -41,7 +41,11 @@ function contentKey(content: { manifest: unknown } | null) {
   if (!content) return null;
   const { title, overview, steps } = fieldsOf(content.manifest);
   const stepKey = (step: unknown) => primFields(step, ['instruction', 'notes', 'image_caption']);
-  return { title: prim(title), overview: prim(overview), steps: Array.isArray(steps) ? steps.map(stepKey) : prim(steps) };
+  return {
+    title: prim(title),
+    overview: prim(overview),
+    steps: Array.isArray(steps) ? steps.map(stepKey) : prim(steps),
+  };
 }
 
 const ONE_ENTRY = {

@@ -13,7 +13,20 @@ import type * as keptCopy from '../../../packages/kept-copy.ts';
 import type * as stepImage from '../../../packages/step-image.ts';
 import type * as parse from '../../../processes/parse-process.ts';
 import type * as format from '../../../processes/process-format.ts';
-import { allOf, flat, guardRec, jsonOf, noSkip, ONE_VALUE, pickRaw, prim, primFields, primList, SIG_KEYS, tzOffsetAt } from '../projections.ts';
+import {
+  allOf,
+  flat,
+  guardRec,
+  jsonOf,
+  noSkip,
+  ONE_VALUE,
+  pickRaw,
+  prim,
+  primFields,
+  primList,
+  SIG_KEYS,
+  tzOffsetAt,
+} from '../projections.ts';
 import { NO_ADOPT, type Rows, SKIP } from '../row.ts';
 
 const ANCESTRY_KEYS = ['edit_sessions', 'updated_at', 'edit_sessions_at'];
@@ -85,7 +98,8 @@ export const DOCUMENTS = {
 
   'main/documents/saving/verdict.ts': {
     sealDecision: {
-      args: ([found, options]) => noSkip([guardRec(found, ['verdict', 'reason']), guardRec(options, ['materialized', 'canFork'])]),
+      args: ([found, options]) =>
+        noSkip([guardRec(found, ['verdict', 'reason']), guardRec(options, ['materialized', 'canFork'])]),
     },
   } satisfies Rows<typeof verdict>,
 

@@ -14,11 +14,22 @@ import { NO_ADOPT, type Rows, SKIP } from '../row.ts';
 const ISO_SHAPE = /^\d{4}-\d\d-\d\d(T\d\d:\d\d:\d\d(\.\d{1,3})?Z)?$/;
 const ID_SHAPE = /^[0-9a-f-]*$/;
 const CL_KEYS = ['version_id', 'change', 'version_kind', 'modified_by', 'date'];
-const HIST_KEYS = ['version_id', 'version', 'version_seq', 'parent_version_id', 'version_kind', 'title', 'change', 'user', 'date'];
+const HIST_KEYS = [
+  'version_id',
+  'version',
+  'version_seq',
+  'parent_version_id',
+  'version_kind',
+  'title',
+  'change',
+  'user',
+  'date',
+];
 
 /** Other dates and ids sort by the locale, which an engine need not know. */
 const hasShape = (value: unknown, shape: RegExp) => !value || (typeof value === 'string' && shape.test(value));
-const sortsPlainly = (node: unknown) => hasShape(fieldsOf(node).created_at, ISO_SHAPE) && hasShape(fieldsOf(node).id, ID_SHAPE);
+const sortsPlainly = (node: unknown) =>
+  hasShape(fieldsOf(node).created_at, ISO_SHAPE) && hasShape(fieldsOf(node).id, ID_SHAPE);
 
 function tipNodes(nodes: readonly unknown[], withSeq: boolean) {
   if (!nodes.every(sortsPlainly)) return SKIP;
@@ -43,7 +54,8 @@ function adoptCurrent(answer: unknown, nodes: readonly unknown[]) {
   const { tip, leaves, contenders, altVersionExists } = fieldsOf(answer);
   const lists = { leaves: nodesAt(leaves, nodes), contenders: nodesAt(contenders, nodes) };
   const tips = tip === null ? [null] : nodesAt([tip], nodes);
-  const isSound = tips !== NO_ADOPT && !Object.values(lists).includes(NO_ADOPT) && typeof altVersionExists === 'boolean';
+  const isSound =
+    tips !== NO_ADOPT && !Object.values(lists).includes(NO_ADOPT) && typeof altVersionExists === 'boolean';
   return isSound ? { tip: tips[0], ...lists, altVersionExists } : NO_ADOPT;
 }
 
@@ -60,7 +72,12 @@ function layerPositions(layers: lineage.StoredLayer[], stack: unknown) {
     const { seq, consumed_lineage_id, consumed_title, pre_merge_changelog } = layer;
     const position = listOf(stack).indexOf(layer);
     if (position !== -1) return position;
-    return { seq, consumed_lineage_id, consumed_title, pre_merge_changelog: Array.isArray(pre_merge_changelog) || null };
+    return {
+      seq,
+      consumed_lineage_id,
+      consumed_title,
+      pre_merge_changelog: Array.isArray(pre_merge_changelog) || null,
+    };
   });
 }
 
@@ -98,8 +115,14 @@ export const LINEAGES = {
     edgesOf: { args: ([nodes, pick]) => noSkip([flatList(nodes.map(pick))]) },
     normalizeMergeLayers: {
       args([{ merge_layers: stack, pre_merge_changelog }, nodes, lineageId]) {
-        const merge_layers = Array.isArray(stack) ? stack.map((layer) => primFields(layer, ['consumed_lineage_id'])) : prim(stack);
-        return noSkip([{ merge_layers, pre_merge_changelog: Array.isArray(pre_merge_changelog) }, mergeNodes(nodes), prim(lineageId)]);
+        const merge_layers = Array.isArray(stack)
+          ? stack.map((layer) => primFields(layer, ['consumed_lineage_id']))
+          : prim(stack);
+        return noSkip([
+          { merge_layers, pre_merge_changelog: Array.isArray(pre_merge_changelog) },
+          mergeNodes(nodes),
+          prim(lineageId),
+        ]);
       },
       expect: (layers, [tip]) => layerPositions(layers, tip.merge_layers),
     },
@@ -107,7 +130,9 @@ export const LINEAGES = {
 
   'main/versions/merging/merge-rules.ts': {
     planMergeRenumber: {
-      args: ([ordered, byId]) => [ordered.map(({ id, prior_lineage_id }) => ({ id, origin: prior_lineage_id, ver: byId.get(id) }))],
+      args: ([ordered, byId]) => [
+        ordered.map(({ id, prior_lineage_id }) => ({ id, origin: prior_lineage_id, ver: byId.get(id) })),
+      ],
     },
     interleaveLineages: {
       args: ([nodes, keeper]) => noSkip([mergeNodes(nodes), keeper]),
@@ -141,7 +166,10 @@ export const LINEAGES = {
     rebuildMergedChangelogFromParts: {
       args([{ keeperOrigin, survivingLayers, keeperTipNode, versionById }]) {
         const layerOf = ({ consumed_changelog: log, consumed_title }: lineage.StoredLayer) =>
-          allOf({ consumed_changelog: Array.isArray(log) ? clEntries(log) : prim(log), consumed_title: prim(consumed_title) });
+          allOf({
+            consumed_changelog: Array.isArray(log) ? clEntries(log) : prim(log),
+            consumed_title: prim(consumed_title),
+          });
         const parts = {
           keeperOrigin: clEntries(keeperOrigin),
           survivingLayers: noSkip(survivingLayers.map(layerOf)),

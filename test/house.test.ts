@@ -22,9 +22,9 @@ const PLANS: Record<string, string[]> = {
     ...['account', 'waiting', 'export'],
     ...['library', 'editor', 'versions', 'reader', 'process'],
     ...['capture'],
-    ...['settings', 'feedback'],
+    ...['duplicates', 'settings', 'feedback'],
   ],
-  'pages/windows': ['main popout capture-overlay setup intro video-engine'],
+  'pages/windows': ['main popout capture-overlay setup intro video-engine embedding'],
 };
 
 const SRC = path.join(import.meta.dirname, '..', 'src');

@@ -68,7 +68,7 @@ function load(desktop: Desktop, run: Run, wire: Wire): Program {
   life.on('allWindowsClosed', () => afterLastWindow(program));
   life.on('browserGone', (reason) => run.log(`[fatal] the browser is gone: ${reason}`));
   life.on('quitting', () => beforeTheEnd(program));
-  const dispose = () => program.embedding?.dispose();
+  const dispose = () => program.embedding.dispose();
   run.onUncaught(makeFatalHandler({ log: run.log, guard: run.stdio, dispose, quit: () => life.quit() }));
   return program;
 }
@@ -128,11 +128,11 @@ async function startBackgroundWork(program: Program): Promise<void> {
   await program.storage
     .startWatcher((change) => afterLibraryChange(program, change))
     .catch((error) => program.run.log(`[watcher] init failed: ${errorMessage(error)}`));
-  program.fingerprintSweep?.schedule('startup-backfill', FINGERPRINT_DELAY_MS.afterStart);
+  program.fingerprintSweep.schedule('startup-backfill', FINGERPRINT_DELAY_MS.afterStart);
 }
 
 async function afterLibraryChange({ run, shell, library, documents, ...later }: Program, change: LibraryChange) {
-  later.fingerprintSweep?.schedule('watcher', FINGERPRINT_DELAY_MS.afterChange);
+  later.fingerprintSweep.schedule('watcher', FINGERPRINT_DELAY_MS.afterChange, change);
   later.versions.libraryChanged();
   later.reconcileSweep.schedule('watcher');
 
@@ -159,7 +159,7 @@ function followMainWindow({ run, shell, accounts, documents, ...later }: Program
       cleanUp(run, [
         () => later.popouts?.closeAll(),
         documents.stopMaterializationWatches,
-        () => later.embedding?.dispose(),
+        () => later.embedding.dispose(),
         () => later.video?.dispose(),
       ]),
     );
@@ -177,7 +177,7 @@ function beforeTheEnd({ run, shell, storage, documents, ...later }: Program): Pr
     () => later.stepBlur?.shutDown(),
     later.capture.releaseShortcuts,
     storage.stopWatcher,
-    () => later.embedding?.dispose(),
+    () => later.embedding.dispose(),
     () => later.video?.dispose(),
     () => later.importJobs?.shutDown(),
     () => shell.editsWereGivenUp() && documents.discardOpenEdits(),

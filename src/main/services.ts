@@ -32,6 +32,8 @@ export interface Services extends LaterServices {
     'discardOpenEdits' | 'rescueKeptEdits' | 'stopMaterializationWatches' | 'watchUnreadableChanged' | 'wipeAtStart'
   >;
   libraryDownload: { start(): Promise<unknown>; scheduleAfterChange(): void };
+  fingerprintSweep: { schedule(reason: string, afterMs: number, change?: LibraryChange): void };
+  embedding: { dispose(): void };
   updater: { start(): void };
   reconcileSweep: { schedule(reason: string): void };
   eventLog: { shutDown(): Promise<void> };
@@ -39,9 +41,7 @@ export interface Services extends LaterServices {
 
 /** Parts of the program that are not built yet. The story already calls each in its place: fill one in wiring.ts. */
 interface LaterServices {
-  fingerprintSweep?: { schedule(reason: string, afterMs: number): void };
   popouts?: { closeAll(): void };
-  embedding?: { dispose(): void };
   video?: { dispose(): void };
   stepBlur?: { shutDown(): void };
   importJobs?: { shutDown(): void };

@@ -11,6 +11,7 @@ import { moveFavorites } from './shell/settings/favorites.ts';
 import { wireAuthoring } from './wiring/authoring.ts';
 import { type CaptureWing, wireCapture } from './wiring/capture.ts';
 import { type Core, wireCore } from './wiring/core.ts';
+import { type DuplicatesWing, wireDuplicates } from './wiring/duplicates.ts';
 import { type EventLogWing, type FoundEngine, wireEventLog } from './wiring/event-log.ts';
 import { wireExport } from './wiring/export.ts';
 import { type Location, wireLocation } from './wiring/location.ts';
@@ -36,12 +37,14 @@ export function wireServices(
       processes: () => processes,
       logging: () => logging,
       engine,
+      duplicates: () => duplicates,
     },
     makeAccounts,
   );
   const models = wireModels(core);
   const video = wireVideoEngine(core, models);
   const capturing: CaptureWing = wireCapture(core, models);
+  const duplicates: DuplicatesWing = wireDuplicates(core, models);
   wireAuthoring(core, capturing);
   const { exports, popouts } = wireExport(core);
   const processes: ProcessRequestsRoom = wireProcesses(core, exports);
@@ -65,6 +68,7 @@ export function wireServices(
     library.rootChanged,
     versions.finishLeftPlans,
     documents.rootChanged,
+    duplicates.rootChanged,
     () => reconcileSweep.schedule('startup'),
   ]);
   wireOrganisations(core, location, capturing);
@@ -73,6 +77,8 @@ export function wireServices(
     ...services,
     popouts,
     video: { dispose: () => releaseEngine(video) },
+    fingerprintSweep: { schedule: duplicates.scheduleSweep },
+    embedding: duplicates,
     capture: capturing.capture,
     stepBlur: capturing.stepBlur,
     libraryDownload: location.download,

@@ -5,7 +5,7 @@ export const PROMPT_HEADER = 'X-Ostrel-Prompt';
 
 /** Each has its rule in service/ai/rule-table.ts. */
 export type PromptKind =
-  'screenshots' | 'overview' | 'document' | 'portion' | 'details' | 'reprocess' | 'translation' | VideoPromptKind;
+  'screenshots' | 'overview' | 'document' | 'portion' | 'details' | 'reprocess' | 'translation' | 'duplicate' | VideoPromptKind;
 
 /** The lines with which a prompt for a whole SOP gives its details. */
 export const DETAIL_MARKS = Object.freeze({
@@ -22,6 +22,14 @@ export const LABEL_MARKS = Object.freeze({
   pointer: ' (mouse at ',
   note: ' — ',
 });
+
+/** The headings of the two SOPs that are compared. */
+export const PAIR_MARKS = Object.freeze({
+  a: 'DOCUMENT A (the SOP being reviewed)',
+  b: 'DOCUMENT B (the possible duplicate)',
+});
+
+export const COMPARED_BY_RULE = 'Compared by rule, without an AI model.';
 
 export const WRITTEN_BY_RULE = 'Written by rule, without an AI model. Check every step.';
 

@@ -38,6 +38,10 @@ export interface Surroundings {
   /** Hears that the last file of a lineage has gone. Must not fail. */
   onSopDeleted?(lineageId: string): Promise<unknown>;
   saveOpinion?: SaveOpinion;
+  /** Hears of a package whose text may be new. Must not fail. */
+  scheduleFingerprint?(pkg: string): void;
+  /** Removes what was decided and said about a lineage's duplicates, and counts it. */
+  pruneDuplicateRecords?(lineageId: string): Promise<Record<'verdicts' | 'crossrefs' | 'explains', number>>;
   trash(path: string): Promise<void>;
   send: SendEvent;
   log: LogLine;

@@ -156,6 +156,8 @@ export function createLibrary(options: LibraryOptions) {
   return {
     index,
     getLibrary: () => lister.getLibrary(root()),
+    listedSops: () => lister.listedSops(root()),
+    probe,
     findCopyPath: (token: string) => findCopyPath(root(), token),
     findPackagePath: (stem: string) => findPackagePath(root(), stem),
     listedRoleOf,

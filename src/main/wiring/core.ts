@@ -5,6 +5,7 @@ import type { Desktop } from '../../desktop/desktop.ts';
 import { LOGO_MAX_PIXELS } from '../../shared/org-logo.ts';
 import { type Accounts, createAccounts } from '../accounts/accounts.ts';
 import { createDocuments, type Documents } from '../documents/documents.ts';
+import type { Duplicates } from '../duplicates/duplicates.ts';
 import type { EventLog } from '../event-log/event-log.ts';
 import { createGate, type Gate } from '../gate/gate.ts';
 import type { GuardedHandle, SendEvent } from '../gate/handle.ts';
@@ -32,6 +33,7 @@ import { type EventLogWing, type FoundEngine, shadowWith } from './event-log.ts'
 /** What the core asks of rooms that are built after it. */
 export interface LaterRooms {
   replaceShortcuts: ReplaceShortcuts;
+  duplicates(): Duplicates;
   processes(): ProcessRequestsRoom;
   logging(): EventLogWing;
   engine?: FoundEngine;
@@ -54,6 +56,7 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
   const root = () => storage.root();
   const isDefaultRoot = () => storage.resolution().isDefault;
   const capabilities = () => accounts.roles.current();
+  const scheduleFingerprint = (pkg: string) => later.duplicates().scheduleFingerprint(pkg);
   const activeOrg = () => accounts.orgPicker.activeOrgId();
   const lane = () => libraryLane({ ...accounts.roles.laneFacts(), userId: accounts.orgPicker.personalOrgId() });
   /** A personal library is governed like a team's, but its folder is its owner's alone. */
@@ -162,10 +165,13 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
     onNewSop: (pkg) => versions.recordNewSop(pkg),
     onSopDeleted: (lineageId) => record('doc-deleted', { lineageId }),
     saveOpinion: shadow?.saveOpinion,
+    scheduleFingerprint,
+    pruneDuplicateRecords: (lineageId) => later.duplicates().pruneLineage(lineageId),
     backfillHistory: (manifest, pkg) => versions.backfillHistory(manifest, pkg),
   });
   const versions: Versions = createVersions({
     ...forLibraryRooms,
+    onMerged: (pair) => later.duplicates().onMerged(pair),
     send,
     library,
     documents,
@@ -181,6 +187,7 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
     ...forLibraryRooms,
     ...{ library, documents, versions, trash, capabilities, decode },
     processes: later.processes,
+    onPackage: scheduleFingerprint,
     owner: accounts.arrivalsOwner,
     reviewerName: () => accounts.displayName() ?? preferences.getPreferences().default_author ?? '',
   });

@@ -4,6 +4,7 @@ import type { AppBridge, CaptureBridge } from '../../shared/bridge-objects.ts';
 import type { Clock } from '../../shared/clock.ts';
 import type { CaptureStore } from '../state/capture.ts';
 import type { DialogsStore } from '../state/dialogs.ts';
+import type { DuplicatesStore } from '../state/duplicates.ts';
 import type { LibraryStore } from '../state/library.ts';
 import type { EditSession } from '../state/open-sop/edit-session.ts';
 import type { OpenSopStore } from '../state/open-sop/open-sop.ts';
@@ -31,6 +32,7 @@ export interface Stores {
   capture: CaptureStore;
   overlays: OverlaysStore;
   update: UpdateStore;
+  duplicates: DuplicatesStore;
 }
 
 export interface App {

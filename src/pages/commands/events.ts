@@ -6,6 +6,7 @@ import { untilStore, watchStore } from '../state/store.ts';
 import { refreshAuth, sessionEnded, watchTerms } from './account.ts';
 import type { App } from './app.ts';
 import { followCapture } from './capture/follow.ts';
+import { followDuplicates } from './duplicates.ts';
 import { watchOpenSop } from './edit.ts';
 import { greetNewUser, showIntro } from './intro.ts';
 import { watchKeepDownloaded } from './keep-downloaded.ts';
@@ -87,6 +88,7 @@ export function startEvents(app: App, window: EventTarget) {
   followMainProcess(app);
   followWindow(app, window);
   followUpdates(app);
+  followDuplicates(app);
   void greetNewUser(app);
   watchTerms(app);
   followCapture(app);

@@ -61,11 +61,13 @@ interface DeleteHooks {
   /** After the user has agreed and before the file goes: the editor lets go of the SOP here. */
   beforeDelete?(): Promise<void> | void;
   onFailed?(): void;
+  /** Tells it from another SOP on screen that may have the same title. */
+  which?: string;
 }
 
 /** Whether the SOP is gone. */
 export async function deleteSop(app: App, id: string, title: string, hooks: DeleteHooks = {}): Promise<boolean> {
-  const question = `Delete "${title}"? It goes to ${RECYCLE_BIN} it. ${EXPORTS_STAY}`;
+  const question = `Delete "${title}"${hooks.which ? ` (${hooks.which})` : ''}? It goes to ${RECYCLE_BIN} it. ${EXPORTS_STAY}`;
   if (!(await confirmDelete(app, 'Delete Document', question))) return false;
 
   const { library } = app.stores;

@@ -42,3 +42,7 @@ export function historyTime(stamp: string): string {
   if (!day || time.getTime() === new Date(time).setHours(0, 0, 0, 0)) return day;
   return `${day} · ${time.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })}`;
 }
+
+/** "Mar 5, 2024, 9:05 AM", in the reader's own language and time zone. */
+export const formatActivityTime = (stamp: string): string =>
+  localDate(stamp, { ...LONG, month: 'short', hour: 'numeric', minute: '2-digit' });

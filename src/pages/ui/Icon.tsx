@@ -36,6 +36,11 @@ export const ProcessIcon = createLucideIcon('process', [
   ['circle', { key: 'third', cx: '4.6', cy: '18', r: '1.7', fill: 'currentColor', stroke: 'none' }],
 ]);
 
+export const DuplicatesIcon = createLucideIcon('duplicates', [
+  ['rect', { key: 'front', x: '3', y: '3', width: '12.5', height: '12.5', rx: '2.5' }],
+  ['path', { key: 'back', d: 'M9 19.5v.5a1.5 1.5 0 0 0 1.5 1.5H20a1.5 1.5 0 0 0 1.5-1.5v-9.5A1.5 1.5 0 0 0 20 9h-.5' }],
+]);
+
 export const SettingsIcon = createLucideIcon('settings', [
   ['circle', { key: 'hub', cx: '12', cy: '12', r: '2.6' }],
   ['circle', { key: 'rim', cx: '12', cy: '12', r: '6.9' }],

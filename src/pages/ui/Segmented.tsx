@@ -10,7 +10,7 @@ interface SegmentedProps<Value> {
   label: string;
   value: Value;
   /** An option with an icon shows the icon alone, and its label as a tooltip. */
-  options: readonly { value: Value; label: string; icon?: IconShape; title?: string }[];
+  options: readonly { value: Value; label: string; icon?: IconShape; title?: string; disabled?: boolean }[];
   /** Shows the labels beside the icons. */
   worded?: boolean;
   onChange(value: Value): void;
@@ -29,6 +29,7 @@ export function Segmented<Value extends string>(props: SegmentedProps<Value>) {
             name={name}
             aria-label={option.icon && option.label}
             checked={option.value === value}
+            disabled={option.disabled}
             onChange={() => onChange(option.value)}
           />
           {option.icon && <Icon of={option.icon} size={15} />}

@@ -6,6 +6,7 @@ import type { AuthoringRequests } from './authoring.ts';
 import type { BoardRequests } from './board.ts';
 import type { CaptureEvents, CaptureRequests } from './capture.ts';
 import type { DocumentEvents, DocumentRequests } from './documents.ts';
+import type { DuplicateEvents, DuplicateRequests } from './duplicates.ts';
 import type { EventLogRequests } from './event-log.ts';
 import type { ExportRequests } from './export.ts';
 import type { LibraryEvents, LibraryRequests } from './library.ts';
@@ -34,6 +35,7 @@ export type Requests = VersionRequests &
   VideoImportRequests &
   StorageRequests &
   DocumentRequests &
+  DuplicateRequests &
   ExportRequests &
   VideoPrivacyRequests &
   LibraryRequests &
@@ -50,6 +52,7 @@ export type Events = ShellEvents &
   StorageEvents &
   UpdateEvents &
   DocumentEvents &
+  DuplicateEvents &
   LibraryEvents &
   ProcessEvents &
   AccountEvents;

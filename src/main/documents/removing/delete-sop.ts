@@ -85,6 +85,12 @@ export function createSopDeleter(
       () => recycleArchive(lineageId),
       (found) => ({ end: found ? 'removed' : 'gone' }),
     );
+  async function pruneDuplicateRecords(lineageId: string): Promise<void> {
+    const gone = await around.pruneDuplicateRecords?.(lineageId);
+    if (!gone) return;
+    const counts = `verdicts=${gone.verdicts} crossrefs=${gone.crossrefs} explains=${gone.explains}`;
+    around.startupLog(`[ai-kb-prune] lineage=${lineageId} ${counts}`);
+  }
 
   async function deletePackage(pkg: string): Promise<DeleteReply> {
     const lineageId = docIdOrNull((await manifestOf(pkg))?.lineage_id);
@@ -107,6 +113,9 @@ export function createSopDeleter(
     await timing
       .step('history', () => deleteLineageArchive(lineageId))
       .catch((error: unknown) => log(`the version history of lineage ${lineageId} stays (${codeOf(error)})`));
+    await timing
+      .step('records', () => pruneDuplicateRecords(lineageId))
+      .catch((error: unknown) => around.startupLog(`[ai-kb-prune] error: ${errorMessage(error)}`));
     return { ok: true };
   }
 

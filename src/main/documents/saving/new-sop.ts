@@ -44,6 +44,7 @@ export function createNewSopWriter(around: Surroundings, folders: WorkingFolders
     const placing = { context: 'new-document', createFolder: isDefaultRoot() };
     const { pkg } = await writer.sealUnderFreeName({ wd, slug: doc.id, doc }, abs, placing);
     library.index.record(doc.id, pkg);
+    around.scheduleFingerprint?.(pkg);
     await around.onNewSop?.(pkg);
     await folders.remove(wd);
     return { id: doc.id, slug: stemOfPackage(pkg), folder: rel };

@@ -90,6 +90,7 @@ export function createOpenEdits(around: Surroundings, { resolution, folders, sna
     }
     await folders.remove(folders.of(token));
     await snapshots.drop(token);
+    around.scheduleFingerprint?.(pkg);
     log('[edit-cancel] an edit was cancelled; the SOP is back as it was when Edit was pressed');
     return { ok: true, changed: true, restored: true } as const;
   }

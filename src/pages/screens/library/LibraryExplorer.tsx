@@ -41,6 +41,7 @@ interface LibraryExplorerProps {
   query: string;
   includeKeywords: boolean;
   hydratingId: string | null;
+  dupFlaggedIds: ReadonlySet<string>;
   actions: LibraryActions;
 }
 
@@ -83,6 +84,7 @@ export function LibraryExplorer(props: LibraryExplorerProps) {
         rootName={rootName}
         selected={selected ? sop !== null && selected.has(sop.id) : undefined}
         downloading={sop !== null && sop.id === hydratingId}
+        flagged={sop !== null && !selected && props.dupFlaggedIds.has(sop.id)}
         proposed={visibleProposals(rights, sop?.proposals).length > 0}
         {...(isSopItem(item) ? sopHandlers(item) : processHandlers(item))}
         {...slot}

@@ -8,7 +8,7 @@ import { isProcessItem, isSopItem, type LibraryItem } from '../../rules/library-
 import { BlurredText } from '../../sheet/BlurredText.tsx';
 import { Chip } from '../../ui/Badges.tsx';
 import { classes } from '../../ui/classes.ts';
-import { Icon, ProcessIcon } from '../../ui/Icon.tsx';
+import { DuplicatesIcon, Icon, ProcessIcon } from '../../ui/Icon.tsx';
 import { Spinner } from '../../ui/Spinner.tsx';
 import { copyTexts, creatorText, dateText, itemTip, stepsText, versionOf } from './item-texts.ts';
 import type { LibraryView } from './view-preference.ts';
@@ -21,6 +21,8 @@ interface ItemFacts {
   selected: boolean | undefined;
   downloading: boolean;
   proposed: boolean;
+  /** It stands in a pair of possible duplicates. */
+  flagged: boolean;
 }
 
 interface LibraryItemViewProps extends ItemFacts, ComponentProps<'div'> {
@@ -33,7 +35,7 @@ interface LibraryItemViewProps extends ItemFacts, ComponentProps<'div'> {
 type LayoutProps = ItemFacts & { id: string };
 
 export function LibraryItemView(props: LibraryItemViewProps) {
-  const { item, rootName, selected, downloading, proposed, view, onPress, ...element } = props;
+  const { item, rootName, selected, downloading, proposed, flagged, view, onPress, ...element } = props;
   const id = useId();
   const Layout = view === 'cards' ? Card : Row;
 
@@ -69,12 +71,13 @@ export function LibraryItemView(props: LibraryItemViewProps) {
         selected={selected}
         downloading={downloading}
         proposed={proposed}
+        flagged={flagged}
       />
     </div>
   );
 }
 
-function Card({ id, item, selected, downloading, proposed }: LayoutProps) {
+function Card({ id, item, selected, downloading, proposed, flagged }: LayoutProps) {
   const selecting = selected !== undefined && isSopItem(item);
   return (
     <>
@@ -88,6 +91,7 @@ function Card({ id, item, selected, downloading, proposed }: LayoutProps) {
         )}
         <CopyChip item={item} />
         {proposed && <ProposedChip />}
+        {flagged && <DuplicateMark />}
         <CloudStatusMark item={item} downloading={downloading} />
       </div>
       <Title id={id} item={item} />
@@ -100,7 +104,7 @@ function Card({ id, item, selected, downloading, proposed }: LayoutProps) {
   );
 }
 
-function Row({ id, item, rootName, selected, downloading, proposed }: LayoutProps) {
+function Row({ id, item, rootName, selected, downloading, proposed, flagged }: LayoutProps) {
   return (
     <>
       {selected !== undefined && <span>{isSopItem(item) && <Tick checked={selected} />}</span>}
@@ -113,6 +117,7 @@ function Row({ id, item, rootName, selected, downloading, proposed }: LayoutProp
             <ConflictMark item={item} />
             <CopyChip item={item} />
             {proposed && <ProposedChip />}
+            {flagged && <DuplicateMark />}
           </span>
         </span>
         <span className="library-row-folder" title={folderPathLabel(rootName, item.folder)}>
@@ -200,6 +205,19 @@ function ProposedChip() {
     <Chip tone="marker" title="A new version is waiting to be published">
       Proposed
     </Chip>
+  );
+}
+
+function DuplicateMark() {
+  return (
+    <span
+      className="library-duplicate"
+      role="img"
+      aria-label="Possible duplicate, open to review"
+      title="Possible duplicate — open to review"
+    >
+      <Icon of={DuplicatesIcon} size={14} />
+    </span>
   );
 }
 

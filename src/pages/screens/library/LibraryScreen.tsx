@@ -75,6 +75,7 @@ function ConnectedExplorer({ listing, libraryRel, ...library }: LibraryState & {
   }, [app, rel, libraryRel]);
   useEffect(() => void setSaveLocation(app, rel), [app, rel]);
 
+  const dupFlaggedIds = useStore(app.stores.duplicates, ({ flaggedIds }) => flaggedIds);
   return (
     <LibraryExplorer
       listing={listing}
@@ -84,6 +85,7 @@ function ConnectedExplorer({ listing, libraryRel, ...library }: LibraryState & {
       query={library.searchQuery}
       includeKeywords={library.searchIncludeKeywords}
       hydratingId={library.hydratingId}
+      dupFlaggedIds={dupFlaggedIds}
       actions={actions}
     />
   );

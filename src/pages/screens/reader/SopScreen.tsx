@@ -25,8 +25,10 @@ import { Rail } from '../versions/Rail.tsx';
 import { useVersions } from '../versions/use-versions.ts';
 import { VersionList } from '../versions/VersionList.tsx';
 import { EditorVersionMenu, VersionMenu } from '../versions/VersionMenu.tsx';
+import { DuplicateNotice } from './DuplicateNotice.tsx';
 import { ProcessLinks } from './ProcessLinks.tsx';
 import { ReadPage } from './ReadPage.tsx';
+import { RelatedSops } from './RelatedSops.tsx';
 import type { Reading } from './reading.ts';
 import { useReading } from './use-reading.ts';
 import './SopScreen.css';
@@ -71,6 +73,7 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
         <div className="sop-main">
           {shown?.outdated && <OutdatedBanner error={shown.error} />}
           {older && <OlderBanner id={entry.id} versions={versions} />}
+          {(editing || shown) && !older && !detached && <DuplicateNotice id={entry.id} held={entry.held === true} />}
           <div className="sop-stage">
             <Desk editing={editing !== null}>
               {editing ? (
@@ -96,6 +99,7 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
             history={
               <>
                 <ProcessLinks id={entry.id} lineageId={shown?.doc.lineage_id ?? versions.history?.lineageId ?? null} />
+                <RelatedSops id={entry.id} />
                 <VersionList
                   token={entry.id}
                   doc={shown?.doc ?? null}

@@ -13,6 +13,7 @@ import { ScreenGuard } from './ScreenGuard.tsx';
 const AddToSopPanel = lazy(() => import('../../screens/capture/panel/AddToSopPanel.tsx'));
 const CaptureScreen = lazy(() => import('../../screens/capture/CaptureScreen.tsx'));
 const SessionBar = lazy(() => import('../../screens/capture/SessionBar.tsx'));
+const DuplicatesScreen = lazy(() => import('../../screens/duplicates/DuplicatesScreen.tsx'));
 const ProcessScreen = lazy(() => import('../../screens/process/ProcessPage.tsx'));
 
 function useShownScreen(): 'library' | 'sop' | 'draft' | 'process' | 'capture' | Place {
@@ -79,6 +80,12 @@ export function Screens() {
             guarded(
               <Suspense>
                 <CaptureScreen />
+              </Suspense>,
+            )}
+          {shown === 'duplicates' &&
+            guarded(
+              <Suspense>
+                <DuplicatesScreen />
               </Suspense>,
             )}
           {shown === 'process' &&

@@ -10,6 +10,7 @@ import { Button } from '../../ui/Button.tsx';
 import { Crumbs } from '../../ui/Crumbs.tsx';
 import { Icon } from '../../ui/Icon.tsx';
 import { Spinner } from '../../ui/Spinner.tsx';
+import { DuplicatesButton } from './DuplicatesButton.tsx';
 import { PanelButtons, UpdateButton } from './PanelButtons.tsx';
 import './TopBar.css';
 
@@ -73,6 +74,7 @@ export function TopBar() {
         >
           <span className="top-bar-word">Library</span>
         </Button>
+        <DuplicatesButton />
         <PanelButtons />
       </div>
     </header>

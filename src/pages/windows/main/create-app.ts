@@ -11,6 +11,7 @@ import { stepPictureSource } from '../../sheet/picture.ts';
 import { stepPictureToDataUrl } from '../../sheet/picture-data.ts';
 import { createCaptureStore } from '../../state/capture.ts';
 import { createDialogsStore } from '../../state/dialogs.ts';
+import { createDuplicatesStore } from '../../state/duplicates.ts';
 import { createLibraryStore } from '../../state/library.ts';
 import { createEditSession } from '../../state/open-sop/edit-session.ts';
 import { createOpenSop } from '../../state/open-sop/open-sop.ts';
@@ -39,6 +40,7 @@ export function createApp(bridge: AppBridge, clock: Clock = systemClock, capture
     capture: createCaptureStore(),
     overlays: createOverlaysStore(clock),
     update: createUpdateStore(),
+    duplicates: createDuplicatesStore(),
   };
   const app: App = {
     stores,

@@ -1,0 +1,56 @@
+// Asks the AI model why two SOPs look alike. This is the only place where their text leaves the computer.
+
+import { type StoredManifest, stepsOf } from '../../shared/manifest.ts';
+import { listOf, textOr } from '../../shared/plain.ts';
+import { PAIR_MARKS } from '../../shared/prompt-kinds.ts';
+import { HAIKU_MODEL, responseText, thinkingOffFor } from '../shell/ai/ai-messages.ts';
+import type { Asker } from '../versions/changes/ai-sentence.ts';
+
+const LIMITS = Object.freeze({ steps: 40, field: 600, title: 300, tokens: 200 });
+
+const task = (similarity: number | null) =>
+  [
+    `Two IT standard-operating-procedure documents were flagged as possible duplicates by a local similarity check${similarity === null ? '' : ` (about ${Math.round(similarity * 100)}% similar)`}.`,
+    'In one or two short plain sentences, explain to the author why they look like the same procedure, naming the shared sequence or subject.',
+    'If they only look alike on the surface (the same product but a different task or platform), say plainly that they are likely not duplicates, and why.',
+    'Be factual and specific, and invent no details. Use no markdown and no preamble: give only the explanation.',
+  ].join(' ');
+
+const field = (value: unknown) => textOr(value).slice(0, LIMITS.field).trim();
+
+function stepLines(doc: StoredManifest): string[] {
+  let number = 0;
+  const lines = stepsOf({ steps: listOf(doc.steps).slice(0, LIMITS.steps) }).map((step) => {
+    const [instruction, notes] = [field(step.instruction), field(step.notes)];
+    return step.is_section_header ? `-- ${instruction}` : `${++number}. ${instruction}${notes && ` (note: ${notes})`}`;
+  });
+  return lines.length > 0 ? lines : ['(no steps)'];
+}
+
+function documentBlock(heading: string, doc: StoredManifest): string {
+  const title = textOr(doc.title).slice(0, LIMITS.title) || '(untitled)';
+  const overview = field(doc.overview);
+  return [`${heading} — "${title}"`, ...(overview ? [`Overview: ${overview}`] : []), 'Steps:', ...stepLines(doc)].join(
+    '\n',
+  );
+}
+
+/** Fails when the model does, or says nothing. The page is told of neither a rate limit nor an ended session. */
+export async function explainDuplicate(
+  client: Asker,
+  docA: StoredManifest,
+  docB: StoredManifest,
+  similarity: number | null,
+) {
+  const content = [task(similarity), documentBlock(PAIR_MARKS.a, docA), documentBlock(PAIR_MARKS.b, docB)].join('\n\n');
+  const model = HAIKU_MODEL;
+  const reply = await client.messages.create(
+    { model, max_tokens: LIMITS.tokens, thinking: thinkingOffFor(model), messages: [{ role: 'user', content }] },
+    { kind: 'duplicate', suppressAuthEvents: true },
+  );
+  const explanation = responseText(reply, ' ')
+    .replace(/```[a-z]*/gi, '')
+    .trim();
+  if (explanation === '') throw new Error('Empty duplicate explanation from model');
+  return explanation;
+}

@@ -5,7 +5,15 @@ export const PROMPT_HEADER = 'X-Ostrel-Prompt';
 
 /** Each has its rule in service/ai/rule-table.ts. */
 export type PromptKind =
-  'screenshots' | 'overview' | 'document' | 'portion' | 'details' | 'reprocess' | 'translation' | 'duplicate' | VideoPromptKind;
+  | 'screenshots'
+  | 'overview'
+  | 'document'
+  | 'portion'
+  | 'details'
+  | 'reprocess'
+  | 'translation'
+  | 'duplicate'
+  | VideoPromptKind;
 
 /** The lines with which a prompt for a whole SOP gives its details. */
 export const DETAIL_MARKS = Object.freeze({

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { EMBEDDING_MODEL } from '../../src/main/models/model-rows.ts';
 import { sopsIn } from '../support/documents-room.ts';
 import { rowFor, startLocalHub } from '../support/local-hub.ts';
-import { button, item } from '../support/locators.ts';
+import { button, dialogs, item } from '../support/locators.ts';
 import { pngPicture, type StepDraft, writeSop } from '../support/sop-package.ts';
 import { tinyEmbedder } from '../support/tiny-embedder.ts';
 import { startSignedIn } from './first-steps.ts';
@@ -46,34 +46,29 @@ test('pairs come once the model can be had; one is kept apart, the other merged'
   await button(page, 'Duplicates').click();
   await page.getByText('4 SOPs aren’t checked yet. Ostrel couldn’t download the model that finds duplicates').waitFor();
   expect(await page.getByText('No possible duplicates').count()).toBe(0);
-  //SHOT unchecked
 
   for (const [name, content] of Object.entries(files)) onHub[`${EMBEDDING_MODEL}/${name}`] = content;
   await button(page, 'Library').click();
   await write('Greet visitors');
   await button(page, 'Duplicates — 2 pairs pending review').waitFor({ timeout: 60_000 });
   expect(await page.getByRole('img', { name: 'Possible duplicate, open to review' }).count()).toBe(4);
-  //SHOT library
 
   await item(page, 'Clean the vat').click();
   await page.getByText('1 possible duplicate found').waitFor();
-  //SHOT reader
   await button(page, 'Review →').click();
   await page.getByText('2 matching · 1 differ · 1 only in one').waitFor();
   await page.getByText('2 steps have the same words in both').waitFor();
   await page.locator('.dups-thumb img').waitFor();
-  //SHOT review
   await button(page, 'Separate').click();
 
   await page.getByText('3 matching · 0 differ · 1 only in one').waitFor();
   await button(page, 'Merge').click();
-  await button(page.getByRole('dialog').or(page.getByRole('alertdialog')), 'Merge').click();
+  await dialogs(page).getByRole('button', { name: 'Merge' }).click();
   await page.getByText('No possible duplicates to review. Ostrel checks every new and changed SOP.').waitFor();
   expect(await sopsIn(computer.library)).toHaveLength(4);
 
   await page.getByRole('tab', { name: 'Activity' }).click();
   await expect.poll(() => page.locator('.dups-event .chip').allTextContents()).toEqual(['Merged', 'Kept separate']);
-  //SHOT activity
   expect(program.faults).toEqual([]);
   expect(await program.quit()).toBe(0);
 });

@@ -22,7 +22,7 @@ let engine: ReturnType<typeof startEmbedEngine>;
 let modelName: string;
 
 beforeAll(async () => {
-  rig = await startRig({}, { schemes: [RESOURCE_SCHEME], env: { OSTREL_DEVTOOLS: '1' } });
+  rig = await startRig({}, { schemes: [RESOURCE_SCHEME] });
   putFiles(path.join(rig.home, 'whole'), tinyEmbedder([NEAR, FAR]));
   putFiles(path.join(rig.home, 'damaged'), { ...tinyEmbedder([NEAR]), 'onnx/model_quantized.onnx': 'no model' });
   engine = startEmbedEngine(rig.desktop, () => path.join(rig.home, modelName), clock);
@@ -93,8 +93,10 @@ test('a start that fails, a page that dies and one that stays silent each cost o
 
   const killed = await sendInVain('menu');
   const waiting = engine.embedText('press');
-  const shown = await rig.hands('embed-host.html');
-  void (await shown.context().newCDPSession(shown)).send('Page.crash').catch(() => {});
+  void engine.windows
+    .at(-1)
+    ?.page.load('chrome://crash')
+    .catch(() => {});
   expect(await killed.failure).toMatch('the embedding page ended');
   expect(await waiting).toMatchObject({ cached: false });
 

@@ -4,6 +4,7 @@ import { mkdirSync, readdirSync, renameSync } from 'node:fs';
 import path from 'node:path';
 import { ownerKeysFor } from '../../src/main/accounts/sign-in/arrivals-owner.ts';
 import { createDocuments } from '../../src/main/documents/documents.ts';
+import type { Duplicates } from '../../src/main/duplicates/duplicates.ts';
 import type { Listener } from '../../src/main/gate/ipc-guard.ts';
 import { decide, type WriteGuardDeps, withWriteGuard } from '../../src/main/gate/write-guard.ts';
 import type { WritePolicy } from '../../src/main/gate/write-route.ts';
@@ -34,6 +35,7 @@ interface Switches {
   onFileCall?: FileWatcher;
   onEvent?: (name: string) => unknown;
   loose: Map<string, string>;
+  duplicates?: Pick<Duplicates, 'onMerged' | 'pruneLineage'>;
   model(request: MessageRequest): Promise<MessageReply>;
 }
 
@@ -114,11 +116,14 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, ...gi
     accountName: () => user,
     looseOpenPath: (token) => set.loose.get(token) ?? null,
     decide: (channel, payload) => decide(channel, payload, guard),
+    pruneDuplicateRecords: async (lineageId) =>
+      set.duplicates?.pruneLineage(lineageId) ?? { verdicts: 0, crossrefs: 0, explains: 0 },
     backfillHistory: (manifest, pkg) => versions.backfillHistory(manifest, pkg),
   });
   const ai = { messages: { create: (request: MessageRequest) => set.model(request) } };
   const versions: Versions = createVersions({
     ...shared,
+    onMerged: (pair) => set.duplicates?.onMerged(pair),
     send,
     library,
     documents,

@@ -106,12 +106,12 @@ export function createPairRequests({ resolve, packages, catalogue, stores, ai, l
 
   async function activity(): Promise<ReplyOf<'dup-activity'>> {
     const cards = cardsByLineage(await catalogue.current());
-    const events = activityEvents(await stores.readVerdicts()).map(({ verdict, by, at, similarity, ...pair }) => ({
-      action: verdict,
-      titleA: cards.get(pair.lineageA)?.title || pair.titleA,
-      titleB: cards.get(pair.lineageB)?.title || pair.titleB,
-      ...{ by, at, similarity },
-    }));
+    const events = activityEvents(await stores.readVerdicts()).map(({ verdict, by, at, similarity, ...pair }) => {
+      // A merged SOP may now bear the other's title, which would then stand on both sides.
+      const isOneNow = verdict === 'merged' && !cards.has(pair.lineageB);
+      const titleA = (!isOneNow && cards.get(pair.lineageA)?.title) || pair.titleA;
+      return { action: verdict, titleA, titleB: cards.get(pair.lineageB)?.title || pair.titleB, by, at, similarity };
+    });
     return { ok: true, events };
   }
 

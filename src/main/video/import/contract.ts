@@ -40,14 +40,14 @@ export interface ScanReport {
 }
 
 export type PipelineProgress =
-  | { stage: 'analyze' | 'audio' | 'again' | 'draft' | 'land' }
+  | { stage: 'audio' | 'again' | 'ai-answer' | 'draft' }
   | { stage: 'opened'; duration: number }
   | { stage: 'picture'; read: number; duration: number }
   | ({ stage: 'preview' } & LivePreview)
   | { stage: 'candidates'; duration: number; regions: TimeRange[] }
   | { stage: 'transcript'; ranges: TimeRange[] }
   /** Speech waits for its model, which is being fetched. */
-  | { stage: 'model'; sentence: string }
+  | { stage: 'model'; sentence: string | null }
   | ({ stage: 'heard' } & HeardWindow)
   | { stage: 'regions'; regions: (TimeRange & { passed: boolean })[] }
   | { stage: 'judging'; regions: number }

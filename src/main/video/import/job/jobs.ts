@@ -6,6 +6,7 @@ import { errorMessage } from '../../../../shared/errors.ts';
 import { failure, type Reply } from '../../../../shared/reply.ts';
 import type { GoChoices, ImportGate, ImportJob, ImportJobState } from '../../../../shared/video-import.ts';
 import type { SendEvent } from '../../../gate/handle.ts';
+import { diskSentenceFor } from '../../../kit/disk-sentences.ts';
 import type { LogLine } from '../../../kit/log-file.ts';
 import { type ImportOrder, isCancelled, type RunLink, stopIfCancelled, type VideoImport } from '../contract.ts';
 import { createHerald, snapshotOf } from './herald.ts';
@@ -178,7 +179,7 @@ export function createImportJobs(deps: JobDeps) {
       return { ok: true, id: material.job.id };
     } catch (error) {
       log(`[video] an import could not start: ${errorMessage(error)}`);
-      return failure('The import could not start: there is no place for its temporary files. Is the disk full?');
+      return failure(diskSentenceFor(error) ?? 'The import could not start: its temporary folder could not be made.');
     } finally {
       starting = false;
     }

@@ -10,7 +10,6 @@ type Kind = PipelineProgress['stage'];
 type RecordOf<K extends Kind> = Extract<PipelineProgress, { stage: K }>;
 
 const STAGE_OF: Partial<Record<Kind, StageKey>> = Object.freeze({
-  analyze: 'reading',
   opened: 'reading',
   picture: 'reading',
   audio: 'reading',
@@ -19,11 +18,10 @@ const STAGE_OF: Partial<Record<Kind, StageKey>> = Object.freeze({
   judging: 'judging',
   generate: 'writing',
   draft: 'adding',
-  land: 'adding',
 });
 
 /** These come so often that the page hears of only some. */
-const FREQUENT: ReadonlySet<Kind> = new Set(['picture', 'audio', 'heard', 'model', 'privacy', 'generate']);
+const FREQUENT: ReadonlySet<Kind> = new Set(['picture', 'audio', 'heard', 'model', 'privacy', 'ai-answer', 'generate']);
 
 const rangeOf = ({ start, end }: TimeRange): TimeRange => ({ start, end });
 const stretches = (count: number) => `${count} ${count === 1 ? 'stretch' : 'stretches'}`;
@@ -49,7 +47,6 @@ function beginHearing(job: ImportJob, ranges: TimeRange[]): void {
 
 function hearingProgress(job: ImportJob, { from, to }: RecordOf<'heard'>): void {
   const { hearing } = job;
-  job.waitingFor = undefined;
   if (!hearing) return;
   hearing.done = Math.min(hearing.total, hearing.done + Math.max(0, to - from));
   hearing.at = to;
@@ -111,11 +108,11 @@ function fillIn(job: ImportJob, record: PipelineProgress, now: number): unknown 
     case 'transcript':
       return beginHearing(job, record.ranges);
     case 'model':
-      return set({ waitingFor: record.sentence });
+      return set({ waitingFor: record.sentence ?? undefined });
     case 'heard':
       return hearingProgress(job, record);
     case 'regions':
-      return set({ timeline: { ...timeline, regions: record.regions }, waitingFor: undefined });
+      return set({ timeline: { ...timeline, regions: record.regions } });
     case 'judging':
       return set({ phase: 'judging', detail: `${DETAILS.judging} in ${stretches(record.regions)} of activity` });
     case 'faces':
@@ -126,13 +123,17 @@ function fillIn(job: ImportJob, record: PipelineProgress, now: number): unknown 
       return set({ detail: DETAILS.again });
     case 'ai-wait':
       return set({ detail: `${DETAILS.waiting}… ${Math.max(1, Math.ceil(record.ms / 1000))} s` });
+    case 'ai-answer':
+      return job.detail.startsWith(DETAILS.waiting) && set({ detail: '' });
     case 'procedure': {
       // A second try finds them again.
       const others = timeline.procedures.filter(({ start, end }) => end <= record.start || start >= record.end);
       return set({ timeline: { ...timeline, procedures: [...others, rangeOf(record)] } });
     }
-    case 'scope':
-      return set({ timeline: { ...timeline, chosen: record.chosen.map(rangeOf) } });
+    case 'scope': {
+      const written = job.continued ? timeline.chosen : [];
+      return set({ timeline: { ...timeline, chosen: [...written, ...record.chosen.map(rangeOf)] } });
+    }
     case 'plan': {
       const untouched = { done: 0, answered: 0, started: false, steps: null };
       return set({

@@ -114,7 +114,7 @@ export function end(job: ImportJob, ending: Ending, result: ImportResult, now: n
   job.state = ending.state;
   job.endedAt = now;
   job.detail = '';
-  job.privacy = null;
+  job.waitingFor = undefined;
   job.result = result;
   job.steps = stepsIn(result);
   if (ending.state === 'done') {

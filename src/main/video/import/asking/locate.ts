@@ -1,0 +1,42 @@
+// Says where in an import a failure happened: "Writing the steps · procedure 2:05–3:10 · step-writing call: …"
+
+import { errorMessage } from '../../../../shared/errors.ts';
+import type { TimeRange } from '../../../../shared/recording.ts';
+import { minuteClock, STAGE_LABELS } from '../../../../shared/video-import.ts';
+import { isCancelled } from '../contract.ts';
+import { AiCallError, CeilingError } from './failures.ts';
+import { type CallKind, UnusableReplyError } from './request.ts';
+
+const CALL_LABEL: Partial<Record<CallKind, string>> = Object.freeze({
+  triage: 'finding-procedures',
+  gap: 'coverage-re-check',
+  split: 'split-check',
+  gen: 'step-writing',
+  clarity: 'clarity-check',
+  title: 'title',
+});
+
+type Phase = 'judging' | 'writing';
+
+class LocatedError extends Error {}
+
+export function annotate(error: unknown, phase: Phase, range?: TimeRange): unknown {
+  if (isCancelled(error) || error instanceof LocatedError) return error;
+  const call = (error instanceof AiCallError || error instanceof UnusableReplyError) && CALL_LABEL[error.kind];
+  const place = [
+    STAGE_LABELS[phase],
+    range && `procedure ${minuteClock(range.start)}–${minuteClock(range.end)}`,
+    call && `${call} call`,
+  ];
+  return new LocatedError(`${place.filter(Boolean).join(' · ')}: ${errorMessage(error)}`, { cause: error });
+}
+
+/** For `catch`. */
+export const where =
+  (phase: Phase, range?: TimeRange) =>
+  (error: unknown): never => {
+    throw annotate(error, phase, range);
+  };
+
+export const isCeiling = (error: unknown): boolean =>
+  (error instanceof LocatedError ? error.cause : error) instanceof CeilingError;

@@ -1,0 +1,77 @@
+// What is done with a recording on this computer alone: reading it, finding activity, and hearing what was said there.
+
+import { sum } from '../../../../shared/numbers.ts';
+import type { TimeRange } from '../../../../shared/recording.ts';
+import type { KeyframeSlice, TranscriptWindow } from '../../engine/door.ts';
+import { densityRegions, joinRanges, narrationScore } from '../../signals/activity-regions.ts';
+import { screenActions } from '../../signals/novelty.ts';
+import { collapseSegmentRepeats } from '../../signals/repetition-guard.ts';
+import { stopIfCancelled } from '../contract.ts';
+import type { Kept } from './kept.ts';
+
+/** Speech this close to a stretch of activity is heard too. */
+const CONTEXT_SECONDS = 30;
+const LIVE = Object.freeze({ lines: 20, chars: 300 });
+
+const speechLanguage = ({ meta }: Kept) => meta.language.split('-')[0];
+const byTime = (a: { t: number }, b: { t: number }) => a.t - b.t;
+
+export async function readRecording(kept: Kept): Promise<void> {
+  const { engine, owner, videoPath, scratchDir, link } = kept;
+  const slices: KeyframeSlice[] = [];
+  const { duration, width, height } = await engine.analyzeVideo({
+    ...{ owner, videoPath, scratchDir },
+    language: speechLanguage(kept),
+    onKeyframeSlice: (slice) => slices.push(slice),
+    onProgress: link.onProgress,
+    onPreview: (frame) => link.onProgress({ stage: 'preview', ...frame }),
+  });
+  const found = slices.flatMap((slice) => slice.keyframes).sort(byTime);
+  const thumbs = slices.flatMap((slice) => slice.thumbs).sort(byTime);
+  const scores = await screenActions(found, thumbs);
+  const keyframes = found.map((keyframe, at) => ({ ...keyframe, camera: scores[at]?.camera === true }));
+  const actions = scores.filter(({ action }) => action).map(({ t }) => t);
+
+  kept.recording = { duration, width, height, keyframes, thumbs, actions };
+  kept.candidates = densityRegions(actions, duration);
+  link.onProgress({ stage: 'candidates', duration, regions: kept.candidates });
+}
+
+export function transcriptRanges(regions: TimeRange[], duration: number): TimeRange[] {
+  const widened = regions.map(({ start, end }) => ({
+    start: Math.max(0, start - CONTEXT_SECONDS),
+    end: Math.min(duration, end + CONTEXT_SECONDS),
+  }));
+  return joinRanges(widened.sort((a, b) => a.start - b.start));
+}
+
+export async function listen(kept: Kept): Promise<void> {
+  const { engine, owner, link } = kept;
+  stopIfCancelled(link.signal);
+  const ranges = transcriptRanges(kept.candidates, kept.recording.duration);
+  const windows = new Map<number, TranscriptWindow>();
+
+  function onTranscriptWindow(window: TranscriptWindow): void {
+    windows.set(window.id, window);
+    const lines = window.segments.slice(0, LIVE.lines).map(({ start, text }) => ({ t: start, text: text.slice(0, LIVE.chars) }));
+    link.onProgress({ stage: 'heard', from: window.from, to: window.to, lines });
+  }
+
+  link.onProgress({ stage: 'transcript', ranges });
+  const onModelProgress = (sentence: string | null) => link.onProgress({ stage: 'model', sentence });
+  await engine.transcribeRanges({ owner, ranges, onTranscriptWindow, onModelProgress });
+  const inOrder = [...windows.values()].sort((a, b) => a.id - b.id);
+  kept.segments = collapseSegmentRepeats(inOrder.flatMap(({ segments }) => segments)).segments;
+  kept.transcribedSeconds = Math.round(sum(ranges.map(({ start, end }) => end - start)));
+}
+
+/** Keeps the stretches that are silent or sound like a procedure. Only English can be told by its words. */
+export function judgeNarration(kept: Kept): void {
+  const judged = kept.candidates.map((region) => {
+    const { silent, pass } = narrationScore(kept.segments, region);
+    return { ...region, silent, passed: pass || speechLanguage(kept) !== 'en' };
+  });
+  kept.regions = judged.filter(({ passed }) => passed);
+  kept.link.onProgress({ stage: 'regions', regions: judged.map(({ start, end, passed }) => ({ start, end, passed })) });
+  if (kept.regions.length > 0) kept.link.onProgress({ stage: 'judging', regions: kept.regions.length });
+}

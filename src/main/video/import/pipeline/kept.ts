@@ -1,0 +1,100 @@
+// What an import is given, and what it keeps between its steps and its runs. A second try and writing more begin
+// from here: nothing is read, heard or reviewed twice.
+
+import type { Clock } from '../../../../shared/clock.ts';
+import type { StoredManifest } from '../../../../shared/manifest.ts';
+import type { FrameThumb, Keyframe, SpeechSegment } from '../../../../shared/recording.ts';
+import type { GoChoices, ImportedSop, ProcedureOffer, ReviewNotice } from '../../../../shared/video-import.ts';
+import type { LogLine } from '../../../kit/log-file.ts';
+import type { AiClient } from '../../../shell/ai/ai-client.ts';
+import type { VideoEngine } from '../../engine/door.ts';
+import type { ActivityRegion } from '../../signals/activity-regions.ts';
+import type { Model } from '../asking/model.ts';
+import type { Pacer } from '../asking/pacer.ts';
+import type { Size } from '../asking/tokens.ts';
+import type { ImportOrder, RunLink } from '../contract.ts';
+import type { PlannedProcedure } from '../finding/plan.ts';
+import type { PrivacyReviewer, ReviewOutcome } from '../reviewer.ts';
+import type { WrittenSop } from '../writing/steps.ts';
+import type { Stills } from './stills.ts';
+
+export interface Signature {
+  author: string;
+  department: string;
+}
+
+export interface ProcessOrder extends Signature {
+  title: string;
+  memberIds: string[];
+  /** The group of an earlier write-up. */
+  replace?: string;
+}
+
+/** The library and folder that were open when the import began. */
+export interface Destination {
+  /** Why nothing may land now; null when it may. */
+  refusal(): Promise<string | null>;
+  newWorkingDir(): Promise<string>;
+  /** Puts it into Review. */
+  hold(document: StoredManifest, wd: string): Promise<{ id: string }>;
+  noteForReview(id: string, note: ReviewNotice): Promise<unknown>;
+  holdProcess(order: ProcessOrder): Promise<{ id: string } | null>;
+}
+
+export interface PipelineDeps {
+  engine: VideoEngine;
+  ai: Pick<AiClient, 'messages'>;
+  pacer: Pacer;
+  reviewer: PrivacyReviewer;
+  destination: Destination;
+  /** What the user's choices do not replace. */
+  meta: Signature & { language: string };
+  clock: Clock;
+  log: LogLine;
+}
+
+export interface Recording extends Size {
+  duration: number;
+  keyframes: (Keyframe & { camera: boolean })[];
+  thumbs: FrameThumb[];
+  /** When the screen came to a state that it had not shown before. */
+  actions: number[];
+}
+
+export interface PassingRegion extends ActivityRegion {
+  /** Too little is said in it to judge by. */
+  silent: boolean;
+}
+
+export interface FinishedSop extends WrittenSop {
+  /** Where in the recording it begins. */
+  start: number;
+}
+
+export interface Kept extends ImportOrder, PipelineDeps {
+  /** Of the run under way. */
+  link: RunLink;
+  /** With it the engine serves this import alone. */
+  owner: symbol;
+  model: Model;
+  stills: Stills;
+
+  recording: Recording;
+  candidates: ActivityRegion[];
+  transcribedSeconds: number;
+  /** After a privacy review, without what the user hid. */
+  segments: SpeechSegment[];
+  regions: PassingRegion[];
+  choices: GoChoices;
+  review: (ReviewOutcome & { frames: Set<number> }) | null;
+
+  /** Found, and left for later. */
+  rest: (ProcedureOffer & { procedure: PlannedProcedure })[];
+  /** Written, and not yet in Review. */
+  waiting: FinishedSop[];
+  landingBegun: boolean;
+  landed: (ImportedSop & { start: number })[];
+  processId?: string;
+}
+
+export const keyframeTimes = ({ recording }: Kept): number[] => recording.keyframes.map(({ t }) => t);

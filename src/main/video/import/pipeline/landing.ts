@@ -1,0 +1,113 @@
+// Makes drafts of the written SOPs and puts them into Review, those of one recording as one group.
+
+import { rm } from 'node:fs/promises';
+import path from 'node:path';
+import { errorMessage } from '../../../../shared/errors.ts';
+import { BLANK_TITLE, type StoredManifest } from '../../../../shared/manifest.ts';
+import { persistOriginalFrame, type SavedFrame, sessionFolderName } from '../../../vision/frame-files.ts';
+import { stopIfCancelled } from '../contract.ts';
+import type { FinishedSop, Kept, Signature } from './kept.ts';
+import { stillOf } from './pictures.ts';
+
+const WHOLE_PICTURE = Object.freeze({ x: 0, y: 0, width: 1, height: 1, source: 'default' });
+const NUMBER_OR_TIME = /^(?:\d+$|\d{1,4}[:h]\d\d)/i;
+const SAYS_NOTHING = /^(?:meeting|recording|screen|capture|video)$/i;
+
+/** The SOPs are written and stay kept, until their library is open again. */
+export class LandingRefused extends Error {}
+
+interface Draft {
+  sop: FinishedSop;
+  document: StoredManifest;
+  wd: string;
+}
+
+const titleOf = ({ title }: FinishedSop) => title || BLANK_TITLE;
+
+const signatureOf = ({ choices, meta }: Kept): Signature => ({
+  author: choices.author ?? meta.author,
+  department: choices.department ?? meta.department,
+});
+
+/** "team_meeting_2024-05-03_10h30.mp4" is "team — working session". */
+export function sessionTitle(videoPath: string, now: Date): string {
+  const name = path.basename(videoPath).replace(/\.[a-z0-9]{2,4}$/i, '');
+  const words = name.split(/[\s_.-]+/).filter((word) => word && !NUMBER_OR_TIME.test(word));
+  const telling = words.slice(0, words.findLastIndex((word) => !SAYS_NOTHING.test(word)) + 1);
+  const text = telling.join(' ').slice(0, 120);
+  if (/\p{L}/u.test(text)) return `${text} — working session`;
+  return `Working session — ${now.toLocaleDateString('en-GB', { day: 'numeric', month: 'short', year: 'numeric' })}`;
+}
+
+async function assembleDraft(kept: Kept, sop: FinishedSop, wd: string): Promise<StoredManifest> {
+  const framesDir = path.join(wd, 'frames', sessionFolderName(new Date(kept.clock.now())));
+  const frames: SavedFrame[] = [];
+  for (const [at, step] of sop.steps.entries()) {
+    frames.push(await persistOriginalFrame(framesDir, at + 1, await stillOf(kept, step.frames[0].t)));
+  }
+  return {
+    title: titleOf(sop),
+    ...signatureOf(kept),
+    authoring_language: kept.meta.language,
+    overview: [sop.purpose, sop.overview].filter(Boolean).join(' '),
+    steps: sop.steps.map(({ instruction, notes }, at) => ({
+      step_number: at + 1,
+      instruction,
+      notes,
+      image_caption: '',
+      crop_hint: { ...WHOLE_PICTURE },
+      has_screenshot: true,
+      frame_path: frames[at]?.original_path,
+    })),
+    warnings: [],
+    tags: sop.tags,
+    category: 'General',
+    subcategory: '',
+    original_frames: frames,
+    frames_dir: framesDir,
+  };
+}
+
+async function landDraft(kept: Kept, { sop, document, wd }: Draft): Promise<void> {
+  const { destination } = kept;
+  const refusal = await destination.refusal();
+  if (refusal) throw new LandingRefused(refusal);
+  kept.landingBegun = true;
+  const { id } = await destination.hold(document, wd);
+  const { review, start, steps } = sop;
+  kept.waiting = kept.waiting.filter((other) => other !== sop);
+  kept.landed.push({ id, title: titleOf(sop), steps: steps.length, start, ...(review && { review }) });
+  if (review) await destination.noteForReview(id, review).catch(() => {});
+}
+
+/** Without the group the SOPs are in Review all the same. */
+async function group(kept: Kept): Promise<void> {
+  const memberIds = kept.landed.toSorted((a, b) => a.start - b.start).map(({ id }) => id);
+  if (memberIds.length < 2) return;
+  const title = sessionTitle(kept.videoPath, new Date(kept.clock.now()));
+  try {
+    const held = await kept.destination.holdProcess({ title, memberIds, replace: kept.processId, ...signatureOf(kept) });
+    kept.processId = held?.id;
+  } catch (error) {
+    kept.log(`[video] the SOPs could not be grouped: ${errorMessage(error).slice(0, 200)}`);
+  }
+}
+
+export async function land(kept: Kept): Promise<void> {
+  if (kept.waiting.length === 0) return;
+  const folders: string[] = [];
+  const drafts: Draft[] = [];
+  kept.link.onProgress({ stage: 'draft' });
+  try {
+    for (const sop of kept.waiting) {
+      const wd = await kept.destination.newWorkingDir();
+      folders.push(wd);
+      drafts.push({ sop, wd, document: await assembleDraft(kept, sop, wd) });
+    }
+    stopIfCancelled(kept.link.signal);
+    for (const draft of drafts) await landDraft(kept, draft);
+  } finally {
+    await Promise.allSettled(folders.map((wd) => rm(wd, { recursive: true, force: true })));
+  }
+  await group(kept);
+}

@@ -1,0 +1,119 @@
+// From one screen recording to SOPs that wait in Review. Nothing goes to the model before the user has said "Start",
+// and with the privacy review on, nothing before they have seen it.
+
+import type { ImportResult } from '../../../../shared/video-import.ts';
+import { isCeiling } from '../asking/locate.ts';
+import { createModel } from '../asking/model.ts';
+import { cleanLine } from '../asking/request.ts';
+import { type ImportOrder, type RunLink, stopIfCancelled, type VideoImport } from '../contract.ts';
+import { checkBeforeSending } from './check.ts';
+import { lookForFaces } from './faces.ts';
+import { chooseProcedures, findProcedures } from './find-procedures.ts';
+import { judgeNarration, listen, readRecording } from './first-look.ts';
+import type { Kept, PipelineDeps } from './kept.ts';
+import { LandingRefused, land } from './landing.ts';
+import { createStills } from './stills.ts';
+import { writeUp } from './write-up.ts';
+
+/** False when there is nothing to write from. */
+async function prepare(kept: Kept): Promise<boolean> {
+  const { gate, signal } = kept.link;
+  gate.onGo(({ privacy }) => privacy === 'manual' && kept.reviewer.warmUp(signal));
+
+  await readRecording(kept);
+  if (kept.candidates.length === 0) return false;
+  await listen(kept);
+  judgeNarration(kept);
+  await lookForFaces(kept);
+  if (kept.regions.length === 0) return false;
+
+  const choices = await gate.awaitGo();
+  stopIfCancelled(signal);
+  kept.choices = { ...choices, hint: cleanLine(choices.hint) };
+  return choices.privacy === 'off' || checkBeforeSending(kept);
+}
+
+/** SOPs that an earlier try has written are not written again. */
+async function writeAndLand(kept: Kept): Promise<void> {
+  if (kept.waiting.length === 0) await writeUp(kept, await chooseProcedures(kept, await findProcedures(kept)));
+  await land(kept);
+}
+
+/** What is not picked now can't be written any more. */
+async function writeMore(kept: Kept, indices: number[]): Promise<void> {
+  const picked = kept.rest.filter(({ i }) => indices.includes(i)).map(({ procedure }) => procedure);
+  kept.rest = [];
+  kept.link.onProgress({ stage: 'scope', chosen: picked });
+  await writeUp(kept, picked);
+  await land(kept);
+}
+
+function begin(order: ImportOrder, deps: PipelineDeps, link: RunLink): Kept {
+  const owner = Symbol(order.id);
+  const kept: Kept = {
+    ...order,
+    ...deps,
+    link,
+    owner,
+    model: createModel(deps, () => kept.link),
+    stills: createStills({ ...deps, ...order, owner, signal: () => kept.link.signal }),
+    recording: { duration: 0, width: 0, height: 0, keyframes: [], thumbs: [], actions: [] },
+    candidates: [],
+    transcribedSeconds: 0,
+    segments: [],
+    regions: [],
+    choices: { hint: '', privacy: 'off', keepFaces: false },
+    review: null,
+    rest: [],
+    waiting: [],
+    landingBegun: false,
+    landed: [],
+  };
+  return kept;
+}
+
+function resultOf(kept: Kept | undefined): ImportResult {
+  if (!kept) return { sops: [], candidates: 0, transcribedSeconds: 0, videoSeconds: 0 };
+  const { landed, rest, review } = kept;
+  return {
+    sops: landed.map(({ start: _, ...sop }) => sop),
+    candidates: kept.candidates.length,
+    ...(rest.length > 0 && { rest: rest.map(({ procedure: _, ...offer }) => offer) }),
+    ...(kept.choices.hint && { scoped: true }),
+    ...(review && { privacy: { redacted: review.figures.redacted, kept: review.figures.kept } }),
+    transcribedSeconds: kept.transcribedSeconds,
+    videoSeconds: Math.round(kept.recording.duration),
+  };
+}
+
+export function videoToProcedures(order: ImportOrder, deps: PipelineDeps): VideoImport {
+  let kept: Kept | undefined;
+  let canRetry = false;
+
+  async function goOn(link: RunLink, work: (kept: Kept) => Promise<void>): Promise<void> {
+    if (!kept) return;
+    kept.link = link;
+    try {
+      await work(kept);
+    } catch (error) {
+      canRetry = error instanceof LandingRefused || !(kept.landingBegun || isCeiling(error) || work !== writeAndLand);
+      throw error;
+    }
+  }
+
+  return {
+    async run(link) {
+      kept = begin(order, deps, link);
+      if (await prepare(kept).finally(deps.reviewer.close)) await goOn(link, writeAndLand);
+    },
+    retry: (link) => goOn(link, writeAndLand),
+    more: (indices, link) => goOn(link, (material) => writeMore(material, indices)),
+    canRetry: () => canRetry,
+    refusal: deps.destination.refusal,
+    result: () => resultOf(kept),
+    usage: () => kept?.model.stats() ?? { calls: 0, est_input_tokens: 0 },
+    async release() {
+      if (kept) deps.engine.dispose(kept.owner);
+    },
+  };
+}

@@ -8,3 +8,9 @@ export function seeded(seed: number) {
     return ((again ^ (again >>> 14)) >>> 0) / 2 ** 32;
   };
 }
+
+/** Whole numbers from 0 to below the one given. */
+export function seededDice(seed: number) {
+  const random = seeded(seed);
+  return { below: (limit: number) => Math.floor(random() * limit) };
+}

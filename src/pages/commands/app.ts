@@ -18,6 +18,7 @@ import type { SessionStore } from '../state/session.ts';
 import type { SettingsStore } from '../state/settings.ts';
 import type { UpdateStore } from '../state/update.ts';
 import type { VersionsStore } from '../state/versions.ts';
+import type { VideoStore } from '../state/video.ts';
 
 export interface Stores {
   session: SessionStore;
@@ -33,6 +34,7 @@ export interface Stores {
   overlays: OverlaysStore;
   update: UpdateStore;
   duplicates: DuplicatesStore;
+  video: VideoStore;
 }
 
 export interface App {

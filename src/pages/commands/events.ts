@@ -16,6 +16,7 @@ import { openAfterDownload, openSop, openSopFromPath } from './open.ts';
 import { followProcessDownloads, openProcess } from './process/open.ts';
 import { loadSettings, saveSettings } from './settings.ts';
 import { followUpdates } from './updates.ts';
+import { followVideoImport } from './video.ts';
 import { whenBuildLetsGo } from './waiting.ts';
 
 const FOCUS_CHECK_MS = 1000;
@@ -92,6 +93,7 @@ export function startEvents(app: App, window: EventTarget) {
   void greetNewUser(app);
   watchTerms(app);
   followCapture(app);
+  followVideoImport(app);
   watchStore(app.stores.session, ({ authState }) => authState === 'unauthenticated', app.stores.overlays.closeAll);
   watchOpenSop(app);
   watchKeepDownloaded(app);

@@ -41,6 +41,7 @@ export function createFakeMain() {
     ...documentHandlers(library),
     ...accountHandlers(device),
     ...deviceHandlers(device),
+    'video-import-status': () => ({ ok: true, job: { state: 'idle', elapsedMs: 0 } }),
   };
   const log: { channel: string; args: unknown[] }[] = [];
   const listeners = new Set<(event: string, payload: unknown) => void>();

@@ -30,18 +30,19 @@ import { Loading } from '../../ui/Spinner.tsx';
 import type { LibraryActions } from './actions.ts';
 import { LibraryBanners } from './banners/LibraryBanners.tsx';
 import { LibraryExplorer } from './LibraryExplorer.tsx';
+import { VideoDrop } from './VideoDrop.tsx';
 import './LibraryScreen.css';
 
 export function LibraryScreen() {
   const library = useStore(useApp().stores.library);
   const { listing, listingError, capabilities } = library;
   return (
-    <div className="library-screen">
+    <VideoDrop className="library-screen">
       {(listing || listingError) && (
         <LibraryBanners capabilities={capabilities} staleBecause={listing && listingError} />
       )}
       {listing ? <ConnectedExplorer {...library} listing={listing} /> : <Unlisted error={listingError} />}
-    </div>
+    </VideoDrop>
   );
 }
 

@@ -6,6 +6,7 @@ import type { Favorite } from '../../../shared/requests/shell.ts';
 import { folderPathLabel } from '../../rules/folders.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Icon, ProcessIcon } from '../../ui/Icon.tsx';
+import { NewVideoButton } from './NewVideoButton.tsx';
 import type { MenuOpener } from './use-context-menu.tsx';
 import './SideColumn.css';
 
@@ -28,6 +29,7 @@ export function SideColumn({ rootName, onNewSop, onNewProcess, children }: SideC
           <Button size="large" icon={ProcessIcon} aria-label="New Process" onClick={() => onNewProcess()}>
             Process
           </Button>
+          <NewVideoButton />
         </div>
       )}
       <div className="library-side-scroller">{children}</div>

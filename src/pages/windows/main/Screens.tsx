@@ -15,6 +15,9 @@ const CaptureScreen = lazy(() => import('../../screens/capture/CaptureScreen.tsx
 const SessionBar = lazy(() => import('../../screens/capture/SessionBar.tsx'));
 const DuplicatesScreen = lazy(() => import('../../screens/duplicates/DuplicatesScreen.tsx'));
 const ProcessScreen = lazy(() => import('../../screens/process/ProcessPage.tsx'));
+const VideoImportScreen = lazy(() => import('../../screens/video/VideoImportScreen.tsx'));
+const VideoImportDock = lazy(() => import('../../screens/video/VideoImportDock.tsx'));
+const NewVideoDialog = lazy(() => import('../../screens/video/NewVideoDialog.tsx'));
 
 function useShownScreen(): 'library' | 'sop' | 'draft' | 'process' | 'capture' | Place {
   const { places, reader } = useApp().stores;
@@ -56,6 +59,21 @@ export function RunningSession() {
   return <Suspense>{isActive && !isDrafting && <SessionBar />}</Suspense>;
 }
 
+/** What shows of a video import away from its own screen. Nothing of it disturbs somebody who writes. */
+function VideoBesides() {
+  const { video, places } = useApp().stores;
+  const isWriting = useStore(places, ({ screen }) => screen !== 'library');
+  const hasJob = useStore(video, ({ job }) => job !== null);
+  const isChoosing = useStore(video, ({ choosingSource }) => choosingSource);
+  if (isWriting) return null;
+  return (
+    <>
+      <Suspense>{hasJob && <VideoImportDock />}</Suspense>
+      <Suspense>{isChoosing && <NewVideoDialog />}</Suspense>
+    </>
+  );
+}
+
 export function Screens() {
   const app = useApp();
   const shown = useShownScreen();
@@ -94,8 +112,15 @@ export function Screens() {
                 <ProcessScreen />
               </Suspense>,
             )}
+          {shown === 'video' &&
+            guarded(
+              <Suspense>
+                <VideoImportScreen />
+              </Suspense>,
+            )}
         </div>
       )}
+      {shown !== 'video' && <VideoBesides />}
     </main>
   );
 }

@@ -25,6 +25,7 @@ import { createSessionStore } from '../../state/session.ts';
 import { createSettingsStore } from '../../state/settings.ts';
 import { createUpdateStore } from '../../state/update.ts';
 import { createVersionsStore } from '../../state/versions.ts';
+import { createVideoStore } from '../../state/video.ts';
 
 export function createApp(bridge: AppBridge, clock: Clock = systemClock, captureBridge = findCaptureBridge()): App {
   const stores: Stores = {
@@ -41,6 +42,7 @@ export function createApp(bridge: AppBridge, clock: Clock = systemClock, capture
     overlays: createOverlaysStore(clock),
     update: createUpdateStore(),
     duplicates: createDuplicatesStore(),
+    video: createVideoStore(),
   };
   const app: App = {
     stores,

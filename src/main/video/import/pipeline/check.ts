@@ -8,7 +8,10 @@ import { type Kept, keyframeTimes } from './kept.ts';
 /** False when no screen is left that could be sent. */
 export async function checkBeforeSending(kept: Kept): Promise<boolean> {
   const { link, recording } = kept;
-  const candidates = kept.regions.map((region) => ({ ...region, frames: timesIn(keyframeTimes(kept), region, PAD_SECONDS) }));
+  const candidates = kept.regions.map((region) => ({
+    ...region,
+    frames: timesIn(keyframeTimes(kept), region, PAD_SECONDS),
+  }));
   const frames = new Set((await cropFaces(kept, candidates)).flatMap((stretch) => stretch.frames));
   kept.log(`[video] privacy review: ${frames.size} candidate frame(s) and the transcript, before anything is sent`);
   if (frames.size === 0) return false;

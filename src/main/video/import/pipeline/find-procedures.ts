@@ -138,7 +138,11 @@ export async function chooseProcedures(kept: Kept, planned: PlannedProcedure[]):
   const offers = planned.map((procedure, i) => ({ ...offerOf(procedure, i), procedure }));
   let indices = await matchHint(kept, planned);
   if (indices.length === 0) {
-    const answer = await link.gate.awaitChoice({ reason: 'no-match', hint: choices.hint, procedures: planned.map(offerOf) });
+    const answer = await link.gate.awaitChoice({
+      reason: 'no-match',
+      hint: choices.hint,
+      procedures: planned.map(offerOf),
+    });
     indices = knownIndices(answer, planned.length);
   }
   stopIfCancelled(link.signal);

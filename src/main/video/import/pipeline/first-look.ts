@@ -53,7 +53,9 @@ export async function listen(kept: Kept): Promise<void> {
 
   function onTranscriptWindow(window: TranscriptWindow): void {
     windows.set(window.id, window);
-    const lines = window.segments.slice(0, LIVE.lines).map(({ start, text }) => ({ t: start, text: text.slice(0, LIVE.chars) }));
+    const lines = window.segments
+      .slice(0, LIVE.lines)
+      .map(({ start, text }) => ({ t: start, text: text.slice(0, LIVE.chars) }));
     link.onProgress({ stage: 'heard', from: window.from, to: window.to, lines });
   }
 

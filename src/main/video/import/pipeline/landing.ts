@@ -86,7 +86,12 @@ async function group(kept: Kept): Promise<void> {
   if (memberIds.length < 2) return;
   const title = sessionTitle(kept.videoPath, new Date(kept.clock.now()));
   try {
-    const held = await kept.destination.holdProcess({ title, memberIds, replace: kept.processId, ...signatureOf(kept) });
+    const held = await kept.destination.holdProcess({
+      title,
+      memberIds,
+      replace: kept.processId,
+      ...signatureOf(kept),
+    });
     kept.processId = held?.id;
   } catch (error) {
     kept.log(`[video] the SOPs could not be grouped: ${errorMessage(error).slice(0, 200)}`);

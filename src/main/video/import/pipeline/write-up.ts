@@ -27,7 +27,10 @@ const TEXT = Object.freeze({ perBatch: 700, perLabel: 60, perStep: 70 });
 async function sendable(kept: Kept, chosen: PlannedProcedure[]): Promise<PlannedProcedure[]> {
   const { review } = kept;
   if (!review) return cropFaces(kept, chosen);
-  const shown = chosen.map((procedure) => ({ ...procedure, frames: procedure.frames.filter((t) => review.frames.has(t)) }));
+  const shown = chosen.map((procedure) => ({
+    ...procedure,
+    frames: procedure.frames.filter((t) => review.frames.has(t)),
+  }));
   const count = new Set(shown.flatMap(({ frames }) => frames)).size;
   kept.log(`[video] writing from ${count} of the ${review.frames.size} reviewed frame(s)`);
   return shown.filter(({ frames }) => frames.length > 0);
@@ -51,7 +54,10 @@ function refuseAboveCeiling({ model, recording }: Kept, procedures: PlannedProce
 
 function framesOf({ segments, review }: Kept, { frames }: PlannedProcedure): WritingFrame[] {
   const numbered = frames.map((t, at) => ({ n: at + 1, t }));
-  return attachSpeech(numbered, segments).map((frame) => ({ ...frame, speech: review?.redact(frame.speech) ?? frame.speech }));
+  return attachSpeech(numbered, segments).map((frame) => ({
+    ...frame,
+    speech: review?.redact(frame.speech) ?? frame.speech,
+  }));
 }
 
 async function writeProcedure(kept: Kept, procedure: PlannedProcedure): Promise<FinishedSop[]> {

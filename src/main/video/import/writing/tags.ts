@@ -32,7 +32,8 @@ const TELLING_WORDS = Object.freeze({
 
 function isTelling(raw: string): boolean {
   const word = raw.replace(/^[(["']+|[)\]"',;:]+$/g, '') || raw;
-  return Object.values(TELLING_WORDS).some((form) => form.test(word)) || (DOMAIN.test(word) && !word.endsWith('.NET'));
+  const hasForm = (form: RegExp) => form.test(word) || form.test(raw);
+  return Object.values(TELLING_WORDS).some(hasForm) || (DOMAIN.test(word) && !word.endsWith('.NET'));
 }
 
 export function isUnsafeTag(tag: string): boolean {

@@ -12,7 +12,7 @@ import { chooseFiles } from '../../../ui/choose-files.ts';
 import { classes } from '../../../ui/classes.ts';
 import { ErrorLine } from '../../../ui/ErrorLine.tsx';
 import { Icon } from '../../../ui/Icon.tsx';
-import { useFileDrop } from '../use-file-drop.ts';
+import { useFileDrop } from '../../../ui/use-file-drop.ts';
 import { usePastedPictures } from '../use-pasted-pictures.ts';
 import './TextCapturePanel.css';
 

@@ -6,7 +6,8 @@ import type { EditorApi } from '../../../state/open-sop/edit-session.ts';
 import { classes } from '../../../ui/classes.ts';
 import { Icon } from '../../../ui/Icon.tsx';
 import { Spinner } from '../../../ui/Spinner.tsx';
-import { hasDroppedFiles, imagesFromTransfer } from './picture-files.ts';
+import { hasDroppedFiles } from '../../../ui/use-file-drop.ts';
+import { imagesFromTransfer } from './picture-files.ts';
 import { usePhoto } from './use-photo.ts';
 
 interface ImageDropZoneProps {

@@ -29,7 +29,3 @@ export function imagesFromTransfer(transfer: Transfer | null): File[] {
   const files = items.length > 0 ? items.map((item) => item.getAsFile()) : [...transfer.files];
   return files.flatMap((file, index) => pastedImageFile(file, index + 1) ?? []);
 }
-
-export function hasDroppedFiles(transfer: { types: readonly string[] } | null): boolean {
-  return transfer?.types.includes('Files') ?? false;
-}

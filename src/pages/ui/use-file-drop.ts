@@ -1,5 +1,8 @@
 import { type DragEvent, useState } from 'react';
-import { hasDroppedFiles } from '../editor/photos/picture-files.ts';
+
+export function hasDroppedFiles(transfer: { types: readonly string[] } | null): boolean {
+  return transfer?.types.includes('Files') ?? false;
+}
 
 /** Makes an element take dropped files. Anything else that is dragged over it is left alone. */
 export function useFileDrop(onFiles: (files: File[]) => void) {

@@ -1,0 +1,228 @@
+import { expect, test } from 'vitest';
+import { scenes, startImportRig, TWO_TASKS } from '../../../../../test/support/video-import-rig.ts';
+import { WRITTEN_BY_RULE } from '../../../../shared/prompt-kinds.ts';
+import { loadSharp } from '../../../pictures/load-sharp.ts';
+import { sessionTitle } from './landing.ts';
+
+const asSpoken = (shown: typeof TWO_TASKS) => shown.map(({ t, said }) => [said, t]);
+const kindsOf = (asked: { kind: string }[]) => asked.map(({ kind }) => kind);
+
+test('nothing is sent before the start; then each stretch becomes an SOP with the right picture under each step', async () => {
+  const rig = await startImportRig();
+  await rig.begin();
+  await rig.until(({ awaiting }) => awaiting === 'go');
+  await rig.clock.advance(90_000);
+  expect(rig.asked).toEqual([]);
+
+  rig.jobs.go({ hint: '', privacy: 'off', keepFaces: false, author: 'Bea' });
+  const job = await rig.ended();
+  expect(job).toMatchObject({ state: 'done', steps: 18, elapsedMs: 0, pausedMs: 90_000 });
+  expect(rig.held.map(({ steps }) => steps)).toEqual([asSpoken(TWO_TASKS.slice(0, 9)), asSpoken(TWO_TASKS.slice(9))]);
+  expect(rig.held[0]?.document).toMatchObject({
+    title: 'Click printer button 1',
+    overview: WRITTEN_BY_RULE,
+    author: 'Bea',
+    department: 'Lab',
+  });
+  expect([...rig.groups.values()]).toMatchObject([{ title: 'Team — working session', memberIds: ['sop1', 'sop2'] }]);
+  expect(rig.lines.join('\n')).not.toMatch(/printer|invoice/);
+  await expect.poll(rig.leftovers).toEqual([]);
+});
+
+test.each([
+  ['no activity', scenes(20, 2, () => 'Click it.'), 'en', 0],
+  ['mere talk', scenes(20, 9, (n) => `Our sales were up by ${n} percent.`), 'en', 0],
+  ['German narration', scenes(20, 9, (n) => `Klicke auf Schalter ${n}.`), 'de', 1],
+  ['no narration', scenes(20, 9, () => ''), 'en', 1],
+])('a recording with %s', async (_, shown, language, count) => {
+  const rig = await startImportRig(shown, language);
+  await rig.begin(count > 0 ? {} : undefined);
+  expect((await rig.ended()).state).toBe('done');
+  expect(rig.held.map(({ steps }) => steps.length)).toEqual(Array(count).fill(9));
+  expect(rig.asked.length > 0).toBe(count > 0);
+});
+
+test('a long procedure keeps every step and its picture across batches and windows', async () => {
+  const shown = scenes(20, 45, (n) => `Click button ${n}.`);
+  const rig = await startImportRig(shown);
+  await rig.begin({});
+  await rig.ended();
+  expect(kindsOf(rig.asked).join(' ')).toBe('region split split split frames frames frames cleanup cleanup tasks head');
+  expect(rig.held.map(({ steps }) => steps)).toEqual([asSpoken(shown)]);
+});
+
+test('folded, merged and split steps show the screen of the finished action', async () => {
+  const said = ['Click the Team field.', 'Type Lab in the Team field.', 'Type Acme in Search.', 'Press Enter.'];
+  const rig = await startImportRig(scenes(20, 10, (n) => said[n - 1] ?? `Click button ${n}.`));
+  const head = (title: string) => ({ title, purpose: 'Why.', overview: 'How.', tags: ['Teams', 'srv-01'] });
+  const same = (n: number) => ({ from: [n], instruction: `Step ${n}` });
+  const search = { from: [2, 3], instruction: 'Search for Acme.' };
+  const unsound = { from: [4, 5], instruction: 'Click both.' };
+  const procedures = [
+    { ...head('First'), steps: [same(1), search] },
+    { ...head('Second'), steps: [unsound, same(6), same(7)] },
+    { ...head('Too quiet'), steps: [same(8), same(9)] },
+  ];
+  rig.script.answer = ({ kind }) => (kind === 'clarity' ? { procedures } : undefined);
+  await rig.begin({});
+  await rig.ended();
+
+  expect(rig.held.map(({ document }) => [document.title, document.tags])).toEqual([
+    ['First', ['Teams']],
+    ['Second', ['Teams']],
+  ]);
+  expect(rig.held.map(({ steps }) => steps.map(([text, t]) => `${t} ${text}`))).toEqual([
+    ['28 Step 1', '44 Search for Acme.'],
+    ['52 Click button 5.', '60 Click button 6.', '68 Step 6', '76 Step 7', '84 Step 8', '92 Step 9'],
+  ]);
+});
+
+test('the rules understand a request that is asked again', async () => {
+  const rig = await startImportRig();
+  const seen = new Set<string>();
+  rig.script.answer = ({ kind }) => (seen.has(kind) ? undefined : seen.add(kind) && 'Sorry?');
+  await rig.begin({ hint: 'just the part with the invoice' });
+  await rig.ended();
+  expect(kindsOf(rig.asked).join(' ')).toBe('regions regions hint hint frames frames clarity clarity head head');
+  expect(rig.held.map(({ steps }) => steps)).toEqual([asSpoken(TWO_TASKS.slice(9))]);
+});
+
+test('steps that the model cannot tidy land as drafted, with a note for the reviewer', async () => {
+  const rig = await startImportRig(TWO_TASKS.slice(0, 9));
+  rig.script.answer = ({ kind }) =>
+    kind === 'clarity' ? { procedures: [{ steps: [{ from: [1], instruction: 'All.' }] }] } : undefined;
+  await rig.begin({});
+  const { result } = await rig.ended();
+  expect(rig.asked.at(-2)?.text).toContain('could not be used: dropped 8 of 9.');
+  expect(rig.held).toMatchObject([{ note: 'cleanup-incomplete', steps: asSpoken(TWO_TASKS.slice(0, 9)) }]);
+  expect(result?.sops[0]?.review?.code).toBe('cleanup-incomplete');
+});
+
+test('a stretch that the first look left out is looked at again, and a long one is split when all votes agree', async () => {
+  const rig = await startImportRig(scenes(20, 40, (n) => `Click button ${n}.`));
+  const answers: Record<string, unknown> = {
+    region: { procedures: [{ title: 'Both', start: 0, end: 140 }], detours: [{ start: 35, end: 37 }] },
+    gap: {
+      procedures: [
+        { title: 'Missed', start: 200, end: 300 },
+        { title: 'Brief', start: 305, end: 325 },
+      ],
+    },
+    split: {
+      tasks: [
+        { title: 'One', start: 15, end: 70 },
+        { title: 'Two', start: 74, end: 140 },
+      ],
+    },
+  };
+  rig.script.answer = ({ kind }) => answers[kind];
+  await rig.begin({});
+  const { write } = await rig.ended();
+  expect(write?.procedures.map(({ title, start, end, frames }) => [title, start, end, frames])).toEqual([
+    ['One', 15, 72, 6],
+    ['Two', 72, 140, 10],
+    ['Missed', 200, 300, 15],
+  ]);
+});
+
+test('after a review, a second try and writing more send what was reviewed, and read, hear and review nothing again', async () => {
+  const rig = await startImportRig();
+  await rig.begin({ hint: 'holiday', privacy: 'manual' });
+  await rig.until(({ awaiting }) => awaiting === 'privacy');
+  expect(rig.asked).toEqual([]);
+  rig.script.answer = ({ kind }) => (kind === 'frames' ? Promise.reject(new TypeError('fetch failed')) : undefined);
+  rig.jobs.privacyDone();
+  await rig.until(({ choose }) => choose);
+  rig.jobs.choose([1, 1, 7]);
+  expect(await rig.ended()).toMatchObject({
+    canRetry: true,
+    kept: { screens: 18, blurs: 1 },
+    error:
+      'Writing the steps · procedure 6:35–7:49 · step-writing call: the Ostrel service can’t be reached — still refused after 4 tries',
+  });
+
+  rig.script.answer = () => undefined;
+  await rig.jobs.retry();
+  await rig.until(({ choose }) => choose);
+  rig.jobs.choose([1]);
+  expect((await rig.ended()).result?.rest).toMatchObject([
+    { i: 0, title: 'Click printer button 1. Click printer button 2' },
+  ]);
+  await rig.jobs.writeMore([0]);
+  const { result } = await rig.ended();
+
+  expect(result).toMatchObject({ sops: [{ id: 'sop1' }, { id: 'sop2' }], privacy: { redacted: 1 } });
+  expect(result?.rest).toBeUndefined();
+  expect([...rig.groups.values()]).toMatchObject([{ memberIds: ['sop2', 'sop1'] }]);
+  expect([rig.recording.readings, rig.recording.hearings, rig.reviews.count]).toEqual([1, 1, 1]);
+  expect(rig.asked.map(({ text }) => text).join()).not.toContain('invoice');
+  expect(rig.held.flatMap(({ steps }) => steps).filter(([, t]) => t < 1000)).toEqual([]);
+  await expect.poll(rig.leftovers).toEqual([]);
+});
+
+test('an import over the ceiling sends no picture, and cannot be tried again', async () => {
+  const rig = await startImportRig(scenes(20, 720, (n) => `Click button ${n}.`));
+  await rig.begin({ keepFaces: true });
+  const job = await rig.ended();
+  expect(job).toMatchObject({ state: 'failed', canRetry: false });
+  expect(job.error).toMatch(/^Finding procedures: This recording needs about 69 AI requests .* at most 60 and 800k\./);
+  expect(rig.asked.flatMap(({ pictures }) => pictures)).toEqual([]);
+});
+
+test('SOPs wait for their own library, and land without being written again', async () => {
+  const rig = await startImportRig();
+  await rig.begin({});
+  rig.library.refusal = 'This import belongs to another library.';
+  expect(await rig.ended()).toMatchObject({ canRetry: true, error: rig.library.refusal });
+  expect(await rig.jobs.retry()).toEqual({ ok: false, error: rig.library.refusal });
+  expect(rig.held).toEqual([]);
+
+  const sent = rig.asked.length;
+  rig.library.refusal = null;
+  await rig.jobs.retry();
+  expect((await rig.ended()).result?.sops).toHaveLength(2);
+  expect(rig.asked).toHaveLength(sent);
+});
+
+test('when a later draft cannot land, the job lists those that did', async () => {
+  const rig = await startImportRig();
+  rig.library.room = 1;
+  await rig.begin({});
+  expect(await rig.ended()).toMatchObject({ state: 'failed', canRetry: false, result: { sops: [{ id: 'sop1' }] } });
+  await expect.poll(rig.leftovers).toEqual([]);
+});
+
+test.each([
+  [false, (width: number) => width < 1130],
+  [true, (width: number) => width === 1280],
+])('a camera strip, with keepFaces %s', async (keepFaces, fits) => {
+  const sharp = await loadSharp();
+  const plain = (width: number, height: number, background: string) => ({
+    create: { width, height, channels: 3 as const, background },
+  });
+  const face = {
+    create: { ...plain(150, 100, '#000').create, noise: { type: 'gaussian' as const, mean: 140, sigma: 50 } },
+  };
+  const tiles = [100, 220, 340, 460].map((top) => ({ input: face, top, left: 1122 }));
+  const meeting = await sharp(plain(1280, 720, '#111'))
+    .composite([{ input: plain(1110, 720, '#fff'), top: 0, left: 0 }, ...tiles])
+    .png()
+    .toBuffer();
+  const rig = await startImportRig(TWO_TASKS.slice(0, 9));
+  rig.recording.still = async () => meeting;
+  await rig.begin({ keepFaces });
+  expect((await rig.ended()).faces).toMatchObject({ found: true, strip: 'right' });
+
+  const sent = rig.asked
+    .flatMap(({ pictures }) => pictures)
+    .map((jpeg) => sharp(Buffer.from(jpeg, 'base64')).metadata());
+  expect((await Promise.all(sent)).map(({ width }) => fits(width))).toEqual(Array(9).fill(true));
+});
+
+test.each([
+  ['/a/team_meeting_2024-05-03_10h30.mp4', 'team — working session'],
+  ['/a/Screen Recording 2024-05-03.mov', 'Working session — 5 Mar 2026'],
+  ['/a/請求書.mp4', '請求書 — working session'],
+])('the group of %s', (file, title) => {
+  expect(sessionTitle(file, new Date(2026, 2, 5))).toBe(title);
+});

@@ -1,0 +1,95 @@
+// Video import: the one job, its requests, and where its SOPs go. The pipeline is loaded with the first recording.
+
+import { DEFAULT_LANGUAGE } from '../../shared/languages.ts';
+import { SUPPORTED_EXTENSIONS } from '../../shared/recording.ts';
+import type { Models } from '../models/models.ts';
+import { checkRecording } from '../video/engine/check-recording.ts';
+import type { VideoEngine } from '../video/engine/door.ts';
+import { createPacer } from '../video/import/asking/pacer.ts';
+import type { ImportOrder, VideoImport } from '../video/import/contract.ts';
+import { createImportJobs } from '../video/import/job/jobs.ts';
+import { registerImportRequests } from '../video/import/job/requests.ts';
+import { keepSweeping, makeScratch, removeScratch } from '../video/import/job/scratch.ts';
+import type { Destination } from '../video/import/pipeline/kept.ts';
+import { createPrivacyReviews } from '../video/privacy/reviews.ts';
+import type { Core } from './core.ts';
+import { makeReader } from './privacy.ts';
+
+const OTHER_LIBRARY = 'This import belongs to another library. Open that library and try again.';
+const RECORDINGS = { name: 'Screen recordings', extensions: SUPPORTED_EXTENSIONS.map((ending) => ending.slice(1)) };
+
+async function destinationNow({ library, documents, review, gate, capabilities, root }: Core): Promise<Destination> {
+  const { libraryId } = capabilities();
+  const place = root();
+  const { rel: folderRel } = await library.activeFolder();
+  const isOpen = () => (libraryId ? capabilities().libraryId === libraryId : root() === place);
+  return {
+    async refusal() {
+      const refused = await gate.decide('video-import-start', {});
+      return isOpen() ? (refused?.error ?? null) : OTHER_LIBRARY;
+    },
+    newWorkingDir: documents.makeNewWorkingDir,
+    hold: (document, wd) => documents.writeNew(document, wd, { hold: true, folderRel }),
+    noteForReview: review.notes.set,
+    holdProcess: (order) => review.holdArrivalsProcess({ ...order, folderRel }),
+  };
+}
+
+export function wireVideoImport(core: Core, models: Models, engine: VideoEngine) {
+  const { desktop, run, folders, gate, shell, preferences, ai, send } = core;
+  const { clock, log } = run;
+  const { guardedHandle } = gate;
+  const pacer = createPacer({ clock, log });
+
+  async function prepare(order: ImportOrder): Promise<VideoImport> {
+    const { default_author, default_department, working_language } = preferences.getPreferences();
+    const meta = {
+      author: default_author ?? '',
+      department: default_department ?? '',
+      language: working_language || DEFAULT_LANGUAGE,
+    };
+    const destination = await destinationNow(core);
+    const { videoToProcedures } = await import('../video/import/pipeline/pipeline.ts');
+    return videoToProcedures(order, {
+      engine,
+      ai,
+      pacer,
+      reviewer: reviews.forImport(),
+      destination,
+      meta,
+      clock,
+      log,
+    });
+  }
+
+  const jobs = createImportJobs({
+    prepare,
+    makeScratch: () => makeScratch(folders.temp),
+    removeScratch,
+    cancelEngine: () => engine.cancel(),
+    releaseEngine() {
+      engine.cancel();
+      engine.dispose();
+    },
+    ...{ send, clock, log },
+  });
+  const reviews: ReturnType<typeof createPrivacyReviews> = createPrivacyReviews({
+    ...{ guardedHandle, send, log },
+    privacyDone: jobs.privacyDone,
+    makeReader: () => makeReader(core, models),
+  });
+
+  async function pickFile(): Promise<string | null> {
+    const owner = shell.mainWindow();
+    return owner && desktop.prompts.openFile(owner, { title: 'Import a screen recording', kinds: [RECORDINGS] });
+  }
+  registerImportRequests({ guardedHandle, jobs, pickFile, checkRecording, log });
+  keepSweeping({ dir: folders.temp, keep: jobs.scratchDirs, clock, log });
+
+  return {
+    async shutDown(): Promise<void> {
+      const { length } = await jobs.shutdown();
+      if (length > 0) log(`[video] quit: ${length} import scratch folder(s) removed`);
+    },
+  };
+}

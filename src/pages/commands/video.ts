@@ -1,0 +1,91 @@
+// Starting, steering and following the one video import. What a request changes arrives with the next snapshot.
+
+import type { Reply } from '../../shared/reply.ts';
+import type { ImportJob } from '../../shared/video-import.ts';
+import { addedSentence, isVideoBusy, sopsOf, videoJobNotice } from '../rules/video/phases.ts';
+import { answerOf } from './answer-of.ts';
+import type { App } from './app.ts';
+import { goToPlace } from './leave.ts';
+
+const NOTICE_MS = 6000;
+
+export interface StartForm {
+  hint: string;
+  check: boolean;
+  removeFaces: boolean;
+}
+
+export const openVideoScreen = (app: App): Promise<boolean> => goToPlace(app, 'video');
+
+export function closeVideoScreen({ stores: { places } }: App): void {
+  if (places.get().place === 'video') places.showPlace(null);
+}
+
+async function tellIfRefused(app: App, request: Promise<Reply>, fallback: string): Promise<void> {
+  const reply = await answerOf(request, fallback);
+  if (!reply.ok) app.toast(reply.error, NOTICE_MS);
+}
+
+export async function newVideoFromLibrary(app: App): Promise<void> {
+  if (isVideoBusy(app.stores.video.get().job)) await openVideoScreen(app);
+  else app.stores.video.setChoosingSource(true);
+}
+
+/** Without a file the main process asks for one. */
+export async function startVideoImport(app: App, file?: File): Promise<void> {
+  const { video } = app.stores;
+  video.setChoosingSource(false);
+  if (!isVideoBusy(video.get().job)) {
+    const reply = await (file ? app.bridge.videoImportDropped(file) : app.bridge.videoImportPick()).catch(() => null);
+    if (reply && 'cancelled' in reply) return;
+    if (!reply?.ok) return app.toast(reply?.error || 'That video could not be imported.', NOTICE_MS);
+  }
+  await openVideoScreen(app);
+}
+
+export function goWithVideo(app: App, { hint, check, removeFaces }: StartForm): Promise<void> {
+  const request = app.bridge.videoImportGo(hint.trim(), check ? 'manual' : 'off', !removeFaces, app.profile());
+  return tellIfRefused(app, request, 'The import could not start.');
+}
+
+export const retryVideo = (app: App): Promise<void> =>
+  tellIfRefused(app, app.bridge.videoImportRetry(), 'The import could not be tried again.');
+
+export const writeMoreOfVideo = (app: App, indices: number[]): Promise<void> =>
+  tellIfRefused(app, app.bridge.videoImportMore(indices), 'Those could not be written.');
+
+export async function putVideoAway(app: App, job: ImportJob): Promise<void> {
+  const description =
+    sopsOf(job).length > 0
+      ? `What was read and checked for it is let go. Your video is not touched. ${addedSentence(job)}`
+      : 'What was read and checked for it is let go. Your video is not touched, and nothing was added to your library.';
+  if ((await app.ask({ title: 'Put this import away?', description, confirmLabel: 'Put away' })) !== 'confirm') return;
+  await app.bridge.videoImportRetryDismiss();
+  app.stores.video.markSeen();
+  closeVideoScreen(app);
+}
+
+export async function reviewVideo(app: App, job: ImportJob): Promise<void> {
+  app.stores.video.markSeen();
+  if (sopsOf(job).length > 0) await goToPlace(app, 'review');
+}
+
+function jobChanged(app: App, job: ImportJob): void {
+  const { video, places, reader } = app.stores;
+  const before = video.get().job;
+  const notice = videoJobNotice(before, job);
+  const isWatched = places.get().place === 'video' && reader.get().nav.entries.length === 0;
+  video.setJob(job);
+  if (notice && !isWatched) app.toast(notice, NOTICE_MS);
+  if (job.state === 'cancelled') closeVideoScreen(app);
+}
+
+export function followVideoImport(app: App): void {
+  const { video } = app.stores;
+  app.bridge.onVideoImportProgress((job) => jobChanged(app, job));
+  app.bridge.onVideoImportLive(video.applyLiveEvent);
+  void answerOf(app.bridge.videoImportStatus(), 'The video import could not be followed.').then((reply) => {
+    // A snapshot that came meanwhile is newer.
+    if (reply.ok && reply.job.state !== 'idle' && !video.get().job) video.setJob(reply.job);
+  });
+}

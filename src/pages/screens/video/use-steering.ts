@@ -1,0 +1,40 @@
+// What the user fills in and ticks on the import's screen, and what its buttons do with that.
+
+import { useState } from 'react';
+import type { ImportJob } from '../../../shared/video-import.ts';
+import { useApp } from '../../commands/context.ts';
+import { goWithVideo, type StartForm, writeMoreOfVideo } from '../../commands/video.ts';
+import type { ChoiceKind } from '../../rules/video/panels.ts';
+
+export type Steering = ReturnType<typeof useSteering>;
+
+export function useSteering({ choose, result, state }: ImportJob) {
+  const app = useApp();
+  const [form, setForm] = useState<StartForm>({ hint: '', check: false, removeFaces: true });
+  const [isStarting, setStarting] = useState(false);
+  const [unticked, setUnticked] = useState<string[]>([]);
+
+  async function start(): Promise<void> {
+    if (isStarting) return;
+    setStarting(true);
+    await goWithVideo(app, form);
+    setStarting(false);
+  }
+
+  // What was left out of the first choice is offered again as the rest, ticked.
+  const kind: ChoiceKind = choose ? 'no-match' : 'rest';
+  const procedures = choose?.procedures ?? (state === 'done' ? result?.rest : undefined) ?? [];
+  const selected = procedures.map(({ i }) => i).filter((i) => !unticked.includes(`${kind}${i}`));
+  const choice = {
+    kind,
+    procedures,
+    selected,
+    hint: choose?.hint ?? '',
+    onTick: (i: number, isTicked: boolean) =>
+      setUnticked(isTicked ? unticked.filter((key) => key !== `${kind}${i}`) : [...unticked, `${kind}${i}`]),
+    onWrite: () => void (choose ? app.bridge.videoImportChoose(selected) : writeMoreOfVideo(app, selected)),
+    onSecondary: () => void (choose ? app.bridge.videoImportCancel() : app.bridge.videoImportDismissRest()),
+  };
+
+  return { form, setForm, isStarting, start, choice };
+}

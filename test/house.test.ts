@@ -21,7 +21,7 @@ const PLANS: Record<string, string[]> = {
   'pages/screens': [
     ...['account', 'waiting', 'export'],
     ...['library', 'editor', 'versions', 'reader', 'process'],
-    ...['capture'],
+    ...['capture', 'video'],
     ...['duplicates', 'settings', 'feedback'],
   ],
   'pages/windows': ['main popout capture-overlay setup intro video-engine embedding'],

@@ -21,6 +21,7 @@ import { wireProcesses } from './wiring/processes.ts';
 import { wireUpdates } from './wiring/updates.ts';
 import { wireVersions } from './wiring/versions.ts';
 import { releaseEngine, wireVideoEngine } from './wiring/video-engine.ts';
+import { wireVideoImport } from './wiring/video-import.ts';
 
 /** A test's own `makeAccounts` hands the accounts its network and its clock. */
 export function wireServices(
@@ -77,6 +78,7 @@ export function wireServices(
     ...services,
     popouts,
     video: { dispose: () => releaseEngine(video) },
+    importJobs: wireVideoImport(core, models, video),
     fingerprintSweep: { schedule: duplicates.scheduleSweep },
     embedding: duplicates,
     capture: capturing.capture,

@@ -14,6 +14,7 @@ import type { Destination } from '../video/import/pipeline/kept.ts';
 import { createPrivacyReviews } from '../video/privacy/reviews.ts';
 import type { Core } from './core.ts';
 import { makeReader } from './privacy.ts';
+import { releaseEngine } from './video-engine.ts';
 
 const OTHER_LIBRARY = 'This import belongs to another library. Open that library and try again.';
 const RECORDINGS = { name: 'Screen recordings', extensions: SUPPORTED_EXTENSIONS.map((ending) => ending.slice(1)) };
@@ -30,7 +31,7 @@ async function destinationNow({ library, documents, review, gate, capabilities, 
     },
     newWorkingDir: documents.makeNewWorkingDir,
     hold: (document, wd) => documents.writeNew(document, wd, { hold: true, folderRel }),
-    noteForReview: review.notes.set,
+    noteForReview: async (id, note) => review.notes.set(id, note),
     holdProcess: (order) => review.holdArrivalsProcess({ ...order, folderRel }),
   };
 }
@@ -67,10 +68,7 @@ export function wireVideoImport(core: Core, models: Models, engine: VideoEngine)
     makeScratch: () => makeScratch(folders.temp),
     removeScratch,
     cancelEngine: () => engine.cancel(),
-    releaseEngine() {
-      engine.cancel();
-      engine.dispose();
-    },
+    releaseEngine: () => releaseEngine(engine),
     ...{ send, clock, log },
   });
   const reviews: ReturnType<typeof createPrivacyReviews> = createPrivacyReviews({

@@ -193,19 +193,16 @@ test('when a later draft cannot land, the job lists those that did', async () =>
 });
 
 test.each([
-  [false, (width: number) => width < 1130],
-  [true, (width: number) => width === 1280],
+  [false, (width: number) => width < 516],
+  [true, (width: number) => width === 640],
 ])('a camera strip, with keepFaces %s', async (keepFaces, fits) => {
   const sharp = await loadSharp();
   const plain = (width: number, height: number, background: string) => ({
     create: { width, height, channels: 3 as const, background },
   });
-  const face = {
-    create: { ...plain(150, 100, '#000').create, noise: { type: 'gaussian' as const, mean: 140, sigma: 50 } },
-  };
-  const tiles = [100, 220, 340, 460].map((top) => ({ input: face, top, left: 1122 }));
-  const meeting = await sharp(plain(1280, 720, '#111'))
-    .composite([{ input: plain(1110, 720, '#fff'), top: 0, left: 0 }, ...tiles])
+  const tiles = [40, 140, 240].map((top) => ({ input: plain(110, 80, '#f66'), top, left: 516 }));
+  const meeting = await sharp(plain(640, 360, '#1e1e1e'))
+    .composite([{ input: plain(480, 300, '#f0f0f0'), top: 30, left: 10 }, ...tiles])
     .png()
     .toBuffer();
   const rig = await startImportRig(TWO_TASKS.slice(0, 9));

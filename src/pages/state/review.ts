@@ -1,0 +1,89 @@
+// What waits in Review as last listed, and what the user has done in the hall: opened, picked, searched.
+
+import { listOf, parseJson, textOrNull } from '../../shared/plain.ts';
+import type { Arrivals, ReviewScope } from '../../shared/requests/review.ts';
+import { recall, remember } from './page-storage.ts';
+import { createStore } from './store.ts';
+
+const REVIEWED_KEY = 'ostrel.arrivals.reviewed';
+const MAX_REVIEWED = 2000;
+
+export interface ReviewState extends Arrivals {
+  scope: ReviewScope | null;
+  /** A listing has answered. */
+  listed: boolean;
+  /** Why the newest one failed. The cards are those of the last that did not. */
+  error: string | null;
+  /** By picture key: its address, or null when there is none. Absent until it is answered. */
+  thumbs: ReadonlyMap<string, string | null>;
+  /** The arrivals that the user has opened. */
+  reviewed: ReadonlySet<string>;
+  /** The arrivals and processes with a request under way, and "group". */
+  busy: ReadonlySet<string>;
+  /** The arrival to point out. */
+  fresh: string | null;
+  search: string;
+  selection: readonly string[];
+  processName: string;
+  openGroups: readonly string[];
+}
+
+export type ReviewStore = ReturnType<typeof createReviewStore>;
+
+const UNLISTED: Omit<ReviewState, 'reviewed' | 'busy'> = {
+  ...{ scope: null, listed: false, error: null, items: [], processes: [], thumbs: new Map() },
+  ...{ fresh: null, search: '', selection: [], processName: '', openGroups: [] },
+};
+
+const toggled = (ids: readonly string[], id: string) => (ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id]);
+
+const recallReviewed = () => new Set(listOf(parseJson(recall(REVIEWED_KEY) ?? '')).flatMap((id) => textOrNull(id) ?? []));
+
+export function createReviewStore() {
+  const { set, ...store } = createStore<ReviewState>({ ...UNLISTED, reviewed: new Set(), busy: new Set() });
+  const askedThumbs = new Set<string>();
+  /** Whether this visit to the hall has had something to show. */
+  let hadArrivals = false;
+
+  return {
+    ...store,
+    enterHall() {
+      hadArrivals = false;
+      set({ reviewed: recallReviewed() });
+    },
+    /** Answers whether the last of what this visit showed has gone. */
+    show(scope: ReviewScope, { items, processes }: Arrivals): boolean {
+      const selection = store.get().selection.filter((id) => items.some((item) => item.id === id));
+      set({ scope, items, processes, selection, listed: true, error: null });
+      const had = hadArrivals;
+      hadArrivals = items.length + processes.length > 0;
+      return had && !hadArrivals;
+    },
+    listingFailed: (error: string) => set({ error }),
+    /** For another library or user. */
+    forget() {
+      askedThumbs.clear();
+      set(UNLISTED);
+    },
+
+    /** True only the first time. */
+    beginThumb: (request: string): boolean => !askedThumbs.has(request) && Boolean(askedThumbs.add(request)),
+    setThumb: (key: string, src: string | null) => set({ thumbs: new Map(store.get().thumbs).set(key, src) }),
+    markReviewed(id: string) {
+      const ids = [...recallReviewed().union(store.get().reviewed).add(id)].slice(-MAX_REVIEWED);
+      remember(REVIEWED_KEY, JSON.stringify(ids));
+      set({ reviewed: new Set(ids) });
+    },
+    async whileBusy<T>(key: string, work: () => Promise<T>): Promise<T> {
+      set({ busy: new Set(store.get().busy).add(key) });
+      return work().finally(() => set({ busy: store.get().busy.difference(new Set([key])) }));
+    },
+
+    setFresh: (fresh: string | null) => set({ fresh }),
+    setSearch: (search: string) => set({ search }),
+    toggleSelected: (id: string) => set({ selection: toggled(store.get().selection, id) }),
+    setProcessName: (processName: string) => set({ processName }),
+    clearSelection: () => set({ selection: [], processName: '' }),
+    toggleGroup: (id: string) => set({ openGroups: toggled(store.get().openGroups, id) }),
+  };
+}

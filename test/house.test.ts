@@ -20,7 +20,7 @@ const PLANS: Record<string, string[]> = {
   pages: ['ui rules bridge', 'sheet state', 'commands', 'screens', 'windows'],
   'pages/screens': [
     ...['account', 'waiting', 'export'],
-    ...['library', 'editor', 'versions', 'reader', 'process'],
+    ...['library', 'review', 'editor', 'versions', 'reader', 'process'],
     ...['capture', 'video'],
     ...['duplicates', 'settings', 'feedback'],
   ],

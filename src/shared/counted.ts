@@ -1,2 +1,3 @@
-/** "1 step", "2 steps". Only for nouns whose plural ends in a plain s. */
-export const counted = (count: number, noun: string): string => `${count} ${noun}${count === 1 ? '' : 's'}`;
+/** "1 step", "2 steps". */
+export const counted = (count: number, noun: string, plural = `${noun}s`): string =>
+  `${count} ${count === 1 ? noun : plural}`;

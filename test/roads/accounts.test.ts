@@ -9,15 +9,14 @@ import { readSop } from '../support/sop-package.ts';
 import { ADA, startTestService } from '../support/test-service.ts';
 import { acceptAgreement, libraryIsShown, signIn, signUp, startSignedIn } from './first-steps.ts';
 import { newComputer, type Program } from './program.ts';
-import { everyTextIn, screenOf, sopNamesIn } from './screen.ts';
+import { everyDraftIn, screenOf, sopNamesIn } from './screen.ts';
 
 const signInIsAsked = ({ page }: Program) => page.getByRole('tab', { name: 'Create account' }).waitFor();
 
 async function writeNewSop({ page }: Program, title: string): Promise<void> {
-  const { button, startBlank } = screenOf(page);
+  const { startBlank, approve } = screenOf(page);
   await startBlank(title);
-  await button('Done').click();
-  await button('Edit').waitFor();
+  await approve();
 }
 
 async function titlesIn(library: string) {
@@ -70,7 +69,7 @@ test('a sign-in that was ended on another device is asked for again when the win
   await page.getByLabel('Password', { exact: true }).fill(ADA.password);
   await page.keyboard.press('Enter');
   await saved();
-  expect([await page.getByLabel('Step 1 instruction').inputValue(), await everyTextIn(computer.library)]).toEqual([
+  expect([await page.getByLabel('Step 1 instruction').inputValue(), await everyDraftIn(computer.library)]).toEqual([
     'Stop the line.',
     [['Stop the line.']],
   ]);

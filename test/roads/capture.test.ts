@@ -124,6 +124,7 @@ describe.runIf(canMakeScreen)('a capture session', () => {
     const shown = screenOf(again.page);
     await shown.says('3 captures from your last session restored');
     await shown.button('Submit to AI').click();
+    await shown.button('Open').click();
     for (const words of [
       'In “Inbox — Secret (3)” (Mail), do what this picture shows.',
       'Check the total.',
@@ -170,6 +171,7 @@ describe.runIf(canMakeScreen)('a capture session', () => {
 
     await button('Submit session').click();
     await button('Submit').click();
+    await button('Open').click();
     await says('Read the mail.');
     expect(model.requests[0]?.blocks[0]).toBe('Screenshot 1 — captured in Sheets - Budget (mouse at 150, 120)');
 

@@ -29,7 +29,7 @@ test('sign up, write five steps with two pictures, find them by search, and agai
   const computer = await newComputer();
   const program = await computer.start();
   await signUp(program, computer.service);
-  const { button, says, startBlank, addPhoto, back } = screenOf(program.page);
+  const { button, says, startBlank, addPhoto, approve } = screenOf(program.page);
   await says('No documents yet');
 
   await startBlank('Clean the vat');
@@ -41,7 +41,7 @@ test('sign up, write five steps with two pictures, find them by search, and agai
     await program.page.keyboard.type(text);
     if (PICTURED.includes(number)) await addPhoto(number, pngPicture(64, 36, [number, 90, 200]));
   }
-  await back();
+  await approve();
   await writeSop(path.join(computer.library, 'labels.ostrel'), { title: 'Print a pallet label' });
   await findAndRead(program);
 

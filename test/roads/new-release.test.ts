@@ -11,7 +11,7 @@ import { putFiles } from '../support/temp-folder.ts';
 import { startUpdateFeed } from '../support/update-feed.ts';
 import { startSignedIn } from './first-steps.ts';
 import { newComputer } from './program.ts';
-import { everyTextIn, screenOf } from './screen.ts';
+import { everyDraftIn, screenOf } from './screen.ts';
 
 /** Each permission is granted while a file of its name lies in the working folder. */
 const OSASCRIPT = `#!/bin/sh
@@ -43,7 +43,7 @@ test('an update is not installed by quitting, but on request, after the open SOP
     .catch(() => {});
   expect(await program.ended).toBe(0);
   await expect.poll(feed.installed).toBe('stable --silent --restart');
-  expect(await everyTextIn(computer.library)).toEqual([['Stop the line.']]);
+  expect(await everyDraftIn(computer.library)).toEqual([['Stop the line.']]);
 }, 240_000);
 
 test('on a Mac the wizard leads through its three permissions to the main window', async () => {

@@ -27,7 +27,8 @@ async function makeProcess(program: Program): Promise<void> {
   await button('Done').click();
   await stepAt(program, 4).dragTo(stepAt(program, 2));
   await button('Done').click();
-  await says('Process saved.');
+  await says('Waiting in Review');
+  await screenOf(page).approve();
 
   await item(page, 'First week').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Move to…' }).click();

@@ -1,6 +1,6 @@
 // The library and the editor as a person finds things on them, and the files behind them.
 
-import { readdirSync } from 'node:fs';
+import { globSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { editorOn } from '../support/locators.ts';
@@ -30,6 +30,13 @@ export function screenOf(page: Page) {
       await chooser.setFiles({ name: 'shot.png', mimeType: 'image/png', buffer });
       await picture(number).waitFor();
     },
+    /** Approves the one draft that is being edited, read or shown in Review. The library shows afterwards. */
+    async approve() {
+      await button('Done').or(button('Approve')).first().waitFor();
+      if (await button('Done').isVisible()) await button('Done').click();
+      await button('Approve').click();
+      await page.getByRole('button', { name: 'Library', exact: true }).and(page.locator('[aria-current]')).waitFor();
+    },
     async back() {
       await button('Back').click();
       await button('Back').waitFor({ state: 'detached' });
@@ -54,4 +61,10 @@ export const instructionsIn = async (file: string) =>
 /** The instructions of every SOP in the folder, in an order that does not depend on file names. */
 export async function everyTextIn(folder: string) {
   return (await Promise.all(sopNamesIn(folder).map((name) => instructionsIn(path.join(folder, name))))).sort();
+}
+
+/** The same for the SOPs that wait in the library's Review. */
+export async function everyDraftIn(library: string) {
+  const owners = globSync(path.join(library, '.ostrel_library', 'arrivals', '*'));
+  return (await Promise.all(owners.map(everyTextIn))).flat().sort();
 }

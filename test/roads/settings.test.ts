@@ -9,7 +9,7 @@ import { person, registerLibrary } from '../support/test-team.ts';
 import { changeLocation } from './dialogs.ts';
 import { acceptAgreement, libraryIsShown, signIn, startSignedIn } from './first-steps.ts';
 import { newComputer } from './program.ts';
-import { everyTextIn, screenOf, sopNamesIn } from './screen.ts';
+import { everyDraftIn, screenOf } from './screen.ts';
 
 const BO = person('bo');
 
@@ -95,7 +95,7 @@ test('a new user is walked through, makes the program their own, posts a request
 test('the library moves with an SOP being typed, a new one is started, and the first is found again', async () => {
   const computer = await newComputer();
   let program = await startSignedIn(computer);
-  const { button, says, startBlank } = screenOf(program.page);
+  const { button, says, startBlank, approve } = screenOf(program.page);
   const [moved, fresh] = [path.join(computer.home, 'Plant', 'SOPs'), path.join(computer.home, 'Plant', 'Trial')];
   await program.bridge('folderCreate', '', 'Line 2');
   await program.bridge('favoritesAdd', 'Line 2');
@@ -106,10 +106,13 @@ test('the library moves with an SOP being typed, a new one is started, and the f
   await button('Settings').click();
   await changeLocation(program, moved, 'Move the library here');
   await says('Every file was checked, and the old folder was moved to the Trash.');
-  expect(await everyTextIn(moved)).toEqual([['Stop the line.']]);
+  expect(await everyDraftIn(moved)).toEqual([['Stop the line.']]);
   expect(existsSync(computer.library)).toBe(false);
   const trash = path.join(computer.home, '.local/share/Trash/files');
-  expect(readdirSync(trash).flatMap((folder) => sopNamesIn(path.join(trash, folder)))).toEqual(sopNamesIn(moved));
+  expect(await everyDraftIn(path.join(trash, readdirSync(trash)[0] ?? ''))).toEqual([['Stop the line.']]);
+  await program.page.getByRole('button', { name: /^Review/ }).click();
+  await approve();
+  await button('Settings').click();
 
   await changeLocation(program, fresh, 'Create a new library here');
   await says('Started a new, empty library here.');

@@ -46,7 +46,7 @@ test('a team is founded, and a colleague joins, reads, edits without the service
   await on.startBlank('Clean the vat');
   await on.button('+ Text').last().click();
   await ada.page.keyboard.type('Stop the line.');
-  await on.back();
+  await on.approve();
   const plant = path.join(adas.home, 'Documents', 'Plant');
   expect([ada.faults, await ada.quit(), await everyTextIn(plant)]).toEqual([[], 0, [['Stop the line.']]]);
 

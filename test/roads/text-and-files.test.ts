@@ -54,7 +54,8 @@ test('a note, a Word file and a picture become one SOP; a PDF goes in before ste
   await row('New 2').getByRole('button', { name: 'Move down' }).click();
   await button('Submit to AI').click();
 
-  await button('Edit').waitFor();
+  await screenOf(page).approve();
+  await page.getByRole('option').click();
   const built = ['Put on gloves.', 'Drain the vat.', 'Scrub the walls.', 'Do what this picture shows.'];
   expect(await everyTextIn(computer.library)).toEqual([built]);
   expect(await colourOf(2)).toEqual(RED);

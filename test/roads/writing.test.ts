@@ -28,7 +28,7 @@ test('twenty steps with pictures, sections and warnings are written, undone, lef
   const computer = await newComputer();
   const program = await startSignedIn(computer);
   const { page } = program;
-  const { button, field, step, saved, edit, colourOf, startBlank, addPhoto, back } = screenOf(page);
+  const { button, field, step, saved, edit, colourOf, startBlank, addPhoto, approve } = screenOf(page);
   await startBlank('Clean the vat');
 
   const lines: string[] = [];
@@ -47,7 +47,7 @@ test('twenty steps with pictures, sections and warnings are written, undone, lef
   await step(4).getByRole('button', { name: 'Delete step' }).click();
   await saved();
   await button('Undo').click();
-  await back();
+  await approve();
 
   const [name = '', ...others] = sopNamesIn(computer.library);
   const file = path.join(computer.library, name);

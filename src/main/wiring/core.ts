@@ -155,7 +155,7 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
     library,
     trash,
     capabilities,
-    review: () => ({ ...review.forDocuments, holdsNewSops: () => false }),
+    review: () => review.forDocuments,
     workingDir: folders.working,
     frameRoots: storage.frameRoots,
     preferences: preferences.getPreferences,

@@ -9,7 +9,7 @@ export function wireProcesses(core: Core, exports: Exports) {
   const { guardedHandle, desktop, library, documents, packages, storage, root, trash, send, run } = core;
   const processes = createProcessRequests({
     ...{ guardedHandle, library, documents, packages, root, trash, send },
-    review: { ...core.review.forProcesses, holdsNewSops: () => false },
+    review: core.review.forProcesses,
     isDefaultRoot: () => storage.resolution().isDefault,
     log: run.submitLog,
   });

@@ -36,6 +36,8 @@ const FALLBACKS: { [Name in RequestName]?: ReplyOf<Name> } = {
   'document-edit-end': { ok: true },
   'document-edit-cancel': { ok: true, changed: false },
   'document-discard-blank': { ok: false, kept: true },
+  'arrivals-status': { ok: true, review: { see: 'own', land: true, send: false, shared: false, managed: false } },
+  'arrivals-list': { ok: true, items: [], processes: [] },
 };
 
 const absentKit: BridgeKit = {

@@ -13,6 +13,7 @@ import type { OverlaysStore } from '../state/overlays.ts';
 import type { PlacesStore } from '../state/places.ts';
 import type { ProcessStore } from '../state/process.ts';
 import type { ReaderStore } from '../state/reader.ts';
+import type { ReviewStore } from '../state/review.ts';
 import type { Latest } from '../state/runs.ts';
 import type { SessionStore } from '../state/session.ts';
 import type { SettingsStore } from '../state/settings.ts';
@@ -27,6 +28,7 @@ export interface Stores {
   reader: ReaderStore;
   versions: VersionsStore;
   process: ProcessStore;
+  review: ReviewStore;
   openSop: OpenSopStore;
   settings: SettingsStore;
   dialogs: DialogsStore;

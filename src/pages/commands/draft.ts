@@ -8,6 +8,7 @@ import { openDraft } from './capture/staging.ts';
 import { beginMove, dispatchNav, leavePlaceAfterAsking } from './leave.ts';
 import { refreshLibrary } from './library.ts';
 import { enterEditor, loadSop } from './open.ts';
+import { showArrivalsFor } from './review/hall.ts';
 
 const BEFORE_STARTING = 'You have unsaved changes. Save before starting a new SOP, or discard them.';
 const NOT_CREATED = 'Could not create a blank SOP';
@@ -56,12 +57,13 @@ async function openBlankSop(app: App): Promise<boolean> {
     closeDraft(app);
     void stopCaptureSession(app);
     app.stores.places.showScreen('library');
-    app.stores.reader.setBlankDraft(id);
+    if (held) showArrivalsFor(app, id);
+    else app.stores.reader.setBlankDraft(id);
     dispatchNav(app, (nav) => navOpen(nav, id, { isNew: true, held }));
     if (!enterEditor(app, id, doc, { focusTitle: true }) && held) app.toast('Waiting in Review');
   } else {
     // Nobody has seen it, and it would stay behind as an empty "Untitled SOP".
-    await app.bridge.documentDiscardBlank(id).catch(() => {});
+    await (held ? app.bridge.arrivalsDiscard(id) : app.bridge.documentDiscardBlank(id)).catch(() => {});
   }
   void refreshLibrary(app);
   return opens;

@@ -9,7 +9,15 @@ import { holdsUnsavedWork } from '../state/open-sop/open-sop.ts';
 import { hasUnsavedProcess } from '../state/process.ts';
 import { watchStore } from '../state/store.ts';
 import type { App } from './app.ts';
-import { beginMove, closeEditor, dispatchNav, leaveOpenSop, renameReaderTop, whileSettling } from './leave.ts';
+import {
+  beginMove,
+  changeTop,
+  closeEditor,
+  dispatchNav,
+  leaveOpenSop,
+  renameReaderTop,
+  whileSettling,
+} from './leave.ts';
 import { deleteSop, refreshLibrary, refreshUnlessEditing } from './library.ts';
 import { enterEditor, loadSop } from './open.ts';
 
@@ -48,6 +56,8 @@ export async function doneEditing(app: App): Promise<boolean> {
     const { activeId: id, activeDoc: doc } = openSop.get();
     reader.setHandback(answer === 'leave' && id && doc ? { id, doc } : null);
     closeEditor(app, { written: answer === 'leave' });
+    // The edit may have gone on in Review.
+    if (doc?.held) changeTop(app, { held: true });
     reader.reload();
     return true;
   });

@@ -14,6 +14,7 @@ import { quitWithUnsaved } from './leave.ts';
 import { refreshUnlessEditing } from './library.ts';
 import { openAfterDownload, openSop, openSopFromPath } from './open.ts';
 import { followProcessDownloads, openProcess } from './process/open.ts';
+import { followReview } from './review/hall.ts';
 import { loadSettings, saveSettings } from './settings.ts';
 import { followUpdates } from './updates.ts';
 import { followVideoImport } from './video.ts';
@@ -98,4 +99,5 @@ export function startEvents(app: App, window: EventTarget) {
   watchOpenSop(app);
   watchKeepDownloaded(app);
   followProcessDownloads(app);
+  followReview(app);
 }

@@ -50,6 +50,8 @@ export function resetLibrary(app: App): void {
   app.latest('favorites');
   app.latest('library-refresh');
   app.stores.places.showPlace(null);
+  app.latest('review');
+  app.stores.review.forget();
   app.stores.library.forget();
 }
 

@@ -88,7 +88,7 @@ export function enterEditor(app: App, id: string, doc: DocumentView, { focusTitl
   const begun = app.bridge.documentEditBegin(id).catch(() => {});
   reader.setHandback(null);
   openSop.openRecord(id, doc, { marker: { id, begun }, focusTitle });
-  changeTop(app, { mode: 'edit', promoted: true });
+  changeTop(app, { mode: 'edit', promoted: true, held: doc.held === true });
   places.showScreen('sop');
   return true;
 }

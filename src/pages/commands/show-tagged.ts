@@ -1,8 +1,8 @@
 import type { App } from './app.ts';
-import { leavePlace } from './leave.ts';
+import { goToPlace } from './leave.ts';
 
 /** From a tag of the open SOP to the library's items that bear it. */
 export async function showTagged(app: App, tag: string): Promise<void> {
   app.stores.library.setSearch(tag, true);
-  await leavePlace(app);
+  await goToPlace(app, null);
 }

@@ -40,6 +40,7 @@ export function filterMenuByRights<Item extends { need?: Right; separator?: bool
 
 interface VersionFacts {
   version_pending?: unknown;
+  held?: boolean;
   pending_publish?: unknown;
   parent_version_id?: unknown;
 }
@@ -47,7 +48,8 @@ interface VersionFacts {
 /** A version that nobody relies on yet takes the right to make versions; any other the right to change live text. */
 export function versionEditRight(rights: LibraryRights, doc: VersionFacts | null): boolean {
   if (!doc) return false;
-  const isPending = doc.version_pending === true && (doc.pending_publish === true || !doc.parent_version_id);
+  const isPending =
+    doc.version_pending === true && (doc.pending_publish === true || doc.held === true || !doc.parent_version_id);
   return isPending ? rights.newVersion : rights.editLive;
 }
 

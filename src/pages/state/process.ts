@@ -1,9 +1,12 @@
 // The process page: the process on screen, its edit, and the context that the reader gets from it.
 
 import type { OpenedProcess } from '../../shared/requests/processes.ts';
+import type { HeldProcessFacts } from '../../shared/requests/review.ts';
 import { isDirty, type ProcessEdit } from '../rules/process/process-edit.ts';
 import type { ProcessNav, ProcessRef } from '../rules/process/process-nav.ts';
 import { createStore } from './store.ts';
+
+export type LoadedProcess = Omit<OpenedProcess, 'slug'> & { slug: string | null; held?: HeldProcessFacts };
 
 /** A question that stands inside the page. */
 export interface InlineQuestion {
@@ -17,7 +20,7 @@ export interface ProcessState {
   visit: number;
   /** Null for a process that has not been saved yet. */
   ref: ProcessRef | null;
-  loaded: OpenedProcess | null;
+  loaded: LoadedProcess | null;
   loading: boolean;
   loadError: string;
   /** While reading. An edit has its own. */
@@ -63,7 +66,7 @@ export function createProcessStore() {
       set({ ...NO_PAGE, ...next, visit: store.get().visit + 1 });
     },
     loadStarted: () => set({ loading: true, loadError: '' }),
-    loadEnded: (outcome: { loaded: OpenedProcess } | { loadError: string }) =>
+    loadEnded: (outcome: { loaded: LoadedProcess } | { loadError: string }) =>
       set({ ...outcome, loading: false, download: null }),
     setDownload: (download: ProcessState['download']) => set({ download }),
     select: (selection: number) => set({ selection }),

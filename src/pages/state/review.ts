@@ -35,9 +35,11 @@ const UNLISTED: Omit<ReviewState, 'reviewed' | 'busy'> = {
   ...{ fresh: null, search: '', selection: [], processName: '', openGroups: [] },
 };
 
-const toggled = (ids: readonly string[], id: string) => (ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id]);
+const toggled = (ids: readonly string[], id: string) =>
+  ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id];
 
-const recallReviewed = () => new Set(listOf(parseJson(recall(REVIEWED_KEY) ?? '')).flatMap((id) => textOrNull(id) ?? []));
+const recallReviewed = () =>
+  new Set(listOf(parseJson(recall(REVIEWED_KEY) ?? '')).flatMap((id) => textOrNull(id) ?? []));
 
 export function createReviewStore() {
   const { set, ...store } = createStore<ReviewState>({ ...UNLISTED, reviewed: new Set(), busy: new Set() });

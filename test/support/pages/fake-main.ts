@@ -42,6 +42,11 @@ export function createFakeMain() {
     ...accountHandlers(device),
     ...deviceHandlers(device),
     'video-import-status': () => ({ ok: true, job: { state: 'idle', elapsedMs: 0 } }),
+    'arrivals-status': () => ({
+      ok: true,
+      review: { see: 'own', land: true, send: false, shared: false, managed: false },
+    }),
+    'arrivals-list': () => ({ ok: true, items: [], processes: [] }),
   };
   const log: { channel: string; args: unknown[] }[] = [];
   const listeners = new Set<(event: string, payload: unknown) => void>();

@@ -6,7 +6,8 @@ import { type Failure, failure } from '../../../shared/reply.ts';
 import type { NewSopReply } from '../../../shared/requests/capture.ts';
 import type { App } from '../app.ts';
 import { refreshLibrary } from '../library.ts';
-import { selectSop } from '../open.ts';
+import { openSop as openInEditor, selectSop } from '../open.ts';
+import { openArrivalsFor } from '../review/hall.ts';
 import { draftSources, manualSequence } from './draft-sources.ts';
 import { closeDraft, releasePreviews, stopCaptureSession } from './ending.ts';
 import { resendFrameOrder } from './frames.ts';
@@ -46,11 +47,28 @@ export async function runBuild<Built extends { ok: true }>(app: App, plan: Build
   return null;
 }
 
-/** The new SOP opens in the reader, unless the user has gone elsewhere meanwhile. `endsDraft`: it was built from the draft. */
-export async function buildNewSop(
-  app: App,
-  plan: BuildPlan<NewSop> & { endsDraft?: boolean; told(sop: NewSop): string },
-): Promise<boolean> {
+interface NewSopPlan extends BuildPlan<NewSop> {
+  /** It was built from the draft. */
+  endsDraft?: boolean;
+  /** Its text is still to be written, so from Review it goes on into the editor. */
+  needsWriting?: boolean;
+  /** The toast for an SOP that went into the library. */
+  told(sop: NewSop): string;
+}
+
+async function showNewSop(app: App, { id, held }: NewSop, { needsWriting }: NewSopPlan): Promise<void> {
+  if (!held) await selectSop(app, id);
+  else if ((await openArrivalsFor(app, id)) && needsWriting) await openInEditor(app, id);
+}
+
+function newSopToast(sop: NewSop, plan: NewSopPlan): string {
+  const unmatched =
+    sop.imagesUnmatched && `${counted(sop.imagesUnmatched, 'screenshot')} couldn't be matched to a step`;
+  return [sop.held ? 'Waiting in Review' : plan.told(sop), unmatched, partsLeftOut(sop)].filter(Boolean).join(' — ');
+}
+
+/** The new SOP is shown, unless the user has gone elsewhere meanwhile. */
+export async function buildNewSop(app: App, plan: NewSopPlan): Promise<boolean> {
   const { capture, places, openSop } = app.stores;
   const sessionBefore = capture.get().sessionId;
   const sop = await runBuild(app, plan);
@@ -67,8 +85,8 @@ export async function buildNewSop(
   }
   if (isStillHere) places.showScreen('library');
   if (isOwnSession) await stopCaptureSession(app);
-  app.toast(sop.held ? 'Waiting in Review' : plan.told(sop), sop.failedParts ? ERROR_TOAST_MS : undefined);
-  await Promise.all([isStillHere && !sop.held && selectSop(app, sop.id), refreshLibrary(app)]);
+  app.toast(newSopToast(sop, plan), sop.failedParts ? ERROR_TOAST_MS : undefined);
+  await Promise.all([isStillHere && showNewSop(app, sop, plan), refreshLibrary(app)]);
   return true;
 }
 
@@ -107,7 +125,7 @@ export function submitNewDraft(app: App): Promise<boolean> {
     crashed: PROCESSING_FAILED,
     showsCards: true,
     endsDraft: true,
-    told: (sop) => ['SOP generated', partsLeftOut(sop)].filter(Boolean).join(' — '),
+    told: () => 'SOP generated',
   });
 }
 
@@ -126,6 +144,7 @@ export function buildNewDraftManually(app: App): Promise<boolean> {
     crashed: 'Could not build the SOP',
     showsCards: false,
     endsDraft: true,
+    needsWriting: true,
     told: () => 'SOP created',
   });
 }

@@ -1,10 +1,9 @@
 // A new SOP from typed text, or from chosen files; never from both at once.
 
-import { counted } from '../../../shared/counted.ts';
 import type { NewSopReply } from '../../../shared/requests/capture.ts';
 import { isPictureFile } from '../../rules/capture/draft.ts';
 import type { App } from '../app.ts';
-import { buildNewSop, type NewSop, partsLeftOut } from './build.ts';
+import { buildNewSop, type NewSop } from './build.ts';
 import { toUploadedFile } from './draft-sources.ts';
 import { cancelAiDraft } from './ending.ts';
 
@@ -30,17 +29,9 @@ async function sendFiles({ bridge, profile }: App, chosen: readonly File[]): Pro
   });
 }
 
-function toldOf(files: readonly File[], sop: NewSop): string {
-  const { folder, imagesUnmatched } = sop;
+function toldOf(files: readonly File[], { folder }: NewSop): string {
   const material = files.every(isPictureFile) ? 'images' : 'uploaded document';
-  return [
-    `SOP generated from ${files.length === 0 ? 'text' : material}`,
-    folder && `saved to ${folder}`,
-    imagesUnmatched && `${counted(imagesUnmatched, 'screenshot')} couldn't be matched to a step`,
-    partsLeftOut(sop),
-  ]
-    .filter(Boolean)
-    .join(' — ');
+  return `SOP generated from ${files.length === 0 ? 'text' : material}${folder ? ` — saved to ${folder}` : ''}`;
 }
 
 /** The text and the files stay until they have become an SOP. */

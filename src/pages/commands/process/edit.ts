@@ -1,7 +1,7 @@
 // Beginning, saving and giving up the edit of a process, and the picking of SOPs for it.
 
 import { allDocs, type ListingRow, rowsByLineage } from '../../../shared/listing.ts';
-import type { NewProcessReply, OpenedProcess } from '../../../shared/requests/processes.ts';
+import type { Reply } from '../../../shared/reply.ts';
 import {
   addNote,
   beginProcessEdit,
@@ -18,10 +18,12 @@ import {
   newSopStep,
   type ProcessForm,
 } from '../../rules/process/process-form.ts';
+import type { LoadedProcess } from '../../state/process.ts';
 import { answerOf } from '../answer-of.ts';
 import type { App } from '../app.ts';
 import { leavePlace } from '../leave.ts';
 import { refreshLibrary } from '../library.ts';
+import { openArrivalsFor, showArrivalsFor } from '../review/hall.ts';
 import { LEAVE_QUESTION, mayLeaveProcess } from './guard.ts';
 import { loadProcess } from './open.ts';
 
@@ -37,12 +39,23 @@ export function editProcess(app: App): void {
   process.beginEdit(beginProcessEdit(form, selection));
 }
 
-function send(app: App, form: ProcessForm, opened: OpenedProcess | null): Promise<NewProcessReply> {
+function send(
+  app: App,
+  form: ProcessForm,
+  opened: LoadedProcess | null,
+): Promise<Reply<{ id: string; folder?: string; held?: true }>> {
   const content = buildProcessSave(form, opened?.process);
   if (!opened) return app.bridge.processSave({ ...content, folderRel: app.stores.library.get().libraryRel });
   const { process, slug, folder: folderRel } = opened;
-  const expected = { id: process.id, slug, folderRel, expectUpdatedAt: process.updated_at || null };
-  return app.bridge.processUpdate({ ...content, ...expected, editor: app.profile().author });
+  const update = {
+    ...content,
+    id: process.id,
+    expectUpdatedAt: process.updated_at || null,
+    editor: app.profile().author,
+  };
+  return slug === null
+    ? app.bridge.arrivalsProcessUpdate(update)
+    : app.bridge.processUpdate({ ...update, slug, folderRel });
 }
 
 /** After a failure every edit stays on screen. */
@@ -60,10 +73,12 @@ export async function saveProcess(app: App): Promise<void> {
     process.stopEdit();
   } else {
     process.reset();
-    if (!reply.held) library.showFolder(reply.folder);
+    if (reply.held) showArrivalsFor(app, reply.id);
+    else library.showFolder(reply.folder ?? '');
     places.showScreen('library');
   }
-  app.toast(loaded ? 'Process updated.' : 'Process saved.');
+  const made = reply.held ? 'Waiting in Review' : 'Process saved.';
+  app.toast(loaded ? 'Process updated.' : made);
   await refreshLibrary(app);
 }
 
@@ -77,7 +92,7 @@ export async function backFromProcess(app: App): Promise<void> {
   } else if (edit && ref) {
     if (await mayLeaveProcess(app)) process.stopEdit();
   } else {
-    await leavePlace(app);
+    await (ref?.held ? openArrivalsFor(app, ref.id) : leavePlace(app));
   }
 }
 

@@ -6,7 +6,7 @@ import type { App } from '../app.ts';
 /** Whether a file was written. */
 export async function exportSignoff(app: App, choice: SignoffChoice): Promise<boolean> {
   const { loaded } = app.stores.process.get();
-  if (!loaded) return false;
+  if (!loaded?.slug) return false;
   const request = { id: loaded.process.id, slug: loaded.slug, folderRel: loaded.folder, ...choice };
   const reply = await app.bridge.processExportSignoff(request).catch(() => null);
   if (reply?.ok) app.toast(`Signoff sheet exported to ${reply.path}`);

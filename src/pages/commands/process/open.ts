@@ -7,7 +7,7 @@ import type { CascadeSummary, ProcessOpenReply } from '../../../shared/requests/
 import { navOpen, navStep } from '../../rules/nav-stack.ts';
 import { beginProcessEdit } from '../../rules/process/process-edit.ts';
 import { blankForm } from '../../rules/process/process-form.ts';
-import { buildProcessNav, type ProcessRef } from '../../rules/process/process-nav.ts';
+import { buildProcessNav, heldProcessRef, type ProcessRef } from '../../rules/process/process-nav.ts';
 import type { App } from '../app.ts';
 import { leavePlace, navigateWithLeave, readerBack } from '../leave.ts';
 import { refreshLibrary } from '../library.ts';
@@ -18,8 +18,8 @@ export async function newProcess(app: App): Promise<void> {
   app.stores.places.showScreen('process');
 }
 
-function showProcess(app: App, { id, slug, folderRel }: ProcessRef, selection = 0): Promise<void> {
-  app.stores.process.reset({ ref: { id, slug, folderRel }, selection });
+function showProcess(app: App, { id, slug, folderRel, held }: ProcessRef, selection = 0): Promise<void> {
+  app.stores.process.reset({ ref: { id, slug, folderRel, ...(held && { held }) }, selection });
   app.stores.places.showScreen('process');
   return loadProcess(app);
 }
@@ -27,6 +27,8 @@ function showProcess(app: App, { id, slug, folderRel }: ProcessRef, selection = 
 export async function openProcess(app: App, ref: ProcessRef, selection = 0): Promise<void> {
   if (await leavePlace(app)) await showProcess(app, ref, selection);
 }
+
+export const openHeldProcess = (app: App, id: string): Promise<void> => openProcess(app, heldProcessRef(id));
 
 function cascadeSentence({ cancelled, hydrated, failed, unresolved }: CascadeSummary): string {
   const parts = [
@@ -43,12 +45,15 @@ export async function loadProcess(app: App): Promise<void> {
   const { ref, visit } = process.get();
   if (!ref) return;
   process.loadStarted();
-  const reply = await app.bridge
-    .processOpen(ref.id, ref.slug, ref.folderRel)
-    .catch((error: unknown): ProcessOpenReply => failure(errorMessage(error)));
+  const request =
+    ref.held && ref.id
+      ? app.bridge.arrivalsProcessOpen(ref.id)
+      : app.bridge.processOpen(ref.id, ref.slug, ref.folderRel);
+  const reply = await request.catch((error: unknown): ProcessOpenReply => failure(errorMessage(error)));
   if (process.get().visit !== visit) return;
   if (!reply.ok) {
-    const loadError = reply.cancelled ? 'Download cancelled.' : reply.error || 'Could not open this process.';
+    const loadError =
+      'cancelled' in reply && reply.cancelled ? 'Download cancelled.' : reply.error || 'Could not open this process.';
     return process.loadEnded({ loadError });
   }
   process.loadEnded({ loaded: reply });
@@ -80,7 +85,8 @@ export async function openProcessStep(app: App, index: number): Promise<void> {
   const { loaded } = app.stores.process.get();
   if (!loaded) return;
   const { process, slug, folder, steps } = loaded;
-  const context = buildProcessNav({ id: process.id, title: process.title, slug, folderRel: folder }, steps, index);
+  const ref = slug === null ? heldProcessRef(process.id) : { id: process.id, slug, folderRel: folder };
+  const context = buildProcessNav({ ...ref, title: process.title }, steps, index);
   const id = context.steps[index]?.docId;
   if (id) await navigateWithLeave(app, (nav, closing) => navOpen(nav, id, closing), context);
 }

@@ -1,7 +1,6 @@
 // Approving and discarding, from a card, from the reader or from the process page. Each ends in one toast.
 
 import type { AdmitReply, ArrivalItem, ProcessAdmitReply } from '../../../shared/requests/review.ts';
-import { navCloseAll } from '../../rules/nav-stack.ts';
 import { type ArrivalCaps, type ArrivalGroup, mayApprove } from '../../rules/review/cards.ts';
 import {
   admitOutcomeText,
@@ -15,7 +14,7 @@ import {
 } from '../../rules/review/wording.ts';
 import { answerOf } from '../answer-of.ts';
 import type { App } from '../app.ts';
-import { navigateWithLeave } from '../leave.ts';
+import { leavePlace } from '../leave.ts';
 import { refreshLibrary } from '../library.ts';
 import { openArrivalsFor, reloadReview } from './hall.ts';
 
@@ -25,21 +24,26 @@ const LONG_TEXT = 60;
 const LONG_TOAST_MS = 9000;
 
 /** A sentence that takes a while to read stays for a while. */
-export const tell = (app: App, text: string): void => app.toast(text, text.length > LONG_TEXT ? LONG_TOAST_MS : undefined);
+export const tell = (app: App, text: string): void =>
+  app.toast(text, text.length > LONG_TEXT ? LONG_TOAST_MS : undefined);
 
 const reloadBoth = (app: App) => Promise.all([reloadReview(app), refreshLibrary(app)]);
 
 const admit = (app: App, { id, updatedAt }: Seen): Promise<AdmitReply> =>
-  app.stores.review.whileBusy(id, () => answerOf(app.bridge.arrivalsAdmit(id, updatedAt), 'The SOP could not be added.'));
+  app.stores.review.whileBusy(id, () =>
+    answerOf(app.bridge.arrivalsAdmit(id, updatedAt), 'The SOP could not be added.'),
+  );
 
 const admitProcess = (app: App, id: string): Promise<ProcessAdmitReply> =>
-  app.stores.review.whileBusy(id, () => answerOf(app.bridge.arrivalsProcessAdmit(id), 'The process could not be added.'));
+  app.stores.review.whileBusy(id, () =>
+    answerOf(app.bridge.arrivalsProcessAdmit(id), 'The process could not be added.'),
+  );
 
 const discard = (app: App, id: string, fallback: string) =>
   app.stores.review.whileBusy(id, () => answerOf(app.bridge.arrivalsDiscard(id), fallback));
 
 async function closeInReader(app: App, id: string): Promise<void> {
-  if (app.stillOpen(id)) await navigateWithLeave(app, navCloseAll);
+  if (app.stillOpen(id)) await leavePlace(app);
 }
 
 /** Only the text that the reviewer saw is approved: when it has changed, they are shown the new one. */
@@ -84,7 +88,10 @@ async function discardMembers(app: App, members: ArrivalItem[]): Promise<string>
   return gone > 0 ? `${errors[0]} ${gone} of ${members.length} discarded.` : `${errors[0]}`;
 }
 
-export async function discardHeldProcess(app: App, { id, title, members }: Pick<ArrivalGroup, 'id' | 'title' | 'members'>): Promise<void> {
+export async function discardHeldProcess(
+  app: App,
+  { id, title, members }: Pick<ArrivalGroup, 'id' | 'title' | 'members'>,
+): Promise<void> {
   if ((await app.ask(discardProcessQuestion(title, members.length))) !== 'confirm') return;
   await app.stores.review.whileBusy(id, async () => {
     if (members.length > 0) return tell(app, await discardMembers(app, members));
@@ -95,7 +102,11 @@ export async function discardHeldProcess(app: App, { id, title, members }: Pick<
   await reloadReview(app);
 }
 
-export async function approveAll(app: App, shown: { groups: ArrivalGroup[]; standalone: ArrivalItem[] }, caps: ArrivalCaps): Promise<void> {
+export async function approveAll(
+  app: App,
+  shown: { groups: ArrivalGroup[]; standalone: ArrivalItem[] },
+  caps: ArrivalCaps,
+): Promise<void> {
   const items = shown.standalone.filter((item) => mayApprove(item, caps));
   const groups = shown.groups.filter((group) => mayApprove(group, caps));
   if (items.length + groups.length === 0) return app.toast('Nothing to add yet.');

@@ -8,7 +8,13 @@ import { reloadReview } from './hall.ts';
 
 const NOT_PULLED_OUT = 'The SOP could not be pulled out.';
 
-async function regroup<Done>(app: App, busyKey: string, request: Promise<Reply<Done>>, fallback: string, told: (done: Done) => string): Promise<boolean> {
+async function regroup<Done>(
+  app: App,
+  busyKey: string,
+  request: Promise<Reply<Done>>,
+  fallback: string,
+  told: (done: Done) => string,
+): Promise<boolean> {
   const reply = await app.stores.review.whileBusy(busyKey, () => answerOf(request, fallback));
   tell(app, reply.ok ? told(reply) : reply.error);
   await reloadReview(app);
@@ -34,7 +40,9 @@ export function ungroup(app: App, id: string): Promise<boolean> {
 export function pullOut(app: App, processId: string, id: string): Promise<boolean> {
   function told({ dissolved, failed }: { dissolved: number; failed?: number }): string {
     if (failed) return NOT_PULLED_OUT;
-    return dissolved > 0 ? 'Pulled out — the process had one SOP left, so it was ungrouped' : 'Pulled out of the process';
+    return dissolved > 0
+      ? 'Pulled out — the process had one SOP left, so it was ungrouped'
+      : 'Pulled out of the process';
   }
   return regroup(app, id, app.bridge.arrivalsProcessRemoveMember(processId, id), NOT_PULLED_OUT, told);
 }

@@ -1,10 +1,10 @@
 // The ways into Review and from there into a draft, and keeping its list, and so the badge, up to date.
 
-import { navCloseAll, navOpen, navTop } from '../../rules/nav-stack.ts';
+import { navOpen, navTop } from '../../rules/nav-stack.ts';
 import { watchStore } from '../../state/store.ts';
 import { answerOf } from '../answer-of.ts';
 import type { App } from '../app.ts';
-import { navigateWithLeave } from '../leave.ts';
+import { goToPlace, navigateWithLeave } from '../leave.ts';
 
 const NOT_LISTED = 'Ostrel could not read what waits for review.';
 
@@ -34,7 +34,7 @@ export function showArrivalsFor(app: App, id: string | null): void {
 }
 
 export async function openArrivalsFor(app: App, id: string | null = null): Promise<boolean> {
-  if (!(await navigateWithLeave(app, navCloseAll))) return false;
+  if (!(await goToPlace(app, 'review'))) return false;
   showArrivalsFor(app, id);
   return true;
 }
@@ -42,7 +42,7 @@ export async function openArrivalsFor(app: App, id: string | null = null): Promi
 export const openHeldInReader = (app: App, id: string): Promise<boolean> =>
   navigateWithLeave(app, (nav, closing) => navOpen(nav, id, { ...closing, held: true }));
 
-function arrivalsChanged(app: App): void {
+function arrivalsChanged(app: App) {
   const { session, openSop, library, reader } = app.stores;
   if (session.get().authState !== 'authenticated-verified') return;
   // Every autosave of a draft comes back as this event. The listing that follows the edit reads Review too.

@@ -31,16 +31,22 @@ async function publish(app: App, id: string, seen: string): Promise<boolean> {
   return reply.ok;
 }
 
-export async function publishPendingProposal(app: App, { id, version, updated_at }: Proposal & Pick<DocumentView, 'updated_at'>): Promise<boolean> {
+export async function publishPendingProposal(
+  app: App,
+  { id, version, updated_at }: Proposal & Pick<DocumentView, 'updated_at'>,
+): Promise<boolean> {
   const description = `Publish ${named(version)} so everyone sees it? The current published version is kept in the history.`;
-  if ((await app.ask({ title: 'Publish this version', description, confirmLabel: 'Publish' })) !== 'confirm') return false;
+  if ((await app.ask({ title: 'Publish this version', description, confirmLabel: 'Publish' })) !== 'confirm')
+    return false;
 
   async function saveAndPublish(): Promise<boolean> {
     if (await app.saver.settle()) return publish(app, id, app.stores.openSop.get().activeDoc?.updated_at ?? updated_at);
     tell(app, NOT_SAVED);
     return false;
   }
-  return whileBusy(app, () => (isInEditor(app, id) ? whileSettling(app, saveAndPublish) : publish(app, id, updated_at)));
+  return whileBusy(app, () =>
+    isInEditor(app, id) ? whileSettling(app, saveAndPublish) : publish(app, id, updated_at),
+  );
 }
 
 async function discard(app: App, id: string): Promise<boolean> {

@@ -31,7 +31,10 @@ export function picturesOfGroup({ id, members, total, titles }: ArrivalGroup): C
   }));
 }
 
-export async function needPicture({ stores: { review }, bridge }: App, { key, request, ask }: CardPicture): Promise<void> {
+export async function needPicture(
+  { stores: { review }, bridge }: App,
+  { key, request, ask }: CardPicture,
+): Promise<void> {
   if (!review.beginThumb(request)) return;
   const reply = await ask(bridge).catch(() => null);
   review.setThumb(key, reply?.ok ? frameImageUrl(reply.path) : null);

@@ -1,7 +1,7 @@
 // Making a new version. It has a new id, which the reader follows, and it opens in an edit of its own:
 // Cancel never reaches back to the version before.
 
-import type { NewVersionChoice } from '../../../shared/requests/versions.ts';
+import type { NewVersionChoice, Waits } from '../../../shared/requests/versions.ts';
 import type { DocumentView } from '../../../shared/sop-view.ts';
 import { answerOf } from '../answer-of.ts';
 import type { App } from '../app.ts';
@@ -14,6 +14,12 @@ const RELOAD_AFTER_MS = [0, 250, 750, 1500];
 
 const NOT_SAVED = 'Your latest changes aren’t saved yet, so no new version was made. Try again once they’re saved.';
 const NOT_REOPENED = 'Saved — but the updated SOP couldn’t be reopened for editing just now. Press Edit to continue.';
+const WAITS_TOAST_MS = 6000;
+
+function madeText({ version, heldForReview, proposed }: Waits): string {
+  if (heldForReview) return `Version ${version} is waiting in Review. It goes live once it’s approved.`;
+  return proposed ? `Version ${version} saved as a proposal — an Editor publishes it` : `New version ${version}`;
+}
 
 /** One command on versions at a time. Answers false, and does nothing, while another runs. */
 export async function whileBusy(app: App, work: () => Promise<boolean>): Promise<boolean> {
@@ -53,7 +59,10 @@ async function commitAndOpen(app: App, token: string, choice: NewVersionChoice):
   if (openSop.get().activeId === token) closeEditor(app);
   renameReaderTop(app, token, reply.id);
   if (!follows() || !doc || !enterEditor(app, reply.id, doc)) reader.reload();
-  app.toast(follows() && !doc ? NOT_REOPENED : `New version ${reply.version}`);
+  app.toast(
+    follows() && !doc ? NOT_REOPENED : madeText(reply),
+    reply.proposed || reply.heldForReview ? WAITS_TOAST_MS : undefined,
+  );
   void refreshLibrary(app);
   return true;
 }

@@ -4,7 +4,10 @@ import type { ProcessRow } from '../../../shared/listing.ts';
 import type { ProcessPlace, ProcessStepView } from '../../../shared/requests/processes.ts';
 
 /** A file that was opened from the system, or is still in the cloud, has no id yet. */
-export type ProcessRef = ProcessPlace;
+/** A process that waits in Review has no place in the library yet. */
+export type ProcessRef = ProcessPlace & { held?: true };
+
+export const heldProcessRef = (id: string): ProcessRef => ({ id, slug: '__held__', folderRel: '', held: true });
 
 export interface ProcessNavStep {
   /** Null for a note and for an SOP that cannot be read. */

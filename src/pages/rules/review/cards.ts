@@ -60,7 +60,8 @@ export function cleanFolderPath(rel: string): string {
 
 function folderTexts(folder: HeldFolder | undefined) {
   const toTop = 'It will go to the top of the library.';
-  if (folder?.state === 'invalid') return { folderLine: '', folderNote: `The folder it was made for can’t be used. ${toTop}` };
+  if (folder?.state === 'invalid')
+    return { folderLine: '', folderNote: `The folder it was made for can’t be used. ${toTop}` };
   const path = cleanFolderPath(folder?.rel ?? '');
   return {
     folderLine: path && folder?.state === 'ok' ? `Goes to: ${path}` : '',
@@ -85,7 +86,13 @@ function statusOf({ waiting, review }: ArrivalItem, reviewed: boolean): string {
 
 export function arrivalCardModel(
   item: ArrivalItem,
-  { caps, reviewed = false, busy = false, inProcess = false, blurred = false }: { caps: ArrivalCaps } & Partial<Record<'reviewed' | 'busy' | 'inProcess' | 'blurred', boolean>>,
+  {
+    caps,
+    reviewed = false,
+    busy = false,
+    inProcess = false,
+    blurred = false,
+  }: { caps: ArrivalCaps } & Partial<Record<'reviewed' | 'busy' | 'inProcess' | 'blurred', boolean>>,
 ) {
   return {
     ...{ id: item.id, summary: item.summary, reviewed, busy, blurred, waiting: item.waiting !== undefined },
@@ -120,7 +127,10 @@ export function searchArrivals(items: ArrivalItem[], processes: ArrivalProcessIt
   return { standalone, groups: groups.filter(({ members }) => words.length === 0 || members.length > 0) };
 }
 
-export function processDraftModel(group: ArrivalGroup, { caps, busy = false, open = false }: { caps: ArrivalCaps; busy?: boolean; open?: boolean }) {
+export function processDraftModel(
+  group: ArrivalGroup,
+  { caps, busy = false, open = false }: { caps: ArrivalCaps; busy?: boolean; open?: boolean },
+) {
   const { id, title, members, total, waiting } = group;
   const titles = members.length > 0 ? members.map((member) => shownTitle(member.title)) : group.titles;
   const isPartlyHere = members.length > 0 && members.length < total;

@@ -34,7 +34,8 @@ export function arrivalsSharedNote(scope: ReviewScope | null): string {
 
 /** `sops` counts the changes too. */
 export function approveAllTitle(land: boolean, count: { sops: number; processes: number; changes: number }): string {
-  if (!land) return `Send ${count.sops > 0 || count.processes === 0 ? sops(count.sops) : countedProcesses(count.processes)} for approval?`;
+  if (!land)
+    return `Send ${count.sops > 0 || count.processes === 0 ? sops(count.sops) : countedProcesses(count.processes)} for approval?`;
   if (count.changes === 0) return `Add ${both(count.sops, count.processes)} to your library?`;
   const fresh = ifAny(count.sops - count.changes, (n) => counted(n, 'new SOP'));
   const parts = [...fresh, changes(count.changes), ...ifAny(count.processes, countedProcesses)];
@@ -45,7 +46,8 @@ export function approveAllFolderText(all: { folder?: HeldFolder; kind?: string }
   return [
     'Each joins the folder it was made for.',
     all.some(({ folder, kind }) => !folder && !kind) && 'Older drafts join the folder you have open.',
-    all.some(({ folder }) => folder && folder.state !== 'ok') && 'Any whose folder is gone go to the top of the library.',
+    all.some(({ folder }) => folder && folder.state !== 'ok') &&
+      'Any whose folder is gone go to the top of the library.',
   ]
     .filter(Boolean)
     .join(' ');
@@ -55,7 +57,8 @@ export function approveAllQuestion(land: boolean, items: ArrivalItem[], groups: 
   const changeCount = items.filter(({ kind }) => kind).length;
   const sopCount = items.length + groups.flatMap(({ members }) => members).length;
   const title = approveAllTitle(land, { sops: sopCount, processes: groups.length, changes: changeCount });
-  if (!land) return { title, description: 'They wait here until an editor approves them.', confirmLabel: 'Send for approval' };
+  if (!land)
+    return { title, description: 'They wait here until an editor approves them.', confirmLabel: 'Send for approval' };
   const description = approveAllFolderText([...items, ...groups]);
   return { title, description, confirmLabel: changeCount > 0 ? 'Approve all' : 'Add to library' };
 }
@@ -66,7 +69,12 @@ export function discardSopQuestion({ title, kind }: Partial<Pick<ArrivalItem, 't
   const description = kind
     ? `${it} in your library stays as it is. Discarding removes this change for good — it can’t be recovered.`
     : `${it} has not been added to your library. Discarding it removes it for good — it can’t be recovered.`;
-  return { title: kind ? 'Discard this change?' : 'Discard this SOP?', description, confirmLabel: 'Discard', danger: true };
+  return {
+    title: kind ? 'Discard this change?' : 'Discard this SOP?',
+    description,
+    confirmLabel: 'Discard',
+    danger: true,
+  };
 }
 
 export function discardProcessQuestion(title: string, memberCount: number) {
@@ -91,7 +99,8 @@ export function editedParentText({ editedVersion }: EditedParent): string {
 
 function approvedText({ kind, version, folderGone }: Admitted): string {
   if (kind === 'edit') return 'Approved. The SOP now has this change';
-  if (kind === 'version') return `Approved. ${version ? `Version ${version}` : 'The new version'} is now the current one`;
+  if (kind === 'version')
+    return `Approved. ${version ? `Version ${version}` : 'The new version'} is now the current one`;
   return folderGone ? 'Added to the top of your library, as its folder is gone' : 'Added to your library';
 }
 
@@ -113,7 +122,11 @@ export function processAdmitOutcomeText({ admitted, unfinished = 0, folderGone }
 export function outcomesOfProcess(reply: ProcessAdmitReply): Outcome[] {
   const { waiting, members = 0, admitted = 0, unfinished = 0 } = reply;
   const sent = waiting && { waiting };
-  const each = Array.from({ length: waiting ? members : admitted }, (_, at) => ({ ok: true, ...sent, unfinished: at < unfinished }));
+  const each = Array.from({ length: waiting ? members : admitted }, (_, at) => ({
+    ok: true,
+    ...sent,
+    unfinished: at < unfinished,
+  }));
   if (!reply.ok) return [...each, { ok: false }];
   return each.length > 0 ? each : [{ ok: true, ...sent, process: true }];
 }
@@ -121,14 +134,36 @@ export function outcomesOfProcess(reply: ProcessAdmitReply): Outcome[] {
 export function arrivalsOutcomeText(outcomes: Outcome[]): string {
   const count = (holds: (outcome: Outcome) => unknown) => outcomes.filter((one) => one.ok && holds(one)).length;
   const phrases = [
-    ...ifAny(count((one) => !one.process && one.waiting), (n) => `${sops(n)} sent for approval`),
-    ...ifAny(count((one) => !one.process && !one.waiting && !one.kind), (n) => `${sops(n)} added to your library`),
-    ...ifAny(count((one) => !one.waiting && one.kind), (n) => `${changes(n)} approved`),
-    ...ifAny(count((one) => one.process && one.waiting), (n) => `${countedProcesses(n)} sent for approval`),
-    ...ifAny(count((one) => one.process && !one.waiting), (n) => `${countedProcesses(n)} added to your library`),
+    ...ifAny(
+      count((one) => !one.process && one.waiting),
+      (n) => `${sops(n)} sent for approval`,
+    ),
+    ...ifAny(
+      count((one) => !one.process && !one.waiting && !one.kind),
+      (n) => `${sops(n)} added to your library`,
+    ),
+    ...ifAny(
+      count((one) => !one.waiting && one.kind),
+      (n) => `${changes(n)} approved`,
+    ),
+    ...ifAny(
+      count((one) => one.process && one.waiting),
+      (n) => `${countedProcesses(n)} sent for approval`,
+    ),
+    ...ifAny(
+      count((one) => one.process && !one.waiting),
+      (n) => `${countedProcesses(n)} added to your library`,
+    ),
     ...ifAny(outcomes.filter(({ ok }) => !ok).length, (n) => `${n} could not be added`),
   ];
   if (phrases.length === 0) return 'Nothing was added.';
   const edited = new Set(outcomes.filter(({ parentWasEdited }) => parentWasEdited).map(editedParentText));
-  return [`${phrases.join(', ')}.`, ...ifAny(count((one) => one.unfinished), unfinishedText), ...edited].join(' ');
+  return [
+    `${phrases.join(', ')}.`,
+    ...ifAny(
+      count((one) => one.unfinished),
+      unfinishedText,
+    ),
+    ...edited,
+  ].join(' ');
 }

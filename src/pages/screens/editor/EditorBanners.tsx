@@ -6,6 +6,7 @@ import { useLibraryRights } from '../../commands/context.ts';
 import { recall, remember } from '../../state/page-storage.ts';
 import { Chip } from '../../ui/Badges.tsx';
 import { IconButton } from '../../ui/Button.tsx';
+import { ProposalActions } from '../review/Decisions.tsx';
 import { useOpenDoc } from './use-open-doc.ts';
 
 const HINT_SEEN_KEY = 'ostrel_first_edit_hint_seen';
@@ -25,7 +26,7 @@ export function ProposalBar() {
   return (
     <p className="edit-note" role="status">
       <Chip tone="warn">Proposed</Chip>
-      <span>
+      <span className="grow">
         <b>
           {doc.version ? `v${doc.version}` : 'This version'}
           {doc.proposed_by && ` by ${doc.proposed_by}`}
@@ -33,6 +34,7 @@ export function ProposalBar() {
         isn’t published yet. Everyone else still sees the published version
         {canPublish ? '.' : ' until an Editor publishes this one.'}
       </span>
+      <ProposalActions doc={doc} size="small" />
     </p>
   );
 }

@@ -17,10 +17,13 @@ function ExportButton({ disabled, ...rest }: ButtonProps) {
   );
 }
 
-/** For the top bar, while an SOP is in the editor. */
+/** For the top bar, while an SOP is in the editor. A draft in Review does not leave the program. */
 export function OpenSopExportButton() {
   const app = useApp();
-  const isOpen = useStore(app.stores.openSop, ({ activeId }) => activeId !== null);
+  const isOpen = useStore(
+    app.stores.openSop,
+    ({ activeDoc: doc }) => doc !== null && !doc.held && !doc.pending_publish,
+  );
   return isOpen && <ExportButton icon={Upload} onClick={() => requestExportOfOpenSop(app)} />;
 }
 

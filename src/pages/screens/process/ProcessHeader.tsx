@@ -8,12 +8,14 @@ import type { ProcessState } from '../../state/process.ts';
 import { Chip } from '../../ui/Badges.tsx';
 import { Button } from '../../ui/Button.tsx';
 import { Icon, ProcessIcon } from '../../ui/Icon.tsx';
+import { HeldProcessActions } from '../review/Decisions.tsx';
 import { SignoffExportDialog } from './SignoffExportDialog.tsx';
 import { useProcess } from './use-process.ts';
 
 function backTipOf({ edit, ref }: ProcessState): string {
   if (edit?.addPane) return 'Back to the steps';
-  return edit && ref ? 'Stop editing' : 'Back to the library';
+  if (edit && ref) return 'Stop editing';
+  return ref?.held ? 'Back to Review' : 'Back to the library';
 }
 
 export function ProcessHeader({ title }: { title: string }) {
@@ -26,7 +28,7 @@ export function ProcessHeader({ title }: { title: string }) {
       </Button>
       <Icon of={ProcessIcon} className="process-sign" />
       <h1 className="grow cut">{title}</h1>
-      {editing ? <EditActions /> : <ReadActions />}
+      {editing ? <EditActions /> : <ReadActions title={title} />}
     </header>
   );
 }
@@ -58,12 +60,9 @@ function EditActions() {
   );
 }
 
-function ReadActions() {
-  const app = useApp();
-  const { editLive } = useLibraryRights();
-  const loaded = useProcess((state) => state.loaded);
+function SignoffExport() {
+  const hasSteps = useProcess(({ loaded }) => Boolean(loaded?.steps.length));
   const [exporting, setExporting] = useState(false);
-  const hasSteps = Boolean(loaded?.steps.length);
   return (
     <>
       <Button
@@ -74,7 +73,20 @@ function ReadActions() {
         Export signoff sheet
       </Button>
       {exporting && <SignoffExportDialog onClose={() => setExporting(false)} />}
-      {editLive && !loaded?.process._readOnly && (
+    </>
+  );
+}
+
+function ReadActions({ title }: { title: string }) {
+  const app = useApp();
+  const { editLive, create } = useLibraryRights();
+  const loaded = useProcess((state) => state.loaded);
+  const isHeld = useProcess(({ ref }) => ref?.held === true);
+  return (
+    <>
+      {loaded?.held && <HeldProcessActions held={loaded.held} title={title} />}
+      {!isHeld && <SignoffExport />}
+      {(isHeld ? create : editLive) && !loaded?.process._readOnly && (
         <Button kind="ink" disabled={!loaded} onClick={() => editProcess(app)}>
           Edit
         </Button>

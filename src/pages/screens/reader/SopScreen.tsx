@@ -20,8 +20,10 @@ import { Button } from '../../ui/Button.tsx';
 import { useEscape } from '../../ui/use-escape.ts';
 import { type Editing, useEditing } from '../editor/editing.tsx';
 import { ReaderExportButtons } from '../export/ExportButtons.tsx';
+import { HeldSopActions, ProposalActions } from '../review/Decisions.tsx';
 import { NewVersionDialog } from '../versions/NewVersionDialog.tsx';
-import { Rail } from '../versions/Rail.tsx';
+import { ProposalList } from '../versions/ProposalList.tsx';
+import { Rail, RailSection } from '../versions/Rail.tsx';
 import { useVersions } from '../versions/use-versions.ts';
 import { VersionList } from '../versions/VersionList.tsx';
 import { EditorVersionMenu, VersionMenu } from '../versions/VersionMenu.tsx';
@@ -35,6 +37,15 @@ import './SopScreen.css';
 
 const NOTICEABLE_WAIT_MS = 300;
 const STILL_A_DRAFT = 'This version is still a draft. It is finalized when someone edits it and leaves it.';
+const NO_VERSIONS_YET = {
+  held: 'Waiting in Review. Its versions start once it is approved.',
+  proposal: 'A proposed version. It joins the SOP’s versions once it is published.',
+};
+
+function waitingKind({ held, pending_publish }: { held?: boolean; pending_publish?: boolean }) {
+  if (held) return 'held';
+  return pending_publish ? 'proposal' : null;
+}
 
 export function SopScreen() {
   const nav = useStore(useApp().stores.reader, (reader) => reader.nav);
@@ -48,7 +59,10 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
   const { reading, retry } = useReading(entry);
   const hydrating = useStore(app.stores.library, (library) => library.hydratingId === entry.id);
   const detached = useStore(app.stores.openSop, (state) => state.isViewOnly);
-  const versions = useVersions(entry, detached);
+  const waitsAs = useStore(app.stores.openSop, ({ activeDoc }) =>
+    waitingKind(activeDoc ?? (reading.status === 'shown' ? reading.doc : entry)),
+  );
+  const versions = useVersions(entry, detached || waitsAs !== null);
   useEscape(entry.mode === 'read' ? () => backFromReader(app) : null);
 
   const shown = !editing && reading.status === 'shown' ? reading : null;
@@ -64,7 +78,7 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
         </Button>
         <h1 className="grow cut">{title !== undefined && <BlurredText text={shownTitle(title)} />}</h1>
         {editing ? (
-          <EditActions id={entry.id} editing={editing} />
+          <EditActions id={entry.id} editing={editing} hasVersions={!waitsAs} />
         ) : (
           <ReadActions id={entry.id} reading={reading} versions={versions} />
         )}
@@ -100,13 +114,20 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
               <>
                 <ProcessLinks id={entry.id} lineageId={shown?.doc.lineage_id ?? versions.history?.lineageId ?? null} />
                 <RelatedSops id={entry.id} />
-                <VersionList
-                  token={entry.id}
-                  doc={shown?.doc ?? null}
-                  versions={versions}
-                  editing={editing !== null}
-                  outdated={shown?.outdated ?? false}
-                />
+                <ProposalList token={entry.id} settled={shown?.outdated === false && !versions.busy} />
+                {waitsAs ? (
+                  <RailSection title="Versions">
+                    <p className="muted">{NO_VERSIONS_YET[waitsAs]}</p>
+                  </RailSection>
+                ) : (
+                  <VersionList
+                    token={entry.id}
+                    doc={shown?.doc ?? null}
+                    versions={versions}
+                    editing={editing !== null}
+                    outdated={shown?.outdated ?? false}
+                  />
+                )}
               </>
             }
           />
@@ -144,6 +165,20 @@ function ReadActions({ id, reading, versions }: { id: string; reading: Reading; 
   const isOpening = useStore(app.stores.reader, (reader) => reader.beginningEdit !== null);
   const isSlow = useHasLasted(isOpening, NOTICEABLE_WAIT_MS);
   if (reading.status !== 'shown') return null;
+  const edit = !reading.outdated && !versions.viewed && versionEditRight(rights, reading.doc) && (
+    <Button kind="ink" disabled={versions.busy} busy={isSlow && 'Opening…'} onClick={() => beginEdit(app)}>
+      Edit
+    </Button>
+  );
+  // A draft in Review can only be read, edited and decided on.
+  if (waitingKind(reading.doc)) {
+    return (
+      <>
+        {reading.doc.held ? <HeldSopActions id={id} doc={reading.doc} /> : <ProposalActions doc={reading.doc} />}
+        {edit}
+      </>
+    );
+  }
   const isDraft = reading.doc.version_pending && !versions.viewed;
   return (
     <>
@@ -162,17 +197,21 @@ function ReadActions({ id, reading, versions }: { id: string; reading: Reading; 
             reason={reading.doc.version_pending ? STILL_A_DRAFT : ''}
           />
         )}
-        {!reading.outdated && !versions.viewed && versionEditRight(rights, reading.doc) && (
-          <Button kind="ink" disabled={versions.busy} busy={isSlow && 'Opening…'} onClick={() => beginEdit(app)}>
-            Edit
-          </Button>
-        )}
+        {edit}
       </ReaderExportButtons>
     </>
   );
 }
 
-function EditActions({ id, editing: { viewOnly, onAddWithAi, onCancel, onDone } }: { id: string; editing: Editing }) {
+function EditActions({
+  id,
+  editing: { viewOnly, onAddWithAi, onCancel, onDone },
+  hasVersions,
+}: {
+  id: string;
+  editing: Editing;
+  hasVersions: boolean;
+}) {
   const rights = useLibraryRights();
   return (
     <>
@@ -185,7 +224,7 @@ function EditActions({ id, editing: { viewOnly, onAddWithAi, onCancel, onDone } 
           Capture Mode
         </Button>
       )}
-      {!viewOnly && rights.newVersion && <EditorVersionMenu token={id} />}
+      {!viewOnly && hasVersions && rights.newVersion && <EditorVersionMenu token={id} />}
       {!viewOnly && (
         <Chip tone="marker" className="sop-state">
           Editing

@@ -81,7 +81,14 @@ export const ArrivalCard = memo(function ArrivalCard({ item, processId, number }
     >
       <Shot picture={pictures[0]} />
       {caps.createSop && !model.change && (
-        <Checkbox className="arrival-tick" label={`Select ${title}`} hideLabel title="Select to group into a process" checked={selected} onChange={() => review.toggleSelected(id)} />
+        <Checkbox
+          className="arrival-tick"
+          label={`Select ${title}`}
+          hideLabel
+          title="Select to group into a process"
+          checked={selected}
+          onChange={() => review.toggleSelected(id)}
+        />
       )}
       {number !== undefined && <Disc className="arrival-number">{number}</Disc>}
       <h3 title={title}>
@@ -91,7 +98,13 @@ export const ArrivalCard = memo(function ArrivalCard({ item, processId, number }
       <div className="arrival-chips">
         <Chips model={model} />
         {processId && model.actions.includes('pull-out') && (
-          <Button kind="link" size="small" title="Take this SOP out of the process; it stays here on its own" disabled={busy} onClick={() => pullOut(app, processId, id)}>
+          <Button
+            kind="link"
+            size="small"
+            title="Take this SOP out of the process; it stays here on its own"
+            disabled={busy}
+            onClick={() => pullOut(app, processId, id)}
+          >
             Pull out
           </Button>
         )}

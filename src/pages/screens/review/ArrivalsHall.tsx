@@ -56,10 +56,23 @@ export default function ArrivalsHall({ covered }: { covered: boolean }) {
             <p className="muted">{arrivalsSharedNote(scope)}</p>
           </div>
           {canSearch && (
-            <Field type="search" label="Search waiting SOPs" hideLabel placeholder="Search" icon={Search} value={search} onChange={review.setSearch} />
+            <Field
+              type="search"
+              label="Search waiting SOPs"
+              hideLabel
+              placeholder="Search"
+              icon={Search}
+              value={search}
+              onChange={review.setSearch}
+            />
           )}
           {caps.createSop && (
-            <Button kind="ink" disabled={isEmpty} busy={busy.has('all') && (caps.land ? 'Approving…' : 'Sending…')} onClick={() => approveAll(app, shown, caps)}>
+            <Button
+              kind="ink"
+              disabled={isEmpty}
+              busy={busy.has('all') && (caps.land ? 'Approving…' : 'Sending…')}
+              onClick={() => approveAll(app, shown, caps)}
+            >
               {caps.land ? 'Approve all' : 'Send all for approval'}
             </Button>
           )}

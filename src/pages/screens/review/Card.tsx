@@ -43,7 +43,19 @@ function usePicturesWhenNear(card: { current: HTMLElement | null }, pictures: Ca
   }, [card, wanted]);
 }
 
-export function Card({ model, pictures, count, openLabel = 'Open', expanded, onOpen, onApprove, onDiscard, className, children, ...rest }: CardProps) {
+export function Card({
+  model,
+  pictures,
+  count,
+  openLabel = 'Open',
+  expanded,
+  onOpen,
+  onApprove,
+  onDiscard,
+  className,
+  children,
+  ...rest
+}: CardProps) {
   const { id, actions, busy, approveLabel } = model;
   const card = useRef<HTMLElement>(null);
   const justArrived = useStore(useApp().stores.review, ({ fresh }) => fresh === id);
@@ -52,7 +64,8 @@ export function Card({ model, pictures, count, openLabel = 'Open', expanded, onO
     if (justArrived) card.current?.scrollIntoView({ block: 'nearest' });
   }, [justArrived]);
 
-  const isOnControl = ({ target }: SyntheticEvent) => target instanceof Element && target.closest('button, label') !== null;
+  const isOnControl = ({ target }: SyntheticEvent) =>
+    target instanceof Element && target.closest('button, label') !== null;
   return (
     <article
       {...rest}

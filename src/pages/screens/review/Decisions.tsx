@@ -3,7 +3,12 @@
 import type { HeldProcessFacts } from '../../../shared/requests/review.ts';
 import type { DocumentView } from '../../../shared/sop-view.ts';
 import { useApp, useLibraryRights } from '../../commands/context.ts';
-import { approveArrival, approveHeldProcess, discardArrival, discardHeldProcess } from '../../commands/review/decide.ts';
+import {
+  approveArrival,
+  approveHeldProcess,
+  discardArrival,
+  discardHeldProcess,
+} from '../../commands/review/decide.ts';
 import { discardProposedVersion, publishPendingProposal } from '../../commands/review/proposals.ts';
 import { approveLabel, WAITING_LABEL } from '../../rules/review/cards.ts';
 import { useStore } from '../../state/store.ts';
@@ -11,7 +16,17 @@ import { Chip } from '../../ui/Badges.tsx';
 import { Button } from '../../ui/Button.tsx';
 import { useArrivalCaps } from './use-caps.ts';
 
-function HeldActions({ id, waiting, onApprove, onDiscard }: { id: string; waiting: boolean; onApprove(): void; onDiscard(): void }) {
+function HeldActions({
+  id,
+  waiting,
+  onApprove,
+  onDiscard,
+}: {
+  id: string;
+  waiting: boolean;
+  onApprove(): void;
+  onDiscard(): void;
+}) {
   const { createSop, land } = useArrivalCaps();
   const busy = useStore(useApp().stores.review, (review) => review.busy.has(id));
   return (
@@ -43,16 +58,29 @@ export function HeldSopActions({ id, doc }: { id: string; doc: DocumentView }) {
 export function HeldProcessActions({ held: { id, waiting }, title }: { held: HeldProcessFacts; title: string }) {
   const app = useApp();
   const discard = () => discardHeldProcess(app, { id, title, members: [] });
-  return <HeldActions id={id} waiting={waiting !== null} onApprove={() => approveHeldProcess(app, id)} onDiscard={discard} />;
+  return (
+    <HeldActions id={id} waiting={waiting !== null} onApprove={() => approveHeldProcess(app, id)} onDiscard={discard} />
+  );
 }
 
-export function ProposalActions({ doc: { id, version, updated_at }, size }: { doc: Pick<DocumentView, 'id' | 'version' | 'updated_at'>; size?: 'small' }) {
+export function ProposalActions({
+  doc: { id, version, updated_at },
+  size,
+}: {
+  doc: Pick<DocumentView, 'id' | 'version' | 'updated_at'>;
+  size?: 'small';
+}) {
   const app = useApp();
   const { publish, remove } = useLibraryRights();
   const busy = useStore(app.stores.versions, (versions) => versions.busy);
   if (id === null) return null;
   return (
     <>
+      {!size && (
+        <Chip tone="warn" className="sop-state">
+          Proposed
+        </Chip>
+      )}
       {remove && (
         <Button kind="quiet" size={size} disabled={busy} onClick={() => discardProposedVersion(app, { id, version })}>
           Discard

@@ -68,7 +68,13 @@ export function ProcessDraftCard({ group }: { group: ArrivalGroup }) {
         <div className="arrival-chips">
           {statusLabel && <Chip tone="warn">{statusLabel}</Chip>}
           {model.actions.includes('ungroup') && (
-            <Button kind="link" size="small" title="Keep the SOPs here, each on its own" disabled={busy} onClick={() => ungroup(app, id)}>
+            <Button
+              kind="link"
+              size="small"
+              title="Keep the SOPs here, each on its own"
+              disabled={busy}
+              onClick={() => ungroup(app, id)}
+            >
               Ungroup
             </Button>
           )}

@@ -11,20 +11,23 @@ import './ReviewTab.css';
 
 export function ReviewTab({ current }: { current: boolean }) {
   const app = useApp();
-  const { review, overlays } = app.stores;
+  const { review } = app.stores;
   const seesNothing = useStore(review, ({ scope }) => scope?.see === 'none');
   const sops = useStore(review, ({ items }) => items.length);
   const processes = useStore(review, (state) => state.processes.length);
   if (seesNothing) return null;
   const { label, badge, procBadge, title } = reviewTabModel(sops, { processes });
 
-  function open() {
-    overlays.close();
-    void openArrivalsFor(app);
-  }
-
   return (
-    <Button kind="quiet" icon={Inbox} className="review-tab" title={title} aria-label={badge + procBadge > 0 ? `${label}: ${title}` : label} aria-current={current ? 'page' : undefined} onClick={open}>
+    <Button
+      kind="quiet"
+      icon={Inbox}
+      className="review-tab"
+      title={title}
+      aria-label={badge + procBadge > 0 ? `${label}: ${title}` : label}
+      aria-current={current ? 'page' : undefined}
+      onClick={() => openArrivalsFor(app)}
+    >
       <span className="top-bar-word">{label}</span>
       {badge > 0 && <Badge tone="marker">{badge}</Badge>}
       {procBadge > 0 && <Badge tone="process">{procBadge}</Badge>}

@@ -38,7 +38,11 @@ export function ProposalList({ token, settled }: { token: string; settled: boole
             <div className="version-actions">
               <Action onClick={() => openSop(app, proposal.id)}>Open</Action>
               {rights.remove && (
-                <Action className="version-danger" disabled={!settled} onClick={() => discardProposedVersion(app, proposal)}>
+                <Action
+                  className="version-danger"
+                  disabled={!settled}
+                  onClick={() => discardProposedVersion(app, proposal)}
+                >
                   Discard
                 </Action>
               )}

@@ -167,4 +167,4 @@ function Changes({ token, doc, row, rows, versions, outdated, isCurrent }: RowPr
   );
 }
 
-const Action = (props: ButtonProps) => <Button kind="quiet" size="small" {...props} />;
+export const Action = (props: ButtonProps) => <Button kind="quiet" size="small" {...props} />;

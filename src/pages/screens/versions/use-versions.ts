@@ -7,7 +7,7 @@ import type { NavEntry } from '../../rules/nav-stack.ts';
 import { useStore } from '../../state/store.ts';
 import { NOTHING_KNOWN, type VersionsState } from '../../state/versions.ts';
 
-/** An SOP from outside the library is `detached`: it has no versions here. */
+/** An SOP from outside the library, or a draft in Review, is `detached`: it has no versions here. */
 export function useVersions({ id, mode }: NavEntry, detached: boolean): VersionsState {
   const app = useApp();
   const { versions, reader } = app.stores;

@@ -14,6 +14,7 @@ const AddToSopPanel = lazy(() => import('../../screens/capture/panel/AddToSopPan
 const CaptureScreen = lazy(() => import('../../screens/capture/CaptureScreen.tsx'));
 const SessionBar = lazy(() => import('../../screens/capture/SessionBar.tsx'));
 const DuplicatesScreen = lazy(() => import('../../screens/duplicates/DuplicatesScreen.tsx'));
+const ArrivalsHall = lazy(() => import('../../screens/review/ArrivalsHall.tsx'));
 const ProcessScreen = lazy(() => import('../../screens/process/ProcessPage.tsx'));
 const VideoImportScreen = lazy(() => import('../../screens/video/VideoImportScreen.tsx'));
 const VideoImportDock = lazy(() => import('../../screens/video/VideoImportDock.tsx'));
@@ -81,11 +82,21 @@ export function Screens() {
     app.stores.overlays,
     ({ overlay, changingLibrary }) => changingLibrary || overlay === 'settings' || overlay === 'feedback',
   );
+  const inReview = useStore(app.stores.places, ({ place }) => place === 'review');
   const guarded = (screen: ReactNode) => <ScreenGuard onLeave={() => goToPlace(app, null)}>{screen}</ScreenGuard>;
   return (
     <main className="screens" inert={isUnderPanel}>
       <Underneath covered={shown !== 'library'}>{guarded(LIBRARY)}</Underneath>
-      {shown !== 'library' && (
+      {inReview && (
+        <Underneath covered={shown !== 'review'}>
+          {guarded(
+            <Suspense>
+              <ArrivalsHall covered={shown !== 'review'} />
+            </Suspense>,
+          )}
+        </Underneath>
+      )}
+      {shown !== 'library' && shown !== 'review' && (
         <div className="screen" key={shown}>
           {shown === 'sop' && guarded(<SopScreen />)}
           {shown === 'draft' &&

@@ -5,6 +5,7 @@ import { useApp } from '../../commands/context.ts';
 import { goToPlace } from '../../commands/leave.ts';
 import { useSaveStatus } from '../../screens/editor/save-status.ts';
 import { OpenSopExportButton } from '../../screens/export/ExportButtons.tsx';
+import { ReviewTab } from '../../screens/review/ReviewTab.tsx';
 import { useStore } from '../../state/store.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Crumbs } from '../../ui/Crumbs.tsx';
@@ -56,6 +57,7 @@ function FolderCrumbs() {
 export function TopBar() {
   const app = useApp();
   const inLibrary = useStore(app.stores.places, ({ screen, place }) => screen === 'library' && !place);
+  const inReview = useStore(app.stores.places, ({ place }) => place === 'review');
   const { overlay, changingLibrary } = useStore(app.stores.overlays);
 
   return (
@@ -74,6 +76,7 @@ export function TopBar() {
         >
           <span className="top-bar-word">Library</span>
         </Button>
+        <ReviewTab current={inReview && !overlay} />
         <DuplicatesButton />
         <PanelButtons />
       </div>

@@ -20,6 +20,7 @@ import { createOverlaysStore } from '../../state/overlays.ts';
 import { createPlacesStore } from '../../state/places.ts';
 import { createProcessStore } from '../../state/process.ts';
 import { createReaderStore } from '../../state/reader.ts';
+import { createReviewStore } from '../../state/review.ts';
 import { createLatest } from '../../state/runs.ts';
 import { createSessionStore } from '../../state/session.ts';
 import { createSettingsStore } from '../../state/settings.ts';
@@ -35,6 +36,7 @@ export function createApp(bridge: AppBridge, clock: Clock = systemClock, capture
     reader: createReaderStore(),
     versions: createVersionsStore(),
     process: createProcessStore(),
+    review: createReviewStore(),
     openSop: createOpenSop(),
     settings: createSettingsStore(),
     dialogs: createDialogsStore(clock),

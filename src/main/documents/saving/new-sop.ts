@@ -24,7 +24,7 @@ export interface Placing {
 }
 
 export function createNewSopWriter(around: Surroundings, folders: WorkingFolders, writer: SopWriter) {
-  const { library, review, isDefaultRoot, clock } = around;
+  const { library, review, root, isDefaultRoot, files, clock } = around;
 
   /** A build that has pictures brings the folder that holds them; it is removed once they are in the package. */
   return async function persistNewDocument(
@@ -35,13 +35,15 @@ export function createNewSopWriter(around: Surroundings, folders: WorkingFolders
     const wd = picturesFolder ?? (await folders.makeNewWorkingDir());
     const doc = withNewDefaults(draft, new Date(clock.now()).toISOString());
     const { abs, rel } = await library.activeFolder();
+    // A folder made where a drive belongs would hide the SOP as soon as the drive is back.
+    const createFolder = isDefaultRoot();
     if (hold) {
+      await (createFolder ? files.mkdir(root(), { recursive: true }) : files.access(root()));
       await review().holdNew(doc, folderRel ?? rel, writer.sealerOf(wd, 'new-document'));
       await folders.remove(wd);
       return { id: doc.id, slug: doc.id, held: true };
     }
-    // A folder made where a drive belongs would hide the SOP as soon as the drive is back.
-    const placing = { context: 'new-document', createFolder: isDefaultRoot() };
+    const placing = { context: 'new-document', createFolder };
     const { pkg } = await writer.sealUnderFreeName({ wd, slug: doc.id, doc }, abs, placing);
     library.index.record(doc.id, pkg);
     around.scheduleFingerprint?.(pkg);

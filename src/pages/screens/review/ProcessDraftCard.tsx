@@ -58,7 +58,6 @@ export function ProcessDraftCard({ group }: { group: ArrivalGroup }) {
         <Facts byline={model.byline} model={model} />
         <ol className="arrival-titles">
           {model.titles.map((name, at) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: two SOPs may have one title
             <li key={at} className="cut" title={name}>
               {name}
             </li>

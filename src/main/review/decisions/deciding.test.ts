@@ -1,0 +1,261 @@
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { sopsIn, stepsSaying, textsIn } from '../../../../test/support/documents-room.ts';
+import { reviewTeam } from '../../../../test/support/review-team.ts';
+import { granted, HELD, textsUnder } from '../../../../test/support/reviewer.ts';
+import { placesPackage } from '../../../../test/support/sop-in-room.ts';
+import { writeSop } from '../../../../test/support/sop-package.ts';
+import { failWith } from '../../../../test/support/watched-files.ts';
+import { CHANGED_SINCE_SEEN, NOT_YOURS } from '../replies.ts';
+
+test('a contributor sends an SOP, and an editor approves it into its folder, finished and under a free name', async () => {
+  const { root, ann, cy } = await reviewTeam();
+  await writeSop(path.join(root, 'Lab', 'vat.ostrel'), { steps: ['older'] });
+  const id = await cy.write('Vat', 'Lab');
+  await ann.review.notes.set(id, { code: 'split-unsettled', notice: 'Look twice.' });
+
+  expect(await cy.ask('arrivals-admit', Object.assign({ id }, { finalize: true }))).toEqual({
+    ok: true,
+    waiting: true,
+    id,
+  });
+  expect((await ann.list()).items).toMatchObject([
+    {
+      id,
+      madeBy: 'Cy',
+      mine: false,
+      stepCount: 1,
+      waiting: { by: 'Cy' },
+      folder: { state: 'ok', rel: 'Lab' },
+      review: { notice: 'Look twice.' },
+    },
+  ]);
+  const dir = path.dirname(await ann.fileOf(id));
+  expect(await ann.approve(id)).toEqual({ ok: true, id, slug: 'vat_01', finalized: true, unfinished: false });
+  expect((await sopsIn(root)).find(({ name }) => name === 'Lab/vat_01.ostrel')?.manifest).toMatchObject({
+    id,
+    version_pending: false,
+  });
+  expect(readdirSync(dir).sort()).toEqual([`${id}.done.json`, 'owner.json'].sort());
+  expect([(await ann.open(id)).held, ann.review.notes.get(id)]).toEqual([undefined, null]);
+  expect(await cy.discard(id)).toMatchObject({ error: 'Already approved by Ann.' });
+});
+
+test('an SOP whose folder is gone goes to the top', async () => {
+  const { root, ann } = await reviewTeam();
+  expect(await ann.approve(await ann.write('Vat', 'Lab'))).toMatchObject({ ok: true, folderGone: true });
+  expect((await textsIn(root))['vat.ostrel']).toEqual(['Vat']);
+});
+
+test('of two who approve at once one wins, and the other reads who', async () => {
+  const { root, ann, bo } = await reviewTeam();
+  for (let round = 0; round < 8; round++) {
+    const id = await ann.write(`Vat ${round}`);
+    const replies = await Promise.all([ann, bo].map((one) => one.ask('arrivals-admit', { id })));
+    const told = replies.flatMap((reply) => (reply.ok ? [] : reply.error));
+    expect(told).toEqual([expect.stringMatching(/^Already (being )?approved by /)]);
+  }
+  expect(await sopsIn(root)).toHaveLength(9);
+});
+
+test('an approval overtakes a discard that has begun', async () => {
+  const { root, ann, bo } = await reviewTeam();
+  const id = await ann.write('Vat');
+  const [claimed, movedAside] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  let approval: Promise<unknown> | undefined;
+  ann.set.onFileCall = ({ name, file }) => {
+    if (
+      name !== 'open' ||
+      !file.endsWith(`${id}.ostrel`) ||
+      !readFileSync(file.replace(/ostrel$/, 'claim'), 'utf8').includes('"approve"')
+    )
+      return;
+    claimed.resolve();
+    return movedAside.promise;
+  };
+  bo.set.onFileCall = async ({ name, to }) => {
+    if (name === 'link') movedAside.resolve();
+    if (!to.includes('.discarding.')) return;
+    approval = ann.ask('arrivals-admit', { id });
+    await claimed.promise;
+  };
+
+  expect(await bo.discard(id)).toMatchObject({ ok: false, error: expect.stringMatching(/approved by Ann/) });
+  expect(await approval).toMatchObject({ ok: true });
+  expect([(await textsIn(root))['vat.ostrel'], bo.trashed]).toEqual([['Vat'], []]);
+});
+
+test('a reviewer never approves text that he has not seen', async () => {
+  const { root, ann, cy } = await reviewTeam();
+  const id = await cy.write('Vat');
+  const seen = (await ann.open(id)).updated_at;
+  await cy.rewrite(id, 'rewritten');
+  expect(await ann.ask('arrivals-admit', { id, expectUpdatedAt: seen })).toEqual({
+    ok: false,
+    changed: true,
+    error: CHANGED_SINCE_SEEN,
+  });
+  expect(await sopsIn(root)).toHaveLength(1);
+});
+
+test('what the maker saves while the copy is made stays, as a card', async () => {
+  const { root, ann, cy } = await reviewTeam();
+  const id = await cy.write('Vat');
+  ann.set.onFileCall = async (call) => {
+    if (!placesPackage(call)) return;
+    ann.set.onFileCall = undefined;
+    granted(await cy.rewrite(id, 'last words'));
+  };
+  granted(await ann.approve(id));
+  expect([(await textsIn(root))['vat.ostrel'], await textsUnder(root, HELD)]).toEqual([['Vat'], ['last words']]);
+  expect((await ann.list()).items).toMatchObject([{ copy: true, docId: id }]);
+});
+
+test.each([
+  [
+    'the copy',
+    failWith('ENOSPC', ({ name, file }) => name === 'open' && file.includes('.ostrel.tmp.')),
+    /still waiting here/,
+  ],
+  [
+    'removing the held file',
+    failWith('EIO', ({ name }) => name === 'trash' || name === 'unlink'),
+    /still waiting here/,
+  ],
+  ['the claim', failWith('EROFS', ({ file, writes }) => writes && file.endsWith('.claim')), /read-only/],
+])('when %s fails, the SOP still waits and the library is as it was', async (_, watcher, sentence) => {
+  const { root, ann } = await reviewTeam();
+  const id = await ann.write('Vat');
+  ann.set.onFileCall = watcher;
+  expect(await ann.approve(id)).toMatchObject({ ok: false, error: expect.stringMatching(sentence) });
+  expect([(await sopsIn(root)).length, await ann.cardIds()]).toEqual([1, [id]]);
+  ann.set.onFileCall = failWith('EPERM', ({ name }) => name === 'link');
+  expect(await ann.approve(id)).toMatchObject({ ok: true });
+});
+
+test('a discard that cannot reach the Trash puts the SOP back', async () => {
+  const { ann } = await reviewTeam();
+  const id = await ann.write('Vat');
+  ann.set.onFileCall = failWith('EIO', ({ name }) => name === 'trash');
+  expect(await ann.discard(id)).toMatchObject({
+    error: 'The SOP could not be discarded (EIO). It is still waiting here.',
+  });
+  expect(await ann.cardIds()).toEqual([id]);
+});
+
+test('a contributor changes nothing of anybody else’s, and learns nothing of their drafts', async () => {
+  const { root, file, id: live, ann, cy } = await reviewTeam();
+  const [theirs, other, own] = [await ann.write('Secret'), await ann.write('Other'), await cy.write('Mine')];
+  const group = granted(await ann.ask('arrivals-process-group', { ids: [theirs, other], title: '' })).id;
+  const proposal = await cy.propose(live);
+  const everything = () => [readFileSync(file), ...readdirSync(dir).map((name) => readFileSync(path.join(dir, name)))];
+  const dir = path.dirname(await ann.fileOf(theirs));
+  const before = everything();
+
+  const forged = {
+    finalize: true,
+    asProposal: false,
+    __route: { route: 'review' },
+    __draft: { state: 'draft', path: file, held: true },
+  };
+  const data = { steps: stepsSaying('mine now') };
+  const replies = await Promise.all([
+    ...[live, theirs].map((slug) => cy.ask('document-save', { slug, data, ...forged })),
+    cy.ask('document-load', theirs),
+    cy.ask('document-commit-version', { token: theirs, version_kind: 'incremental', origin: 'existing', ...forged }),
+    cy.ask('arrivals-thumb', { id: theirs, stepId: 'step-1' }),
+    cy.ask('arrivals-admit', { id: theirs, ...forged }),
+    cy.discard(theirs),
+    cy.ask('arrivals-process-group', { ids: [theirs, own], title: '' }),
+    ...(['arrivals-process-open', 'arrivals-process-admit', 'arrivals-process-ungroup'] as const).map((name) =>
+      cy.ask(name, { id: group }),
+    ),
+    cy.publish(proposal),
+    cy.ask('document-discard-proposal', { token: proposal }),
+  ]);
+  expect(replies.filter(({ ok }) => ok)).toEqual([]);
+  granted(await cy.ask('document-save', { slug: own, data, ...forged }));
+  expect(await cy.list()).toMatchObject({ items: [{ id: own }], processes: [] });
+  expect([everything(), (await sopsIn(root)).length]).toEqual([before, 1]);
+});
+
+test('a reader has no Review at all', async () => {
+  const { ann, start } = await reviewTeam();
+  const id = await ann.write('Vat');
+  const reader = await start('Ann', 'reader');
+  expect(await reader.list()).toEqual({ ok: true, items: [], processes: [], hidden: true });
+  expect([await reader.ask('arrivals-process-open', { id }), (await reader.ask('document-load', id)).ok]).toEqual([
+    NOT_YOURS,
+    false,
+  ]);
+});
+
+test('a group is approved with its members, in the order they were made, and into their folder', async () => {
+  const { root, ann, cy } = await reviewTeam();
+  mkdirSync(path.join(root, 'Lab'));
+  const ids = [await cy.write('One', 'Lab'), await cy.write('Two', 'Lab'), await cy.write('Three', 'Lab')];
+  const { id, title } = granted(await cy.ask('arrivals-process-group', { ids: ids.toReversed(), title: '  ' }));
+  expect(title).toBe('Working session — 5 Mar 2026');
+  expect(await cy.ask('arrivals-process-admit', { id })).toEqual({ ok: true, waiting: true, admitted: 0, members: 3 });
+  expect((await ann.list()).processes).toMatchObject([{ id, memberIds: ids, waiting: { by: 'Cy' } }]);
+
+  expect(await ann.ask('arrivals-process-remove-member', { id, docId: `${ids[2]}` })).toEqual({
+    ok: true,
+    changed: 1,
+    dissolved: 0,
+  });
+  expect(await ann.ask('arrivals-process-admit', { id })).toEqual({
+    ok: true,
+    admitted: 2,
+    unfinished: 0,
+    processId: id,
+  });
+  const opened = granted(await ann.ask('process-open', { id, slug: 'working_session_5_mar_2026', folderRel: 'Lab' }));
+  expect(opened.steps).toMatchObject([{ doc: { title: 'One' } }, { doc: { title: 'Two' } }]);
+  expect(await ann.list()).toMatchObject({ items: [{ title: 'Three' }], processes: [] });
+});
+
+test('a process made by hand waits, can be edited, and outlives the discard of a change to one of its SOPs', async () => {
+  const { root, id: live, ann, bo } = await reviewTeam();
+  const steps = [{ type: 'sop' as const, ref_lineage_id: live, title_snapshot: 'Guide', added_at: '' }];
+  const content = { title: 'Week', intro: null, steps, author: 'Ann', department: '', createdAt: '' };
+  const { id } = granted(await ann.ask('process-save', content));
+  const edit = await bo.holdEdit(live, 'edited');
+  expect(await bo.ask('arrivals-process-group', { ids: [edit, await bo.write('Vat')], title: '' })).toMatchObject({
+    error: 'Only new SOPs can be grouped.',
+  });
+  granted(await bo.discard(edit));
+
+  const { process } = granted(await bo.ask('arrivals-process-open', { id }));
+  const update = { ...content, id, title: 'First week', editor: 'Bo', expectUpdatedAt: process.updated_at };
+  granted(await bo.ask('arrivals-process-update', update));
+  expect(await ann.ask('arrivals-process-update', update)).toMatchObject({
+    error: expect.stringContaining('changed somewhere else'),
+  });
+  granted(await ann.ask('arrivals-process-admit', { id }));
+  const saved = JSON.parse(readFileSync(path.join(root, 'first_week.osproc'), 'utf8'));
+  expect(saved).toMatchObject({ id, history: [{ kind: 'created' }, { kind: 'edited', author: 'Bo' }] });
+});
+
+test('a group outlives the discard of a member’s sync copy, but not that of the member', async () => {
+  const { ann } = await reviewTeam();
+  const [one, two] = [await ann.write('One'), await ann.write('Two')];
+  const made = await ann.review.holdArrivalsProcess({ title: 'Old', memberIds: [one, two] });
+  await ann.review.holdArrivalsProcess({ title: 'New', memberIds: [one, two], replace: made?.id });
+  const file = await ann.fileOf(one);
+  writeFileSync(file.replace(/\.ostrel$/, '-LAPTOP.ostrel'), readFileSync(file));
+  const copy = (await ann.list()).items.find((item) => item.copy);
+  expect(copy).toMatchObject({ copyLabel: 'Copy from LAPTOP', docId: one });
+
+  granted(await ann.discard(`${copy?.id}`));
+  expect((await ann.list()).processes).toMatchObject([{ title: 'New', memberIds: [one, two] }]);
+  granted(await ann.discard(one));
+  expect(await ann.list()).toMatchObject({ items: [{ id: two }], processes: [] });
+});
+
+test('an unplugged library is not an empty Review', async () => {
+  const { root, ann } = await reviewTeam();
+  rmSync(root, { recursive: true });
+  expect(await ann.ask('arrivals-list')).toMatchObject({ ok: false });
+});

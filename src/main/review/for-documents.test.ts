@@ -1,0 +1,76 @@
+// A draft in Review is edited like any SOP, but never finalised, forked or indexed.
+
+import { expect, test } from 'vitest';
+import { sopsIn, stepsSaying } from '../../../test/support/documents-room.ts';
+import { reviewTeam } from '../../../test/support/review-team.ts';
+import { granted, HELD, textsUnder } from '../../../test/support/reviewer.ts';
+import { startsPackage } from '../../../test/support/sop-in-room.ts';
+import { pngPicture, readSop } from '../../../test/support/sop-package.ts';
+import { failWith } from '../../../test/support/watched-files.ts';
+
+test('a blank draft takes text and a picture, is put back by Cancel, and stays when it is left empty', async () => {
+  const { root, ann, start } = await reviewTeam();
+  const made = granted(await ann.ask('document-create-blank', {}));
+  const { id } = made;
+  expect(made).toEqual({ ok: true, id, slug: id, title: 'Untitled SOP', held: true });
+  await ann.ask('document-edit-begin', { slug: id });
+  const steps = [
+    { id: 'a', instruction: 'Look', image_data: `data:image/png;base64,${pngPicture().toString('base64')}` },
+  ];
+  granted(await ann.save(await ann.open(id), { steps }, { finalize: true }));
+
+  const { manifest, pictures } = await readSop(await ann.fileOf(id));
+  expect([manifest.version_pending, pictures.size, ann.library.index.pathOf(id)]).toEqual([true, 1, null]);
+  expect(await ann.ask('document-edit-cancel', { slug: id, check: false })).toMatchObject({ restored: true });
+  expect(await ann.ask('document-discard-blank', id)).toMatchObject({ kept: true });
+  expect([await (await start('Ann')).open(id), (await sopsIn(root)).length]).toMatchObject([
+    { held: true, steps: [] },
+    1,
+  ]);
+});
+
+test('a draft that somebody else has saved or discarded refuses the save, and nothing is written beside it', async () => {
+  const { root, ann, bo, cy } = await reviewTeam();
+  const id = await cy.write('Vat');
+  const [anns, cys] = [await ann.open(id), await cy.open(id)];
+  await bo.rewrite(id, 'Bo’s');
+  expect(await ann.save(anns)).toMatchObject({ ok: false, notSealed: 'updated-at-moved' });
+  expect(await textsUnder(root, HELD)).toEqual(['Bo’s']);
+
+  granted(await bo.discard(id));
+  for (const reply of [await ann.save(anns), await cy.save(cys), await cy.ask('document-load', id)]) {
+    expect(reply).toMatchObject({ ok: false, error: 'Already discarded by Bo.' });
+  }
+  expect([await textsUnder(root, HELD), (await sopsIn(root)).length]).toEqual([[], 1]);
+});
+
+test.each(['still waits', 'was approved', 'was discarded'])(
+  'a contributor’s unsaved edits come back as a copy when the draft %s',
+  async (fate) => {
+    const { ann, cy, start } = await reviewTeam();
+    const id = await cy.write('Vat');
+    cy.set.onFileCall = failWith('ENOSPC', startsPackage);
+    expect(await cy.rewrite(id, 'unsaved')).toMatchObject({ ok: false });
+    if (fate !== 'still waits') granted(await (fate === 'was approved' ? ann.approve(id) : ann.discard(id)));
+
+    await start('Cy', 'contributor');
+    const again = await start('Cy', 'contributor');
+    const copies = (await again.list()).items.filter(({ copy }) => copy);
+    expect(copies).toMatchObject([{ docId: id }]);
+    const view = await again.open(`${copies[0]?.id}`);
+    expect(view.steps).toMatchObject([{ instruction: 'unsaved' }]);
+    expect(await again.save(view, { steps: stepsSaying('and more') })).toMatchObject({ ok: true, id: copies[0]?.id });
+  },
+);
+
+test('unsaved edits of a proposal come back as a further one, and saved ones do not', async () => {
+  const { root, id, cy, start } = await reviewTeam();
+  const [saved, unsaved] = [await cy.propose(id), await cy.propose(id)];
+  await cy.rewrite(saved, 'saved');
+  cy.set.onFileCall = failWith('ENOSPC', startsPackage);
+  await cy.rewrite(unsaved, 'unsaved');
+
+  const again = await start('Cy', 'contributor');
+  expect(await textsUnder(root, '.ostrel_library/pending/*/*')).toEqual(['first', 'saved', 'unsaved']);
+  expect((await again.review.waitingProposals()).get(id)).toHaveLength(3);
+});

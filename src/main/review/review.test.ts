@@ -1,0 +1,135 @@
+// The promises of the whole room: a kill at any moment, and two reviewers with a slow sync between them.
+
+import { execFile } from 'node:child_process';
+import { readdirSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { textsIn } from '../../../test/support/documents-room.ts';
+import { granted, HELD, type Reviewer, startReviewer, textsUnder } from '../../../test/support/reviewer.ts';
+import { slowSync } from '../../../test/support/slow-sync.ts';
+import { pngPicture, writeSop } from '../../../test/support/sop-package.ts';
+import { tempFolder } from '../../../test/support/temp-folder.ts';
+import { systemClock } from '../../shared/clock.ts';
+import { sideBySide } from '../kit/side-by-side.ts';
+import { CLAIM_TTL_MS } from './arrivals/claim.ts';
+
+vi.setConfig({ testTimeout: 300_000 });
+
+const writeGuide = (home: string) =>
+  writeSop(path.join(home, 'library', 'guide.ostrel'), { steps: [{ instruction: 'first', picture: pngPicture() }] });
+const clockAhead = (ms: number) => ({ ...systemClock, now: () => Date.now() + ms });
+
+/** Whatever still waits must open, and go through. */
+async function approveEverything(ann: Reviewer): Promise<void> {
+  for (const { id } of (await ann.list()).processes) granted(await ann.ask('arrivals-process-admit', { id }));
+  // Of a rescued copy and its original only one can become the next version.
+  for (let [id] = await ann.cardIds(); id; [id] = await ann.cardIds()) {
+    await ann.open(id);
+    const reply = await ann.approve(id);
+    granted(!reply.ok && reply.why === 'stale' ? await ann.discard(id) : reply);
+  }
+  const [proposal] = [...(await ann.review.waitingProposals()).values()].flat();
+  if (proposal) granted(await ann.publish(proposal.id));
+  expect(await ann.list()).toMatchObject({ items: [], processes: [] });
+}
+
+test('killed before any one change to the library, Review loses nothing and leaves nothing stuck', async () => {
+  const script = path.join(import.meta.dirname, '../../../test/support/dying-reviewer.ts');
+  const env = { ...process.env, NODE_COMPILE_CACHE: tempFolder() };
+
+  async function liveUntil(story: string, change: number) {
+    const home = tempFolder();
+    const { id } = await writeGuide(home);
+    return new Promise<{ home: string; signal: unknown; said: string[] }>((resolve) =>
+      execFile(process.execPath, [script, home, story, id, `${change}`], { env }, (error, out, err) =>
+        resolve({ home, signal: error && (error.signal ?? err), said: out.split('\n').filter(Boolean) }),
+      ),
+    );
+  }
+
+  const moments = await sideBySide(['process', 'discard', 'edit', 'version', 'proposal'], 4, async (story) => {
+    const { signal, said } = await liveUntil(story, 0);
+    expect(signal).toBeNull();
+    return Array.from({ length: Number(said.at(-1)?.split(' ')[1]) }, (_, n) => ({ story, change: n + 1 }));
+  });
+  expect(moments.every((changes) => changes.length > 3)).toBe(true);
+
+  await sideBySide(moments.flat(), 4, async ({ story, change }) => {
+    const { home, signal, said } = await liveUntil(story, change);
+    const moment = `${story}, change ${change}`;
+    expect(signal, moment).toBe('SIGKILL');
+    const ann = await startReviewer({ home, clock: clockAhead(CLAIM_TTL_MS + 1000) });
+    await approveEverything(ann).catch((error: unknown) => expect.unreachable(`${moment}: ${error}`));
+
+    const inLibrary = await textsUnder(ann.root, '*.ostrel');
+    const recycled = story === 'discard' ? await textsUnder(ann.bin, '*.discarding.*') : [];
+    expect([...inLibrary, ...recycled], moment).toEqual(expect.arrayContaining(said));
+    expect(inLibrary, moment).toEqual([...new Set(inLibrary)]);
+    expect(readdirSync(ann.root).filter((name) => name.endsWith('.osproc')).length, moment).toBeLessThan(2);
+  });
+});
+
+async function twoOffices() {
+  const [here, there] = [tempFolder(), tempFolder()];
+  const { id } = await writeGuide(here);
+  const ann = await startReviewer({ home: here });
+  const bo = await startReviewer({ home: there, user: 'Bo', clock: clockAhead(3_600_000) });
+  const carry = slowSync(ann.root, bo.root);
+  async function sync(): Promise<void> {
+    carry();
+    await Promise.all([ann.library.index.refresh(), bo.library.index.refresh()]);
+  }
+  await sync();
+  return { id, ann, bo, sync };
+}
+
+test('both approve one draft before they hear of each other: one SOP remains', async () => {
+  const { ann, bo, sync } = await twoOffices();
+  const id = await ann.write('Vat');
+  await sync();
+  // On Bo's side the name is taken, so the two files do not meet under one name.
+  await writeSop(path.join(bo.root, 'vat.ostrel'), { steps: ['another'] });
+  granted(await bo.approve(id));
+  granted(await ann.approve(id));
+  await sync();
+
+  await vi.waitFor(async () => expect(await textsUnder(ann.root, '*.ostrel')).toEqual(['Vat', 'another', 'first']));
+  await sync();
+  expect(await textsUnder(bo.root, '*.ostrel')).toEqual(['Vat', 'another', 'first']);
+  expect([await ann.cardIds(), await bo.cardIds()]).toEqual([[], []]);
+});
+
+test('one approves while the other discards: it is in the library', async () => {
+  const { ann, bo, sync } = await twoOffices();
+  const id = await ann.write('Vat');
+  await sync();
+  granted(await ann.approve(id));
+  granted(await bo.discard(id));
+  await sync();
+  expect([(await textsIn(bo.root))['vat.ostrel'], await textsUnder(bo.root, HELD)]).toEqual([['Vat'], []]);
+});
+
+test('the maker writes on while the other approves: the later text is a card of its own', async () => {
+  const { ann, bo, sync } = await twoOffices();
+  const id = await ann.write('Vat');
+  await sync();
+  granted(await bo.approve(id));
+  granted(await ann.rewrite(id, 'later'));
+  await sync();
+
+  const [card, ...others] = (await bo.list()).items;
+  expect([card, others]).toMatchObject([{ copy: true, docId: id, copyLabel: 'Copy' }, []]);
+  expect((await bo.open(`${card?.id}`)).steps).toMatchObject([{ instruction: 'later' }]);
+  granted(await bo.approve(`${card?.id}`));
+  expect(await textsUnder(bo.root, '*.ostrel')).toEqual(['Vat', 'first', 'later']);
+});
+
+test('two changes approved over one SOP: both texts survive', async () => {
+  const { id, ann, bo, sync } = await twoOffices();
+  const [hers, his] = [await ann.holdEdit(id, 'hers'), await bo.holdEdit(id, 'his')];
+  await sync();
+  granted(await ann.approve(hers));
+  granted(await bo.approve(his));
+  await sync();
+  expect(await textsUnder(ann.root, '*.ostrel')).toEqual(['hers', 'his']);
+});

@@ -55,7 +55,7 @@ test('a note, a Word file and a picture become one SOP; a PDF goes in before ste
   await button('Submit to AI').click();
 
   await screenOf(page).approve();
-  await page.getByRole('option').click();
+  await page.getByRole('listbox').getByRole('option').click();
   const built = ['Put on gloves.', 'Drain the vat.', 'Scrub the walls.', 'Do what this picture shows.'];
   expect(await everyTextIn(computer.library)).toEqual([built]);
   expect(await colourOf(2)).toEqual(RED);

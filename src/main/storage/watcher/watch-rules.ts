@@ -28,7 +28,9 @@ function isIgnoredName(name: string): boolean {
 }
 
 function inArrivals([owner, name, ...deeper]: string[]): Watched | null {
-  if (owner === undefined || isIgnoredName(owner) || deeper.length > 0) return null;
+  // The area and its first owner folder are made in one go, before the system watches either.
+  if (owner === undefined) return { area: 'arrivals', as: 'folder' };
+  if (isIgnoredName(owner) || deeper.length > 0) return null;
   if (name === undefined) return { area: 'arrivals', as: 'folder' };
   const isDraft = !isIgnoredName(name) && (name.endsWith(OSTREL_EXT) || name.endsWith('.done.json'));
   return isDraft ? { area: 'arrivals', as: 'file' } : null;

@@ -50,6 +50,12 @@ describe('on a real disk', () => {
     expect(await after(() => fs.rmSync(path.join(root, 'a.ostrel')))).toEqual([MORE]);
   });
 
+  test('a library’s very first draft is heard', async () => {
+    const root = tempFolder({ '.ostrel_library/x': '' });
+    const { after } = await watching(root);
+    expect(await after(() => putFiles(root, { '.ostrel_library/arrivals/ana/a.ostrel': '' }))).toBe('arrivals');
+  });
+
   test('changes deep inside a folder are still heard after it was moved in, and after it was renamed', async () => {
     const top = tempFolder({ 'library/x': '', 'Lab/deep/x': '' });
     const root = path.join(top, 'library');

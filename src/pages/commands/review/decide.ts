@@ -115,7 +115,9 @@ export async function approveAll(
   const outcomes: Outcome[] = [];
   await app.stores.review.whileBusy('all', async () => {
     for (const { id } of groups) outcomes.push(...outcomesOfProcess(await admitProcess(app, id)));
-    for (const item of items) outcomes.push(await admit(app, item));
+    // Originals first: once a copy is in the library, the original's id is taken.
+    for (const item of items.toSorted((a, b) => Number(a.copy ?? 0) - Number(b.copy ?? 0)))
+      outcomes.push(await admit(app, item));
   });
   tell(app, arrivalsOutcomeText(outcomes));
   await reloadBoth(app);

@@ -19,6 +19,7 @@ import { Obstacle } from '../../ui/Obstacle.tsx';
 import { Heading, StageList } from './Heading.tsx';
 import { HeardPanel, LiveScreenCanvas, SavedScreensStrip } from './LiveViews.tsx';
 import { EndedCard, KeptCard, ProcedureChoicePanel, ProceduresCard, VideoStartForm } from './Panels.tsx';
+import { VideoPrivacyReview } from './privacy/VideoPrivacyReview.tsx';
 import { useNow } from './use-now.ts';
 import { type Steering, useSteering } from './use-steering.ts';
 import { VideoTimeline } from './VideoTimeline.tsx';
@@ -119,7 +120,8 @@ function Import({ job }: { job: ImportJob }) {
   const isRunning = job.state === 'running';
   const now = useNow(isRunning);
   const steering = useSteering(job);
-  const { refs } = useHosts();
+  const { refs, hosts } = useHosts();
+  const [marks, setMarks] = useState<Omit<TimelineMarks, 'saved'> | null>(null);
   const isLent = screenPhase(job) === 'review';
   useEffect(() => {
     if (!isRunning) video.markSeen();
@@ -135,7 +137,7 @@ function Import({ job }: { job: ImportJob }) {
         <div ref={refs.stage} className="video-stage">
           {!isLent && <LiveScreen job={job} now={now} />}
         </div>
-        <Timeline job={job} marks={null} />
+        <Timeline job={job} marks={isLent ? marks : null} />
         <div ref={refs.strip}>{!isLent && <SavedScreensStrip job={job} />}</div>
       </div>
       <aside className="video-side">
@@ -149,6 +151,9 @@ function Import({ job }: { job: ImportJob }) {
       <footer ref={refs.foot} className="video-foot" data-bottom-bar>
         {!isLent && <MainAction job={job} steering={steering} />}
       </footer>
+      {isLent && hosts && (
+        <VideoPrivacyReview scan={job.scan} hosts={hosts} onMarks={({ t, hashes }) => setMarks({ pos: t, hashes })} />
+      )}
     </section>
   );
 }

@@ -66,7 +66,7 @@ export function SaidCard({ desk }: { desk: ReviewDesk }) {
   }, [desk, flashing]);
 
   return (
-    <section className="privacy-card privacy-said" aria-label="What’s said">
+    <section className="privacy-card" aria-label="What’s said">
       <header>
         <h2 className="grow">What’s said</h2>
         {blurred > 0 ? (

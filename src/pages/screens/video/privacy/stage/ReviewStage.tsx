@@ -1,4 +1,4 @@
-// The current screen, large, on a dark desk in both themes: here boxes are drawn, and switched by a click.
+// The current screen, large: here boxes are drawn, and switched by a click.
 
 import { Minus, Plus, SquareDashed, TriangleAlert } from 'lucide-react';
 import { useRef } from 'react';
@@ -40,7 +40,7 @@ export function ReviewStage({ desk }: { desk: ReviewDesk }) {
   const scale = width / size.w;
 
   return (
-    <div className="privacy-stage dark">
+    <div className="privacy-stage">
       <StageTools {...zooming} />
       <div className="privacy-desk">
         <div ref={view} className={classes('privacy-view', isZoomed && 'is-zoomed')}>

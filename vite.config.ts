@@ -5,7 +5,7 @@ import { spawnSync } from 'node:child_process';
 import { globSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import react from '@vitejs/plugin-react';
-import { build, defineConfig, type InlineConfig, type Plugin } from 'vite';
+import { build, defaultClientConditions, defineConfig, type InlineConfig, type Plugin } from 'vite';
 
 const WINDOWS = path.join(import.meta.dirname, 'src/pages/windows');
 const BRIDGE_SCRIPTS = path.join(import.meta.dirname, 'src/pages/bridge/scripts');
@@ -25,6 +25,8 @@ export function windowConfig(kind: string): InlineConfig {
     envPrefix: 'OSTREL_BUILD_',
     define: { 'import.meta.env.OSTREL_BUILD_REVISION': JSON.stringify(REVISION) },
     plugins: [react()],
+    // The inference runtime is served from its package; without this, 27 MB of it would be copied here unused.
+    resolve: { conditions: ['onnxruntime-web-use-extern-wasm', ...defaultClientConditions] },
     worker: { format: 'es' },
     build: {
       outDir: path.join(DIST, 'pages', kind === 'main' ? '' : kind),

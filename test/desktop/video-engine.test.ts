@@ -14,7 +14,6 @@ import type { AnalysisRequest, KeyframeSlice, TranscriptWindow } from '../../src
 import { createVideoEngine, type EngineDeps } from '../../src/main/video/engine/engine.ts';
 import { densityRegions, narrationScore } from '../../src/main/video/signals/activity-regions.ts';
 import { screenActions } from '../../src/main/video/signals/novelty.ts';
-import { systemClock } from '../../src/shared/clock.ts';
 import { loadableUrl } from '../../src/shared/page-address.ts';
 import type { PreviewFrame } from '../../src/shared/recording.ts';
 import { windowConfig } from '../../vite.config.ts';
@@ -88,7 +87,7 @@ function startEngine(given: Partial<EngineDeps> = {}) {
   const headingsAt = (moments: { t: number }[]) =>
     Promise.all(moments.map(({ t }) => engine.grabStill(t).then(headingIn)));
 
-  return { ...engine, clock: deps.clock, lines, analyze, hear, headingsAt };
+  return { ...engine, lines, analyze, hear, headingsAt };
 }
 
 const near = (t: number, within: number) => expect.closeTo(t, -Math.log10(2 * within));
@@ -98,7 +97,7 @@ const headingsOf = (count: number) => STEPS.slice(0, count).map(({ heading }) =>
 const SPOKEN = SENTENCES.map(({ start, end, text }) => ({ start: near(start, 0.1), end: near(end, 0.1), text }));
 
 test('a recording gives its moments, its two regions, its sentences and the right stills, and leaves nothing', async () => {
-  const engine = startEngine({ clock: { ...systemClock, after: () => () => {} } });
+  const engine = startEngine();
   const previews: PreviewFrame[] = [];
   const found = await engine.analyze(TWO_PROCEDURES, { onPreview: (frame) => previews.push(frame) });
   expect(found).toMatchObject({ ...SIZE, duration: near(DURATION, 0.2), hasAudio: true });

@@ -1,20 +1,20 @@
 // The video engine: at most one open recording, and who may touch it.
 
 import os from 'node:os';
-import type { Desktop } from '../../../desktop/desktop.ts';
+import type { Lifecycle } from '../../../desktop/desktop.ts';
 import type { Clock } from '../../../shared/clock.ts';
 import { clamp } from '../../../shared/numbers.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { cancelledError } from '../../text-reading/readings.ts';
 import type { AnalysisPlan, VideoEngine } from './door.ts';
-import { createHiddenPages } from './hidden-pages.ts';
+import { createHiddenPages, type HiddenPagesDeps } from './hidden-pages.ts';
 import { createJob, type Job } from './job.ts';
 import type { SpeechModels } from './sound/speech-model.ts';
 
 const NOTHING_OPEN = 'No recording is open.';
 
 export interface EngineDeps {
-  desktop: Pick<Desktop, 'life' | 'profiles' | 'windows'>;
+  desktop: HiddenPagesDeps['desktop'] & { life: Pick<Lifecycle, 'videoDecoding'> };
   /** Where the hidden pages were built to. */
   buildDir: string;
   models: SpeechModels;

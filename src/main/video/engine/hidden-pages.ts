@@ -3,7 +3,7 @@
 
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
-import type { Desktop } from '../../../desktop/desktop.ts';
+import type { Page, PageRules, Profiles } from '../../../desktop/desktop.ts';
 import { errorMessage } from '../../../shared/errors.ts';
 import { fieldsOf, type PlainRecord } from '../../../shared/plain.ts';
 import { PAGE_KEY } from '../../../shared/video-engine.ts';
@@ -59,7 +59,10 @@ export interface HiddenPages {
 }
 
 export interface HiddenPagesDeps {
-  desktop: Pick<Desktop, 'profiles' | 'windows'>;
+  desktop: {
+    profiles: Pick<Profiles, 'temporary'>;
+    windows: { openPage(rules: PageRules): Pick<Page, 'close' | 'load' | 'on'> };
+  };
   buildDir: string;
   log(line: string): void;
 }

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { createDecodeScheduler } from './decode-scheduler.ts';
+
+test.for([
+  [30, [30]],
+  [100, [60, 100]],
+  [250, [62.5, 125, 187.5, 250]],
+  [3000, [600, 1200, 1800, 2400, 3000]],
+] as const)('a recording of %d s is cut at %j', ([duration, ends]) => {
+  const slices = createDecodeScheduler({ duration, concurrency: 9 }).take(0);
+  expect(slices.map(({ to }) => to)).toEqual(ends);
+});
+
+test('a stalled slice goes first again, under a new id and with one page fewer', () => {
+  const scheduler = createDecodeScheduler({ duration: 240, concurrency: 2 });
+  scheduler.take(0);
+  scheduler.progress(0, 10, 0);
+  scheduler.progress(0, 10, 14_000);
+  scheduler.preparing(0, 14_000);
+  scheduler.progress(1, 90, 14_000);
+  expect(scheduler.readSeconds()).toBe(40);
+  expect(scheduler.checkStalls(15_000)).toEqual([{ id: 0, from: 0, to: 60, at: 10 }]);
+  expect(scheduler.take(15_000)).toEqual([]);
+
+  expect([scheduler.complete(0), scheduler.complete(1), scheduler.coveredTo()]).toEqual([false, true, 0]);
+  expect(scheduler.take(15_000)).toEqual([{ id: 2, from: 0, to: 60 }]);
+  scheduler.complete(2);
+  expect([scheduler.coveredTo(), scheduler.finished()]).toEqual([120, false]);
+});
+
+test('a page that starts over may report earlier times again', () => {
+  const scheduler = createDecodeScheduler({ duration: 60, concurrency: 1 });
+  scheduler.take(0);
+  scheduler.progress(0, 50, 0);
+  scheduler.startOver(0, 1000);
+  scheduler.progress(0, 5, 14_000);
+  expect(scheduler.checkStalls(20_000)).toEqual([]);
+});

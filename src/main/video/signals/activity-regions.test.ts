@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { coverageGaps, densityRegions, narrationScore } from './activity-regions.ts';
+
+const every = (step: number, from: number, to: number) =>
+  Array.from({ length: (to - from) / step + 1 }, (_, at) => from + at * step);
+const saying = (text: string, times: number[]) => times.map((start) => ({ start, end: start + 5, text }));
+
+test.for<[string, number[], string]>([
+  ['a short burst', every(1, 100, 120), ''],
+  ['too few actions', every(20, 100, 180), ''],
+  ['work from the first to the last second', [...every(10, 0, 990), 999].reverse(), '0-1000'],
+  ['two bursts close together', [...every(10, 0, 60), ...every(10, 200, 260)], '0-265'],
+  ['two bursts far apart', [...every(10, 0, 60), ...every(10, 500, 560)], '0-65 495-565'],
+])('the regions of %s', ([, events, regions]) => {
+  const found = densityRegions(events, 1000).map(({ start, end }) => `${start}-${end}`);
+  expect(found.join(' ')).toBe(regions);
+});
+
+test.for<[string, number, object]>([
+  ['Then right-click the checkbox', 10, { words: 4, per100: 62.5, coverage: 0.5, silent: false, pass: true }],
+  ['these buttons and that setting', 10, { per100: 0, silent: false, pass: false }],
+  ['lovely weather', 100, { coverage: 0.05, silent: true, pass: true }],
+])('the narration "%s" in %d s', ([text, end, narration]) => {
+  expect(narrationScore(saying(text, [0, 500]), { start: 0, end })).toMatchObject(narration);
+});
+
+test('a gap is what is busy, narrated as a demonstration, and far enough from what is covered', () => {
+  const [region, events] = [{ start: 0, end: 600 }, every(10, 0, 590)];
+  const speech = [...saying('click the button', every(10, 0, 290)), ...saying('how was lunch', every(10, 300, 590))];
+  expect(coverageGaps(region, [{ start: 50, end: 140 }], events, speech)).toMatchObject([{ start: 150, end: 320 }]);
+  expect(coverageGaps(region, [{ start: 0, end: 280 }], events, speech)).toEqual([]);
+});

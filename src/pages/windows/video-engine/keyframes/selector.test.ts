@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import { createKeyframeSelector } from './selector.ts';
+
+const [WIDTH, HEIGHT] = [640, 360];
+type Patch = [x: number, y: number, width: number, height: number, luma: (x: number, y: number) => number];
+
+/** Black and white squares, in another pattern for each seed. */
+const writing =
+  (seed: number, scrolled = 0) =>
+  (x: number, y: number) =>
+    (Math.sin((x >> 2) * 12.9898 + ((y + scrolled) >> 2) * 78.233 + seed) * 43758) % 1 > 0.6 ? 0 : 255;
+const page = (seed: number, scrolled = 0): Patch => [20, 20, 300, 300, writing(seed, scrolled)];
+const small = (seed: number): Patch => [450, 50, 120, 40, writing(seed)];
+const pointer = (x: number): Patch => [x, 330, 8, 14, () => 0];
+
+function screen(patches: Patch[]): Uint8Array {
+  const grey = new Uint8Array(WIDTH * HEIGHT).fill(255);
+  for (const [left, top, width, height, luma] of patches) {
+    for (let y = top; y < top + height; y++) for (let x = left; x < left + width; x++) grey[y * WIDTH + x] = luma(x, y);
+  }
+  return grey;
+}
+
+/** Each screen stands for two seconds. */
+function watch(screens: Patch[][], samplesEach = 4) {
+  const selector = createKeyframeSelector();
+  const samples = screens.map(screen).flatMap((grey) => Array<Uint8Array>(samplesEach).fill(grey));
+  for (const [at, grey] of samples.entries()) selector.push(grey, at / 2);
+  return selector.finish();
+}
+
+test.for<[string, Patch[][], number[], object]>([
+  ['nothing', [], [], { samples: 0 }],
+  ['a new page', [[page(1)], [page(2)]], [0, 2.5], { unsettled: 2 }],
+  ['pointers', [[page(1)], [page(1), pointer(10), pointer(100), pointer(200)]], [0], { cursor_or_tiny: 7 }],
+  ['a scroll down and up', [[page(1)], [page(1, 90)], [page(1, 30)]], [0], { scroll: 2 }],
+  ['a scroll beside a clock', [[page(1)], [page(1, 90), [400, 40, 130, 130, () => 0]]], [0], { scroll: 1 }],
+  ['a blank screen between two', [[page(1)], [], [page(2)]], [0, 4.5], { loading: 1 }],
+  ['a pop-up that closes', [[page(1), small(1)], [page(1)]], [0], { dismissal: 1 }],
+  ['edits in one place', [0, 1, 2, 3].map((seed) => [page(1), small(seed)]), [0, 6.5], { merged_in_progress: 2 }],
+])('%s', ([, screens, times, stats]) => {
+  expect(watch(screens)).toMatchObject({ keyframes: times.map((t) => ({ t })), stats });
+});
+
+test('a screen that never stands still gives only its first picture', () => {
+  const screens = [1, 2, 3, 4].map((seed) => [page(seed)]);
+  expect(watch(screens, 1).keyframes).toMatchObject([{ t: 0, frac: null, box: { x0: 0, y0: 0, x1: 639, y1: 359 } }]);
+});
+
+test('a keyframe says where the screen changed, and how flat it is there', () => {
+  const changeTo = (luma: Patch[4]) => watch([[page(1)], [page(1), [400, 100, 200, 200, luma]]]).keyframes[1];
+  expect(changeTo(() => 90)).toEqual({ t: 2.5, frac: 0.1736, flat: 1, box: { x0: 400, y0: 100, x1: 599, y1: 299 } });
+  expect(changeTo((x, y) => 90 + ((x * 7 + y * 3) % 5))?.flat).toBe(0);
+});

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { codedError } from '../../shared/errors.ts';
 import { findBrowser } from '../find-browser.ts';
 import type { ProfileHost } from '../pages/profile.ts';
+import { within } from '../within.ts';
 import { type Browser, startBrowser } from './browser.ts';
 import type { BrowserSetup } from './switches.ts';
 import type { Target, TargetWish } from './targets.ts';
@@ -19,11 +20,14 @@ export interface Browsers {
 interface Backstage {
   browser: Browser;
   contexts: Map<ProfileHost, Promise<string>>;
+  /** Settles when it has ended, and the next page would start another. */
+  forgotten: Promise<void>;
   /** The browser opens a page without a window only while it has one with a window. */
   standingPage?: Promise<Target>;
 }
 
 export const SCREEN_BROWSER_FOLDER = 'browser';
+const DYING_MS = 5000;
 const STANDING_WINDOW = { width: 100, height: 100, emptyPage: 'about:blank' };
 
 export function createBrowsers(deps: {
@@ -58,14 +62,35 @@ export function createBrowsers(deps: {
     return screen;
   }
 
+  /** Its death costs the pages in it, no more: the next page starts another. */
   function startBackstage(): Promise<Backstage> {
-    const started = start('backstage', 'browser-backstage', false);
-    // Its death costs the pages in it, no more: the next page starts another.
     const forget = () => {
       backstage = undefined;
     };
-    started.then(({ ended }) => ended).then(forget, forget);
-    return started.then((browser) => ({ browser, contexts: new Map() }));
+    const started = start('backstage', 'browser-backstage', false);
+    started.catch(forget);
+    return started.then((browser) => ({ browser, contexts: new Map(), forgotten: browser.ended.then(forget) }));
+  }
+
+  async function openBackstage(profile: ProfileHost, window: TargetWish['window'], isFirstTry = true): Promise<Target> {
+    backstage ??= startBackstage();
+    const stage = await backstage;
+    const { browser, contexts, forgotten } = stage;
+    try {
+      const context = contexts.get(profile) ?? createContext(browser, profile);
+      contexts.set(profile, context);
+      const browserContextId = await context;
+      if (profile.permissionsRefused) await refusePermissions(browser, browserContextId);
+      if (!window) {
+        stage.standingPage ??= browser.open({ window: STANDING_WINDOW });
+        await stage.standingPage;
+      }
+      return await browser.open({ window, browserContextId });
+    } catch (error) {
+      // Whoever replaces a lost page at once can get here before the browser's own end is known.
+      if (isFirstTry && (await within(DYING_MS, forgotten))) return openBackstage(profile, window, false);
+      throw error;
+    }
   }
 
   return {
@@ -75,20 +100,7 @@ export function createBrowsers(deps: {
       if (deps.standard.permissionsRefused) await refusePermissions(browser);
       return browser.open({ window });
     },
-    async openBackstage(profile, window) {
-      backstage ??= startBackstage();
-      const stage = await backstage;
-      const { browser, contexts } = stage;
-      const context = contexts.get(profile) ?? createContext(browser, profile);
-      contexts.set(profile, context);
-      const browserContextId = await context;
-      if (profile.permissionsRefused) await refusePermissions(browser, browserContextId);
-      if (!window) {
-        stage.standingPage ??= browser.open({ window: STANDING_WINDOW });
-        await stage.standingPage;
-      }
-      return browser.open({ window, browserContextId });
-    },
+    openBackstage,
     async close() {
       closed = true;
       await Promise.allSettled([screen?.then((it) => it.close()), backstage?.then((it) => it.browser.close())]);

@@ -19,7 +19,7 @@ const PLANS: Record<string, string[]> = {
   ],
   pages: ['ui rules bridge', 'sheet state', 'commands', 'screens', 'windows'],
   'pages/screens': [
-    ...['account', 'waiting', 'export'],
+    ...['account', 'waiting', 'blur', 'export'],
     ...['library', 'review', 'editor', 'versions', 'reader', 'process'],
     ...['capture', 'video'],
     ...['duplicates', 'settings', 'feedback'],

@@ -2,6 +2,7 @@
 
 import type { AppBridge, CaptureBridge } from '../../shared/bridge-objects.ts';
 import type { Clock } from '../../shared/clock.ts';
+import type { BlursStore } from '../state/blurs.ts';
 import type { CaptureStore } from '../state/capture.ts';
 import type { DialogsStore } from '../state/dialogs.ts';
 import type { DuplicatesStore } from '../state/duplicates.ts';
@@ -33,6 +34,7 @@ export interface Stores {
   settings: SettingsStore;
   dialogs: DialogsStore;
   capture: CaptureStore;
+  blurs: BlursStore;
   overlays: OverlaysStore;
   update: UpdateStore;
   duplicates: DuplicatesStore;

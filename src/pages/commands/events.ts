@@ -5,6 +5,7 @@ import { isReady } from '../rules/gates.ts';
 import { untilStore, watchStore } from '../state/store.ts';
 import { refreshAuth, sessionEnded, watchTerms } from './account.ts';
 import type { App } from './app.ts';
+import { followBlurs } from './blur/follow.ts';
 import { followCapture } from './capture/follow.ts';
 import { followDuplicates } from './duplicates.ts';
 import { watchOpenSop } from './edit.ts';
@@ -95,6 +96,7 @@ export function startEvents(app: App, window: EventTarget) {
   watchTerms(app);
   followCapture(app);
   followVideoImport(app);
+  followBlurs(app);
   watchStore(app.stores.session, ({ authState }) => authState === 'unauthenticated', app.stores.overlays.closeAll);
   watchOpenSop(app);
   watchKeepDownloaded(app);

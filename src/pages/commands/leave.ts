@@ -77,7 +77,8 @@ export function settleOpenSop(app: App): Promise<boolean> {
       closeEditor(app);
       app.stores.reader.reload();
     }
-    return answer !== 'stay';
+    // Whoever gives up a blur has not agreed to an export that shows what it hid.
+    return answer !== 'stay' && !app.saver.refusedBlurs();
   });
 }
 

@@ -13,9 +13,11 @@ interface StepImageProps {
   onOpen?: (() => void) | undefined;
   /** Stands in for a picture that cannot be loaded. */
   fallback?: ReactNode;
+  /** Lies on the picture, and follows its framing. */
+  children?: ReactNode;
 }
 
-export function StepImage({ src, step, number, onOpen, fallback }: StepImageProps) {
+export function StepImage({ src, step, number, onOpen, fallback, children }: StepImageProps) {
   // The file may only have been away while its SOP was unpacked anew, so each loading of the step gets a try of its own.
   const [attempt, setAttempt] = useState({ step, no: 0, failedSrc: '' });
   if (attempt.failedSrc && attempt.step !== step) setAttempt({ step, no: attempt.no + 1, failedSrc: '' });
@@ -32,6 +34,7 @@ export function StepImage({ src, step, number, onOpen, fallback }: StepImageProp
         onError={() => setAttempt({ ...attempt, failedSrc: src })}
       />
       {step.annotations.length > 0 && <MarkLayer marks={step.annotations} cropWidth={cropWidth(step.crop_hint)} />}
+      {children}
     </span>
   );
   if (!onOpen) return <div className="step-image">{picture}</div>;

@@ -1,7 +1,7 @@
 // A picture in its 16:9 frame, which the user may frame anew: drag to pan, wheel to zoom, double-click to reset.
 // The owner keeps the framing.
 
-import { type PointerEvent, useState } from 'react';
+import { type PointerEvent, type ReactNode, useState } from 'react';
 import type { Mark } from '../../shared/marks.ts';
 import type { CropView } from '../../shared/sop-view.ts';
 import { classes } from '../ui/classes.ts';
@@ -23,6 +23,8 @@ interface StepScreenshotViewProps {
   onLiveChange?: ChangeFraming;
   annotations?: Mark[];
   className?: string;
+  /** Lies on the picture, under its marks. */
+  children?: ReactNode;
 }
 
 export function StepScreenshotView(props: StepScreenshotViewProps) {
@@ -32,6 +34,7 @@ export function StepScreenshotView(props: StepScreenshotViewProps) {
     <div className={classes('step-image', className)}>
       <span className="step-image-plane" style={cropStyle(cropHint)} hidden={failedSrc === src}>
         <img src={src} alt={alt} loading="lazy" draggable={false} onError={() => setFailedSrc(src)} />
+        {props.children}
         {annotations.length > 0 && <MarkLayer marks={annotations} cropWidth={interactive ? 1 : cropWidth(cropHint)} />}
       </span>
       {interactive && onLiveChange && <FramingGrip framing={normalizeCrop(cropHint)} onChange={onLiveChange} />}

@@ -5,6 +5,7 @@ import { errorCode, errorMessage } from '../../../shared/errors.ts';
 import { type Failure, failure } from '../../../shared/reply.ts';
 import type { NewSopReply } from '../../../shared/requests/capture.ts';
 import type { App } from '../app.ts';
+import { askBlurGate, throughBlurGate } from '../blur/gate.ts';
 import { refreshLibrary } from '../library.ts';
 import { openSop as openInEditor, selectSop } from '../open.ts';
 import { openArrivalsFor } from '../review/hall.ts';
@@ -19,7 +20,9 @@ export const PROCESSING_FAILED = 'Processing failed — check server logs';
 const ERROR_TOAST_MS = 8000;
 
 export interface BuildPlan<Built> {
-  send(): Promise<Built | Failure>;
+  send(blurAnyway: boolean): Promise<Built | Failure>;
+  /** It takes the session's screenshots along, and so passes the blur gate. */
+  sendsCapture?: boolean;
   /** The toast when the request itself fails. */
   crashed: string;
   /** A build that waits for the AI shows the cards meanwhile. */
@@ -30,12 +33,14 @@ export interface BuildPlan<Built> {
 export async function runBuild<Built extends { ok: true }>(app: App, plan: BuildPlan<Built>): Promise<Built | null> {
   const { capture, overlays } = app.stores;
   if (capture.get().processing) return null;
+  const answer = plan.sendsCapture && capture.get().frames.length > 0 ? await askBlurGate(app) : 'clear';
+  if (!answer || capture.get().processing) return null;
   capture.setProcessing(true);
   if (plan.showsCards) overlays.buildStarted();
   // The click on the button has only just ended the typing of a note.
   const reply = await capture
     .inTurn(async () => {})
-    .then(plan.send)
+    .then(() => throughBlurGate(app, answer, plan.send))
     .catch((error: unknown) => {
       console.error('A build failed:', error);
       return failure(errorCode(error) === 'EUPLOAD' ? errorMessage(error) : plan.crashed);
@@ -94,7 +99,8 @@ export async function submitCaptureSession(app: App): Promise<void> {
   const description = 'Submit this session for processing? Ostrel will analyze your captures and generate the SOP.';
   if ((await app.ask({ title: 'Submit Session', description, confirmLabel: 'Submit' })) !== 'confirm') return;
   await buildNewSop(app, {
-    send: () => app.bridge.captureSubmit(app.profile()),
+    send: (blurAnyway) => app.bridge.captureSubmit({ ...app.profile(), blurAnyway }),
+    sendsCapture: true,
     crashed: PROCESSING_FAILED,
     showsCards: true,
     told: ({ folder }) => (folder ? `SOP saved to ${folder}` : 'SOP generated successfully'),
@@ -113,13 +119,14 @@ export function partsLeftOut({ failedParts, failedBecause, failedNotes = [] }: N
 /** A "new" draft, with the AI. */
 export function submitNewDraft(app: App): Promise<boolean> {
   return buildNewSop(app, {
-    async send() {
+    sendsCapture: true,
+    async send(blurAnyway) {
       const draft = app.stores.places.get().aiProcess;
       const { sources = [], frameOrder = [] } = draft ? await draftSources(draft) : {};
       if (sources.length === 0) return failure('Add a screenshot, upload, or note first');
       const ordered = await resendFrameOrder(app, frameOrder);
       return ordered.ok
-        ? app.bridge.captureBuildMixed({ ...app.profile(), sources: sources.map(({ source }) => source) })
+        ? app.bridge.captureBuildMixed({ ...app.profile(), blurAnyway, sources: sources.map(({ source }) => source) })
         : ordered;
     },
     crashed: PROCESSING_FAILED,
@@ -134,12 +141,13 @@ export const NO_MANUAL_UPLOADS = "Manual isn't available for uploaded files.";
 /** A "new" draft, without the AI. */
 export function buildNewDraftManually(app: App): Promise<boolean> {
   return buildNewSop(app, {
-    async send() {
+    sendsCapture: true,
+    async send(blurAnyway) {
       const draft = app.stores.places.get().aiProcess;
       if (draft?.items.some(({ kind }) => kind === 'upload')) return failure(NO_MANUAL_UPLOADS);
       const sequence = draft ? manualSequence(draft) : [];
       if (sequence.length === 0) return failure('Add a screenshot or note first');
-      return app.bridge.captureBuildManual({ ...app.profile(), sequence });
+      return app.bridge.captureBuildManual({ ...app.profile(), blurAnyway, sequence });
     },
     crashed: 'Could not build the SOP',
     showsCards: false,

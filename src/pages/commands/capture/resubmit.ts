@@ -67,19 +67,40 @@ async function showNewSteps(app: App, targetId: string): Promise<void> {
   }));
 }
 
-async function mergeContentIntoSop(app: App, { prepare, told, ...look }: MergePlan): Promise<boolean> {
-  const { places, capture } = app.stores;
+/**
+ * Writes the blurs on the SOP's own pictures, and lets the draft stand on the file that has them. False when that
+ * failed, or went into a copy: the saver has said so, and the draft now adds to the copy.
+ */
+async function settleUnderDraft(app: App): Promise<boolean> {
+  const { places, capture, openSop } = app.stores;
   if (capture.get().processing || !(await settleOpenSop(app))) return false;
+  const [draft, now] = [places.get().aiProcess, referenceOf(app)];
+  if (!draft || !now || now.basedOn === draft.basedOn) return true;
+  const idsOf = ({ referenceSteps }: Pick<AiProcessDraft, 'referenceSteps'>) =>
+    referenceSteps.map(({ id }) => id).join();
+  if (idsOf(now) === idsOf(draft) && !openSop.get().marker?.overtaken) places.changeDraft(() => now);
+  return now.targetId === draft.targetId;
+}
+
+async function mergeContentIntoSop(app: App, { prepare, told, ...look }: MergePlan): Promise<boolean> {
+  const { places } = app.stores;
+  if (!(await settleUnderDraft(app))) return false;
   const { targetId, basedOn } = places.get().aiProcess ?? {};
   if (!targetId) return false;
 
   const merged = await runBuild(app, {
     ...look,
-    async send() {
+    async send(blurAnyway) {
       const draft = places.get().aiProcess;
       const change = draft ? await prepare(draft) : NOTHING_TO_DO;
       if ('error' in change) return change;
-      const reply = await app.bridge.documentMergeContent({ ...app.profile(), targetId, basedOn, ...change });
+      const reply = await app.bridge.documentMergeContent({
+        ...app.profile(),
+        targetId,
+        basedOn,
+        blurAnyway,
+        ...change,
+      });
       if (!reply.ok && reply.notSealed === MOVED_ON) await showNewSteps(app, targetId);
       return reply;
     },
@@ -105,18 +126,30 @@ export function submitResubmitDraft(app: App): Promise<boolean> {
       const ordered = await resendFrameOrder(app, frameOrder);
       return ordered.ok ? editOf(draft, sources) : ordered;
     },
+    sendsCapture: true,
     crashed: PROCESSING_FAILED,
     showsCards: true,
     told: UPDATED,
   });
 }
 
+async function finishBlursOnly(app: App): Promise<boolean> {
+  if (!(await settleUnderDraft(app))) return false;
+  closeDraft(app);
+  if (!app.stores.blurs.get().notice) app.toast('Blurs saved');
+  await stopCaptureSession(app);
+  return true;
+}
+
 export function buildResubmitManually(app: App): Promise<boolean> {
+  const { order = [], deletedRefs = [] } = app.stores.places.get().aiProcess ?? {};
+  if (order.length + deletedRefs.length === 0 && app.stores.openSop.get().unwrittenBlurs) return finishBlursOnly(app);
   return mergeContentIntoSop(app, {
     async prepare(draft) {
       if (draft.items.some(({ kind }) => kind === 'upload')) return failure(NO_MANUAL_UPLOADS);
       return editOf(draft, manualSources(draft, app.stores.capture.get().frameAnchors));
     },
+    sendsCapture: true,
     crashed: 'Could not revise the SOP',
     showsCards: false,
     told: UPDATED,

@@ -1,8 +1,9 @@
-// One screenshot of the session, to move, remove, frame and write a note for.
+// One screenshot of the session, to move, remove, blur, frame and write a note for.
 
-import { ChevronDown, ChevronUp, Crop, X } from 'lucide-react';
+import { ChevronDown, ChevronUp, Crop, Droplet, X } from 'lucide-react';
 import { memo, useState } from 'react';
 import type { FrameView } from '../../../shared/capture.ts';
+import { captureKey } from '../../../shared/capture-key.ts';
 import { deleteCaptureFrame, reorderCaptureFrame, setCaptureFraming } from '../../commands/capture/frames.ts';
 import { useApp } from '../../commands/context.ts';
 import { frameKey } from '../../rules/capture/staged-order.ts';
@@ -11,6 +12,8 @@ import { StepScreenshotView } from '../../sheet/StepScreenshotView.tsx';
 import { Chip } from '../../ui/Badges.tsx';
 import { Button, IconButton } from '../../ui/Button.tsx';
 import { classes } from '../../ui/classes.ts';
+import { BlurMark } from '../blur/BlurBoxLayer.tsx';
+import { BlurWindow } from '../blur/BlurWindow.tsx';
 import { FrameLightbox } from './FrameLightbox.tsx';
 import { useFrameNote } from './use-frame-note.ts';
 import './CaptureCard.css';
@@ -21,7 +24,7 @@ interface CaptureCardProps {
   number: number;
   /** Of the cards in its list. */
   count?: number;
-  /** Only the picture and "Crop": whoever shows it has the rest. */
+  /** Only the picture, "Blur" and "Crop": whoever shows it has the rest. */
   bare?: boolean;
 }
 
@@ -80,16 +83,29 @@ export const CaptureCard = memo(function CaptureCard(props: CaptureCardProps) {
   const { frame, number, bare = false } = props;
   const app = useApp();
   const [isFraming, setIsFraming] = useState(false);
+  const [isBlurring, setIsBlurring] = useState(false);
+  const key = captureKey(frame.image_path);
   const alt = `Capture ${number}`;
   const picture = (file: string | null) => frameImageUrl(frame.blurred_image_path ?? file ?? frame.image_path);
 
   return (
-    <article className={classes('capture-card', bare && 'capture-card-bare')} aria-label={alt}>
-      <StepScreenshotView src={picture(frame.preview_path)} alt={alt} cropHint={frame.crop_hint} />
+    <article className={classes('capture-card', bare && 'capture-card-bare')} aria-label={alt} data-frame-key={key}>
+      <StepScreenshotView src={picture(frame.preview_path)} alt={alt} cropHint={frame.crop_hint}>
+        <BlurMark of={key} />
+      </StepScreenshotView>
       <footer>
         {!bare && <span className="figure">#{number}</span>}
         {frame.blurred_image_path && <Chip title="This screenshot has been blurred">Redacted</Chip>}
         {!bare && <NoteField {...props} />}
+        <Button
+          kind={bare ? 'soft' : 'quiet'}
+          size="small"
+          icon={Droplet}
+          title="Blur sensitive content before submitting"
+          onClick={() => setIsBlurring(true)}
+        >
+          Blur
+        </Button>
         <Button
           kind={bare ? 'soft' : 'quiet'}
           size="small"
@@ -101,6 +117,15 @@ export const CaptureCard = memo(function CaptureCard(props: CaptureCardProps) {
         </Button>
       </footer>
       {!bare && <Tools {...props} />}
+      {isBlurring && (
+        <BlurWindow
+          what="screenshot"
+          number={number}
+          pictureKey={key}
+          src={picture(null)}
+          onClose={() => setIsBlurring(false)}
+        />
+      )}
       {isFraming && (
         <FrameLightbox
           src={picture(null)}

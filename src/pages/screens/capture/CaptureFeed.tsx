@@ -11,6 +11,7 @@ import { frameKey } from '../../rules/capture/staged-order.ts';
 import { useStore } from '../../state/store.ts';
 import { Chip } from '../../ui/Badges.tsx';
 import { Keys } from '../../ui/Keys.tsx';
+import { BlursRail } from '../blur/BlursRail.tsx';
 import { CaptureCard } from './CaptureCard.tsx';
 import { usePastedPictures } from './use-pasted-pictures.ts';
 import './CaptureFeed.css';
@@ -52,18 +53,21 @@ export function CaptureFeed() {
   });
 
   return (
-    <section className="capture-feed" aria-label="Capture Session">
-      <header>
-        <h1>Capture Session</h1>
-        <span className="muted">{counted(frames.length, 'capture')}</span>
-        <Chip tone="marker">Active</Chip>
-      </header>
-      {frames.length === 0 && <NothingYet />}
-      <div className="capture-feed-cards" ref={list} inert={processing}>
-        {frames.map((frame, at) => (
-          <CaptureCard key={frameKey(frame)} frame={frame} number={at + 1} count={frames.length} />
-        ))}
-      </div>
-    </section>
+    <div className="beside-blurs">
+      <section className="capture-feed" aria-label="Capture Session">
+        <header>
+          <h1>Capture Session</h1>
+          <span className="muted">{counted(frames.length, 'capture')}</span>
+          <Chip tone="marker">Active</Chip>
+        </header>
+        {frames.length === 0 && <NothingYet />}
+        <div className="capture-feed-cards" ref={list} inert={processing}>
+          {frames.map((frame, at) => (
+            <CaptureCard key={frameKey(frame)} frame={frame} number={at + 1} count={frames.length} />
+          ))}
+        </div>
+      </section>
+      {frames.length > 0 && <BlursRail />}
+    </div>
   );
 }

@@ -10,6 +10,12 @@ const NOTE_PAUSE_MS = 600;
 export function useFrameNote(frame: FrameView) {
   const app = useApp();
   const [text, setText] = useState(frame.annotation);
+  // A note that was changed from outside, as by a blur, is taken over unless newer typing stands in the field.
+  const [known, setKnown] = useState(frame.annotation);
+  if (known !== frame.annotation) {
+    setKnown(frame.annotation);
+    if (text === known) setText(frame.annotation);
+  }
   const save = () => void (text !== frame.annotation && annotateCaptureFrame(app, frameKey(frame), text));
   const saveLater = useEffectEvent(save);
 

@@ -6,6 +6,7 @@ import { useApp } from '../../commands/context.ts';
 import { longLocalDate } from '../../rules/dates.ts';
 import { Fact, Facts, Overview, SheetTitle } from '../../sheet/Sheet.tsx';
 import type { EditorApi } from '../../state/open-sop/edit-session.ts';
+import { useMask } from '../blur/use-shown.ts';
 import { InlineTextField } from './InlineTextField.tsx';
 import { Tags } from './Tags.tsx';
 import { useOpenDoc } from './use-open-doc.ts';
@@ -27,6 +28,7 @@ export function EditableTitle({ edit }: HeadProps) {
     <SheetTitle>
       <InlineTextField
         label="Title"
+        path="title"
         placeholder={BLANK_TITLE}
         read={(doc) => doc.title}
         onChange={(title) => edit.patchDoc({ title }, true)}
@@ -107,13 +109,15 @@ function DateField({ stamp, onChange }: { stamp: string; onChange(stamp: string)
 
 export function EditableOverview({ edit }: HeadProps) {
   const overview = useOpenDoc((doc) => doc.overview) ?? '';
+  const mask = useMask();
   return (
     <Overview>
       <div className="edit-overview">
         {/* A text area cannot mark its lines, so an unseen twin behind it carries the marker. */}
-        <div aria-hidden>{overview && <span className="sheet-marked">{overview}</span>}</div>
+        <div aria-hidden>{overview && <span className="sheet-marked">{mask('overview', overview)}</span>}</div>
         <InlineTextField
           label="Overview"
+          path="overview"
           placeholder="Add an overview of this procedure"
           read={(doc) => doc.overview}
           onChange={(text) => edit.patchDoc({ overview: text }, true)}

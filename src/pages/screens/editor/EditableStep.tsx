@@ -3,6 +3,7 @@
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
 import type { ComponentProps, MouseEvent } from 'react';
 import { flushSync } from 'react-dom';
+import { textBlurKey } from '../../rules/blur/text-blurs.ts';
 import { BlurredText } from '../../sheet/BlurredText.tsx';
 import { stepPictureSource } from '../../sheet/picture.ts';
 import { SectionRow, StepRow } from '../../sheet/Sheet.tsx';
@@ -10,6 +11,8 @@ import { StepImage } from '../../sheet/StepImage.tsx';
 import type { EditorApi } from '../../state/open-sop/edit-session.ts';
 import { type EditorStep, stepIndex } from '../../state/open-sop/steps.ts';
 import { IconButton } from '../../ui/Button.tsx';
+import { BlurMark } from '../blur/BlurBoxLayer.tsx';
+import { useBlurredPreview, useMask, useMaskedMarks } from '../blur/use-shown.ts';
 import { InlineTextField } from './InlineTextField.tsx';
 import { ImageDropZone } from './photos/ImageDropZone.tsx';
 
@@ -26,6 +29,7 @@ export interface EditableStepProps {
 export function EditableStep(props: EditableStepProps) {
   const { step, index, pictureStamp, edit, onOpenImage } = props;
   const place = { stepId: step.id, index, edit };
+  const mask = useMask();
 
   if (step.is_section_header) {
     return (
@@ -50,15 +54,25 @@ export function EditableStep(props: EditableStepProps) {
       number={number}
       stepId={step.id}
       className="edit-step"
-      heading={heading && <BlurredText text={heading} />}
+      heading={heading && <BlurredText text={mask(textBlurKey(step.id, 'heading'), heading)} />}
       tip={<StepText label={`Step ${number} tip`} placeholder="Add a tip (optional)" field="notes" {...place} />}
       picture={
-        src ? <StepImage {...{ src, step, number }} onOpen={() => onOpenImage(step.id)} fallback={zone} /> : zone
+        src ? <ShownPicture {...{ src, step, number }} onOpen={() => onOpenImage(step.id)} fallback={zone} /> : zone
       }
       tools={<StepRail {...props} what="Step" />}
     >
       <StepText label={`Step ${number} instruction`} placeholder="Describe this step" field="instruction" {...place} />
     </StepRow>
+  );
+}
+
+function ShownPicture({ src, step, ...rest }: ComponentProps<typeof StepImage> & { step: EditorStep }) {
+  const preview = useBlurredPreview(step.id);
+  const annotations = useMaskedMarks(step.id, step.annotations);
+  return (
+    <StepImage {...rest} src={preview ?? src} step={annotations === step.annotations ? step : { ...step, annotations }}>
+      <BlurMark of={step.id} />
+    </StepImage>
   );
 }
 
@@ -74,6 +88,7 @@ function StepText({ field, stepId, index, edit, ...look }: StepTextProps) {
     <InlineTextField
       {...look}
       ofStep={index}
+      path={textBlurKey(stepId, field)}
       read={({ steps }) => steps[stepIndex(steps, stepId, index)]?.[field]}
       onChange={(text) => edit.patchStep(stepId, { [field]: text }, true, index)}
     />

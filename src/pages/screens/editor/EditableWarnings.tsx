@@ -43,6 +43,7 @@ export function EditableWarnings({ edit }: { edit: EditorApi }) {
           <InlineTextField
             label={`Warning ${index + 1}`}
             placeholder="Warning text"
+            path="warnings"
             read={(doc) => doc.warnings[index]}
             onChange={(text) => change((now) => now.with(index, text), true)}
           />

@@ -52,7 +52,7 @@ export function FirstEditHint() {
     <p className="edit-note">
       <span className="grow">
         Click any text to change it. Hover a step for move and delete; the lines between steps add new ones. Click a
-        photo to frame or mark it up.
+        photo to frame, mark up or blur it.
       </span>
       <IconButton size="small" icon={X} label="Dismiss" onClick={dismiss} />
     </p>

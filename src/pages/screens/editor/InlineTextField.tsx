@@ -2,14 +2,18 @@
 
 import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { useApp } from '../../commands/context.ts';
+import type { TextBlurPath } from '../../rules/blur/text-blurs.ts';
 import type { EditorDoc } from '../../state/open-sop/steps.ts';
 import { classes } from '../../ui/classes.ts';
+import { useMask } from '../blur/use-shown.ts';
 
 interface InlineTextFieldProps {
   /** Finds its text in the open record; undefined when that is gone. */
   read(doc: EditorDoc): string | undefined;
   /** The place of the step that the text belongs to: changes to other steps then cost the field nothing. */
   ofStep?: number;
+  /** While a blur holds it, its words are masked, except when the field has the focus: masks are never typed over. */
+  path?: TextBlurPath;
   /** Told the whole text on every change; false when it was not taken. */
   onChange(text: string): boolean;
   /** The focus has gone on to something else in this window. */
@@ -23,17 +27,19 @@ interface InlineTextFieldProps {
 }
 
 export function InlineTextField(props: InlineTextFieldProps) {
-  const { read, ofStep, onChange, onLeave, label, placeholder, className } = props;
+  const { read, path, ofStep, onChange, onLeave, label, placeholder, className } = props;
   const { multiline = true, autoFocus, selectOnFocus } = props;
   const { openSop } = useApp().stores;
+  const mask = useMask();
   const field = useRef<HTMLTextAreaElement>(null);
   // Coming back from another window, the next letter must not replace the whole text.
   const windowWasLeft = useRef(false);
 
   function showRecord() {
     const doc = openSop.get().activeDoc;
-    const text = doc ? read(doc) : undefined;
-    if (!field.current || text === undefined) return;
+    const real = doc ? read(doc) : undefined;
+    if (!field.current || real === undefined) return;
+    const text = path && document.activeElement !== field.current ? mask(path, real) : real;
     if (field.current.value !== text) field.current.value = text;
     // Even an unseen placeholder is styled anew on every key.
     const hint = text ? '' : placeholder;
@@ -55,12 +61,14 @@ export function InlineTextField(props: InlineTextFieldProps) {
   }
 
   function onFocus({ currentTarget }: FocusEvent<HTMLTextAreaElement>) {
+    showRecord();
     if (selectOnFocus && !windowWasLeft.current) currentTarget.select();
   }
 
   function onBlur({ currentTarget }: FocusEvent<HTMLTextAreaElement>) {
     windowWasLeft.current = document.activeElement === currentTarget;
     if (!windowWasLeft.current) onLeave?.();
+    showRecord();
   }
 
   function onKeyDown(event: KeyboardEvent) {

@@ -2,6 +2,7 @@
 
 import { Undo2 } from 'lucide-react';
 import { lazy, Suspense, useEffect, useMemo } from 'react';
+import { undoWithBlurs } from '../../commands/blur/panel.ts';
 import { useApp } from '../../commands/context.ts';
 import { showTagged } from '../../commands/show-tagged.ts';
 import { useLightbox, useOpenedStep } from '../../sheet/lightbox/use-lightbox.tsx';
@@ -72,22 +73,29 @@ export function ViewOnlySop() {
 }
 
 function Undo({ edit }: { edit: EditorApi }) {
-  const canUndo = useStore(useApp().editor, (history) => history.snapshots.length > 0);
+  const app = useApp();
+  const hasSteps = useStore(app.editor, (history) => history.snapshots.length > 0);
+  const hasHolds = useStore(app.stores.blurs, (blurs) => blurs.holdUndo.length > 0);
 
   // Dialogs keep their keys to themselves, and a text field has an undo of its own.
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       if (historyKeyOf(event) !== 'undo' || isTypingInField(event.target)) return;
       event.preventDefault();
-      edit.undo();
+      undoWithBlurs(app, edit);
     };
     window.addEventListener('keydown', onKeyDown);
     return () => window.removeEventListener('keydown', onKeyDown);
-  }, [edit]);
+  }, [app, edit]);
 
   return (
     <div className="edit-undo" data-bottom-bar>
-      <Button icon={Undo2} title={`Undo (${UNDO_KEYS})`} disabled={!canUndo} onClick={edit.undo}>
+      <Button
+        icon={Undo2}
+        title={`Undo (${UNDO_KEYS})`}
+        disabled={!hasSteps && !hasHolds}
+        onClick={() => undoWithBlurs(app, edit)}
+      >
         Undo
       </Button>
     </div>

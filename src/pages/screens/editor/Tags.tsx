@@ -4,10 +4,12 @@ import { X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useApp } from '../../commands/context.ts';
+import { BlurredText } from '../../sheet/BlurredText.tsx';
 import type { EditorApi } from '../../state/open-sop/edit-session.ts';
 import { withTagAdded, withTagRenamed } from '../../state/open-sop/tag-list.ts';
 import { Chip } from '../../ui/Badges.tsx';
 import { Icon } from '../../ui/Icon.tsx';
+import { useMask } from '../blur/use-shown.ts';
 
 export function Tags({ tags, edit }: { tags: string[]; edit: EditorApi }) {
   const adder = useRef<HTMLButtonElement>(null);
@@ -60,10 +62,11 @@ export function Tags({ tags, edit }: { tags: string[]; edit: EditorApi }) {
 }
 
 function TagChip({ tag, onChange, onRemove }: { tag: string; onChange(): void; onRemove(): void }) {
+  const mask = useMask();
   return (
     <Chip className="edit-tag">
       <button type="button" className="cut" title="Change this tag" aria-label={`Change tag ${tag}`} onClick={onChange}>
-        {tag}
+        <BlurredText text={mask('tags', tag)} />
       </button>
       <button type="button" title="Remove tag" aria-label={`Remove tag ${tag}`} onClick={onRemove}>
         <Icon of={X} size={12} />

@@ -1,6 +1,7 @@
 // The SOP on top of the reader's stack: a bar with what can be done, and below it the sheet, read or edited.
 
 import { ArrowLeft, Cloud, History, Sparkles, Trash2, TriangleAlert } from 'lucide-react';
+import { lazy, Suspense } from 'react';
 import { shownTitle } from '../../../shared/manifest.ts';
 import { useApp, useLibraryRights } from '../../commands/context.ts';
 import { beginEdit } from '../../commands/edit.ts';
@@ -35,6 +36,8 @@ import type { Reading } from './reading.ts';
 import { useReading } from './use-reading.ts';
 import './SopScreen.css';
 
+const EditorBlurs = lazy(() => import('../blur/EditorBlurs.tsx'));
+
 const NOTICEABLE_WAIT_MS = 300;
 const STILL_A_DRAFT = 'This version is still a draft. It is finalized when someone edits it and leaves it.';
 const NO_VERSIONS_YET = {
@@ -63,6 +66,7 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
     waitingKind(activeDoc ?? (reading.status === 'shown' ? reading.doc : entry)),
   );
   const versions = useVersions(entry, detached || waitsAs !== null);
+  const blurCount = useStore(app.stores.blurs.sop, ({ view }) => view?.rows.length ?? 0);
   useEscape(entry.mode === 'read' ? () => backFromReader(app) : null);
 
   const shown = !editing && reading.status === 'shown' ? reading : null;
@@ -110,6 +114,18 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
         </div>
         {!detached && (
           <Rail
+            blurs={
+              editing && !editing.viewOnly
+                ? {
+                    panel: (
+                      <Suspense>
+                        <EditorBlurs />
+                      </Suspense>
+                    ),
+                    count: blurCount,
+                  }
+                : undefined
+            }
             history={
               <>
                 <ProcessLinks id={entry.id} lineageId={shown?.doc.lineage_id ?? versions.history?.lineageId ?? null} />

@@ -80,7 +80,7 @@ export function createEditSession({ openSop, clock, copyPicture }: EditSessionDe
       if (!found || !fields) return false;
       const { doc, step, index } = found;
       change(doc, { steps: doc.steps.with(index, { ...step, ...fields }) }, coalesce);
-      if (fields.blurred || fields.replaces_photo || fields.photo_removed) keepForUndo(step);
+      if (fields.replaces_photo || fields.photo_removed) keepForUndo(step);
       return true;
     }
 
@@ -135,5 +135,11 @@ export function createEditSession({ openSop, clock, copyPicture }: EditSessionDe
     };
   }
 
-  return { ...store, operations };
+  /** For a change that hides something: no way leads back to a record from before it. */
+  function overwrite(doc: EditorDoc) {
+    set(NO_HISTORY);
+    openSop.markDocEdited(doc);
+  }
+
+  return { ...store, operations, overwrite };
 }

@@ -38,6 +38,8 @@ export interface OpenSopState {
   saving: boolean;
   /** Input that is not in the record yet: a tag half typed, a photo being read. */
   pendingInputs: number;
+  /** Covers or masks that are shown, and enter the record only when it settles. */
+  unwrittenBlurs: boolean;
 }
 
 /** Puts uncommitted input into the record. Before an autosave `leaving` is false: the user may still be typing it. */
@@ -65,6 +67,7 @@ export function createOpenSop() {
     slow: false,
     saving: false,
     pendingInputs: 0,
+    unwrittenBlurs: false,
   });
   const flushes = new Set<Flush>();
   const arriving = new Set<Promise<unknown>>();
@@ -107,6 +110,7 @@ export function createOpenSop() {
     amend: (doc: EditorDoc) => set({ activeDoc: doc }),
     /** False while a move waits, except for the flush that the move itself asks for. */
     takesEdits: () => get().settling === 0 || flushing,
+    setUnwrittenBlurs: (unwrittenBlurs: boolean) => set({ unwrittenBlurs }),
     beginSettling: () => count('settling'),
 
     // What the saver learns.
@@ -158,5 +162,6 @@ export function createOpenSop() {
 
 /** Whether closing the window now could lose something. */
 export function holdsUnsavedWork(state: OpenSopState): boolean {
-  return state.activeId !== null && (hasUnsavedChanges(state) || state.saving || state.pendingInputs > 0);
+  const isOutsideRecord = state.pendingInputs > 0 || state.unwrittenBlurs;
+  return state.activeId !== null && (hasUnsavedChanges(state) || state.saving || isOutsideRecord);
 }

@@ -20,6 +20,8 @@ const WAIT_MS = Object.freeze({
 export interface SaverDeps extends RoundDeps {
   clock: Clock;
   scheduleLibraryRefresh(): void;
+  /** Puts the blurs that are shown into the record. Gives why it could not, or null. */
+  writeBlurs(): Promise<string | null>;
 }
 
 export interface SaveOptions {
@@ -46,6 +48,7 @@ export function createSaver(deps: SaverDeps) {
   /** The record or the retry that the timer was last set for. */
   let timedFor: unknown = null;
   let cancelTimer: Cancel | undefined;
+  let blurRefusal: string | null = null;
 
   const isUnsaved = () => hasUnsavedChanges(openSop.get());
 
@@ -173,12 +176,14 @@ export function createSaver(deps: SaverDeps) {
   async function settle(finalize: boolean): Promise<boolean> {
     openSop.flushEditors(true);
     const allArrived = await within(WAIT_MS.forArrivingWork, openSop.expected());
+    // Only now: a turn that was just handed over would otherwise replace the covered picture with a clear one.
+    blurRefusal = await deps.writeBlurs();
     const saved = await settleSaves({
       isDirty: isUnsaved,
       inFlight: () => saving?.chain ?? null,
       save: () => save({ finalize }),
     });
-    return saved && allArrived;
+    return saved && allArrived && blurRefusal === null;
   }
 
   return {
@@ -198,7 +203,9 @@ export function createSaver(deps: SaverDeps) {
     resetRetries() {
       if (saving) saving.retries = 0;
     },
-    lastError: () => saving?.memory.lastError,
+    lastError: () => blurRefusal ?? saving?.memory.lastError,
+    /** Whether the last settling left blurs unwritten. */
+    refusedBlurs: () => blurRefusal !== null,
     /** Whether a save of the open record has finalised its version. */
     hasFinalized: () => saving?.memory.finalized ?? false,
   };

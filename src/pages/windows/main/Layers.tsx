@@ -10,6 +10,7 @@ const SettingsPanel = lazy(() => import('../../screens/settings/SettingsPanel.ts
 const FeedbackPanel = lazy(() => import('../../screens/feedback/FeedbackPanel.tsx'));
 const ExportDialog = lazy(() => import('../../screens/export/ExportDialog.tsx'));
 const IntroStoryOverlay = lazy(() => import('./IntroStoryOverlay.tsx'));
+const BlurWaitDialog = lazy(() => import('../../screens/blur/BlurWaitDialog.tsx'));
 const CardsToy = lazy(() => import('../../screens/waiting/CardsToy.tsx'));
 const DownloadOverlay = lazy(async () => ({
   default: (await import('../../screens/waiting/DownloadOverlay.tsx')).DownloadOverlay,
@@ -26,6 +27,7 @@ export function Layers() {
   const { overlay, exportTarget, build, playingCards, introShowing, libraryDownloading } = useStore(overlays);
   const sopDownloading = useStore(library, ({ hydratingId }) => hydratingId !== null);
   const processDownload = useStore(app.stores.process, ({ download }) => download);
+  const blurQuestion = useStore(app.stores.blurs, ({ gateQuestion }) => gateQuestion);
   // Once opened it stays mounted, with what was typed into it.
   const [hasFeedback, setHasFeedback] = useState(false);
   if (overlay === 'feedback' && !hasFeedback) setHasFeedback(true);
@@ -48,6 +50,7 @@ export function Layers() {
       <Layer when={build !== 'hidden'}>
         <CardsToy build={build} />
       </Layer>
+      <Layer when={blurQuestion !== null}>{blurQuestion && <BlurWaitDialog {...blurQuestion} />}</Layer>
       <Layer when={sopDownloading}>
         <DownloadOverlay onCancel={() => cancelSopDownload(app)} />
       </Layer>

@@ -4,11 +4,13 @@ import type { AppBridge } from '../../../shared/bridge-objects.ts';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { findCaptureBridge } from '../../bridge/client.ts';
 import type { App, Stores } from '../../commands/app.ts';
+import { writeEditorStepBlurs } from '../../commands/blur/write.ts';
 import { refreshLibrary, scheduleLibraryRefresh } from '../../commands/library.ts';
 import { navTop } from '../../rules/nav-stack.ts';
 import { defaultAuthor, defaultDepartment } from '../../rules/profile.ts';
 import { stepPictureSource } from '../../sheet/picture.ts';
 import { stepPictureToDataUrl } from '../../sheet/picture-data.ts';
+import { createBlursStore } from '../../state/blurs.ts';
 import { createCaptureStore } from '../../state/capture.ts';
 import { createDialogsStore } from '../../state/dialogs.ts';
 import { createDuplicatesStore } from '../../state/duplicates.ts';
@@ -41,6 +43,7 @@ export function createApp(bridge: AppBridge, clock: Clock = systemClock, capture
     settings: createSettingsStore(),
     dialogs: createDialogsStore(clock),
     capture: createCaptureStore(),
+    blurs: createBlursStore(bridge, clock),
     overlays: createOverlaysStore(clock),
     update: createUpdateStore(),
     duplicates: createDuplicatesStore(),
@@ -56,6 +59,7 @@ export function createApp(bridge: AppBridge, clock: Clock = systemClock, capture
       writer: { saveDocument: (...args) => bridge.documentSave(...args), getDocument: (id) => bridge.documentLoad(id) },
       clock,
       toast: stores.dialogs.toast,
+      writeBlurs: () => writeEditorStepBlurs(app),
       refreshLibrary: () => void refreshLibrary(app),
       scheduleLibraryRefresh: () => scheduleLibraryRefresh(app),
     }),

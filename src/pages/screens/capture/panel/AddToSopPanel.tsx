@@ -11,6 +11,7 @@ import { classes } from '../../../ui/classes.ts';
 import { Segmented } from '../../../ui/Segmented.tsx';
 import { useEscape } from '../../../ui/use-escape.ts';
 import { useFileDrop } from '../../../ui/use-file-drop.ts';
+import { BlursRail } from '../../blur/BlursRail.tsx';
 import { CAPTURE_MODES } from '../capture-modes.ts';
 import { usePastedPictures } from '../use-pasted-pictures.ts';
 import { pickDraftFiles } from './InsertBars.tsx';
@@ -73,10 +74,13 @@ export default function AddToSopPanel() {
   return (
     <section className="draft" aria-label={draft.mode === 'new' ? 'New SOP' : 'Add to this SOP'} {...drop.handlers}>
       <CaptureBar disabled={processing} />
-      <div className="draft-desk">
-        <div className={classes('draft-sheet', drop.isOver && 'draft-sheet-over')} inert={processing}>
-          <Stack draft={draft} />
+      <div className="beside-blurs">
+        <div className="draft-desk">
+          <div className={classes('draft-sheet', drop.isOver && 'draft-sheet-over')} inert={processing}>
+            <Stack draft={draft} />
+          </div>
         </div>
+        <BlursRail />
       </div>
       <PanelFooter draft={draft} processing={processing} />
     </section>

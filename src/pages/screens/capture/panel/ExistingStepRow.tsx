@@ -1,6 +1,7 @@
-// A step that the SOP has already. It can be marked for removal, and nothing else.
+// A step that the SOP has already. It can be marked for removal, and its picture blurred.
 
-import { memo } from 'react';
+import { Droplet } from 'lucide-react';
+import { memo, useState } from 'react';
 import { toggleDraftDeletedStep } from '../../../commands/capture/staging.ts';
 import { useApp } from '../../../commands/context.ts';
 import type { ExistingRow } from '../../../rules/capture/panel-rows.ts';
@@ -10,6 +11,9 @@ import { StepImage } from '../../../sheet/StepImage.tsx';
 import { Chip, Disc } from '../../../ui/Badges.tsx';
 import { Button } from '../../../ui/Button.tsx';
 import { classes } from '../../../ui/classes.ts';
+import { BlurMark } from '../../blur/BlurBoxLayer.tsx';
+import { BlurWindow } from '../../blur/BlurWindow.tsx';
+import { useBlurredPreview } from '../../blur/use-shown.ts';
 
 const WORDS = Object.freeze({
   kept: {
@@ -32,6 +36,8 @@ export const ExistingStepRow = memo(function ExistingStepRow({ step, position, r
   const app = useApp();
   const words = WORDS[removed ? 'removed' : 'kept'];
   const picture = step.has_screenshot && !step.is_section_header && stepPictureSource(step, stamp);
+  const preview = useBlurredPreview(step.id);
+  const [isBlurring, setIsBlurring] = useState(false);
   return (
     <article
       className={classes(
@@ -49,6 +55,17 @@ export const ExistingStepRow = memo(function ExistingStepRow({ step, position, r
             {words.pill}
           </Chip>
           <div className="draft-tools">
+            {picture && !removed && (
+              <Button
+                kind="quiet"
+                size="small"
+                icon={Droplet}
+                title="Blur part of this picture, or remove a blur from it"
+                onClick={() => setIsBlurring(true)}
+              >
+                Blur
+              </Button>
+            )}
             <Button
               kind={removed ? 'soft' : 'quiet'}
               size="small"
@@ -63,7 +80,20 @@ export const ExistingStepRow = memo(function ExistingStepRow({ step, position, r
           <BlurredText text={step.instruction} />
         </p>
       </div>
-      {picture && <StepImage src={picture} step={step} number={position + 1} />}
+      {picture && (
+        <StepImage src={preview ?? picture} step={step} number={position + 1}>
+          <BlurMark of={step.id} />
+        </StepImage>
+      )}
+      {picture && isBlurring && (
+        <BlurWindow
+          what="step"
+          number={position + 1}
+          pictureKey={step.id}
+          src={picture}
+          onClose={() => setIsBlurring(false)}
+        />
+      )}
     </article>
   );
 });

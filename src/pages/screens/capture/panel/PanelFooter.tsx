@@ -8,18 +8,22 @@ import { useApp, useLibraryRights } from '../../../commands/context.ts';
 import { createBlankSop } from '../../../commands/draft.ts';
 import type { AiProcessDraft } from '../../../rules/capture/draft.ts';
 import { draftSummary } from '../../../rules/capture/panel-rows.ts';
+import { useStore } from '../../../state/store.ts';
 import { Button } from '../../../ui/Button.tsx';
 
-function whyNotManual({ items, order }: AiProcessDraft): string | null {
+function whyNotManual({ items, order }: AiProcessDraft, hasBlurs: boolean): string | null {
   if (items.some(({ kind }) => kind === 'upload')) return NO_MANUAL_UPLOADS;
-  return order.length === 0 ? 'Add a screenshot or note first' : null;
+  return order.length === 0 && !hasBlurs ? 'Add a screenshot or note first' : null;
 }
 
 export function PanelFooter({ draft, processing }: { draft: AiProcessDraft; processing: boolean }) {
   const app = useApp();
   const rights = useLibraryRights();
   const isNew = draft.mode === 'new';
-  const noManual = whyNotManual(draft);
+  const hasBlurs = useStore(app.stores.openSop, (state) => !isNew && state.unwrittenBlurs);
+  const noManual = whyNotManual(draft, hasBlurs);
+  const manualHint =
+    draft.order.length === 0 ? 'Save the blurs on the existing steps' : 'Build the SOP yourself — no AI, no cost';
   return (
     <footer className="draft-foot" data-bottom-bar>
       <div>
@@ -46,7 +50,7 @@ export function PanelFooter({ draft, processing }: { draft: AiProcessDraft; proc
           </Button>
         )}
         <Button
-          title={noManual ?? 'Build the SOP yourself — no AI, no cost'}
+          title={noManual ?? manualHint}
           disabled={processing || noManual !== null}
           onClick={() => (isNew ? buildNewDraftManually(app) : buildResubmitManually(app))}
         >

@@ -1,6 +1,6 @@
 // The picture with its marks, letterboxed in the lightbox's view, and the pointer that draws on it.
 
-import { type MouseEvent, type PointerEvent, useMemo, useState } from 'react';
+import { type MouseEvent, type PointerEvent, type ReactNode, useMemo, useState } from 'react';
 import type { MarkBox } from '../../../../shared/mark-primitives.ts';
 import { MAX_MARKS, markBaseSizes } from '../../../../shared/marks.ts';
 import { isOneOf } from '../../../../shared/plain.ts';
@@ -27,9 +27,11 @@ interface MarkSurfaceProps {
   size: Size;
   src: string;
   alt: string;
+  /** Between the picture and its marks. In the Blur tool it has the pointer. */
+  covers: ReactNode;
 }
 
-export function MarkSurface({ session, stage, size, src, alt }: MarkSurfaceProps) {
+export function MarkSurface({ session, stage, size, src, alt, covers }: MarkSurfaceProps) {
   const { edit, gesture } = useStore(session);
   const { isOverMark, handlers } = useSurfacePointer(session, stage, size);
   const { layer, w, h } = useLayerSize();
@@ -46,9 +48,10 @@ export function MarkSurface({ session, stage, size, src, alt }: MarkSurfaceProps
       style={{ left: percent(rect.x), top: percent(rect.y), width: percent(rect.w), height: percent(rect.h) }}
       data-tool={edit.tool}
       data-cursor={cursorOf(edit, isOverMark, zoom)}
-      {...handlers}
+      {...(edit.tool !== 'blur' && handlers)}
     >
       <img src={src} alt={alt} draggable={false} />
+      {covers}
       <span className="mark-layer" ref={layer}>
         <svg aria-hidden="true" fill="none" strokeLinecap="round" strokeLinejoin="round">
           <FramingOutline framing={edit.framing} {...{ size, box, zoom }} />

@@ -17,6 +17,7 @@ import { WHOLE_PICTURE } from '../../../sheet/framing.ts';
 import { useStore } from '../../../state/store.ts';
 import { Button } from '../../../ui/Button.tsx';
 import { Icon } from '../../../ui/Icon.tsx';
+import { BlurScopeToggle } from '../../blur/BlurBoxLayer.tsx';
 import { COLOR_NAMES, SIZED_MARKS } from '../marks/tools.ts';
 import {
   type Change,
@@ -41,7 +42,9 @@ export function OptionsBar({ session, children }: { session: PictureSession; chi
   const { change } = session;
   return (
     <div className="picture-bar picture-options">
-      {edit.tool === 'frame' ? (
+      {edit.tool === 'blur' ? (
+        <BlurScopeToggle />
+      ) : edit.tool === 'frame' ? (
         <Button onClick={() => change((now) => ({ ...now, framing: WHOLE_PICTURE }))}>Reset framing</Button>
       ) : (
         <MarkOptions edit={edit} change={change} />

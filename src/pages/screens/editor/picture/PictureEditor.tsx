@@ -16,8 +16,9 @@ import type { LayerKey } from '../../../ui/layer-keys.ts';
 import { MarkSurface } from './MarkSurface.tsx';
 import { OptionsBar } from './OptionsBar.tsx';
 import { PhotoActions } from './PhotoActions.tsx';
+import { PictureBlurs } from './PictureBlurs.tsx';
 import { followStep } from './patch.ts';
-import { finishLabel, type PictureEdit, removeSelected, travel } from './picture-edit.ts';
+import { finishLabel, type PictureEdit, removeSelected } from './picture-edit.ts';
 import { createPictureSession, type PictureSession } from './picture-session.ts';
 import { ToolBar } from './ToolBar.tsx';
 import { useNaturalSize } from './use-natural-size.ts';
@@ -30,8 +31,8 @@ export interface PictureEditorProps extends ToolProps {
 }
 
 export function PictureEditor({ step, index, src, stage, ref, api, onClose }: PictureEditorProps) {
-  const { saver } = useApp();
-  const [session] = useState(() => createPictureSession(step));
+  const { saver, stores } = useApp();
+  const [session] = useState(() => createPictureSession(step, stores.blurs));
   const edit = useStore(session, (state) => state.edit);
   const [confirming, setConfirming] = useState(false);
   const natural = useNaturalSize(src);
@@ -96,6 +97,7 @@ export function PictureEditor({ step, index, src, stage, ref, api, onClose }: Pi
       </OptionsBar>
     </>
   );
+  const covers = <PictureBlurs stepId={step.id} session={session} zoom={stage.view.scale} />;
   const shown = { src: turned?.src ?? src, alt: `step ${step.step_number || ''}`.trim() };
   return (
     <>
@@ -109,11 +111,13 @@ export function PictureEditor({ step, index, src, stage, ref, api, onClose }: Pi
           cropHint={edit.framing}
           annotations={edit.history.present}
           onLiveChange={reframe}
-        />
+        >
+          {covers}
+        </StepScreenshotView>
       )}
       {size && edit.tool !== 'frame' && (
         <ViewLayer view={stage.view}>
-          <MarkSurface {...{ session, stage, size }} src={shown.src} alt={`Picture of ${shown.alt}`} />
+          <MarkSurface {...{ session, stage, size, covers }} src={shown.src} alt={`Picture of ${shown.alt}`} />
         </ViewLayer>
       )}
     </>
@@ -126,7 +130,7 @@ function takeKey(event: LayerKey, session: PictureSession, onEscape: () => void)
   // Escape works on the size slider too.
   if (event.key === 'Escape') onEscape();
   else if (isTypingInField(event.target)) return false;
-  else if (way) session.change((edit) => travel(edit, way));
+  else if (way) session.travel(way);
   else if (event.key === 'Delete' || event.key === 'Backspace') session.change(removeSelected);
   else return false;
   return true;

@@ -2,17 +2,16 @@
 
 import { Redo2, RotateCw, Undo2 } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { useApp } from '../../../commands/context.ts';
+import { isReadingBlurs } from '../../../rules/blur/view.ts';
 import { useStore } from '../../../state/store.ts';
 import { Button, IconButton } from '../../../ui/Button.tsx';
 import { REDO_KEYS, UNDO_KEYS } from '../../../ui/keys.ts';
 import { ANNOTATION_TOOLS, TOOL_GROUPS } from '../marks/tools.ts';
-import { canUndo, switchTool, travel } from './picture-edit.ts';
+import { canUndo, switchTool } from './picture-edit.ts';
 import type { PictureSession } from './picture-session.ts';
 
-/** Blurring needs the reading of pictures, which is not there yet. */
-const GROUPS = TOOL_GROUPS.filter((ids) => !ids.includes('blur')).map((ids) =>
-  ANNOTATION_TOOLS.filter(({ id }) => ids.includes(id)),
-);
+const GROUPS = TOOL_GROUPS.map((ids) => ANNOTATION_TOOLS.filter(({ id }) => ids.includes(id)));
 
 interface ToolBarProps {
   session: PictureSession;
@@ -25,6 +24,7 @@ interface ToolBarProps {
 export function ToolBar({ session, onRotate, onCancel, onDone }: ToolBarProps) {
   const edit = useStore(session, (state) => state.edit);
   const turning = useStore(session, (state) => state.turning);
+  const isReading = useStore(useApp().stores.blurs.sop, ({ view }) => isReadingBlurs(view));
   return (
     <div className="picture-bar">
       <h3>Edit</h3>
@@ -47,8 +47,8 @@ export function ToolBar({ session, onRotate, onCancel, onDone }: ToolBarProps) {
         <Button
           kind="quiet"
           icon={RotateCw}
-          title="Rotate a quarter turn clockwise"
-          disabled={!onRotate}
+          title={isReading ? 'Still reading the steps for your blurs' : 'Rotate a quarter turn clockwise'}
+          disabled={!onRotate || isReading}
           // Not disabled meanwhile: the keyboard would lose its place before the next turn.
           aria-disabled={turning || undefined}
           onClick={onRotate ?? undefined}
@@ -62,14 +62,14 @@ export function ToolBar({ session, onRotate, onCancel, onDone }: ToolBarProps) {
           label="Undo"
           title={`Undo (${UNDO_KEYS})`}
           disabled={!canUndo(edit)}
-          onClick={() => session.change((now) => travel(now, 'undo'))}
+          onClick={() => session.travel('undo')}
         />
         <IconButton
           icon={Redo2}
           label="Redo"
           title={`Redo (${REDO_KEYS})`}
           disabled={edit.redo.length === 0}
-          onClick={() => session.change((now) => travel(now, 'redo'))}
+          onClick={() => session.travel('redo')}
         />
       </Group>
       <div className="picture-bar-end">

@@ -10,6 +10,7 @@ import {
   SIZE_DEFAULT,
 } from '../../../../shared/marks.ts';
 import type { StepView } from '../../../../shared/sop-view.ts';
+import type { BlurOpPair } from '../../../rules/blur/view.ts';
 import { cropsDiffer, type Framing, normalizeCrop } from '../../../sheet/framing.ts';
 import type { Size } from '../../../sheet/lightbox/view.ts';
 import {
@@ -46,6 +47,8 @@ export interface LabelDraft {
 interface PictureUndoEntry {
   marks: boolean;
   was?: { framing: Framing; turns: number };
+  /** A blur that was removed here. That happens in the blur session, at once. */
+  blur?: BlurOpPair;
 }
 
 /** All that a step is told of its picture. */
@@ -186,6 +189,10 @@ export function withTurn(edit: PictureEdit, size: Size): PictureEdit {
   };
 }
 
+export function withBlurRemoved(edit: PictureEdit, blur: BlurOpPair): PictureEdit {
+  return { ...edit, undo: [...edit.undo, { marks: false, blur }], redo: [] };
+}
+
 export const canUndo = (edit: PictureEdit) => edit.undo.length > 0 || hasUnrecordedFraming(edit);
 
 export function travel(start: PictureEdit, way: 'undo' | 'redo'): PictureEdit {
@@ -195,7 +202,7 @@ export function travel(start: PictureEdit, way: 'undo' | 'redo'): PictureEdit {
   if (!entry) return edit;
 
   const back = way === 'undo' ? 'redo' : 'undo';
-  const moved = { marks: entry.marks, was: entry.was && { framing: edit.framing, turns: edit.turns } };
+  const moved = { ...entry, was: entry.was && { framing: edit.framing, turns: edit.turns } };
   const { framing, turns } = entry.was ?? edit;
   return {
     ...edit,

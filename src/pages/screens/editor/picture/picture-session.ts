@@ -1,11 +1,23 @@
 // One picture for as long as it is open in the editor: its edits, the drag that is under way, and its turned copies.
 
+import type { StepBlurOp } from '../../../../shared/requests/step-blur.ts';
+import type { BlurOpPair } from '../../../rules/blur/view.ts';
 import type { Size } from '../../../sheet/lightbox/view.ts';
+import type { BlursStore } from '../../../state/blurs.ts';
 import type { EditorStep } from '../../../state/open-sop/steps.ts';
 import { createStore } from '../../../state/store.ts';
 import type { MarkGesture } from './gesture.ts';
 import { pendingFacts, pictureEditPatch } from './patch.ts';
-import { type Change, finishLabel, type PictureEdit, startEdit, switchTool, withTurn } from './picture-edit.ts';
+import {
+  type Change,
+  finishLabel,
+  type PictureEdit,
+  startEdit,
+  switchTool,
+  travel,
+  withBlurRemoved,
+  withTurn,
+} from './picture-edit.ts';
 import { quarterTurns } from './turn.ts';
 import { createTurnedPictures } from './turned-pictures.ts';
 
@@ -19,7 +31,7 @@ interface SessionState {
 
 export type PictureSession = ReturnType<typeof createPictureSession>;
 
-export function createPictureSession(step: EditorStep) {
+export function createPictureSession(step: EditorStep, blurs: BlursStore) {
   const { set, get, subscribe } = createStore<SessionState>({ edit: startEdit(step), gesture: null, turning: false });
   const turned = createTurnedPictures();
   const patch = () => pictureEditPatch(get().edit, (turns) => turned.get(turns)?.dataUrl);
@@ -30,13 +42,32 @@ export function createPictureSession(step: EditorStep) {
     set({ edit, ...(edit.turns !== get().edit.turns && { gesture: null }) });
   }
 
+  async function sendBlur(op: StepBlurOp): Promise<boolean> {
+    const reply = await blurs.sop.apply(op);
+    change((edit) => ({ ...edit, note: reply.ok ? '' : reply.error }));
+    return reply.ok;
+  }
+
   return {
-    ...{ get, subscribe, change, patch, turned },
+    ...{ get, subscribe, change, patch, turned, sendBlur },
+    async removeBlurHere(ops: BlurOpPair) {
+      if (await sendBlur(ops.do)) change((edit) => withBlurRemoved(edit, ops));
+    },
+
+    travel(way: 'undo' | 'redo') {
+      const before = get().edit[way];
+      change((edit) => travel(edit, way));
+      const blur = get().edit[way].length === before.length - 1 && before.at(-1)?.blur;
+      if (blur) void sendBlur(way === 'undo' ? blur.undo : blur.do);
+    },
+
     setGesture: (gesture: MarkGesture | null) => set({ gesture }),
 
     /** Hands the pending patch to `toStep`. True when that changed the SOP. */
     commit(toStep: (patch: Partial<EditorStep>) => boolean): boolean {
       const pending = patch();
+      const { turns, base } = get().edit;
+      if (pending?.image_data) blurs.tellTurn(pending.image_data, quarterTurns(turns + 4 - base.turns));
       if (!pending || !toStep(pending)) return false;
       change((edit) => ({ ...edit, base: pendingFacts(edit) }));
       return true;

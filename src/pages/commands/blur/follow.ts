@@ -1,0 +1,97 @@
+// Keeps one blur session on the capture's screenshots and one on the pictures of the SOP in the editor. That edit
+// lasts under Capture Mode, so its session serves there too.
+
+import type { BlurPhoto } from '../../../shared/requests/step-blur.ts';
+import { hasAppliedBlurs, isReadingBlurs } from '../../rules/blur/view.ts';
+import { versionEditRight } from '../../rules/rights.ts';
+import { stepPictureSource } from '../../sheet/picture.ts';
+import { type EditorStep, pictureOf } from '../../state/open-sop/steps.ts';
+import { watchStore } from '../../state/store.ts';
+import type { App } from '../app.ts';
+import { refreshFrames } from '../capture/frames.ts';
+
+/** Runs at every key, so it compares and builds nothing. */
+export function haveSamePictures(a: readonly EditorStep[], b: readonly EditorStep[]): boolean {
+  const isSame = (step: EditorStep, other?: EditorStep) =>
+    step === other || (step.id === other?.id && pictureOf(step) === pictureOf(other));
+  return a === b || (a.length === b.length && a.every((step, at) => isSame(step, b[at])));
+}
+
+function photosOf({ stores }: App): BlurPhoto[] {
+  const { activeDoc, pictureStamp } = stores.openSop.get();
+  const seen = new Set<string>();
+  return (activeDoc?.steps ?? []).flatMap((step, at) => {
+    const src = stepPictureSource(step, pictureStamp);
+    // A second step under one id gets a key that the session refuses, so that it is named as not read.
+    const key = seen.has(step.id) ? `#${at}` : step.id;
+    seen.add(step.id);
+    return src ? [{ key, src, turned: stores.blurs.takeTurn(src) }] : [];
+  });
+}
+
+function followOpenSop(app: App): void {
+  const { openSop, blurs, library, versions } = app.stores;
+  let before = openSop.get();
+  openSop.subscribe(() => {
+    const [was, now] = [before, openSop.get()];
+    before = now;
+    if (now.openNo !== was.openNo) {
+      const mayEdit = now.activeDoc && !now.isViewOnly && versionEditRight(library.get().rights, now.activeDoc);
+      blurs.forgetRows(false);
+      return mayEdit ? blurs.sop.open(photosOf(app)) : blurs.sop.close();
+    }
+    const isSame = haveSamePictures(was.activeDoc?.steps ?? [], now.activeDoc?.steps ?? []);
+    if (!isSame || now.pictureStamp !== was.pictureStamp) blurs.sop.setPhotos(photosOf(app));
+  });
+
+  let rowCount = 0;
+  function tell(): void {
+    const { view } = blurs.sop.get();
+    openSop.setUnwrittenBlurs(hasAppliedBlurs(view) || isReadingBlurs(view) || blurs.get().masks.size > 0);
+    if ((view?.rows.length ?? 0) > rowCount) versions.showRailTab('blurs');
+    rowCount = view?.rows.length ?? 0;
+  }
+  blurs.sop.subscribe(tell);
+  blurs.subscribe(tell);
+}
+
+function sendQueued({ stores: { blurs } }: App): void {
+  const { queued } = blurs.get();
+  if (queued.length === 0 || !blurs.capture.get().view) return;
+  blurs.setQueued([]);
+  for (const text of queued) void blurs.capture.apply({ op: 'text', text });
+}
+
+function followCaptureSession(app: App): void {
+  const { capture, blurs, places } = app.stores;
+  watchStore(
+    capture,
+    ({ sessionActive, sessionId, frames }) => (sessionActive || frames.length > 0 ? sessionId : null),
+    (sessionId) => {
+      blurs.forgetRows(true);
+      if (sessionId === null) blurs.capture.close();
+      else blurs.capture.open(null);
+    },
+  );
+  watchStore(
+    capture,
+    ({ frames }) => frames.map((frame) => frame.image_path).join('|'),
+    () => blurs.capture.setPhotos(null),
+  );
+  watchStore(
+    blurs.capture,
+    ({ view }) => view?.baked,
+    (baked) => baked && void refreshFrames(app),
+  );
+  blurs.capture.subscribe(() => sendQueued(app));
+  watchStore(
+    places,
+    ({ aiProcess }) => aiProcess === null,
+    (hasEnded) => hasEnded && blurs.setQueued([]),
+  );
+}
+
+export function followBlurs(app: App): void {
+  followOpenSop(app);
+  followCaptureSession(app);
+}

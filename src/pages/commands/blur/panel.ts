@@ -1,0 +1,103 @@
+// What the controls of "Your blurs" do. A row may stand in the capture's session, in the SOP's, or in both.
+
+import type { Rect } from '../../../shared/rects.ts';
+import type { BlurOpReply, StepBlurOp } from '../../../shared/requests/step-blur.ts';
+import { cycleItem, type PanelRow, sameBlurText } from '../../rules/blur/rows.ts';
+import {
+  countTextBlurHits,
+  listTextPaths,
+  previewBlurMasks,
+  revertBlurMasks,
+  type TextEntry,
+} from '../../rules/blur/text-blurs.ts';
+import { frameKey } from '../../rules/capture/staged-order.ts';
+import type { BlurSession } from '../../state/blur-session.ts';
+import type { EditorApi } from '../../state/open-sop/edit-session.ts';
+import type { App } from '../app.ts';
+import { annotateCaptureFrame } from '../capture/frames.ts';
+import { setDraftNoteText } from '../capture/staging.ts';
+
+/** A refusal is told, for the user would otherwise believe that something is hidden. */
+export async function applyAndTell(app: App, session: BlurSession, op: StepBlurOp): Promise<void> {
+  const reply = await session.apply(op);
+  if (!reply.ok) app.toast(reply.error);
+}
+
+function forRow(app: App, { capId, sopId }: PanelRow, op: (id: string) => StepBlurOp): void {
+  const { capture, sop } = app.stores.blurs;
+  if (capId) void applyAndTell(app, capture, op(capId));
+  if (sopId) void applyAndTell(app, sop, op(sopId));
+}
+
+export const switchBlur = (app: App, row: PanelRow) => forRow(app, row, (id) => ({ op: 'eye', id, on: !row.on }));
+
+export function removeBlur(app: App, row: PanelRow): void {
+  const { blurs } = app.stores;
+  blurs.setQueued(blurs.get().queued.filter((text) => text !== row.queued));
+  forRow(app, row, (id) => ({ op: 'remove', id }));
+}
+
+/** For the capture, and for the SOP that it adds to. */
+export async function addCaptureText(app: App, text: string, withSop: boolean): Promise<BlurOpReply> {
+  const { blurs } = app.stores;
+  const inSop = withSop && blurs.sop.get().view ? await blurs.sop.apply({ op: 'text', text }) : null;
+  if (inSop?.ok === false) return inSop;
+  if (blurs.capture.get().view) return blurs.capture.apply({ op: 'text', text });
+  const { queued } = blurs.get();
+  if (!queued.some((other) => sameBlurText(other, text))) blurs.setQueued([...queued, text]);
+  return { ok: true };
+}
+
+/** Goes to the row's next place, and gives that picture's key. */
+export function stepThrough({ stores: { blurs } }: App, row: PanelRow, direction: 1 | -1): string | undefined {
+  const key = cycleItem(row.steps, blurs.get().places.get(row.id), direction);
+  if (key === undefined) return undefined;
+  const boxIn = (session: BlurSession, id?: string): Rect | undefined =>
+    session.get().view?.covers[key]?.find((cover) => cover.id === id)?.box;
+  blurs.stepTo(row.id, key, boxIn(blurs.sop, row.sopId) ?? boxIn(blurs.capture, row.capId));
+  return key;
+}
+
+export function holdTextBlur({ stores: { blurs, openSop }, editor }: App, row: PanelRow): void {
+  const { activeDoc } = openSop.get();
+  if (!activeDoc || !row.sopId) return;
+  blurs.hold(row.sopId, countTextBlurHits(listTextPaths(activeDoc), row).paths, editor.get().snapshots.at(-1));
+}
+
+/** A hold that was made since the editor's last step is undone first. */
+export function undoWithBlurs({ stores: { blurs, openSop }, editor }: App, edit: EditorApi): void {
+  const hold = blurs.get().holdUndo.at(-1);
+  const newest = editor.get().snapshots.at(-1);
+  if (hold && (!newest || newest === hold.after) && openSop.takesEdits()) blurs.release(hold.rowId);
+  else edit.undo();
+}
+
+/** The notes that go to the model with the screenshots. */
+export function captureTexts({ stores: { capture, places } }: App): TextEntry[] {
+  const notes = (places.get().aiProcess?.items ?? []).filter((item) => item.kind === 'note');
+  return [
+    ...capture.get().frames.map((frame) => ({ path: `f:${frameKey(frame)}`, value: frame.annotation })),
+    ...notes.map(({ id, text }) => ({ path: `n:${id}`, value: text })),
+  ];
+}
+
+function saveText(app: App, path: string, text: string): void {
+  if (path.startsWith('f:')) void annotateCaptureFrame(app, path.slice(2), text);
+  else setDraftNoteText(app, path.slice(2), text);
+}
+
+export async function replaceInCaptureTexts(app: App, row: PanelRow): Promise<void> {
+  const { blurs, capture } = app.stores;
+  // The click has only just ended the typing of a note.
+  await capture.inTurn(async () => {});
+  const changes = previewBlurMasks(captureTexts(app), row);
+  for (const { path, after } of changes) saveText(app, path, after);
+  blurs.setReplaced(row.id, [...(blurs.get().replaced.get(row.id) ?? []), ...changes]);
+}
+
+export function undoInCaptureTexts(app: App, row: PanelRow): void {
+  const { blurs } = app.stores;
+  const changes = blurs.get().replaced.get(row.id) ?? [];
+  for (const { path, value } of revertBlurMasks(captureTexts(app), changes)) saveText(app, path, value);
+  blurs.setReplaced(row.id, []);
+}

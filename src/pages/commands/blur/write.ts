@@ -1,0 +1,93 @@
+// Writes the blurs of the open SOP into its record. The saver calls this before anything leaves the editor, when all
+// other input is in the record and nothing can be edited.
+
+import type { StepBlurView } from '../../../shared/requests/step-blur.ts';
+import { readerNote } from '../../rules/blur/sentences.ts';
+import { applyTextBlurs, stillShownNotices } from '../../rules/blur/text-blurs.ts';
+import { hasAppliedBlurs, isReadingBlurs } from '../../rules/blur/view.ts';
+import type { EditorDoc } from '../../state/open-sop/steps.ts';
+import { answerOf } from '../answer-of.ts';
+import type { App } from '../app.ts';
+import { haveSamePictures } from './follow.ts';
+
+const READING_PATIENCE_MS = 30_000;
+const LOOK_EVERY_MS = 200;
+const ATTEMPTS = 3;
+const NOTICE_MS = 12_000;
+
+const STILL_READING = 'Still reading the steps. Your blurs are written once every step is read.';
+const NOT_WRITTEN = 'Could not write the blurs. Nothing was changed.';
+
+/** The number that the user sees beside the step with this id. */
+export function stepNumberIn(doc: EditorDoc | null, key: string): number | null {
+  const at = doc?.steps.findIndex(({ id }) => id === key) ?? -1;
+  return at === -1 ? null : doc?.steps[at]?.step_number || at + 1;
+}
+
+/** Null when reading takes longer than a person will wait. */
+async function viewOnceRead({ stores: { blurs }, clock }: App): Promise<StepBlurView | null> {
+  const end = clock.elapsed() + READING_PATIENCE_MS;
+  await blurs.sop.photosTaken();
+  let view = await blurs.sop.refresh();
+  while (isReadingBlurs(view) && clock.elapsed() < end) {
+    await clock.sleep(LOOK_EVERY_MS);
+    view = await blurs.sop.refresh();
+  }
+  return isReadingBlurs(view) ? null : view;
+}
+
+function withCovers(doc: EditorDoc, images: Map<string, string>): EditorDoc {
+  const firstOf = (id: string) => doc.steps.find((step) => step.id === id);
+  const steps = doc.steps.map((step) => {
+    const image_data = images.get(step.id);
+    if (!image_data || firstOf(step.id) !== step) return step;
+    return { ...step, image_data, has_screenshot: true, photo_removed: false, blurred: true };
+  });
+  return images.size > 0 ? { ...doc, steps } : doc;
+}
+
+function tellWhatIsLeft(app: App, doc: EditorDoc, view: StepBlurView): void {
+  const { history } = app.stores.versions.get();
+  const phrases = view.rows.flatMap(({ on, texts }) => (on ? texts : []));
+  const notice = [
+    readerNote(view, 'step', (key) => stepNumberIn(doc, key)) ?? [],
+    stillShownNotices(doc, phrases, history ? history.versions.length > 1 : doc.parent_version_id !== null),
+  ]
+    .flat()
+    .join(' ');
+  app.stores.blurs.setNotice(notice);
+  if (notice) app.toast(notice, NOTICE_MS);
+}
+
+async function takeIn(app: App, doc: EditorDoc, view: StepBlurView, images: Map<string, string>): Promise<void> {
+  const { blurs } = app.stores;
+  const written = withCovers(applyTextBlurs(doc, blurs.get().masks), images);
+  blurs.releaseAll();
+  if (written === doc) return;
+  app.editor.overwrite(written);
+  tellWhatIsLeft(app, written, view);
+  if (images.size > 0) await Promise.all(view.rows.map(({ id }) => blurs.sop.apply({ op: 'remove', id })));
+}
+
+/** Gives why they were not written, or null. */
+export async function writeEditorStepBlurs(app: App): Promise<string | null> {
+  const { blurs, openSop } = app.stores;
+  await Promise.all(blurs.sop.operations());
+  if (!blurs.sop.get().view?.rows.some(({ on }) => on)) return null;
+
+  // A save that was on its way may bring other pictures while these are being covered.
+  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+    const { activeDoc: given, openNo } = openSop.get();
+    const view = await viewOnceRead(app);
+    if (openSop.get().openNo !== openNo || !given) return null;
+    if (!view) return STILL_READING;
+    const baked = hasAppliedBlurs(view) ? await answerOf(blurs.sop.bake(), NOT_WRITTEN) : null;
+    const doc = openSop.get().activeDoc;
+    if (openSop.get().openNo !== openNo || !doc) return null;
+    if (!haveSamePictures(given.steps, doc.steps)) continue;
+    if (baked && !baked.ok) return baked.error;
+    await takeIn(app, doc, view, new Map(Object.entries(baked?.images ?? {})));
+    return null;
+  }
+  return NOT_WRITTEN;
+}

@@ -1,0 +1,90 @@
+// Holds a send back while the capture's blurs are not finished, could not be checked, or are damaged.
+
+import { useEffect, useState } from 'react';
+import { failure } from '../../../shared/reply.ts';
+import { useApp } from '../../commands/context.ts';
+import { blurGateMessage, blurGateStep, type GateCase } from '../../rules/blur/sentences.ts';
+import type { BlurGateQuestion } from '../../state/blurs.ts';
+import { Button } from '../../ui/Button.tsx';
+import { Dialog } from '../../ui/Dialog.tsx';
+import { Progress } from '../../ui/Progress.tsx';
+
+const BLUR_GATE_POLL_MS = 400;
+const noReply = () => failure('No reply.');
+
+export default function BlurWaitDialog({ start, answer }: BlurGateQuestion) {
+  const { bridge, clock } = useApp();
+  const [{ shown, waiting }, setCase] = useState<{ shown: GateCase; waiting: boolean }>({
+    shown: start,
+    waiting: false,
+  });
+  const [percent, setPercent] = useState(0);
+  const [discarding, setDiscarding] = useState(false);
+
+  useEffect(() => {
+    if (!waiting) return;
+    const tried = shown === 'unread';
+    let isOver = false;
+    async function poll(asked: boolean) {
+      const reply = isOver ? null : await bridge.stepBlurGate({ reread: asked }).catch(noReply);
+      if (!reply || isOver) return;
+      const step = blurGateStep(reply, { asked, tried });
+      if (step === 'send') return answer('clear');
+      if (step !== 'poll') return setCase({ shown: step, waiting: false });
+      if (reply.ok) setPercent((before) => Math.max(before, reply.pct));
+      clock.after(BLUR_GATE_POLL_MS, () => void poll(false));
+    }
+    void poll(tried);
+    return () => {
+      isOver = true;
+    };
+  }, [waiting, shown, bridge, clock, answer]);
+
+  async function discard() {
+    setDiscarding(true);
+    const reply = await bridge.stepBlurDiscardLost().catch(noReply);
+    setDiscarding(false);
+    if (reply.ok) answer(null);
+  }
+
+  const { title, text } = blurGateMessage(shown, waiting);
+  const mayWait = !waiting && (shown === 'blurring' || shown === 'unread');
+  const buttons = (
+    <>
+      {!mayWait && (
+        <Button data-autofocus disabled={discarding} onClick={() => answer(null)}>
+          Cancel
+        </Button>
+      )}
+      {!waiting && shown !== 'damaged' && <Button onClick={() => answer('anyway')}>Send anyway</Button>}
+      {mayWait && (
+        <Button kind="ink" data-autofocus onClick={() => setCase({ shown, waiting: true })}>
+          Wait
+        </Button>
+      )}
+      {shown === 'damaged' && (
+        <Button kind="destroy" disabled={discarding} onClick={discard}>
+          Discard those blurs
+        </Button>
+      )}
+    </>
+  );
+  return (
+    // A dialog of its own for each case, so that the focus starts on the safe button again.
+    <Dialog
+      key={text}
+      role="alertdialog"
+      title={title}
+      description={text}
+      buttons={buttons}
+      onCancel={() => answer(null)}
+    >
+      {waiting && (
+        <Progress
+          value={percent / 100}
+          label={shown === 'unread' ? 'Reading your screenshots again' : 'Blurring your screenshots'}
+        />
+      )}
+    </Dialog>
+  );
+}

@@ -1,0 +1,96 @@
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import { colorAt, plainPicture } from '../../../test/support/pictures.ts';
+import { lineAt } from '../../../test/support/reading.ts';
+import { boxTexts } from './box-texts.ts';
+import { blurStill, coverExcept } from './hatch.ts';
+import { collectItems, redactSegments, redactText } from './sensitive-values.ts';
+import { greyCopy, patchOf, samePatch } from './spot-carry.ts';
+
+const grey = (level: number, width = 32) => plainPicture({ width, color: `rgb(${level},${level},${level})` });
+
+test('two contents of the same mean colour give the same bytes', async () => {
+  const [paper, input] = await Promise.all([grey(250), plainPicture({ width: 4, height: 4, color: 'black' })]);
+  const withDotAt = (left: number) =>
+    sharp(paper)
+      .composite([{ input, left, top: 4 }])
+      .png()
+      .toBuffer();
+  const [one, other] = await Promise.all(
+    [4, 12].map(async (left) => blurStill(await withDotAt(left), [[2.5, 2, 20, 9]])),
+  );
+  expect(one).toEqual(other);
+});
+
+test.for([
+  [250, 219],
+  [128, 97],
+  [127, 158],
+] as const)('on grey %i the stripes are %i, anchored to the picture', async ([level, stripe]) => {
+  const covered = await blurStill(await grey(level), [[3, -5, 100, 10]]);
+  const reds = await Promise.all(
+    [
+      [2, 0],
+      [3, 0],
+      [4, 0],
+      [10, 0],
+      [9, 1],
+      [10, 10],
+    ].map(([x = 0, y = 0]) => colorAt(covered, x, y)),
+  );
+  expect(reds.map(([red]) => red)).toEqual([level, stripe, level, stripe, stripe, level]);
+});
+
+test('a cover is opaque on a clear picture, and one beside the picture changes nothing', async () => {
+  const clear = await sharp(await grey(9))
+    .ensureAlpha(0)
+    .png()
+    .toBuffer();
+  expect((await sharp(await blurStill(clear, [[0, 0, 32, 18]])).stats()).isOpaque).toBe(true);
+  expect(await blurStill(clear, [[40, 0, 5, 5]])).toBe(clear);
+});
+
+test('all but the kept regions is covered', async () => {
+  const covered = await coverExcept(await grey(250), [
+    [10, 0, 4, 4],
+    [0, 0, 1, 9],
+  ]);
+  expect([(await colorAt(covered, 10, 0))[0], (await colorAt(covered, 0, 0))[0]]).toEqual([250, 219]);
+});
+
+test('a value is found on screens and across segments, and taken out of what was said', () => {
+  const segments = ['my name is John', 'Smith and'].map((text, at) => ({ text, start: at, end: at + 1 }));
+  const screens = [9, 4].map((t) => ({ t, lines: [lineAt('Dear John Smith', 0, 50), lineAt('John')] }));
+  const items = collectItems({ screens, segments, custom: ['John Smith', 'JOHN  SMITH ', 'x', 'nobody'] });
+  const boxes = [[46, 46, 108, 28]];
+  expect(items).toMatchObject([
+    {
+      text: 'John Smith',
+      firstT: 4,
+      said: 2,
+      frames: [
+        { t: 4, boxes },
+        { t: 9, boxes },
+      ],
+    },
+  ]);
+  expect(redactSegments(segments, items).map(({ text }) => text)).toEqual(['my name is [redacted]', '[redacted] and']);
+  expect(redactText('Call ACME, acmes!', ['Acme', 'red'])).toBe('Call [redacted], [redacted]s!');
+});
+
+test.for([
+  ['the words inside it', [45, 0, 110, 20], ['John Smith']],
+  ['not the sliver of the next line', [0, 0, 150, 26], ['Dear John Smith']],
+  ['each line once, the longest first', [0, 0, 200, 70], ['Order number 4711', 'Dear John Smith']],
+  ['no word that is half inside', [0, 0, 20, 20], []],
+] as const)('a box gives %s', ([, box, texts]) => {
+  const lines = [lineAt('Dear John Smith'), lineAt('Order number 4711', 0, 22), lineAt('DEAR JOHN SMITH', 0, 44)];
+  expect(boxTexts({ lines }, [...box]).map(({ text }) => text)).toEqual(texts);
+});
+
+test('two places look the same up to six grey levels, on pictures of one size', async () => {
+  const patch = async (level: number, width?: number) =>
+    patchOf(await greyCopy(await grey(level, width)), [2, 2, 20, 9]);
+  const [own, ...others] = await Promise.all([patch(100), patch(105), patch(107), patch(100, 33)]);
+  expect(others.map((other) => samePatch(own ?? null, other))).toEqual([true, false, false]);
+});

@@ -1,0 +1,227 @@
+import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import sharp from 'sharp';
+import { describe, expect, test } from 'vitest';
+import { asDataUrl, secretPicture, startBlurs } from '../../../test/support/blur-rig.ts';
+import { hasRedPixel } from '../../../test/support/exported-files.ts';
+import { plainPicture } from '../../../test/support/pictures.ts';
+import { seeded } from '../../../test/support/seeded.ts';
+import { putFiles } from '../../../test/support/temp-folder.ts';
+import { loadableUrl } from '../../shared/page-address.ts';
+import type { Rect } from '../../shared/rects.ts';
+import { captureWithoutUsed } from '../capture/session/sessions.ts';
+
+type Rig = ReturnType<typeof startBlurs>;
+
+const OVER_SECRET: Rect = [0.08, 0.15, 0.25, 0.3];
+const boxOn = (key: string, mode: 'here' | 'everywhere' = 'everywhere') =>
+  ({ op: 'box', key, mode, box: OVER_SECRET }) as const;
+const redIn = (pictures: Buffer[]) => Promise.all(pictures.map(hasRedPixel));
+const untilGate = (rig: Rig, state: string) => expect.poll(rig.gateState).toBe(state);
+
+async function capturing(keys: string[], mood: Rig['reader']['mood'] = 'reads') {
+  const rig = startBlurs();
+  rig.reader.mood = mood;
+  for (const key of keys) await rig.shoot(key);
+  await rig.capture.open();
+  await rig.capture.give();
+  return rig;
+}
+
+function restart(rig: Rig): Rig {
+  rig.shutDown();
+  return startBlurs(rig.home);
+}
+
+describe('a capture', () => {
+  test('is held until it is covered; after a restart it leaves unread, and a later frame is covered too', async () => {
+    let rig = await capturing(['a', 'b']);
+    await rig.capture.op(boxOn('a'));
+    expect(rig.gate.submitTicket({ anyway: false })).toMatchObject({ held: { blurring: true } });
+    await untilGate(rig, 'clear');
+    expect((await rig.capture.view()).rows).toMatchObject([{ label: 'Acme', steps: ['a', 'b'] }]);
+
+    rig = restart(rig);
+    expect([await rig.gateState(), rig.reader.reads]).toEqual(['clear', 0]);
+    await rig.shoot('c');
+    expect(await rig.gateState()).toBe('blurring');
+    await untilGate(rig, 'clear');
+    expect(await redIn(rig.toSend())).toEqual([false, false, false]);
+
+    await rig.capture.op({ op: 'eye', id: 'b1', on: false });
+    expect([await rig.gateState(), ...(await redIn(rig.toSend()))]).toEqual(['clear', true, true, true]);
+    expect(readdirSync(rig.home).filter((name) => name.includes('cover'))).toEqual([]);
+  });
+
+  test.for([
+    ['reads', 1],
+    ['blank', 2],
+  ] as const)('keeps its other covers when the screenshot with the box goes (the reader %s)', async ([mood, rows]) => {
+    const reading = Promise.withResolvers<void>();
+    const rig = startBlurs();
+    Object.assign(rig.reader, { mood, before: () => reading.promise });
+    for (const key of ['a', 'b', 'c']) await rig.shoot(key);
+    await rig.capture.open();
+    await rig.capture.give();
+    await rig.capture.op(boxOn('a'));
+    rig.remove('a');
+    const taken = rig.capture.give();
+    reading.resolve();
+    await taken;
+    await untilGate(rig, 'clear');
+    expect([(await rig.capture.view()).rows.length, ...(await redIn(rig.toSend()))]).toEqual([rows, false, false]);
+  });
+
+  test('that a build has used in part keeps what the used frames’ boxes hid', async () => {
+    const rig = await capturing(['a', 'b']);
+    await rig.capture.op(boxOn('a'));
+    await untilGate(rig, 'clear');
+    const left = captureWithoutUsed(rig.store.read(), new Set([path.join(rig.home, 'a.png')]));
+    expect(left?.blurs).toMatchObject([{ kind: 'text', text: 'Acme', places: { b: [expect.anything()] } }]);
+  });
+
+  test('with a reader that is down is covered where the box was drawn, and everywhere once it reads', async () => {
+    const rig = await capturing(['a', 'b'], 'down');
+    await rig.capture.op(boxOn('a'));
+    await untilGate(rig, 'unread');
+    expect([rig.reader.reads, ...(await redIn(rig.toSend()))]).toEqual([1, false, true]);
+    expect(await rig.capture.view()).toMatchObject({ down: true, unread: ['a', 'b'] });
+
+    const issued = rig.gate.submitTicket({ anyway: true });
+    if ('held' in issued) throw new Error(issued.held.error);
+    expect(rig.gate.ticketHeld(issued.ticket)).toBeNull();
+    await rig.shoot('c');
+    expect(rig.gate.ticketHeld(issued.ticket)).toMatchObject({ blurring: true });
+
+    rig.reader.mood = 'reads';
+    await rig.ask('step-blur-gate', { reread: true });
+    await untilGate(rig, 'clear');
+    expect(await redIn(rig.toSend())).toEqual([false, false, false]);
+    rig.store.reset();
+    expect(rig.gate.ticketHeld(issued.ticket)?.error).toMatch(/^The capture changed/);
+    await expect.poll(() => readdirSync(path.join(rig.home, 'blur'))).toEqual([]);
+  });
+
+  test('with damaged blurs is never sent until the loss is accepted, and keeps the covers it had', async () => {
+    let rig = await capturing(['a']);
+    await rig.capture.op(boxOn('a', 'here'));
+    await untilGate(rig, 'clear');
+    rig = restart(rig);
+    rig.store.write({ ...rig.store.read(), blurs: [{ id: 'B1' }] });
+    expect(rig.gate.submitTicket({ anyway: true })).toMatchObject({ held: { blursDamaged: true } });
+    await rig.ask('step-blur-discard-lost');
+    await rig.capture.give();
+    expect([await rig.gateState(), ...(await redIn(rig.toSend()))]).toEqual(['clear', false]);
+  });
+
+  test.for([1, 2, 3, 4])('never leaves uncovered, whatever happens in whatever order (%i)', async (seed) => {
+    const random = seeded(seed);
+    const pick = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)];
+    let rig = await capturing(['k0']);
+    await rig.capture.op(seed % 2 ? { op: 'text', text: 'acme' } : boxOn('k0'));
+    await untilGate(rig, 'clear');
+    const keys = () => rig.store.read().frames.map((frame) => path.basename(frame.image_path, '.png'));
+    const blocked = Array.from({ length: 3 }, (_, at) => `.png.cover-${at + 2}.png`);
+    const events: ((turn: number) => unknown)[] = [
+      (turn) => rig.shoot(`k${turn}`),
+      async (turn) => {
+        await rig.shoot(`k${turn}`);
+        for (const ending of blocked) mkdirSync(path.join(rig.home, `k${turn}${ending}`));
+      },
+      () => keys().length > 1 && rig.remove(pick(keys()) ?? ''),
+      () => Object.assign(rig.reader, { mood: pick(['reads', 'reads', 'fails', 'down']) }),
+      () => rig.capture.op(boxOn(pick(keys()) ?? '', 'here')),
+      () => rmSync(pick(rig.store.read().frames)?.blurred_image_path ?? path.join(rig.home, 'none'), { force: true }),
+      () => rig.ask('step-blur-gate', { reread: true }),
+      () => {
+        rig = restart(rig);
+      },
+    ];
+    for (let turn = 1; turn <= 25; turn++) {
+      await pick(events)?.(turn);
+      if ('ticket' in rig.gate.submitTicket({ anyway: false })) expect(await redIn(rig.toSend())).not.toContain(true);
+      await new Promise((resolve) => setTimeout(resolve, random() * 30));
+    }
+    rig.reader.mood = 'reads';
+    await expect
+      .poll(() => rig.ask('step-blur-gate', { reread: true }), { timeout: 25_000 })
+      .toMatchObject({ state: 'clear' });
+    expect(await redIn(rig.toSend())).not.toContain(true);
+  });
+});
+
+describe('the pictures of an SOP', () => {
+  async function editing(photos: unknown[], rig = startBlurs()) {
+    await rig.sop.open();
+    await rig.sop.give(photos);
+    await expect.poll(rig.sop.view).toMatchObject({ reading: false });
+    async function baked() {
+      await expect.poll(rig.sop.view).toMatchObject({ reading: false });
+      const reply = await rig.sop.bake();
+      return Object.values((reply.ok && reply.images) || {}).map((url) =>
+        Buffer.from(url.split(',')[1] ?? '', 'base64'),
+      );
+    }
+    return { ...rig, baked };
+  }
+
+  test('that can’t be opened are named, not left out', async () => {
+    const rig = startBlurs();
+    const src = asDataUrl(await secretPicture());
+    putFiles(rig.home, { 'known.png': await secretPicture() });
+    const gif = `data:image/gif;base64,${(await plainPicture({ format: 'gif' })).toString('base64')}`;
+    const given = { file: loadableUrl('ostrel://frame/known'), gif, outside: 'ostrel://frame/%2Fetc', 'odd id': src };
+    await editing(
+      Object.entries(given).map(([key, src]) => ({ key, src })),
+      rig,
+    );
+    expect(await rig.sop.view()).toMatchObject({ total: 4, read: 4, unread: ['gif', 'outside', 'odd id'] });
+  });
+
+  test('take their covers along through a half turn that only the page can tell, and back', async () => {
+    const upright = await secretPicture();
+    const rig = startBlurs();
+    rig.reader.mood = 'blank';
+    const { sop, baked } = await editing([{ key: 's', src: asDataUrl(upright) }], rig);
+    await sop.op(boxOn('s', 'here'));
+    for (const [degrees, turned] of [
+      [180, 2],
+      [0, undefined],
+      [90, 1],
+    ]) {
+      await sop.give([
+        { key: 's', src: asDataUrl(degrees ? await sharp(upright).rotate(degrees).toBuffer() : upright), turned },
+      ]);
+      expect(await redIn(await baked())).toEqual([false]);
+    }
+  });
+
+  test('one place is switched off and on again; baking drops the clear copy from the cache', async () => {
+    const png = await secretPicture();
+    const { sop, baked, pictures } = await editing(['s', 't'].map((key) => ({ key, src: asDataUrl(png) })));
+    const forgotten: string[] = [];
+    const { forget } = pictures;
+    pictures.forget = (key) => forget(key).then(() => void forgotten.push(key));
+    await sop.op({ op: 'text', text: 'acme' });
+    const place = { id: 'b1', key: 't', box: (await sop.view()).covers.t?.[0]?.box ?? OVER_SECRET };
+    await sop.op({ op: 'remove-at', ...place });
+    expect(await baked()).toHaveLength(1);
+    await sop.op({ op: 'restore-at', ...place });
+    expect(await redIn(await baked())).toEqual([false, false]);
+    expect(forgotten).toHaveLength(3);
+  });
+
+  test.for([
+    [{ op: 'text', text: ' a ' }, 'Type at least two letters or digits.'],
+    [{ op: 'text', text: 'x'.repeat(201) }, 'No more than 200 characters.'],
+    [{ op: 'box', key: '__proto__' }, 'Unknown step.'],
+    [{ op: 'box', key: 's', box: [0, 0, 2.5, 1] }, 'Draw a box on the photo.'],
+    [{ op: 'box', key: 's', box: [0, 0, 0.0001, 1] }, 'Draw a bigger box.'],
+    [{ op: 'remove', id: 'b9' }, 'That blur is not here any more.'],
+    [{ op: 'close' }, 'Unknown blur action.'],
+    [{ op: 'reread', scope: 'capture' }, 'The blur session is not open.'],
+  ] as const)('refuse %j', async ([op, error]) => {
+    const { ask } = await editing([{ key: 's', src: asDataUrl(await secretPicture()) }]);
+    expect(await ask('step-blur-op', { scope: 'sop', ...op })).toEqual({ ok: false, error });
+  });
+});

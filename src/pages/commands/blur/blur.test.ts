@@ -1,0 +1,157 @@
+import { expect, test } from 'vitest';
+import { editing } from '../../../../test/support/pages/editing.ts';
+import type { FakeMain } from '../../../../test/support/pages/fake-main.ts';
+import { failure } from '../../../shared/reply.ts';
+import type { BlurRow, StepBlurView } from '../../../shared/requests/step-blur.ts';
+import { mergeBlurRows } from '../../rules/blur/rows.ts';
+import { readerNote } from '../../rules/blur/sentences.ts';
+import { holdsUnsavedWork } from '../../state/open-sop/open-sop.ts';
+import { runBuild } from '../capture/build.ts';
+import { reprocessSop, startAddWithAi } from '../capture/resubmit.ts';
+import { doneEditing } from '../edit.ts';
+import { settleOpenSop } from '../leave.ts';
+import { openSop } from '../open.ts';
+import { followBlurs } from './follow.ts';
+import { holdTextBlur, undoWithBlurs } from './panel.ts';
+
+const COVERED = 'data:image/png;base64,Y292ZXJlZA==';
+const ACME: BlurRow = {
+  ...{ id: 'b1', kind: 'text', mode: 'everywhere', label: 'Acme', texts: ['Acme'] },
+  ...{ on: true, steps: ['step-1'], matching: false, pending: null },
+};
+const viewWith = (more: Partial<StepBlurView>): StepBlurView => ({
+  ...{ total: 1, read: 1, loading: false, load: { done: 2, of: 2 }, down: false, downReason: '', reading: false },
+  ...{ unread: [], keys: ['step-1'], rows: [], covers: {}, sigs: {}, baked: 0, ...more },
+});
+
+/** An SOP in the editor, with "Acme" blurred on its first step. */
+async function blurring(facts: Parameters<typeof editing>[0] = {}) {
+  const view = viewWith({ rows: [ACME] });
+  function answerBlurs(main: FakeMain) {
+    main.answer('step-blur-open', () => ({ ok: true }));
+    main.answer('step-blur-state', () => ({ ok: true, ...view }));
+    main.answer('step-blur-bake', () => ({ ok: true, images: { 'step-1': COVERED } }));
+    main.answer('step-blur-op', ({ op }) => {
+      if (op === 'remove') view.rows = [];
+      return { ok: true };
+    });
+  }
+  const rig = await editing({ steps: ['Call Acme.', 'Rinse.'], ...facts }, answerBlurs);
+  await doneEditing(rig.app);
+  followBlurs(rig.app);
+  await openSop(rig.app, 'vat');
+  await rig.clock.advance(0);
+  const edit = rig.app.editor.operations(rig.state().openNo);
+  const hold = () => holdTextBlur(rig.app, { ...ACME, sopId: 'b1' });
+  return { ...rig, view, edit, hold };
+}
+
+test('no autosave writes a blur; settling does, after a pending turn, and leaves nothing to undo into', async () => {
+  const { app, main, clock, edit, state, saves, hold, toasts } = await blurring({ parent_version_id: 'older' });
+  expect(holdsUnsavedWork(state())).toBe(true);
+  hold();
+  edit.patchDoc({ overview: 'New.' });
+  await clock.advance(1000);
+  expect(JSON.stringify(saves())).toMatch(/Call Acme/);
+
+  const turned = 'data:image/png;base64,dHVybmVk';
+  const stop = app.stores.openSop.registerFlush(() => {
+    stop();
+    app.stores.blurs.tellTurn(turned, 2);
+    edit.patchStep('step-1', { image_data: turned, replaces_photo: true });
+  });
+  expect(await settleOpenSop(app)).toBe(true);
+  expect(main.calls('step-blur-photos').flatMap(([{ photos }]) => photos)).toContainEqual({
+    key: 'step-1',
+    src: turned,
+    turned: 2,
+  });
+  const last = JSON.stringify(saves().at(-1));
+  expect([COVERED, '"blurred":true', 'Call █████.', 'Acme'].map((text) => last.includes(text))).toEqual([
+    true,
+    true,
+    true,
+    false,
+  ]);
+  expect([edit.undo(), holdsUnsavedWork(state())]).toEqual([false, false]);
+  expect(toasts.join()).toContain('Earlier versions still show what you blurred.');
+});
+
+test('Undo takes back a replacement before the edit that came before it, and after one that came after', async () => {
+  const { app, edit, hold, state } = await blurring();
+  edit.patchDoc({ overview: 'First.' });
+  hold();
+  edit.patchDoc({ overview: 'Second.' });
+  const undo = () => {
+    undoWithBlurs(app, edit);
+    return [state().activeDoc?.overview, app.stores.blurs.get().masks.size];
+  };
+  expect([undo(), undo()]).toEqual([
+    ['First.', 1],
+    ['First.', 0],
+  ]);
+});
+
+test.for<[string, (rig: Awaited<ReturnType<typeof blurring>>) => unknown, string]>([
+  ['baking fails', ({ main }) => main.answer('step-blur-bake', () => failure('No room.')), 'No room.'],
+  ['reading never ends', ({ view }) => Object.assign(view, { read: 0 }), 'Still reading the steps.'],
+])('when %s the road stops, also for whoever gives the blurs up', async ([, spoil, sentence]) => {
+  const rig = await blurring();
+  spoil(rig);
+  const settled = settleOpenSop(rig.app);
+  await rig.clock.advance(31_000);
+  expect(rig.app.stores.dialogs.get().questions[0]?.request.description).toContain(sentence);
+  await rig.answer('confirm');
+  expect(await settled).toBe(false);
+});
+
+test('a state request that fails counts as the last view', async () => {
+  const { app, main, saves } = await blurring();
+  main.answer('step-blur-state', () => failure('Gone.'));
+  await doneEditing(app);
+  expect(JSON.stringify(saves().at(-1))).toContain(COVERED);
+});
+
+test('Reprocess first writes what was blurred in Capture Mode, and stands on that file', async () => {
+  const { app, main, view, clock, answer, saves, state } = await blurring();
+  view.rows = [];
+  await clock.advance(700);
+  await startAddWithAi(app);
+  view.rows = [ACME];
+  await clock.advance(700);
+  void reprocessSop(app);
+  await answer('confirm');
+  expect(JSON.stringify(saves().at(-1))).toContain(COVERED);
+  expect(main.calls('document-merge-content')).toMatchObject([[{ basedOn: state().activeDoc?.updated_at }]]);
+});
+
+test.for([
+  ['anyway', [false, true], ''],
+  [null, [false], 'Not sent.'],
+] as const)('a build that is held back asks, and after %s sends %j', async ([answer, expected, toast]) => {
+  const { app, main, clock, toasts } = await editing();
+  main.answer('step-blur-gate', () => ({ ok: true, state: 'blurring', pct: 3 }));
+  const sent: boolean[] = [];
+  async function send(anyway: boolean) {
+    sent.push(anyway);
+    return anyway ? ({ ok: true } as const) : { ...failure('Held.'), blurring: true };
+  }
+  void runBuild(app, { send, crashed: '', showsCards: false, sendsCapture: true });
+  await clock.advance(0);
+  app.stores.blurs.get().gateQuestion?.answer(answer);
+  await clock.advance(0);
+  expect([sent, toasts.join()]).toEqual([expected, toast]);
+});
+
+test('one text in the capture and in the SOP is one row', () => {
+  const rows = mergeBlurRows([{ ...ACME, steps: ['shot'] }], [{ ...ACME, id: 'b7', label: 'ACME' }], ['Bolt']);
+  expect(rows).toMatchObject([{ capId: 'b1', sopId: 'b7', steps: ['shot', 'step-1'] }, { queued: 'Bolt' }]);
+});
+
+test.for([
+  [{ unread: [...'abcdefghi'] }, 'Steps 1, 2, 3, 4, 5, 6, 7, 8 and 1 more weren’t read, so'],
+  [{ unread: ['z'], down: true }, 'The text reader stopped partway. 1 step wasn’t read, so'],
+  [{ unread: [...'abcdefghijkl'], down: true }, 'Couldn’t read the steps, so a blur covers only where you draw it.'],
+])('the panel names what was not read: %j', ([more, begins]) => {
+  expect(readerNote(viewWith({ total: 12, keys: [...'abcdefghijkl'], ...Object(more) }), 'step')).toContain(begins);
+});

@@ -1,6 +1,6 @@
 // Takes the phrases of a blur out of a text.
 
-import { countLettersAndDigits, findAll, replaceRanges } from './find-words.ts';
+import { countLettersAndDigits, findSpoken, replaceRanges } from './find-words.ts';
 
 export const BLUR_MASK = '█████';
 
@@ -10,8 +10,11 @@ export function blurPhraseList(phrases: readonly string[]): string[] {
   return [...new Set(usable)].sort((a, b) => b.length - a.length);
 }
 
-/** The text with each whole-word occurrence masked, and how many those were. */
-export function maskBlurPhrases(text: string, phrases: readonly string[], find = findAll) {
+/**
+ * The text with each whole-word occurrence masked, and how many those were.
+ * A phrase that was read on a picture may have lost its spaces, so it is found as in speech.
+ */
+export function maskBlurPhrases(text: string, phrases: readonly string[], find = findSpoken) {
   let hits = 0;
   const masked = blurPhraseList(phrases).reduce((result, phrase) => {
     const ranges = find(result, phrase, true);

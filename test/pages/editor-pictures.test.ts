@@ -42,7 +42,7 @@ test('Back waits for a photo that is still being read', async () => {
   await page.evaluate(() => {
     const read = FileReader.prototype.readAsDataURL;
     FileReader.prototype.readAsDataURL = function (blob) {
-      addEventListener('drive-answers', () => read.call(this, blob));
+      addEventListener('drive-answers', () => read.call(this, blob), { once: true });
     };
   });
   await drop(zoneOf(step(1)), [LIST]);

@@ -5,6 +5,7 @@ import path from 'node:path';
 import sharp from 'sharp';
 import { onTestFinished } from 'vitest';
 import { createSessionStore } from '../../src/main/capture/session/session-store.ts';
+import { createFrameCache } from '../../src/main/pictures/frame-cache.ts';
 import { createStepBlurs } from '../../src/main/privacy/step-blur.ts';
 import { downReading, failedReading } from '../../src/main/text-reading/readings.ts';
 import { systemClock } from '../../src/shared/clock.ts';
@@ -12,7 +13,7 @@ import type { ScreenReading } from '../../src/shared/reading.ts';
 import type { Rect } from '../../src/shared/rects.ts';
 import type { BlurScope, StepBlurOp } from '../../src/shared/requests/step-blur.ts';
 import { fakeGate } from './fake-gate.ts';
-import { testPictures } from './pictures.ts';
+import { decodeInProcess } from './pictures.ts';
 import { lineAt } from './reading.ts';
 import { pngPicture } from './sop-package.ts';
 import { putFiles, tempFolder } from './temp-folder.ts';
@@ -48,7 +49,12 @@ export function startBlurs(home = tempFolder()) {
 
   const store = createSessionStore(path.join(home, 'state.json'));
   const { guardedHandle, ask } = fakeGate();
-  const pictures = testPictures();
+  const pictures = createFrameCache({
+    dir: path.join(home, 'cache'),
+    decode: decodeInProcess,
+    progress() {},
+    print() {},
+  });
   const blurs = createStepBlurs({
     ...{ store, guardedHandle, pictures, clock: systemClock, log() {}, scratchRoot: path.join(home, 'blur') },
     makeReader: () => ({ read: (files) => Promise.all(files.map(readOne)), close() {} }),

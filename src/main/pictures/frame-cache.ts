@@ -2,6 +2,7 @@
 
 import { readFile } from 'node:fs/promises';
 import { errorMessage } from '../../shared/errors.ts';
+import { digestOfBytes } from '../kit/file-digest.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import { createCacheFolder } from './cache-folder.ts';
 import { sniffImageType } from './picture-type.ts';
@@ -20,11 +21,6 @@ export interface FrameCacheDeps {
 
 export type Pictures = ReturnType<typeof createFrameCache>;
 
-/** Off the main thread: a photo takes longer to hash than a click may wait. */
-async function keyOf(bytes: Uint8Array): Promise<string> {
-  return Buffer.from(await crypto.subtle.digest('SHA-256', new Uint8Array(bytes))).toString('hex');
-}
-
 export function createFrameCache({ dir, decode, progress, print, maxBytes = CACHE_MAX_BYTES }: FrameCacheDeps) {
   const folder = createCacheFolder(dir, maxBytes);
   const underWay = new Map<string, Promise<Buffer>>();
@@ -34,7 +30,7 @@ export function createFrameCache({ dir, decode, progress, print, maxBytes = CACH
     const kept = await folder.read(key);
     if (kept) return kept;
     const clean = await reencode(bytes, sniffImageType(bytes) === 'jpeg' ? 'jpeg' : 'png', { ...options, decode });
-    const cleanKey = await keyOf(clean);
+    const cleanKey = await digestOfBytes(clean);
     // Whoever has signed out meanwhile must not find their pictures back in the folder.
     if (began !== generation) return clean;
     await folder
@@ -47,7 +43,7 @@ export function createFrameCache({ dir, decode, progress, print, maxBytes = CACH
   async function sanitizeImage(bytes: Uint8Array, options: DecodeOptions = {}): Promise<Buffer> {
     if (!sniffImageType(bytes)) throw pictureError(NOT_ACCEPTED);
     const began = generation;
-    const key = await keyOf(bytes);
+    const key = await digestOfBytes(bytes);
     const cleaning = underWay.get(key) ?? findOrClean(bytes, key, began, options).finally(() => underWay.delete(key));
     underWay.set(key, cleaning);
     return cleaning;
@@ -57,7 +53,7 @@ export function createFrameCache({ dir, decode, progress, print, maxBytes = CACH
   async function prewarm(pictures: readonly Uint8Array[]): Promise<void> {
     const work = new Map<string, Uint8Array>();
     for (const bytes of pictures.filter(({ length }) => length > 0)) {
-      const key = await keyOf(bytes);
+      const key = await digestOfBytes(bytes);
       if (!(await folder.has(key))) work.set(key, bytes);
     }
     for (const [at, bytes] of [...work.values()].entries()) {
@@ -74,7 +70,7 @@ export function createFrameCache({ dir, decode, progress, print, maxBytes = CACH
   /** Drops the cleaned copy of the picture whose bytes have this SHA-256. */
   async function forget(key: string): Promise<void> {
     const kept = await folder.read(key);
-    if (kept) await folder.remove([key, await keyOf(kept)]);
+    if (kept) await folder.remove([key, await digestOfBytes(kept)]);
   }
 
   return {

@@ -198,17 +198,16 @@ describe('the pictures of an SOP', () => {
 
   test('one place is switched off and on again; baking drops the clear copy from the cache', async () => {
     const png = await secretPicture();
-    const { sop, baked, pictures } = await editing(['s', 't'].map((key) => ({ key, src: asDataUrl(png) })));
-    const forgotten: string[] = [];
-    const { forget } = pictures;
-    pictures.forget = (key) => forget(key).then(() => void forgotten.push(key));
+    const { sop, baked, pictures, home } = await editing(['s', 't'].map((key) => ({ key, src: asDataUrl(png) })));
+    await pictures.sanitizeImage(png);
+    expect(readdirSync(path.join(home, 'cache'))).not.toEqual([]);
     await sop.op({ op: 'text', text: 'acme' });
     const place = { id: 'b1', key: 't', box: (await sop.view()).covers.t?.[0]?.box ?? OVER_SECRET };
     await sop.op({ op: 'remove-at', ...place });
     expect(await baked()).toHaveLength(1);
     await sop.op({ op: 'restore-at', ...place });
     expect(await redIn(await baked())).toEqual([false, false]);
-    expect(forgotten).toHaveLength(3);
+    expect(readdirSync(path.join(home, 'cache'))).toEqual([]);
   });
 
   test.for([

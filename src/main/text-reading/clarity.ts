@@ -1,5 +1,6 @@
 // Whether a picture was crisp enough for its reading to be trusted. Runs in the reader's own process.
 
+import { sum } from '../../shared/numbers.ts';
 import type { ScreenClarity, TextLine } from '../../shared/reading.ts';
 import { pixelRect, type Rect, shareInside } from '../../shared/rects.ts';
 import type { Rgb } from './rgb.ts';
@@ -27,7 +28,6 @@ const PLANES: Plane[] = [
 ];
 
 const charactersOf = ({ text }: TextLine) => text.match(/[A-Za-z0-9]/g)?.length ?? 0;
-const sum = (numbers: number[]) => numbers.reduce((total, number) => total + number, 0);
 
 function percentile(histogram: Uint32Array, entries: number): number {
   let seen = 0;

@@ -1,4 +1,5 @@
-import { readdirSync, rmSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { expect, test } from 'vitest';
 import { startCapture } from '../../../../test/support/capture-room.ts';
 import { sopsIn } from '../../../../test/support/documents-room.ts';
@@ -71,4 +72,17 @@ test('uploaded pictures go by their names, and one that cannot be read is named'
   expect(buildFolders(rig)).toEqual([]);
   await rig.ask('capture-upload-images', { files });
   expect((await stepsIn(rig)).map((step) => step.instruction)).toEqual(['a.png', 'b.png']);
+});
+
+test('a window’s title is left out beside a cover, and elsewhere goes without the words that are blurred', async () => {
+  const rig = await startCapture();
+  await rig.session('', '');
+  const file = path.join(rig.home, 'capture_state.json');
+  const state = JSON.parse(readFileSync(file, 'utf8'));
+  Object.assign(state.frames[0], { window_title: 'Under the box', blurred_image_path: state.frames[0].image_path });
+  Object.assign(state.frames[1], { window_title: 'Order of Acme Ltd' });
+  writeFileSync(file, JSON.stringify({ ...state, blurs: [{ id: 'b1', kind: 'text', text: 'AcmeLtd' }] }));
+  await rig.ask('capture-submit', { blurAnyway: true });
+  const written = (await stepsIn(rig)).map((step) => step.instruction);
+  expect(written).toEqual([expect.not.stringContaining('Under'), expect.stringContaining('Order of █████')]);
 });

@@ -6,6 +6,7 @@ import path from 'node:path';
 import { blursWithout } from '../../../shared/blurs.ts';
 import type { Clock } from '../../../shared/clock.ts';
 import { errorMessage } from '../../../shared/errors.ts';
+import { digestOfBytes } from '../../kit/file-digest.ts';
 import { createLocks } from '../../kit/locks.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { greyCopy } from '../spot-carry.ts';
@@ -33,10 +34,6 @@ export interface IntakeDeps {
   retryMs: readonly number[];
   clock: Clock;
   log: LogLine;
-}
-
-async function digestOf(bytes: Uint8Array): Promise<string> {
-  return Buffer.from(await crypto.subtle.digest('SHA-256', new Uint8Array(bytes))).toString('hex');
 }
 
 export function createIntake(state: SessionState, queue: ReadingQueue, deps: IntakeDeps) {
@@ -67,7 +64,7 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     if (held && name !== undefined && names.get(held) === name) return held;
     try {
       const bytes = await load();
-      const digest = await digestOf(bytes);
+      const digest = await digestOfBytes(bytes);
       const photo = held?.digest === digest ? held : await copyOf(key, bytes, digest);
       names.set(photo, name);
       return photo;

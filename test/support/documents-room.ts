@@ -5,6 +5,8 @@ import path from 'node:path';
 import { ownerKeysFor } from '../../src/main/accounts/sign-in/arrivals-owner.ts';
 import { createDocuments } from '../../src/main/documents/documents.ts';
 import type { Duplicates } from '../../src/main/duplicates/duplicates.ts';
+import type { EventLog } from '../../src/main/event-log/event-log.ts';
+import type { Shadow } from '../../src/main/event-log/shadow/shadow.ts';
 import type { Listener } from '../../src/main/gate/ipc-guard.ts';
 import { decide, type WriteGuardDeps, withWriteGuard } from '../../src/main/gate/write-guard.ts';
 import type { WritePolicy } from '../../src/main/gate/write-route.ts';
@@ -44,13 +46,15 @@ interface RoomOptions extends Partial<Switches> {
   home: string;
   user?: string;
   clock?: Clock;
+  eventLog?(): EventLog;
+  shadow?: Pick<Shadow, 'saveOpinion' | 'writeOpinions'>;
 }
 
 const noDecoder = () => Promise.reject(new Error('There is no decoder here.'));
 const noModel = () => Promise.reject(new Error('There is no AI service here.'));
 
 /** Starts as the program does: wipe, index, rescue. Starting one again on the same folders is a restart. */
-export async function startRoom({ home, user = 'Ann', clock = systemClock, ...given }: RoomOptions) {
+export async function startRoom({ home, user = 'Ann', clock = systemClock, eventLog, shadow, ...given }: RoomOptions) {
   const root = path.join(home, 'library');
   const userDataDir = path.join(home, user);
   const workingDir = path.join(userDataDir, 'working');
@@ -87,6 +91,7 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, ...gi
     getCapabilities: capabilities,
     draftState: (slug) => documents.draftState(slug),
     route: () => ({ policy: set.policy, library: { entry: null, registration: 'member-of-owner', userId: null } }),
+    opinions: shadow?.writeOpinions,
     log,
   };
   const guardedHandle = withWriteGuard(register as (channel: string, listener: Listener) => void, guard);
@@ -104,6 +109,7 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, ...gi
     ...shared,
     waitingProposals: () => review.waitingProposals(),
     approvals: { wasApproved: (id) => review.wasApproved(id), trash },
+    onSopMoved: (pkg) => versions.recordMove(pkg),
     resolvePackage: (token) => documents.resolveExistingPackage(token),
     underLineageLock: (lineageId, work) => documents.lineageLocks.run(lineageId, work),
   });
@@ -118,6 +124,9 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, ...gi
     decide: (channel, payload) => decide(channel, payload, guard),
     pruneDuplicateRecords: async (lineageId) =>
       set.duplicates?.pruneLineage(lineageId) ?? { verdicts: 0, crossrefs: 0, explains: 0 },
+    onNewSop: (pkg) => versions.recordNewSop(pkg),
+    onSopDeleted: async (lineageId) => eventLog?.().record('doc-deleted', { lineageId }),
+    saveOpinion: shadow?.saveOpinion,
     backfillHistory: (manifest, pkg) => versions.backfillHistory(manifest, pkg),
   });
   const ai = { messages: { create: (request: MessageRequest) => set.model(request) } };
@@ -133,6 +142,8 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, ...gi
     files,
     clock,
     review: () => review.forVersions,
+    record: eventLog && ((event, payload) => eventLog().record(event, payload)),
+    mintMergeRecord: eventLog && ((merge) => eventLog().mint('lineage-merged', merge)),
   });
   const ownerKeys = (salt: string | null) => ownerKeysFor({ userId: user, salt });
   const review: Review = createReview({

@@ -17,7 +17,7 @@ export interface EventLogDeps extends UpkeepDeps {
   clock: Pick<Clock, 'after'>;
 }
 
-/** A merge waits for one mint and two appends, which is the most that any operation does: a second in all. */
+/** A merge waits longest of all operations, for one mint and two appends: a second in all. */
 const PATIENCE_MS = Object.freeze({ mint: 600, append: 200, settle: 5000 });
 
 export function createEventLog(deps: EventLogDeps) {

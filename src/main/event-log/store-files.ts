@@ -74,7 +74,9 @@ export async function readStoredText(
     if (!found.isFile()) return refused('confinement');
     if (found.size > MAX_JSON_FILE_BYTES) return refused('too-large');
     if (await placeholderReason(file, found, { cloud, hasStub: false })) return refused('not-on-this-disk');
-    return { ok: true, text: await fs.readFile(file, { encoding: 'utf8', flag: NEVER_THROUGH_A_LINK }) };
+    await using handle = await fs.open(file, NEVER_THROUGH_A_LINK);
+    const { buffer, bytesRead } = await handle.read(Buffer.allocUnsafe(found.size));
+    return { ok: true, text: buffer.toString('utf8', 0, bytesRead) };
   } catch {
     return refused('unreadable');
   }

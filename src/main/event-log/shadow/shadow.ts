@@ -22,6 +22,7 @@ export function startShadow(options: ShadowOptions) {
   setJudge(judgeOf(state));
   return {
     status: state.status,
+    setEnabled: state.setEnabled,
     saveOpinion: saveOpinionOf(state),
     writeOpinions: writeOpinionsOf(state),
     packages: createPackageShadow(state),

@@ -1,6 +1,6 @@
 // The requests that take a version out of an SOP: to the Recycle Bin, or into an SOP of its own.
 
-import { fieldsOf, textOr } from '../../../shared/plain.ts';
+import { fieldsOf, listOf, textOr } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { ReplyOf } from '../../../shared/requests/declared.ts';
 import { checkNewSopTitle } from '../../../shared/sop-title.ts';
@@ -116,6 +116,8 @@ export function createRemovals({ documents, library, trash, store }: Surrounding
       extractedLineageId,
       ...(edges && { edges }),
     });
+    // A split takes it out of this lineage alone, and an unmerge would find it again in the one that it came from.
+    if (listOf(tip.manifest.merge_layers).length > 0) await events.happened('prior-deleted', { deletedId: versionId });
     await documents.dropVersionView(token, versionId);
     return split;
   }

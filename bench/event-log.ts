@@ -57,7 +57,14 @@ async function measureSweep(home: string): Promise<Line[]> {
     root,
     library.index.lineageIds().flatMap((id) => [versionOf(id), placed(id)]),
   );
-  const eventLog = createEventLog({ ...given, library, appVersion: '', clock: systemClock, isShared: () => true });
+  const eventLog = createEventLog({
+    ...given,
+    library,
+    appVersion: '',
+    clock: systemClock,
+    isShared: () => true,
+    mayWrite: () => true,
+  });
   const sweep = () => eventLog.sweep('bench', () => {}).then(() => versions.drift.sweep('bench'));
 
   const limit = await medianMs(RUNS, library.getLibrary);

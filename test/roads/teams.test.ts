@@ -127,9 +127,12 @@ async function membersByChannel(): Promise<Map<string, [object: string, member: 
   return found;
 }
 
+/** Without the event log, in which a sweep may greet at any time. */
 function bytesIn(folder: string) {
   const entries = ['**', '.ostrel_library/**'].flatMap((pattern) => globSync(path.join(folder, pattern))).sort();
-  return entries.map((entry) => [entry, statSync(entry).isFile() && readFileSync(entry, 'base64')]);
+  return entries
+    .filter((entry) => !entry.startsWith(path.join(folder, '.ostrel_library', 'log')))
+    .map((entry) => [entry, statSync(entry).isFile() && readFileSync(entry, 'base64')]);
 }
 
 test('a role reaches the disk: past the screens, and in the middle of an edit', async () => {

@@ -29,7 +29,7 @@ export async function loggedComputer({
   const eventLog: EventLog = createEventLog({
     ...room.given,
     ...{ library: room.library, appVersion: '1.2.3', clock: fakeClock(), isShared: () => false },
-    ...{ freeBytes: async () => 2 ** 40, ...given },
+    ...{ mayWrite: () => true, freeBytes: async () => 2 ** 40, ...given },
   });
   onTestFinished(() => eventLog.leaveLibrary());
 

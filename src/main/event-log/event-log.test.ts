@@ -172,6 +172,12 @@ test('an older library is backfilled past a broken file, and nothing is said twi
   expect(covered.lines).toContain('[backfill] test: caught up (2/2 lineages, 1 without a stable id)');
 });
 
+test('a reader’s sweep checks the library and adds nothing to it', async () => {
+  const ann = await loggedComputer({ mayWrite: () => false });
+  await writeSop(path.join(ann.root, 'a.ostrel'));
+  expect([await ann.verdict(), ann.stored('')]).toEqual([['1 engine-has-no-record'], []]);
+});
+
 test('the backfill leaves a gibibyte of the disk free', async () => {
   const ann = await loggedComputer({ freeBytes: async () => 2 ** 30 + 10 });
   await writeSop(path.join(ann.root, 'a.ostrel'), { steps: [{ picture: pngPicture() }] });

@@ -24,8 +24,10 @@ import { fileOfRoot } from './root-key.ts';
 export interface UpkeepDeps extends Omit<LogPlace, 'root'> {
   library: Pick<Library, 'index' | 'filesWithoutLineage'>;
   packages: Pick<Packages, 'readManifest'>;
-  /** Whether the library is not this user's alone. */
+  /** Whether others work in the library too. */
   isShared(): boolean;
+  /** The sweep adds nothing to a library that the user may only read. */
+  mayWrite(): boolean;
   /** An engine module's own comparison of the records with the files. */
   compareReads?(records: ParsedRecord[]): Promise<{ agreed?: unknown; total?: unknown } | null>;
   freeBytes?(folder: string): Promise<number>;
@@ -51,7 +53,7 @@ export function createUpkeep(deps: UpkeepDeps, libraryLog: LibraryLog) {
 
   async function runBackfillPass(reason: string): Promise<PassReport | null> {
     try {
-      const off = deps.isShared() ? 'shared library' : syncedFolder(root).synced && 'synced folder';
+      const off = deps.isShared() || !deps.mayWrite() ? 'shared library' : syncedFolder(root).synced && 'synced folder';
       if (off && !hasSaidOff) log(`[backfill] off: ${off}`);
       hasSaidOff ||= Boolean(off);
       if (off || !(await libraryLog.clock())) return null;
@@ -76,7 +78,7 @@ export function createUpkeep(deps: UpkeepDeps, libraryLog: LibraryLog) {
 
   async function check(reason: string, backfill: PassReport | null): Promise<void> {
     const { records, dropped, devices, opened, state } = await step('engine log', libraryLog.read);
-    const clock = await libraryLog.clock();
+    const clock = deps.mayWrite() ? await libraryLog.clock() : null;
     for (const { lc } of records) clock?.observe(lc);
     await libraryLog.flush();
     const report = compare(

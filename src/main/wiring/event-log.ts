@@ -49,7 +49,8 @@ export function wireEventLog(core: Core): EventLogWing {
     ...{ root, library, packages, clock, log },
     userDataDir: core.folders.userData,
     appVersion: desktop.life.version,
-    isShared: () => core.isSharedWithOthers() || !core.capabilities().can.createSop,
+    isShared: core.isSharedWithOthers,
+    mayWrite: () => core.capabilities().can.createSop,
     compareReads: foldReads?.compareListing,
   });
   const reconcileSweep = createReconcileSweep({

@@ -27,10 +27,9 @@ async function started(prepare: (library: string) => Promise<string[]> = async (
   return { ...fake, library, run, page, nextLink, ...fake.from(page) };
 }
 
-// The list of what is still to be built. Building a channel takes its line out of that file.
-test('these channels are not built yet', async () => {
+test('every declared channel is answered', () => {
   const unbuilt = wireServices(fakeDesktop().desktop, fakeRun()).gate.refuseUnbuilt();
-  await expect(`${unbuilt.join('\n')}\n`).toMatchFileSnapshot('./unbuilt-channels.txt');
+  expect(unbuilt).toEqual([]);
 });
 
 test('the key store is left alone until the program is ready', () => {

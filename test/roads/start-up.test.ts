@@ -15,7 +15,6 @@ test('the program starts in order, shows its page, and quits cleanly', async () 
   const program = await computer.start();
   await program.page.getByLabel('I have read and agree').waitFor();
   expect(await program.bridge('apiHealth')).toEqual({ ok: true, service: 'ostrel-api', version: '2.0.0' });
-  expect(await program.bridge('dupActivity')).toEqual({ ok: false, error: 'This part of Ostrel isn’t built yet.' });
   expect(await program.quit()).toBe(0);
   expect(program.faults).toEqual([]);
 

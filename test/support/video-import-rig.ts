@@ -64,7 +64,7 @@ function thumbOf(t: number): Uint8Array {
   return Uint8Array.from({ length: THUMB_W * THUMB_H }, () => random.below(256));
 }
 
-function madeEngine(shown: Scene[]) {
+export function madeEngine(shown: Scene[]) {
   const state = { isOpen: false, readings: 0, hearings: 0, hangsIn: '', ignoresCancel: false, still: stillAt };
   let hanging = Promise.withResolvers<void>();
   const maybeHang = async (work: string) => {

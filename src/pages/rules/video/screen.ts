@@ -35,7 +35,7 @@ function endedHeader(job: ImportJob): ScreenHeader {
 
 function writingHeader(job: ImportJob, now: number): ScreenHeader {
   const { head, quiet, pct, left } = writingPhase(job, now);
-  const sub = dotted(quiet || (left && `About ${left}.`), procedureCountLine(job), progressCountLine(job));
+  const sub = dotted(quiet || (left && `About ${left}`), procedureCountLine(job), progressCountLine(job));
   return { title: head, sub, pct: pct === null ? null : 55 + Math.round(pct * 0.43) };
 }
 

@@ -5,7 +5,7 @@ import type { ReactNode } from 'react';
 import { type ImportJob, jobElapsedMs } from '../../../shared/video-import.ts';
 import { useApp } from '../../commands/context.ts';
 import { closeVideoScreen, putVideoAway } from '../../commands/video.ts';
-import { durationClock } from '../../rules/video/clocks.ts';
+import { dotted, durationClock } from '../../rules/video/clocks.ts';
 import { privacyMode, screenPhase } from '../../rules/video/phases.ts';
 import { lengthLine } from '../../rules/video/progress.ts';
 import { screenHeader, screenStages } from '../../rules/video/screen.ts';
@@ -79,7 +79,7 @@ export function StageList({ job }: { job: ImportJob }) {
   return (
     <ol className="video-stages" aria-label="The import's stages">
       {screenStages(job).map(({ key, label, state, detail }) => (
-        <li key={key} data-state={state} aria-current={state === 'now' ? 'step' : undefined} title={detail}>
+        <li key={key} data-state={state} aria-current={state === 'now' ? 'step' : undefined} title={dotted(label, detail)}>
           <i>{state === 'done' && <Icon of={Check} size={10} stroke={2} />}</i>
           <b>{label}</b>
           {detail && <span>{detail}</span>}

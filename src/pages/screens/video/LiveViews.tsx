@@ -57,6 +57,8 @@ function useFollowing(items: unknown[], way: keyof typeof NEAR_END) {
 
 function nothingHeard({ state, stage, hearing }: ImportJob): string {
   if (state === 'running' && stage === 'transcribing') return 'Listening…';
+  // A window that was opened later has missed the lines.
+  if (hearing?.at !== undefined) return '';
   return state === 'running' && !hearing ? 'Listening starts once the video is read.' : 'Nothing was heard.';
 }
 

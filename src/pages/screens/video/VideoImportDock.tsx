@@ -48,6 +48,11 @@ function Card({ job, card }: { job: ImportJob; card: DockCard }) {
         <p className="cut muted" title={line}>
           {line}
         </p>
+        {job.result?.rest && (
+          <Button kind="link" size="small" onClick={() => openVideoScreen(app)}>
+            Also in this recording · {job.result.rest.length}
+          </Button>
+        )}
       </div>
       <Button kind={isFinished || act || kind === 'start' ? 'ink' : 'soft'} onClick={press}>
         {action}

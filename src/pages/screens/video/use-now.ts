@@ -5,7 +5,7 @@ import { useApp } from '../../commands/context.ts';
 export function useNow(ticking: boolean): number {
   const { clock } = useApp();
   const [ticks, tick] = useReducer((count: number) => count + 1, 0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each tick sets the next
+  // Each tick sets the next.
   useEffect(() => (ticking ? clock.after(1000, tick) : undefined), [clock, ticking, ticks]);
   return clock.now();
 }

@@ -1,0 +1,72 @@
+// A recording becomes SOPs in Review, in the real program with the real engine and the service's rules.
+
+import { globSync } from 'node:fs';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { SPEECH_MODEL } from '../../src/main/models/model-rows.ts';
+import { madeSpeechModel } from '../support/made-speech-model.ts';
+import { headingIn, STEPS, TWO_PROCEDURES } from '../support/recordings.ts';
+import { readSop } from '../support/sop-package.ts';
+import { putFiles, tempFolder } from '../support/temp-folder.ts';
+import { startSignedIn } from './first-steps.ts';
+import { newComputer } from './program.ts';
+import { screenOf } from './screen.ts';
+
+const LONG = { timeout: 300_000 };
+
+async function drop(page: Page, file: string): Promise<void> {
+  const input = await page.context().newCDPSession(page);
+  const drag = { x: 600, y: 400, data: { items: [], files: [file], dragOperationsMask: 1 } };
+  await input.send('Input.dispatchDragEvent', { type: 'dragEnter', ...drag });
+  await input.send('Input.dispatchDragEvent', { type: 'dragOver', ...drag });
+  await page.getByText('Drop a screen recording to turn it into SOPs').waitFor();
+  await input.send('Input.dispatchDragEvent', { type: 'drop', ...drag });
+}
+
+/** Each step's text, with the heading of the screen in its picture. */
+async function stepsIn(file: string) {
+  const { manifest, pictures } = await readSop(file);
+  const headingOf = (name = '') => headingIn(pictures.get(name) ?? Buffer.alloc(0));
+  return Promise.all((manifest.steps ?? []).map(async (step) => [step.instruction, await headingOf(step.frame_path)]));
+}
+
+test('a dropped recording becomes two SOPs in one group, each step with its screen', { timeout: 600_000 }, async () => {
+  const computer = await newComputer({ entry: path.join(import.meta.dirname, 'with-made-speech.ts') });
+  putFiles(path.join(computer.userData, 'models', SPEECH_MODEL), madeSpeechModel());
+  const program = await startSignedIn(computer);
+  const { page } = program;
+  const { button, says } = screenOf(page);
+  const dock = page.getByRole('complementary', { name: 'Video import' });
+
+  await drop(page, path.join(tempFolder({ 'notes.txt': 'No film.' }), 'notes.txt'));
+  await says('This file type is not a supported video.');
+  await drop(page, TWO_PROCEDURES);
+  await page.getByText('Copy the link from the dialog.').waitFor(LONG);
+  await says('No meeting found, so nothing is cropped.');
+  expect(program.output()).not.toContain('[video] ai #');
+
+  await page.getByLabel('What should we pull from this?').fill('booking a holiday');
+  await button('Start').click();
+  await page.getByRole('checkbox', { name: 'To add a user' }).uncheck();
+  await page.reload();
+  await dock.getByRole('button', { name: 'Choose' }).click();
+  await page.getByRole('checkbox', { name: 'To add a user' }).uncheck();
+  await button('Write these').click();
+  await button('Keep working in Library').click();
+  await dock.getByText('1 SOP ready').waitFor(LONG);
+
+  await dock.getByRole('button', { name: 'Also in this recording' }).click();
+  await button('Write up 1 more').click();
+  await page.getByText('Your 2 SOPs wait in Review.').waitFor(LONG);
+  await button('Go to Review').click();
+  await says('two procedures — working session');
+
+  const drafts = await Promise.all(globSync(path.join(computer.library, '.*/arrivals/*/*.ostrel')).map(stepsIn));
+  expect(drafts.sort().flat()).toEqual(STEPS.map(({ sentence, heading }) => [sentence, heading]));
+  await expect
+    .poll(() => globSync(['tmp/ostrel-video-*', '.config/Ostrel/working/_new_*'], { cwd: computer.home }))
+    .toEqual([]);
+  expect(program.output()).not.toMatch(/admin page|Reports menu/);
+  expect(program.faults).toEqual([]);
+});

@@ -81,10 +81,19 @@ export async function measure(): Promise<Line[]> {
   // Without sound: the speech model would count the same on both sides.
   const videoPath = path.join(folder, 'long.mp4');
   const how = '-an -vf scale=1920:1080,fps=30 -preset ultrafast -g 150'.split(' ');
-  await Promise.all([promisify(execFile)('ffmpeg', ['-v', 'error', '-i', TWO_PROCEDURES, ...how, videoPath]), ensureBuilt()]);
+  await Promise.all([
+    promisify(execFile)('ffmpeg', ['-v', 'error', '-i', TWO_PROCEDURES, ...how, videoPath]),
+    ensureBuilt(),
+  ]);
 
   const { desktop } = cleanUp.adopt(await startRig({}, { schemes: [RESOURCE_SCHEME] }), (rig) => rig.stop());
-  const engine = createVideoEngine({ desktop, buildDir: BUILD_DIR, models: { ask: never, waitFor: never }, clock, log });
+  const engine = createVideoEngine({
+    desktop,
+    buildDir: BUILD_DIR,
+    models: { ask: never, waitFor: never },
+    clock,
+    log,
+  });
   cleanUp.defer(() => engine.dispose());
   const importWith = await importerIn(folder, await startAi(folder, cleanUp));
 
@@ -107,7 +116,13 @@ export async function measure(): Promise<Line[]> {
 
   const block = { ours: Math.max(whole.blockMs, (await writing).blockMs), limit: BLOCK_MS };
   return [
-    { name: 'importing six minutes at 1080p', ours: whole.ms, limit: alone.ms, against: 'analysis and stills', aim: 1.3 },
+    {
+      name: 'importing six minutes at 1080p',
+      ours: whole.ms,
+      limit: alone.ms,
+      against: 'analysis and stills',
+      aim: 1.3,
+    },
     { name: 'memory while writing 200 screens', ours: many, limit: few, against: '40 screens', unit: 'MB', aim: 1.3 },
     { name: 'longest block in these', ...block, against: 'our own limit', aim: 1 },
   ];

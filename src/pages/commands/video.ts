@@ -6,6 +6,7 @@ import { addedSentence, isVideoBusy, sopsOf, videoJobNotice } from '../rules/vid
 import { answerOf } from './answer-of.ts';
 import type { App } from './app.ts';
 import { goToPlace } from './leave.ts';
+import { openArrivalsFor, reloadReview } from './review/hall.ts';
 
 const NOTICE_MS = 6000;
 
@@ -67,7 +68,7 @@ export async function putVideoAway(app: App, job: ImportJob): Promise<void> {
 
 export async function reviewVideo(app: App, job: ImportJob): Promise<void> {
   app.stores.video.markSeen();
-  if (sopsOf(job).length > 0) await goToPlace(app, 'review');
+  await openArrivalsFor(app, sopsOf(job)[0]?.id);
 }
 
 function jobChanged(app: App, job: ImportJob): void {
@@ -78,6 +79,7 @@ function jobChanged(app: App, job: ImportJob): void {
   video.setJob(job);
   if (notice && !isWatched) app.toast(notice, NOTICE_MS);
   if (job.state === 'cancelled') closeVideoScreen(app);
+  if (before?.state === 'running' && job.state !== 'running' && sopsOf(job).length > 0) void reloadReview(app);
 }
 
 export function followVideoImport(app: App): void {

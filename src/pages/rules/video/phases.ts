@@ -30,6 +30,10 @@ export const isVideoBusy = (job: ImportJob | null): boolean => job?.state === 'r
 
 export const sopsOf = (job: ImportJob) => job.result?.sops ?? [];
 
+/** The SOP is of this import, whose screens the user has checked. */
+export const wasChecked = (job: ImportJob | null, id: string): boolean =>
+  job?.checked !== undefined && sopsOf(job).some((sop) => sop.id === id);
+
 /** What an import that did not get to its end has left in Review. */
 export function addedSentence(job: ImportJob, none = 'Nothing was added.'): string {
   const { length } = sopsOf(job);

@@ -8,6 +8,7 @@ import { pullOut } from '../../commands/review/grouping.ts';
 import { openHeldInReader } from '../../commands/review/hall.ts';
 import { picturesOfSop } from '../../commands/review/thumbs.ts';
 import { type ArrivalCardModel, arrivalCardModel } from '../../rules/review/cards.ts';
+import { wasChecked } from '../../rules/video/phases.ts';
 import { BlurredText } from '../../sheet/BlurredText.tsx';
 import { useStore } from '../../state/store.ts';
 import { Chip, Disc } from '../../ui/Badges.tsx';
@@ -54,7 +55,8 @@ export const ArrivalCard = memo(function ArrivalCard({ item, processId, number }
   const reviewed = useStore(review, (state) => state.reviewed.has(id));
   const busy = useStore(review, (state) => state.busy.has(id));
   const selected = useStore(review, (state) => state.selection.includes(id));
-  const model = arrivalCardModel(item, { caps, reviewed, busy, inProcess: processId !== undefined });
+  const blurred = useStore(app.stores.video, ({ job }) => wasChecked(job, id));
+  const model = arrivalCardModel(item, { caps, reviewed, busy, blurred, inProcess: processId !== undefined });
   const { title, copyLabel, summary } = model;
   const pictures = picturesOfSop(item);
 

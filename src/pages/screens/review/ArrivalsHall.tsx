@@ -13,6 +13,7 @@ import { Banner } from '../../ui/Banner.tsx';
 import { Button } from '../../ui/Button.tsx';
 import { Field } from '../../ui/Field.tsx';
 import { Icon } from '../../ui/Icon.tsx';
+import { VideoDrop } from '../library/VideoDrop.tsx';
 import { ArrivalCard } from './ArrivalCard.tsx';
 import { ProcessDraftCard } from './ProcessDraftCard.tsx';
 import { useArrivalCaps } from './use-caps.ts';
@@ -47,7 +48,7 @@ export default function ArrivalsHall({ covered }: { covered: boolean }) {
 
   const tryAgain = <Button onClick={() => reloadReview(app)}>Try again</Button>;
   return (
-    <section className="hall" aria-label="Arrivals — waiting for review">
+    <VideoDrop className="hall" aria-label="Arrivals — waiting for review">
       {error && <Banner icon={TriangleAlert} tone="warn" title={error} actions={tryAgain} />}
       {items.length + processes.length > 0 && (
         <header className="hall-head">
@@ -93,7 +94,7 @@ export default function ArrivalsHall({ covered }: { covered: boolean }) {
           {search.trim() ? 'No SOP waiting here matches that search.' : NOTHING_WAITS}
         </p>
       )}
-    </section>
+    </VideoDrop>
   );
 }
 

@@ -79,7 +79,12 @@ export function StageList({ job }: { job: ImportJob }) {
   return (
     <ol className="video-stages" aria-label="The import's stages">
       {screenStages(job).map(({ key, label, state, detail }) => (
-        <li key={key} data-state={state} aria-current={state === 'now' ? 'step' : undefined} title={dotted(label, detail)}>
+        <li
+          key={key}
+          data-state={state}
+          aria-current={state === 'now' ? 'step' : undefined}
+          title={dotted(label, detail)}
+        >
           <i>{state === 'done' && <Icon of={Check} size={10} stroke={2} />}</i>
           <b>{label}</b>
           {detail && <span>{detail}</span>}

@@ -21,14 +21,14 @@ import { readPrompt } from '../../src/service/ai/prompt.ts';
 import { RULES } from '../../src/service/ai/rule-table.ts';
 import { type StoredManifest, stepsOf } from '../../src/shared/manifest.ts';
 import { textOr } from '../../src/shared/plain.ts';
-import { THUMB_H, THUMB_W } from '../../src/shared/recording.ts';
+import { type Keyframe, THUMB_H, THUMB_W } from '../../src/shared/recording.ts';
 import type { GoChoices, ImportJob } from '../../src/shared/video-import.ts';
 import { fakeClock } from './fake-clock.ts';
 import { seededDice } from './seeded.ts';
 import { tempFolder } from './temp-folder.ts';
 
 /** The screen changes at `t`, just after `said`. */
-export interface Scene {
+export interface Scene extends Partial<Keyframe> {
   t: number;
   said: string;
 }
@@ -81,7 +81,7 @@ export function madeEngine(shown: Scene[]) {
       const duration = (shown.at(-1)?.t ?? 0) + 30;
       await maybeHang('reading');
       onProgress?.({ stage: 'opened', duration });
-      const keyframes = shown.map(({ t }) => ({ t, frac: 0.5, box: null, flat: 0.9 }));
+      const keyframes = shown.map((scene) => ({ frac: 0.5, box: null, flat: 0.9, ...scene }));
       const thumbs = shown.map(({ t }) => ({ t, px: thumbOf(t) }));
       onKeyframeSlice?.({ from: 0, to: duration, keyframes, thumbs, stats: {} });
       return { duration, ...STILL, hasAudio: true, speechSeconds: duration, stats: {} };

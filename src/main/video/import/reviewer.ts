@@ -1,10 +1,8 @@
 // Where the pipeline hands over to the privacy review, and what it gets back.
 
 import type { PlainRecord } from '../../../shared/plain.ts';
+import type { StillPriority } from '../engine/door.ts';
 import type { ScanReport, Segment, WatchedReview } from './contract.ts';
-
-/** How soon a still is wanted: now, soon, later. */
-export type StillPriority = 0 | 1 | 2;
 
 export interface ReviewOrder {
   importId: string;

@@ -1,20 +1,29 @@
 // What is done with a recording on this computer alone: reading it, finding activity, and hearing what was said there.
 
 import { sum } from '../../../../shared/numbers.ts';
-import type { TimeRange } from '../../../../shared/recording.ts';
+import { type Keyframe, SAMPLE_H, type TimeRange } from '../../../../shared/recording.ts';
 import type { KeyframeSlice, TranscriptWindow } from '../../engine/door.ts';
 import { densityRegions, joinRanges, narrationScore } from '../../signals/activity-regions.ts';
-import { screenActions } from '../../signals/novelty.ts';
+import { type ScreenAction, screenActions } from '../../signals/novelty.ts';
 import { collapseSegmentRepeats } from '../../signals/repetition-guard.ts';
 import { stopIfCancelled } from '../contract.ts';
 import type { Kept } from './kept.ts';
 
 /** Speech this close to a stretch of activity is heard too. */
 const CONTEXT_SECONDS = 30;
+/** At most this share of the picture high, and at least this many times as wide. */
+const TEXT_LINE = Object.freeze({ height: 0.1, ratio: 2 });
 const LIVE = Object.freeze({ lines: 20, chars: 300 });
 
 const speechLanguage = ({ meta }: Kept) => meta.language.split('-')[0];
 const byTime = (a: { t: number }, b: { t: number }) => a.t - b.t;
+
+/** Freshly typed text is as uneven as a camera's picture; but it is new, and has the shape of a line. */
+function showsCamera({ box }: Keyframe, score?: ScreenAction): boolean {
+  const [width, height] = box ? [box.x1 - box.x0 + 1, box.y1 - box.y0 + 1] : [0, SAMPLE_H];
+  const isTyping = score?.novel && height <= SAMPLE_H * TEXT_LINE.height && width >= height * TEXT_LINE.ratio;
+  return score?.camera === true && !isTyping;
+}
 
 export async function readRecording(kept: Kept): Promise<void> {
   const { engine, owner, videoPath, scratchDir, link } = kept;
@@ -29,7 +38,7 @@ export async function readRecording(kept: Kept): Promise<void> {
   const found = slices.flatMap((slice) => slice.keyframes).sort(byTime);
   const thumbs = slices.flatMap((slice) => slice.thumbs).sort(byTime);
   const scores = await screenActions(found, thumbs);
-  const keyframes = found.map((keyframe, at) => ({ ...keyframe, camera: scores[at]?.camera === true }));
+  const keyframes = found.map((keyframe, at) => ({ ...keyframe, camera: showsCamera(keyframe, scores[at]) }));
   const actions = scores.filter(({ action }) => action).map(({ t }) => t);
 
   kept.recording = { duration, width, height, keyframes, thumbs, actions };

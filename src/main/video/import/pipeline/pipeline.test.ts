@@ -42,6 +42,18 @@ test.each([
   expect(rig.asked.length > 0).toBe(count > 0);
 });
 
+test('a screen that shows only the meeting is left out, and typed text, as uneven as it, is not', async () => {
+  const changes = [
+    { t: 44, flat: 0.27, box: { x0: 153, y0: 97, x1: 327, y1: 117 } },
+    { t: 60, flat: 0.1, box: { x0: 100, y0: 20, x1: 540, y1: 340 } },
+  ];
+  const shown = TWO_TASKS.slice(0, 9).map((scene) => ({ ...scene, ...changes.find(({ t }) => t === scene.t) }));
+  const rig = await startImportRig(shown);
+  await rig.begin({});
+  await rig.ended();
+  expect(rig.held[0]?.steps.map(([, t]) => t)).toEqual([20, 28, 36, 44, 52, 68, 76, 84]);
+});
+
 test('a long procedure keeps every step and its picture across batches and windows', async () => {
   const shown = scenes(20, 45, (n) => `Click button ${n}.`);
   const rig = await startImportRig(shown);

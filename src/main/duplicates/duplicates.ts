@@ -32,7 +32,7 @@ export interface DuplicatesDeps {
   userDataDir: string;
   packages: Pick<Packages, 'readManifest'>;
   library: Pick<Library, 'listedSops' | 'probe'>;
-  documents: Pick<Documents, 'isPlaceholder' | 'resolveExistingPackage'>;
+  documents: Pick<Documents, 'isPlaceholder' | 'resolveEditable' | 'resolveExistingPackage'>;
   pictures: Pick<Pictures, 'sanitizeImage'>;
   models: SweepDeps['models'];
   embed: Embed;
@@ -48,6 +48,8 @@ const AFTER_ROOT_CHANGE_MS = 2000;
 export function createDuplicates(deps: DuplicatesDeps) {
   const { guardedHandle, documents, clock, log } = deps;
   const resolve = async (token: unknown) => (isValidSlug(token) ? documents.resolveExistingPackage(token) : null);
+  /** An SOP that is being read may also be one that waits in Review. */
+  const resolveShown = async (token: unknown) => (isValidSlug(token) ? documents.resolveEditable(token) : null);
 
   const cache = createFingerprintCache(path.join(deps.userDataDir, FINGERPRINT_DIRNAME), clock);
   const catalogue = createCatalogue({ ...deps, cache });
@@ -59,11 +61,11 @@ export function createDuplicates(deps: DuplicatesDeps) {
   const stores = createDecisionStores(deps.root, clock);
   const comparer = createComparer();
   const search = createSearchRequests({
-    ...{ ...deps, resolve, catalogue, cache, stores, comparer },
+    ...{ ...deps, resolveShown, catalogue, cache, stores, comparer },
     modelState: sweep.modelState,
     thumbnailsOf: createThumbnails(deps.packages, deps.pictures),
   });
-  const pairs = createPairRequests({ ...deps, resolve, catalogue, stores });
+  const pairs = createPairRequests({ ...deps, resolve, resolveShown, catalogue, stores });
 
   function answering<Answer>(tag: string, work: (request: PlainRecord) => Promise<Answer>, reason = 'error') {
     return (_message: unknown, request: unknown): Promise<Answer | DupFailure> =>

@@ -48,6 +48,17 @@ test('a search lists what is alike or has the same title, within its scope; the 
   expect(await room.audit()).toMatchObject({ scanned: 4, unchecked: 0 });
 });
 
+test('an SOP that waits in Review is compared with the library, and is no part of it', async () => {
+  const room = await startDuplicatesRoom();
+  await room.put('a', 0);
+  await room.put('b', 90);
+  await room.sweep();
+  const draft = { title: 'Held', steps: [{ step_number: 1, instruction: 'Point at 5.' }] };
+  const { id } = await room.documents.writeNew(draft, undefined, { hold: true });
+  expect(await room.ask('dup-find', { id })).toMatchObject({ candidates: [{ title: 'a' }] });
+  expect(await room.pairs()).toEqual([]);
+});
+
 test('a save costs one SOP and no walk, and one that comes while its text is embedded is not missed', async () => {
   const room = await startDuplicatesRoom();
   const [edited] = [await room.put('a', 0), await room.put('b', 90), await room.put('c', 180)];

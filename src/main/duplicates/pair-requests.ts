@@ -17,6 +17,7 @@ import { fingerprintContentHash } from './fingerprints/embed-text.ts';
 
 interface Deps {
   resolve(token: unknown): Promise<string | null>;
+  resolveShown(token: unknown): Promise<string | null>;
   packages: Pick<Packages, 'readManifest'>;
   catalogue: Catalogue;
   stores: DecisionStores;
@@ -32,9 +33,9 @@ interface Pair {
 
 const cardsByLineage = ({ sops }: Stock) => new Map(sops.map(({ card }) => [card.lineageId, card]));
 
-export function createPairRequests({ resolve, packages, catalogue, stores, ai, log }: Deps) {
-  async function readSop(token: unknown): Promise<{ ok: true; doc: StoredManifest } | DupFailure> {
-    const pkg = await resolve(token);
+export function createPairRequests({ resolve, resolveShown, packages, catalogue, stores, ai, log }: Deps) {
+  async function readSop(token: unknown, find = resolve): Promise<{ ok: true; doc: StoredManifest } | DupFailure> {
+    const pkg = await find(token);
     const doc = pkg === null ? null : await packages.readManifest(pkg);
     return doc ? { ok: true, doc } : { ok: false, reason: pkg === null ? 'not-found' : 'no-manifest' };
   }
@@ -92,7 +93,7 @@ export function createPairRequests({ resolve, packages, catalogue, stores, ai, l
   });
 
   async function related({ id }: PlainRecord): Promise<ReplyOf<'dup-related'>> {
-    const sop = await readSop(id);
+    const sop = await readSop(id, resolveShown);
     if (!sop.ok) return sop;
     const latest = latestVerdictByPair(await stores.readVerdicts());
     const links = liveCrossRefsFor(await stores.readCrossRefs(), latest, lineageOf(sop.doc));

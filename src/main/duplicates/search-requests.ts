@@ -19,7 +19,7 @@ import { rankDuplicates } from './ranking/rank.ts';
 
 interface Deps {
   root(): string;
-  resolve(token: unknown): Promise<string | null>;
+  resolveShown(token: unknown): Promise<string | null>;
   packages: Pick<Packages, 'readManifest'>;
   catalogue: Catalogue;
   cache: FingerprintCache;
@@ -54,7 +54,7 @@ export function createSearchRequests(deps: Deps) {
 
   /** An editor asks this after every pause in typing, so it relies on the watcher and walks nothing. */
   async function find(request: PlainRecord): Promise<ReplyOf<'dup-find'>> {
-    const pkg = await deps.resolve(request.id);
+    const pkg = await deps.resolveShown(request.id);
     if (pkg === null) return { ok: false, reason: 'not-found' };
     const { latest, threshold: byRule } = await decided();
     const threshold = finiteOrNull(request.threshold) ?? byRule;

@@ -64,6 +64,15 @@ test('the last letters typed are in the PDF, and an earlier version goes out in 
   expect(program.faults).toEqual([]);
 });
 
+test('a pop-out does not outlast the sign-in', async () => {
+  const { program, button } = await startWith({});
+  await program.page.getByRole('option', { name: 'Clean the vat' }).click();
+  await button('Pop-Out').click();
+  const popout = await program.windowAt(loadableUrl('ostrel-app://app/popout/'));
+  await popout.getByText('Drain the vat.').waitFor();
+  await Promise.all([popout.waitForEvent('close'), program.bridge('authLogout')]);
+});
+
 test('a pop-out follows the SOP and the theme, exports in its own language, and closes with the main window', async () => {
   const { program, saveAs, button, field, back } = await startWith({ authoring_language: 'de' });
   const { page } = program;

@@ -9,6 +9,7 @@ import { holdsUnsavedWork } from '../state/open-sop/open-sop.ts';
 import { hasUnsavedProcess } from '../state/process.ts';
 import { watchStore } from '../state/store.ts';
 import type { App } from './app.ts';
+import { holdsUnbuiltWork, watchUnbuiltWork } from './capture/ending.ts';
 import {
   beginMove,
   changeTop,
@@ -122,12 +123,13 @@ function mayEditOpenSop({ stores }: App): boolean {
 export function watchOpenSop(app: App): () => void {
   const { openSop, library, process } = app.stores;
   const tellUnsaved = () =>
-    app.bridge.setUnsavedState(holdsUnsavedWork(openSop.get()) || hasUnsavedProcess(process.get()));
+    app.bridge.setUnsavedState(holdsUnsavedWork(openSop.get()) || hasUnsavedProcess(process.get()) || holdsUnbuiltWork(app));
   // The page may have been loaded anew while the main process still remembers unsaved work.
   tellUnsaved();
   const stops = [
     watchStore(openSop, holdsUnsavedWork, tellUnsaved),
     watchStore(process, hasUnsavedProcess, tellUnsaved),
+    ...watchUnbuiltWork(app, tellUnsaved),
     watchStore(
       library,
       (state) => state.rights,

@@ -20,7 +20,7 @@ import { hasUnsavedChanges, isBlankSop, type LeaveAnswer, saveBeforeLeave } from
 import type { Place } from '../state/places.ts';
 import type { ConfirmRequest } from '../ui/question.ts';
 import type { App } from './app.ts';
-import { captureLeaveCheck, isCapturing } from './capture/ending.ts';
+import { captureLeaveCheck, isCapturing, mayAbandonUnbuiltWork } from './capture/ending.ts';
 import { refreshLibrary } from './library.ts';
 import { mayAbandonProcess, mayLeaveProcess } from './process/guard.ts';
 
@@ -127,6 +127,7 @@ export async function quitWithUnsaved(app: App): Promise<void> {
   let mayClose = false;
   try {
     mayClose = (await app.saver.settle()) || (await askBeforeQuit(app));
+    mayClose &&= await mayAbandonUnbuiltWork(app);
     mayClose &&= await mayAbandonProcess(app);
   } finally {
     app.bridge.sendQuitDecision(mayClose ? 'discard' : 'cancel');

@@ -3,6 +3,8 @@
 
 import { counted } from '../../../shared/counted.ts';
 import { type AiProcessDraft, hasStagedWork } from '../../rules/capture/draft.ts';
+import type { CaptureState } from '../../state/capture.ts';
+import { watchStore } from '../../state/store.ts';
 import type { ConfirmRequest } from '../../ui/question.ts';
 import type { App } from '../app.ts';
 import { outdateStatus } from './frames.ts';
@@ -89,4 +91,31 @@ export async function captureLeaveCheck(app: App): Promise<boolean> {
   if (frames.length > 0 && !processing) app.toast(`${counted(frames.length, 'capture')} kept for your next new SOP`);
   await stopCaptureSession(app);
   return true;
+}
+
+const isStaged = (draft: AiProcessDraft | null) => draft !== null && hasStagedWork(draft);
+const holdsMaterial = ({ setAside, textValue, textFiles, processing }: CaptureState) =>
+  processing || isStaged(setAside) || textValue.trim() !== '' || textFiles.length > 0;
+
+/** Screenshots wait on disk for the next start; notes, typed text and chosen files live only in this page. */
+export const holdsUnbuiltWork = ({ stores: { places, capture } }: App): boolean =>
+  isStaged(places.get().aiProcess) || holdsMaterial(capture.get());
+
+export const watchUnbuiltWork = ({ stores: { places, capture } }: App, react: () => void) => [
+  watchStore(places, ({ aiProcess }) => isStaged(aiProcess), react),
+  watchStore(capture, holdsMaterial, react),
+];
+
+/** Before the window closes. True when nothing would be lost, or the user gives it up. */
+export async function mayAbandonUnbuiltWork(app: App): Promise<boolean> {
+  if (!holdsUnbuiltWork(app)) return true;
+  const answer = await app.ask({
+    title: app.stores.capture.get().processing ? 'Your SOP is still being built' : 'Your steps aren’t built yet',
+    description: 'The notes, text and files that you added will be lost. Your screenshots are kept.',
+    confirmLabel: 'Close and lose them',
+    cancelLabel: 'Keep Ostrel open',
+    danger: true,
+    first: true,
+  });
+  return answer === 'confirm';
 }

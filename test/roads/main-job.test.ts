@@ -1,0 +1,135 @@
+// What the program is for, in one go: from an empty computer to an SOP and a process that a colleague reads.
+
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { startOtherProgram } from '../desktop/other-program.ts';
+import { canMakeScreen, startScreen, type VirtualScreen } from '../desktop/virtual-screen.ts';
+import { hasRedPixel, readPdf, readWord } from '../support/exported-files.ts';
+import { lightboxOn } from '../support/lightbox.ts';
+import { item } from '../support/locators.ts';
+import { makeDocx, paragraph } from '../support/office-files.ts';
+import { ADA } from '../support/test-service.ts';
+import { foundOrg, joinAs, person } from '../support/test-team.ts';
+import { answerDialog } from './dialogs.ts';
+import { acceptAgreement, signIn, signUp } from './first-steps.ts';
+import { newComputer, type Program } from './program.ts';
+import { screenOf } from './screen.ts';
+
+const TITLE = 'Book a delivery';
+const BO = person('bo');
+
+async function gather(program: Program, screen: VirtualScreen) {
+  const { page } = program;
+  const { button } = screenOf(page);
+  await button('New SOP').click();
+  await page.getByText('Capture mode', { exact: true }).waitFor();
+  const other = await startOtherProgram(screen);
+  await other.open('Stock', 'Goods receipt', 0x0000ff, { x: 900, y: 600, width: 640, height: 360 });
+  await screen.run('xdotool', 'mousemove', 1200, 800);
+  // A key that comes while the last screenshot is still being taken is passed over.
+  const takenSoFar = async () => (await program.bridge('captureStatus')).frames.length;
+  const pressed = async () => (await takenSoFar()) >= 5 || void (await screen.run('xdotool', 'key', 'ctrl+d'));
+  await expect.poll(pressed, { interval: 500, timeout: 60_000 }).toBe(true);
+
+  await button('Note').click();
+  await page.keyboard.type('Count every pallet.');
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), button('Upload').click()]);
+  const buffer = await makeDocx(paragraph('1. Sign the delivery note.'));
+  await chooser.setFiles({ name: 'dock.docx', mimeType: 'application/octet-stream', buffer });
+}
+
+async function markAndFrame({ page }: Program) {
+  const box = lightboxOn(page);
+  await box.open(1);
+  await box.control('Box').click();
+  await box.control('Red').click();
+  await box.drag([40, 40], [60, 60]);
+  await box.control('Frame').click();
+  await page.mouse.move(...(await box.onScreen([50, 50])));
+  await page.mouse.wheel(0, -240);
+  await box.dialog.locator('.step-image-plane[style*="scale"]').waitFor();
+  await box.control('Done').click();
+  await box.closed();
+}
+
+/** Takes the name that the save dialog proposes. */
+async function saved(program: Program): Promise<Buffer> {
+  let file = '';
+  await answerDialog(program, 'Save', async (dialog) => {
+    await expect.poll(() => dialog.getByLabel('Path').inputValue()).toMatch(/\.\w+$/);
+    file = await dialog.getByLabel('Path').inputValue();
+  });
+  await program.page.getByText(`exported to ${file}`).waitFor({ timeout: 90_000 });
+  return readFileSync(file);
+}
+
+test.runIf(canMakeScreen)(
+  'screenshots, a note and a Word file become an SOP in a process, which is exported and read by a colleague',
+  async () => {
+    const screen = await startScreen();
+    onTestFinished(screen.stop);
+    const computer = await newComputer({ walkthrough: true, env: { DISPLAY: screen.display, OSTREL_HEADLESS: '' } });
+    const { service } = computer;
+    const ada = await computer.start();
+    const { page } = ada;
+    const { button, field, step, says, back } = screenOf(page);
+    await page.addLocatorHandler(page.locator('iframe'), (film) =>
+      film.contentFrame().getByRole('button', { name: 'Skip' }).click(),
+    );
+    await signUp(ada, service);
+
+    await gather(ada, screen);
+    await ada.askToClose();
+    await button('Keep Ostrel open').click();
+    await button('Submit to AI').click();
+    await says('SOP generated');
+    await button('Edit').click();
+    await field('Title').fill(TITLE);
+    await markAndFrame(ada);
+    await back();
+
+    await item(page, TITLE).click();
+    await button('Version').click();
+    await page.getByRole('menuitem', { name: 'New minor version v1.1, from this SOP' }).click();
+    await says(/^New version/);
+    await step(1).getByRole('textbox').first().fill('Open the goods receipt.');
+    await button('Export').click();
+    await page.getByRole('radio', { name: 'Word (.docx)' }).check();
+    await button('Export Word').click();
+    const word = await readWord(await saved(ada));
+    const wording = /v1\.1.*Open the goods receipt.*Count every pallet.*Sign the delivery note/s;
+    expect(word.paragraphs.join()).toMatch(wording);
+    expect(await Promise.all(word.pictures.map(hasRedPixel))).toContain(true);
+    await back();
+
+    await button('New Process').click();
+    await field('Title').fill('First week');
+    await button('SOP').click();
+    await page.getByRole('radio', { name: 'Cards' }).check();
+    await button(`Add ${TITLE}`).click();
+    await button('Done').click();
+    await says('Step 1 of 1');
+    await button('Done').click();
+    await item(page, 'First week').click();
+    await button('Export signoff sheet').click();
+    await page.getByRole('radio', { name: 'Full package' }).check();
+    await page.getByRole('radio', { name: 'PDF (.pdf)' }).check();
+    await button('Export full package (PDF)').click();
+    expect((await readPdf(await saved(ada))).pages.join()).toMatch(wording);
+
+    const id = (await ada.bridge('libraryIdentityGet')).id ?? '';
+    expect([ada.faults, await ada.quit()]).toEqual([[], 0]);
+    const orgId = await foundOrg(service, 'Acme', ADA);
+    await service.administer(`MOVE`);
+    await joinAs(service, { orgId, id }, BO, 'reader');
+
+    const bo = await (await newComputer({ service, library: computer.library })).start();
+    await acceptAgreement(bo);
+    await signIn(bo, BO, { mayWrite: false });
+    await item(bo.page, 'First week').click();
+    await screenOf(bo.page).says('Open the goods receipt.');
+    expect([await screenOf(bo.page).button('Edit').count(), bo.faults]).toEqual([0, []]);
+  },
+  300_000,
+);

@@ -18,12 +18,15 @@ export async function answerDialog({ page }: Program, button: string, fill?: (di
   await vi.waitUntil(() => dialog.isClosed(), 30_000);
 }
 
-export async function changeLocation(program: Program, folder: string, answer: string) {
-  mkdirSync(folder, { recursive: true });
-  await program.page.getByRole('button', { name: /^(Move|Locate)$/ }).click();
-  await answerDialog(program, 'Choose', async (dialog) => {
+export const chooseFolder = (program: Program, folder: string) =>
+  answerDialog(program, 'Choose', async (dialog) => {
     await expect.poll(() => dialog.getByLabel('Path').inputValue()).not.toBe('');
     await dialog.getByLabel('Path').fill(folder);
   });
+
+export async function changeLocation(program: Program, folder: string, answer: string) {
+  mkdirSync(folder, { recursive: true });
+  await program.page.getByRole('button', { name: /^(Move|Locate)$/ }).click();
+  await chooseFolder(program, folder);
   await answerDialog(program, answer);
 }

@@ -64,12 +64,16 @@ test('the last letters typed are in the PDF, and an earlier version goes out in 
   expect(program.faults).toEqual([]);
 });
 
-test('a pop-out does not outlast the sign-in', async () => {
-  const { program, button } = await startWith({});
+test('a pop-out keeps its picture through a new version, and does not outlast the sign-in', async () => {
+  const { program, id, button } = await startWith({});
   await program.page.getByRole('option', { name: 'Clean the vat' }).click();
   await button('Pop-Out').click();
   const popout = await program.windowAt(loadableUrl('ostrel-app://app/popout/'));
   await popout.getByText('Drain the vat.').waitFor();
+  await program.bridge('documentCommitVersion', { token: id, versionKind: 'incremental', origin: 'existing' });
+  await popout.evaluate(() => dispatchEvent(new Event('focus')));
+  await popout.getByText('v1.1', { exact: true }).waitFor();
+  await popout.getByRole('img', { name: 'Step 1' }).evaluate((image: HTMLImageElement) => image.decode());
   await Promise.all([popout.waitForEvent('close'), program.bridge('authLogout')]);
 });
 

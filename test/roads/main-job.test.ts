@@ -11,7 +11,7 @@ import { item } from '../support/locators.ts';
 import { makeDocx, paragraph } from '../support/office-files.ts';
 import { ADA } from '../support/test-service.ts';
 import { foundOrg, joinAs, person } from '../support/test-team.ts';
-import { answerDialog } from './dialogs.ts';
+import { answerDialog, chooseFolder } from './dialogs.ts';
 import { acceptAgreement, signIn, signUp } from './first-steps.ts';
 import { newComputer, type Program } from './program.ts';
 import { screenOf } from './screen.ts';
@@ -62,6 +62,26 @@ async function saved(program: Program): Promise<Buffer> {
   });
   await program.page.getByText(`exported to ${file}`).waitFor({ timeout: 90_000 });
   return readFileSync(file);
+}
+
+/** A personal library becomes a team's, as docs/teams.md tells it. */
+async function handOverTo(program: Program, organisation: string, folder: string) {
+  const { button, field, says, pick } = screenOf(program.page);
+  await button('Settings').click();
+  await pick('Library', 'New library…');
+  await field('Library name').fill('Scratch');
+  await button('Create').click();
+  await says('Library created.');
+  await pick('Library', 'Remove library…');
+  await program.page.getByRole('button', { name: /^Ostrel .* on this computer/ }).click();
+  await field('Type Remove to confirm').fill('Remove');
+  await button('Remove library').click();
+  await pick('Organization', organisation);
+  await pick('Library', 'New library…');
+  await button('Use an existing folder…').click();
+  await chooseFolder(program, folder);
+  await answerDialog(program, 'Add it');
+  await item(program.page, TITLE).waitFor();
 }
 
 test.runIf(canMakeScreen)(
@@ -118,11 +138,11 @@ test.runIf(canMakeScreen)(
     await button('Export full package (PDF)').click();
     expect((await readPdf(await saved(ada))).pages.join()).toMatch(wording);
 
-    const id = (await ada.bridge('libraryIdentityGet')).id ?? '';
-    expect([ada.faults, await ada.quit()]).toEqual([[], 0]);
     const orgId = await foundOrg(service, 'Acme', ADA);
-    await service.administer(`MOVE`);
+    await handOverTo(ada, 'Acme', computer.library);
+    const id = (await ada.bridge('libraryIdentityGet')).id ?? '';
     await joinAs(service, { orgId, id }, BO, 'reader');
+    expect([ada.faults, await ada.quit()]).toEqual([[], 0]);
 
     const bo = await (await newComputer({ service, library: computer.library })).start();
     await acceptAgreement(bo);

@@ -82,6 +82,9 @@ test('a process is made, moved, found again with what has changed, walked throug
   const expected = ['Nguyễn', 'About Badge.', '手を洗う。', 'is no longer available', 'About Vat.'];
   expect(pages).toEqual(expected.map((words) => expect.stringContaining(words)));
 
+  rmSync(sopFile('Vat'));
+  await stepAt(program, 4).getByText('No longer in this library').waitFor();
+
   await button('Edit').click();
   await field('Title').fill('Second week');
   await program.askToClose();

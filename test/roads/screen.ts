@@ -13,6 +13,10 @@ export function screenOf(page: Page) {
   return {
     ...{ button, field, step, saved },
     says: (words: string | RegExp) => page.getByText(words).filter({ visible: true }).first().waitFor(),
+    async pick(list: string, entry: string | RegExp) {
+      await page.getByRole('combobox', { name: list, exact: true }).click();
+      await page.getByRole('listbox', { name: list, exact: true }).getByRole('option', { name: entry }).click();
+    },
     async edit(title: string) {
       await page.getByRole('option', { name: title }).click();
       await button('Edit').click();

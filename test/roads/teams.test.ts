@@ -17,11 +17,6 @@ import { everyTextIn, screenOf, sopNamesIn } from './screen.ts';
 
 const BO = person('bo');
 
-async function pick({ page }: Program, list: string, entry: string | RegExp) {
-  await page.getByRole('combobox', { name: list, exact: true }).click();
-  await page.getByRole('listbox', { name: list, exact: true }).getByRole('option', { name: entry }).click();
-}
-
 async function restart(program: Program, computer: Computer): Promise<Program> {
   expect([program.faults, await program.quit()]).toEqual([[], 0]);
   return computer.start();
@@ -36,9 +31,9 @@ test('a team is founded, and a colleague joins, reads, edits without the service
   await service.administer(`org create Acme --owner ${ADA.email}`);
   await on.button('Settings').click();
   await on.button('Manage your team').waitFor();
-  await pick(ada, 'Organization', 'Acme');
+  await on.pick('Organization', 'Acme');
   await on.says('Choose a Acme library below to switch.');
-  await pick(ada, 'Library', 'New library…');
+  await on.pick('Library', 'New library…');
   await on.field('Library name').fill('Plant');
   await on.button('Create').click();
   await on.says('Library created. You’re working in it now.');

@@ -109,6 +109,7 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
     isLooseOpen: resolution.isLooseOpen,
     lineageOf: resolution.lineageOf,
     missingDocumentReply: resolution.missingDocumentReply,
+    load: loader.load,
     viewVersion: loader.viewVersion,
     dropVersionView: (token: string, versionId: string) =>
       folders.remove(versionDir(around.workingDir, token, versionId)),

@@ -17,7 +17,18 @@ export function wireExport({ desktop, run, gate, guardedHandle, folders, prefere
     translate: async (doc, sourceLang, targetLang) =>
       applyTranslationToDocument(doc, await translateDocument({ doc, sourceLang, targetLang, client: ai })),
   });
-  const popouts = createPopouts({ ...exports, guardedHandle, desktop, registry: gate.windows, log: run.log });
+  async function newerVersionOf(id: string) {
+    const reply = library.index.currentIdForStaleToken(id) ? await documents.load(id, true) : null;
+    return reply?.ok ? reply : null;
+  }
+  const popouts = createPopouts({
+    ...exports,
+    newerVersionOf,
+    guardedHandle,
+    desktop,
+    registry: gate.windows,
+    log: run.log,
+  });
   rooms.accounts.onSignedOut(popouts.closeAll);
   return { exports, popouts };
 }

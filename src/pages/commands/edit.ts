@@ -123,7 +123,9 @@ function mayEditOpenSop({ stores }: App): boolean {
 export function watchOpenSop(app: App): () => void {
   const { openSop, library, process } = app.stores;
   const tellUnsaved = () =>
-    app.bridge.setUnsavedState(holdsUnsavedWork(openSop.get()) || hasUnsavedProcess(process.get()) || holdsUnbuiltWork(app));
+    app.bridge.setUnsavedState(
+      holdsUnsavedWork(openSop.get()) || hasUnsavedProcess(process.get()) || holdsUnbuiltWork(app),
+    );
   // The page may have been loaded anew while the main process still remembers unsaved work.
   tellUnsaved();
   const stops = [

@@ -14,7 +14,7 @@ import { watchKeepDownloaded } from './keep-downloaded.ts';
 import { quitWithUnsaved } from './leave.ts';
 import { refreshUnlessEditing } from './library.ts';
 import { openAfterDownload, openSop, openSopFromPath } from './open.ts';
-import { followProcessDownloads, openProcess } from './process/open.ts';
+import { followProcessDownloads, followProcessMembers, openProcess } from './process/open.ts';
 import { followReview } from './review/hall.ts';
 import { loadSettings, saveSettings } from './settings.ts';
 import { followUpdates } from './updates.ts';
@@ -101,5 +101,6 @@ export function startEvents(app: App, window: EventTarget) {
   watchOpenSop(app);
   watchKeepDownloaded(app);
   followProcessDownloads(app);
+  followProcessMembers(app);
   followReview(app);
 }

@@ -14,6 +14,7 @@ function start() {
     desktop,
     guardedHandle,
     exportSop,
+    newerVersionOf: async () => null,
     registry: createWindowRegistry(),
     branding: async () => NO_BRANDING,
     log() {},

@@ -19,6 +19,8 @@ import { BACKGROUNDS, openPopoutWindow, type PopoutWindowDeps, popoutAddress } f
 
 export interface PopoutDeps extends PopoutWindowDeps, Pick<Exports, 'branding' | 'exportSop'> {
   guardedHandle: GuardedHandle;
+  /** Null while this is the current version, or when the current one does not open. */
+  newerVersionOf(id: string): Promise<DocumentView | null>;
 }
 
 interface Popout {
@@ -86,10 +88,12 @@ export function createPopouts(deps: PopoutDeps) {
   });
 
   guardedHandle('popout-get-doc', async ({ page }) => {
-    const { id, doc } = popoutOf(page) ?? {};
-    return id && doc
-      ? { ok: true, id, doc, chrome: pageChrome(await deps.branding(), doc.authoring_language) }
-      : failure(DETACHED);
+    const popout = popoutOf(page);
+    if (!popout) return failure(DETACHED);
+    // A new version takes the old one's unpacked pictures away, and is what Export would write.
+    if (popout.versionId === null) popout.doc = (await deps.newerVersionOf(popout.id)) ?? popout.doc;
+    const { id, doc } = popout;
+    return { ok: true, id, doc, chrome: pageChrome(await deps.branding(), doc.authoring_language) };
   });
 
   guardedHandle('popout-set-theme', (_, payload) => {

@@ -2,12 +2,14 @@
 
 import { counted } from '../../../shared/counted.ts';
 import { errorMessage } from '../../../shared/errors.ts';
+import { rowsByLineage } from '../../../shared/listing.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { CascadeSummary, ProcessOpenReply } from '../../../shared/requests/processes.ts';
 import { navOpen, navStep } from '../../rules/nav-stack.ts';
 import { beginProcessEdit } from '../../rules/process/process-edit.ts';
 import { blankForm } from '../../rules/process/process-form.ts';
 import { buildProcessNav, heldProcessRef, type ProcessRef } from '../../rules/process/process-nav.ts';
+import { watchStore } from '../../state/store.ts';
 import type { App } from '../app.ts';
 import { leavePlace, navigateWithLeave, readerBack } from '../leave.ts';
 import { refreshLibrary } from '../library.ts';
@@ -60,6 +62,33 @@ export async function loadProcess(app: App): Promise<void> {
   const sentence = cascadeSentence(reply.cascade);
   if (sentence) app.toast(sentence);
   if (reply.cascade.hydrated > 0) void refreshLibrary(app);
+}
+
+/** Whoever works through a process must not go on reading an SOP that has been replaced or withdrawn meanwhile. */
+export function followProcessMembers(app: App): void {
+  const { library, process } = app.stores;
+  let before = library.get().listing;
+
+  async function readAgain({ id, slug, folderRel }: ProcessRef) {
+    const { loaded } = process.get();
+    const reply = await app.bridge.processOpen(id, slug, folderRel).catch(() => null);
+    const now = process.get();
+    if (reply?.ok && now.loaded === loaded && !now.edit && !now.loading) process.loadEnded({ loaded: reply });
+  }
+
+  watchStore(
+    library,
+    ({ listing }) => listing,
+    (listing) => {
+      const earlier = before;
+      before = listing;
+      const { ref, loaded, edit } = process.get();
+      if (!ref || !loaded || edit || !earlier || !listing) return;
+      const [was, is] = [rowsByLineage(earlier.tree), rowsByLineage(listing.tree)];
+      const hasChanged = (lineageId: string | null) => lineageId && was.get(lineageId)?.id !== is.get(lineageId)?.id;
+      if (loaded.steps.some((step) => 'refLineageId' in step && hasChanged(step.refLineageId))) void readAgain(ref);
+    },
+  );
 }
 
 export function cancelProcessDownload(app: App): void {

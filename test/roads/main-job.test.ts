@@ -1,7 +1,6 @@
 // What the program is for, in one go: from an empty computer to an SOP and a process that a colleague reads.
 
 import { readFileSync } from 'node:fs';
-import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startOtherProgram } from '../desktop/other-program.ts';
 import { canMakeScreen, startScreen, type VirtualScreen } from '../desktop/virtual-screen.ts';

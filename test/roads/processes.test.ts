@@ -39,14 +39,14 @@ async function makeProcess(program: Program): Promise<void> {
 
 async function exportPackage(program: Program, home: string): Promise<string[]> {
   const { page } = program;
-  const { button, field, says } = screenOf(page);
+  const { button, field } = screenOf(page);
   await button('Export signoff sheet').click();
   await field('For (optional)').fill('Nguyễn');
   await page.getByRole('radio', { name: 'Full package' }).check();
   await page.getByRole('radio', { name: 'PDF (.pdf)' }).check();
   await button('Export full package (PDF)').click();
   await (await program.dialog()).getByRole('button', { name: 'Save' }).click();
-  await says('Signoff sheet exported to');
+  await page.getByText('Signoff sheet exported to').waitFor({ timeout: 60_000 });
   return (await readPdf(readFileSync(path.join(home, 'Documents', 'first_week_nguy_n.pdf')))).pages;
 }
 

@@ -1,10 +1,11 @@
 // What the program is for, in one go: from an empty computer to an SOP and a process that a colleague reads.
 
 import { readFileSync } from 'node:fs';
+import sharp from 'sharp';
 import { expect, onTestFinished, test } from 'vitest';
 import { startOtherProgram } from '../desktop/other-program.ts';
 import { canMakeScreen, startScreen, type VirtualScreen } from '../desktop/virtual-screen.ts';
-import { hasRedPixel, readPdf, readWord } from '../support/exported-files.ts';
+import { readPdf, readWord } from '../support/exported-files.ts';
 import { lightboxOn } from '../support/lightbox.ts';
 import { item } from '../support/locators.ts';
 import { makeDocx, paragraph } from '../support/office-files.ts';
@@ -17,6 +18,11 @@ import { screenOf } from './screen.ts';
 
 const TITLE = 'Book a delivery';
 const BO = person('bo');
+
+async function hasRedMark(picture: Buffer): Promise<boolean> {
+  const pixels = await sharp(picture).ensureAlpha().raw().toBuffer();
+  return pixels.includes(Buffer.from('e5484dff', 'hex'));
+}
 
 async function gather(program: Program, screen: VirtualScreen) {
   const { page } = program;
@@ -92,7 +98,7 @@ test.runIf(canMakeScreen)(
     const { service } = computer;
     const ada = await computer.start();
     const { page } = ada;
-    const { button, field, step, says, back } = screenOf(page);
+    const { button, field, step, says, back, approve } = screenOf(page);
     await page.addLocatorHandler(page.locator('iframe'), (film) =>
       film.contentFrame().getByRole('button', { name: 'Skip' }).click(),
     );
@@ -102,7 +108,8 @@ test.runIf(canMakeScreen)(
     await ada.askToClose();
     await button('Keep Ostrel open').click();
     await button('Submit to AI').click();
-    await says('SOP generated');
+    await approve();
+    await item(page, 'Goods receipt').click();
     await button('Edit').click();
     await field('Title').fill(TITLE);
     await markAndFrame(ada);
@@ -119,7 +126,7 @@ test.runIf(canMakeScreen)(
     const word = await readWord(await saved(ada));
     const wording = /v1\.1.*Open the goods receipt.*Count every pallet.*Sign the delivery note/s;
     expect(word.paragraphs.join()).toMatch(wording);
-    expect(await Promise.all(word.pictures.map(hasRedPixel))).toContain(true);
+    expect(await Promise.all(word.pictures.map(hasRedMark))).toContain(true);
     await back();
 
     await button('New Process').click();
@@ -130,6 +137,8 @@ test.runIf(canMakeScreen)(
     await button('Done').click();
     await says('Step 1 of 1');
     await button('Done').click();
+    await says('Waiting in Review');
+    await approve();
     await item(page, 'First week').click();
     await button('Export signoff sheet').click();
     await page.getByRole('radio', { name: 'Full package' }).check();

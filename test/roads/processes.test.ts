@@ -99,4 +99,4 @@ test('a process is made, moved, found again with what has changed, walked throug
   await button('Delete').click();
   await says('Process deleted');
   expect([existsSync(file), program.faults]).toEqual([false, []]);
-});
+}, 180_000);

@@ -41,17 +41,18 @@ function cascadeSentence({ cancelled, hydrated, failed, unresolved }: CascadeSum
   return cancelled ? '' : parts.filter(Boolean).join(' · ');
 }
 
+function askFor({ bridge }: App, { id, slug, folderRel, held }: ProcessRef) {
+  const request = held && id ? bridge.arrivalsProcessOpen(id) : bridge.processOpen(id, slug, folderRel);
+  return request.catch((error: unknown): ProcessOpenReply => failure(errorMessage(error)));
+}
+
 /** Reads the page's process anew. After a failure, what was loaded before stays. */
 export async function loadProcess(app: App): Promise<void> {
   const { process } = app.stores;
   const { ref, visit } = process.get();
   if (!ref) return;
   process.loadStarted();
-  const request =
-    ref.held && ref.id
-      ? app.bridge.arrivalsProcessOpen(ref.id)
-      : app.bridge.processOpen(ref.id, ref.slug, ref.folderRel);
-  const reply = await request.catch((error: unknown): ProcessOpenReply => failure(errorMessage(error)));
+  const reply = await askFor(app, ref);
   if (process.get().visit !== visit) return;
   if (!reply.ok) {
     const loadError =
@@ -69,11 +70,11 @@ export function followProcessMembers(app: App): void {
   const { library, process } = app.stores;
   let before = library.get().listing;
 
-  async function readAgain({ id, slug, folderRel }: ProcessRef) {
+  async function readAgain(ref: ProcessRef) {
     const { loaded } = process.get();
-    const reply = await app.bridge.processOpen(id, slug, folderRel).catch(() => null);
+    const reply = await askFor(app, ref);
     const now = process.get();
-    if (reply?.ok && now.loaded === loaded && !now.edit && !now.loading) process.loadEnded({ loaded: reply });
+    if (reply.ok && now.loaded === loaded && !now.edit && !now.loading) process.loadEnded({ loaded: reply });
   }
 
   watchStore(

@@ -82,7 +82,7 @@ export const ArrivalCard = memo(function ArrivalCard({ item, processId, number }
       onDiscard={() => discardArrival(app, id)}
     >
       <Shot picture={pictures[0]} />
-      {caps.createSop && !model.change && (
+      {caps.createSop && (
         <Checkbox
           className="arrival-tick"
           label={`Select ${title}`}

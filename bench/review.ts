@@ -16,17 +16,17 @@ async function saving(ann: Reviewer): Promise<Line> {
   const [draft, listed] = [await ann.write('Draft'), await ann.write('Listed')];
   granted(await ann.approve(listed));
   await ann.library.index.refresh();
-  async function saveMs(id: string): Promise<number> {
-    const { steps } = await ann.open(id);
-    return medianMs(25, async () => granted(await ann.ask('document-save', { slug: id, data: { steps } })));
+  const { steps } = await ann.open(draft);
+  await ann.open(listed);
+  const saveMs = async (slug: string) =>
+    (await timed(async () => granted(await ann.ask('document-save', { slug, data: { steps } })))).ms;
+  // Taking turns lets a busy machine slow both sides alike.
+  const [ours, limit]: [number[], number[]] = [[], []];
+  while (ours.length < 60) {
+    ours.push(await saveMs(draft));
+    limit.push(await saveMs(listed));
   }
-  return {
-    name: 'save a draft',
-    ours: await saveMs(draft),
-    limit: await saveMs(listed),
-    against: 'a library SOP',
-    aim: 1.3,
-  };
+  return { name: 'save a draft', ours: median(ours), limit: median(limit), against: 'a library SOP', aim: 1.3 };
 }
 
 async function approving(ann: Reviewer, home: string): Promise<Line> {

@@ -65,9 +65,10 @@ export function createCheckedSeal(around: Surroundings, { folders, copies, draft
     return sealRefusal({ action: 'refuse', ...decision });
   }
 
-  /** The right to write a draft was granted before the locks were taken. */
+  /** The right to write a draft was granted before the locks were taken. One in Review cannot be published in place. */
   async function rightStillHolds({ binding, token, copy }: SealJob): Promise<boolean> {
     if (binding?.state !== 'draft') return true;
+    if (liesInReview(copy.pkg, root())) return binding.path === copy.pkg;
     const now = await drafts.draftState(token);
     const holds = now.state === 'draft' && now.path === copy.pkg;
     note('still-draft', holds);

@@ -5,7 +5,7 @@ import path from 'node:path';
 import { errorCode } from '../../../shared/errors.ts';
 import { isOneOf } from '../../../shared/plain.ts';
 import { retryBusy } from '../../kit/busy-retry.ts';
-import { confinedRealDirAsync, safeMkdirpUnderAsync } from '../../kit/path-confine.ts';
+import { isLexicallyUnder, safeMkdirpUnderAsync } from '../../kit/path-confine.ts';
 import { placeNew } from '../../kit/write-file.ts';
 import { arrivalsSegments } from '../../storage/library-store.ts';
 import type { Area } from '../surroundings.ts';
@@ -23,11 +23,17 @@ export const isOwnerKey = (name: string): boolean => /^[um]-[0-9a-f]{32}$/.test(
 /** The entries of a hidden folder that are folders and no links. Throws when the library itself cannot be read. */
 export async function foldersUnder({ root, files }: Area, segments: string[]): Promise<string[]> {
   const folder = path.resolve(root, ...segments);
-  if ((await confinedRealDirAsync(await files.realpath(root), folder)) === null) return [];
-  const entries = await files.readdir(folder, { withFileTypes: true }).catch((error: unknown): Dirent[] => {
+  function noneWhenAbsent(error: unknown): Dirent[] {
     if (isOneOf(['ENOENT', 'ENOTDIR'], errorCode(error))) return [];
     throw error;
-  });
+  }
+  // Every save of a draft asks, so the three looks go out together.
+  const [realRoot, real, entries] = await Promise.all([
+    files.realpath(root),
+    files.realpath(folder).catch(() => null),
+    files.readdir(folder, { withFileTypes: true }).catch(noneWhenAbsent),
+  ]);
+  if (real === null || !isLexicallyUnder(real, realRoot)) return [];
   return entries.flatMap((entry) => (entry.isDirectory() ? entry.name : []));
 }
 

@@ -6,7 +6,7 @@ import os from 'node:os';
 import path from 'node:path';
 import sharp from 'sharp';
 import { build } from 'vite';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { Page } from '../../src/desktop/desktop.ts';
 import { SPEECH_MODEL } from '../../src/main/models/model-rows.ts';
 import { RESOURCE_SCHEME } from '../../src/main/shell/pages/resource-scheme.ts';
@@ -33,6 +33,9 @@ import {
 import { tempFolder } from '../support/temp-folder.ts';
 import { type Rig, startRig } from './rig.ts';
 import { openWindow } from './site.ts';
+
+// A story opens up to eight pages, each with a process of its own.
+vi.setConfig({ testTimeout: 240_000 });
 
 const EVERYTHING = [{ start: 0, end: DURATION }];
 const SHORT_CHANGES = CHANGES.slice(0, 3);

@@ -36,3 +36,10 @@ test('a page that starts over may report earlier times again', () => {
   scheduler.progress(0, 5, 14_000);
   expect(scheduler.checkStalls(20_000)).toEqual([]);
 });
+
+test('a page that waits for its turn to open has not stalled', () => {
+  const scheduler = createDecodeScheduler({ duration: 180, concurrency: 3 });
+  scheduler.take(0);
+  scheduler.pageStarted(1, 10_000);
+  expect(scheduler.checkStalls(20_000)).toMatchObject([{ id: 0 }]);
+});

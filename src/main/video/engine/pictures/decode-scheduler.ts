@@ -63,6 +63,11 @@ export function createDecodeScheduler(options: Options) {
     if (slice && slice.reported < 0) slice.movedAt = now;
   }
 
+  /** Pages open one after another, so one that has started is a sign of life for those behind it too. */
+  function pageStarted(id: number, now: number): void {
+    for (const other of running.keys()) if (other >= id) preparing(other, now);
+  }
+
   /** The page reads its slice once more in another way, and will report times that it has reported before. */
   function startOver(id: number, now: number): void {
     const slice = running.get(id);
@@ -99,7 +104,7 @@ export function createDecodeScheduler(options: Options) {
   }
 
   return {
-    ...{ take, progress, preparing, startOver, complete, checkStalls, coveredTo, readSeconds },
+    ...{ take, progress, preparing, pageStarted, startOver, complete, checkStalls, coveredTo, readSeconds },
     finished: () => queue.length === 0 && running.size === 0,
     stats: () => ({ slices_done: done.length, stalls, concurrency: limit, slice_seconds: roundTo(length, 1) }),
   };

@@ -47,7 +47,10 @@ function runSlices(around: Surroundings, order: Order, scheduler: Scheduler, tas
 
   const routesFor = (slice: RunningSlice): Routes => ({
     ...around.recordingRoutes,
-    slice: () => Response.json({ from: slice.from, to: slice.to }),
+    slice() {
+      scheduler.pageStarted(slice.id, clock.elapsed());
+      return Response.json({ from: slice.from, to: slice.to });
+    },
     preparing: () => scheduler.preparing(slice.id, clock.elapsed()),
     'starting-over': () => scheduler.startOver(slice.id, clock.elapsed()),
     progress(call) {

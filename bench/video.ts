@@ -40,9 +40,10 @@ function makeRecordings(folder: string) {
   async function make(): Promise<void> {
     await encode('minute.mp4', 60, '-vf scale=1920:1080,fps=30');
     await repeat('minute.mp4', 10, 'long.mp4');
-    await encode('dense.mp4', 60, filledTo(1600));
-    await repeat('dense.mp4', 4, '50.mp4');
-    await repeat('dense.mp4', 40, '500.mp4');
+    for (const megabytes of [50, 500]) {
+      await encode('dense.mp4', 60, filledTo(megabytes * 33));
+      await repeat('dense.mp4', 4, `${megabytes}.mp4`);
+    }
     await encode('busy.mp4', 80, '-s 640x360');
     await repeat('busy.mp4', 45, 'hour.mp4');
   }

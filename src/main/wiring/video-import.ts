@@ -23,7 +23,9 @@ async function destinationNow({ library, documents, review, gate, capabilities, 
   const { libraryId } = capabilities();
   const place = root();
   const { rel: folderRel } = await library.activeFolder();
-  const isOpen = () => (libraryId ? capabilities().libraryId === libraryId : root() === place);
+  // A library that was moved keeps its id; one whose id is not known is told by its place.
+  const isOpen = () =>
+    libraryId && capabilities().libraryId ? capabilities().libraryId === libraryId : root() === place;
   return {
     async refusal() {
       const refused = await gate.decide('video-import-start', {});

@@ -28,11 +28,6 @@ export function stopIfCancelled(signal: AbortSignal): void {
   if (signal.aborted) throw new CancelledError();
 }
 
-/** One piece of what was said. */
-export interface Segment extends TimeRange {
-  text: string;
-}
-
 export interface ScanReport {
   done: number;
   total: number;

@@ -1,8 +1,9 @@
 // Where the pipeline hands over to the privacy review, and what it gets back.
 
 import type { PlainRecord } from '../../../shared/plain.ts';
+import type { SpeechSegment } from '../../../shared/recording.ts';
 import type { StillPriority } from '../engine/door.ts';
-import type { ScanReport, Segment, WatchedReview } from './contract.ts';
+import type { ScanReport, WatchedReview } from './contract.ts';
 
 export interface ReviewOrder {
   importId: string;
@@ -11,7 +12,7 @@ export interface ReviewOrder {
   duration: number;
   size: { w: number; h: number };
   /** As it was heard. */
-  segments: Segment[];
+  segments: SpeechSegment[];
   /** The PNG file of a screen, its camera strip cut away. It is made once; asking again can hurry it. */
   outPath(t: number, pri?: StillPriority): Promise<string>;
   signal: AbortSignal;
@@ -23,7 +24,7 @@ export interface ReviewOrder {
 /** It needs no text reader any more, and serves every later write-up of the import. */
 export interface ReviewOutcome {
   /** With what the user hid replaced. */
-  segments: Segment[];
+  segments: SpeechSegment[];
   /** The picture of `outPath` as it may leave. A screen without a plan is hatched whole. */
   cover(t: number, png: Buffer): Promise<Buffer>;
   /** Takes the hidden values out of the speech that goes with a screen. */

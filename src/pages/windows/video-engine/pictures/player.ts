@@ -1,5 +1,8 @@
 // The recording in a media element, and a surface to read its pictures from.
 
+/** It gives up in the end: a picture that does not tell its length may be the right one already. */
+const SWAP = Object.freeze({ looks: 200, everyMs: 5 });
+
 export type Player = Awaited<ReturnType<typeof openPlayer>>;
 
 export async function openPlayer(src: string) {
@@ -19,9 +22,25 @@ export async function openPlayer(src: string) {
 
   const event = (name: string) => until((done, signal) => video.addEventListener(name, done, { signal }));
 
+  /** When the picture that would be drawn now is shown, in seconds. */
+  function heldPicture() {
+    if (video.readyState < video.HAVE_CURRENT_DATA) return null;
+    const frame = new VideoFrame(video);
+    const start = frame.timestamp / 1e6;
+    const end = start + (frame.duration ?? 0) / 1e6;
+    frame.close();
+    return { start, end };
+  }
+
+  /** On a busy machine "seeked" comes before the element has let go of its old picture. */
   async function seek(t: number): Promise<void> {
+    const old = heldPicture();
     video.currentTime = t;
     await event('seeked');
+    if (!old || (t >= old.start && t <= old.end)) return;
+    for (let look = 0; look < SWAP.looks && heldPicture()?.start === old.start; look++) {
+      await new Promise((resolve) => setTimeout(resolve, SWAP.everyMs));
+    }
   }
 
   /** Plays on; gives the time of the next picture that is shown, or Infinity at the end. */

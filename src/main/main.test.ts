@@ -10,7 +10,7 @@ import type { Services } from './services.ts';
 import type { LibraryChange } from './storage/watcher/burst.ts';
 
 /** The story with a stand-in for every service, the later ones included, each of which notes when it is called. */
-function story({ failing = [] as string[], available = true, editsGivenUp = false } = {}) {
+function story({ unanswered = [] as string[], failing = [] as string[], available = true, editsGivenUp = false } = {}) {
   const fake = fakeDesktop();
   const root = path.join(fake.home, 'library');
   const steps: string[] = [];
@@ -27,8 +27,8 @@ function story({ failing = [] as string[], available = true, editsGivenUp = fals
   /** Notes itself only after a while, so a step that is not waited for shows up late. */
   const slow = (name: string) => () => nextTurn().then(step(name));
 
-  const services: Required<Services> = {
-    gate: { refuseUnbuilt: () => [], report: () => '[ipc] report' },
+  const services: Services = {
+    gate: { unanswered: () => unanswered, report: () => '[ipc] report' },
     accounts: { start: step('accounts'), handTokenToAi: step('token') },
     shell: {
       servePages: step('serve'),
@@ -136,6 +136,10 @@ test('a start that never gets the lock ends without touching anything', async ()
   desktop.life.takeLock = () => false;
   await expect(start()).rejects.toThrow('ended with code 0');
   expect(taken()).toBe(Array(9).fill('pause').join(', '));
+});
+
+test('a declared channel that nobody answers fails the start', async () => {
+  await expect(story({ unanswered: ['prefs-get'] }).start()).rejects.toThrow('No room answers prefs-get');
 });
 
 test('without a browser the program says why and ends', async () => {

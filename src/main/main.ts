@@ -63,7 +63,8 @@ function load(desktop: Desktop, run: Run, wire: Wire): Program {
   if (oldLogs !== 'done') run.log(`[log] old logs: ${oldLogs}`);
 
   const program = { ...wire(desktop, run), desktop, run };
-  run.log(`[ipc] ${program.gate.refuseUnbuilt().length} channel(s) are not built yet and refuse`);
+  const unanswered = program.gate.unanswered();
+  if (unanswered.length > 0) throw new Error(`No room answers ${unanswered.join(', ')}.`);
   followMainWindow(program);
   life.on('allWindowsClosed', () => afterLastWindow(program));
   life.on('browserGone', (reason) => run.log(`[fatal] the browser is gone: ${reason}`));
@@ -92,9 +93,10 @@ async function prepareDataFolders({ desktop, run, storage }: Program): Promise<b
 }
 
 /** No page may ask for a document before this is over. No step's failure stops the next. */
-async function prepareLibrary({ run, storage, library, documents, ...later }: Program): Promise<void> {
+async function prepareLibrary(program: Program): Promise<void> {
+  const { run, storage, library, documents } = program;
   // With the chosen library out of reach they would run over the empty default folder, and count as done.
-  const migrations = storage.resolution().available ? later.migrations : undefined;
+  const migrations = storage.resolution().available ? program.migrations : undefined;
   const migrate = (tag: string, migration?: () => Promise<unknown>) =>
     migration && attempt(run, tag, async () => run.log(`[${tag}] result: ${JSON.stringify(await migration())}`));
 
@@ -104,7 +106,7 @@ async function prepareLibrary({ run, storage, library, documents, ...later }: Pr
   await attempt(run, 'crash-temp-sweep', storage.sweepCrashTemps);
   await migrate('id-migration', migrations?.assignIds);
   await migrate('lineage-migration', migrations?.assignLineage);
-  await later.versions.finishLeftPlans();
+  await program.versions.finishLeftPlans();
   await storage.consolidate('startup');
   await storage.establishIdentity('startup');
 }
@@ -131,36 +133,38 @@ async function startBackgroundWork(program: Program): Promise<void> {
   program.fingerprintSweep.schedule('startup-backfill', FINGERPRINT_DELAY_MS.afterStart);
 }
 
-async function afterLibraryChange({ run, shell, library, documents, ...later }: Program, change: LibraryChange) {
-  later.fingerprintSweep.schedule('watcher', FINGERPRINT_DELAY_MS.afterChange, change);
-  later.versions.libraryChanged();
-  later.reconcileSweep.schedule('watcher');
+async function afterLibraryChange(program: Program, change: LibraryChange) {
+  const { run, shell, library, documents } = program;
+  program.fingerprintSweep.schedule('watcher', FINGERPRINT_DELAY_MS.afterChange, change);
+  program.versions.libraryChanged();
+  program.reconcileSweep.schedule('watcher');
 
   // The page hears of the change only when the index knows it, or it would ask for SOPs that cannot be found yet.
   const refresh = timing.start('library refresh');
   await attempt(run, 'watcher', () => timing.run(refresh, () => library.followChange(change)));
   refresh.done();
   shell.send('library-changed');
-  later.libraryDownload.scheduleAfterChange();
+  program.libraryDownload.scheduleAfterChange();
   await attempt(run, 'hydrate-watch', () => documents.watchUnreadableChanged(change.files));
 }
 
 /** What lives with the main window. */
-function followMainWindow({ run, shell, accounts, documents, ...later }: Program): void {
+function followMainWindow(program: Program): void {
+  const { run, shell, accounts, documents } = program;
   let isFirst = true;
   shell.onMainWindow((window) => {
     accounts.handTokenToAi();
     if (isFirst) {
       isFirst = false;
-      later.capture.start();
-      later.updater.start();
+      program.capture.start();
+      program.updater.start();
     }
     window.on('closed', () =>
       cleanUp(run, [
-        () => later.popouts?.closeAll(),
+        () => program.popouts.closeAll(),
         documents.stopMaterializationWatches,
-        () => later.embedding.dispose(),
-        () => later.video?.dispose(),
+        () => program.embedding.dispose(),
+        () => program.video.dispose(),
       ]),
     );
   });
@@ -171,17 +175,18 @@ function afterLastWindow({ run, storage, capture }: Program): Promise<unknown> {
   return cleanUp(run, [capture.releaseShortcuts, storage.stopWatcher]);
 }
 
-function beforeTheEnd({ run, shell, storage, documents, ...later }: Program): Promise<unknown> {
+function beforeTheEnd(program: Program): Promise<unknown> {
+  const { run, shell, storage, documents } = program;
   run.log('[quit] cleaning up');
   return cleanUp(run, [
-    () => later.stepBlur?.shutDown(),
-    later.capture.releaseShortcuts,
+    () => program.stepBlur.shutDown(),
+    program.capture.releaseShortcuts,
     storage.stopWatcher,
-    () => later.embedding.dispose(),
-    () => later.video?.dispose(),
-    () => later.importJobs?.shutDown(),
+    () => program.embedding.dispose(),
+    () => program.video.dispose(),
+    () => program.importJobs.shutDown(),
     () => shell.editsWereGivenUp() && documents.discardOpenEdits(),
-    later.eventLog.shutDown,
+    program.eventLog.shutDown,
   ]);
 }
 

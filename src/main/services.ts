@@ -6,8 +6,8 @@ import type { Shell } from './shell/shell.ts';
 import type { Storage } from './storage/storage.ts';
 import type { LibraryChange } from './storage/watcher/burst.ts';
 
-export interface Services extends LaterServices {
-  gate: Pick<Gate, 'refuseUnbuilt' | 'report'>;
+export interface Services {
+  gate: Pick<Gate, 'unanswered' | 'report'>;
   shell: Pick<Shell, 'editsWereGivenUp' | 'launch' | 'onMainWindow' | 'openArguments' | 'send' | 'servePages'>;
   storage: Pick<
     Storage,
@@ -37,12 +37,8 @@ export interface Services extends LaterServices {
   updater: { start(): void };
   reconcileSweep: { schedule(reason: string): void };
   eventLog: { shutDown(): Promise<void> };
-}
-
-/** Parts of the program that are not built yet. The story already calls each in its place: fill one in wiring.ts. */
-interface LaterServices {
-  popouts?: { closeAll(): void };
-  video?: { dispose(): void };
-  stepBlur?: { shutDown(): void };
-  importJobs?: { shutDown(): void };
+  popouts: { closeAll(): void };
+  video: { dispose(): void };
+  stepBlur: { shutDown(): void };
+  importJobs: { shutDown(): void };
 }

@@ -28,8 +28,7 @@ async function started(prepare: (library: string) => Promise<string[]> = async (
 }
 
 test('every declared channel is answered', () => {
-  const unbuilt = wireServices(fakeDesktop().desktop, fakeRun()).gate.refuseUnbuilt();
-  expect(unbuilt).toEqual([]);
+  expect(wireServices(fakeDesktop().desktop, fakeRun()).gate.unanswered()).toEqual([]);
 });
 
 test('the key store is left alone until the program is ready', () => {

@@ -31,7 +31,6 @@ export function shellRig({ platform = 'linux', ...given }: Partial<ShellDeps> & 
     replaceShortcuts: async () => ({ ok: true }),
     ...given,
   });
-  gate.refuseUnbuilt();
 
   /** Launches, unless a main window is there, and answers the newest window with its page's side of the bridge. */
   function launched() {

@@ -4,7 +4,6 @@ import { fakePage } from '../../../test/support/fake-desktop.ts';
 import { gateRig } from '../../../test/support/gate-rig.ts';
 import type { Frame } from '../../desktop/desktop.ts';
 import { CHANNELS, SURFACES } from '../../shared/channels.ts';
-import { NOT_BUILT } from './gate.ts';
 import { createIpcGuard } from './ipc-guard.ts';
 import { NOT_LIBRARY_WRITES } from './not-library-writes.ts';
 import { outsideOrgPin, pinActiveOrg, requestOrg } from './org-pin.ts';
@@ -19,14 +18,17 @@ test('every channel of the main window is either a write or declared not to be o
 });
 
 test.each(SURFACES)('a %s window is served on its own channels and on no other', async (surface) => {
-  const { gate, windowOf, from, logged } = gateRig();
-  gate.refuseUnbuilt();
+  const { desktop, gate, windowOf, from, logged } = gateRig();
+  const guard = createIpcGuard(desktop.messages, gate.windows, (line) => logged.push(line));
+  for (const [channel, { kind }] of Object.entries(CHANNELS)) {
+    (kind === 'on' ? guard.guardedOn : guard.guardedHandle)(channel, () => 'served');
+  }
   const page = from(windowOf(surface).page);
 
   for (const [channel, { kind, surfaces }] of Object.entries(CHANNELS)) {
     const reason = `not allowed from '${surface}'`;
     if (kind === 'on') page.tell(channel);
-    else if (surfaces.includes(surface)) expect(await page.ask(channel)).toBe(NOT_BUILT);
+    else if (surfaces.includes(surface)) expect(await page.ask(channel)).toBe('served');
     else await expect(page.ask(channel)).rejects.toThrow(`IPC '${channel}' refused: ${reason}`);
     expect(logged.includes(`[ipc] refused '${channel}' from ${surface}: ${reason}`)).toBe(!surfaces.includes(surface));
   }
@@ -57,7 +59,7 @@ test.each<[string, Frame | null, string]>([
 
 test('a stranger, a closed window and a page test that fails are all refused', async () => {
   const { gate, windowOf, from, logged } = gateRig();
-  gate.refuseUnbuilt();
+  gate.guardedHandle('prefs-get', vi.fn());
   const closed = windowOf('app');
   closed.close();
   const doubtful = windowOf('app', () => {

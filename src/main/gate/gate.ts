@@ -2,7 +2,6 @@
 
 import type { Messages } from '../../desktop/desktop.ts';
 import { CHANNELS, type ChannelName } from '../../shared/channels.ts';
-import { failure } from '../../shared/reply.ts';
 import { refusal } from '../../shared/write-refusal.ts';
 import type { GuardedHandle } from './handle.ts';
 import { createIpcGuard, type Listener, type Register } from './ipc-guard.ts';
@@ -10,8 +9,6 @@ import { type ActiveOrg, pinActiveOrg } from './org-pin.ts';
 import { createWindowRegistry } from './window-registry.ts';
 import { decide, type WriteGuardDeps, withWriteGuard } from './write-guard.ts';
 import { createWritePause } from './write-pause.ts';
-
-export const NOT_BUILT = failure('This part of Ostrel isn’t built yet.');
 
 export interface GateDeps extends WriteGuardDeps {
   messages: Messages;
@@ -26,8 +23,7 @@ export function createGate(deps: GateDeps) {
   const pinning: Register = (channel, listener) =>
     guard.guardedHandle(channel, (...call) => pinActiveOrg(deps.activeOrg, () => listener(...call)));
   const pause = createWritePause();
-  const chain = withWriteGuard(pinning, deps, pause);
-  const guardedHandle: GuardedHandle = chain;
+  const guardedHandle: GuardedHandle = withWriteGuard(pinning, deps, pause);
 
   return {
     windows,
@@ -38,14 +34,7 @@ export function createGate(deps: GateDeps) {
       pause.isPaused() ? refusal('library-moving', { channel }) : decide(channel, payload, deps),
     withoutWrites: pause.withoutWrites,
     report: guard.report,
-
-    /** Call it after every room has registered: the channels that are left refuse in plain words. Returns them. */
-    refuseUnbuilt(): string[] {
-      const unbuilt = Object.entries(CHANNELS).filter(([channel]) => !guard.isRegistered(channel));
-      for (const [channel, { kind }] of unbuilt) {
-        (kind === 'handle' ? chain : guard.guardedOn)(channel, () => NOT_BUILT);
-      }
-      return unbuilt.map(([channel]) => channel);
-    },
+    /** The declared channels that no room has registered. */
+    unanswered: (): string[] => Object.keys(CHANNELS).filter((channel) => !guard.isRegistered(channel)),
   };
 }

@@ -11,6 +11,7 @@ import type { Desktop, DeskWindow } from '../src/desktop/desktop.ts';
 import { layFoundation } from '../src/desktop/foundation.ts';
 import { connectToX11 } from '../src/desktop/system/x11-server.ts';
 import { createCapture } from '../src/main/capture/capture.ts';
+import { CAPTURE_STATE, createSessionStore } from '../src/main/capture/session/session-store.ts';
 import { displayCopyOf } from '../src/main/pictures/display-copy.ts';
 import { createFrameCache } from '../src/main/pictures/frame-cache.ts';
 import { createSandboxDecoder } from '../src/main/pictures/sandbox-decoder.ts';
@@ -50,7 +51,9 @@ async function startCapture(desktop: Desktop, home: string) {
   const voice = () => ({ language: 'en', generateHints: false });
   const vision = createVisionProcessor({ client: BY_RULE, pictures, voice, screenSize: () => SCREEN, clock, log });
   const own = { desktop, vision, clock, log, userDataDir: home, mainWindow: () => null, preferences: () => ({}) };
-  createCapture({ ...own, ...gate, handleAtOnce: gate.guardedHandle, documents: room.documents, gateFor: idleGate });
+  const store = createSessionStore(path.join(home, CAPTURE_STATE));
+  const rooms = { documents: room.documents, store, gate: idleGate(store) };
+  createCapture({ ...own, ...gate, ...rooms, handleAtOnce: gate.guardedHandle });
   await gate.ask('start-session', 'fullscreen');
   return { ask: gate.ask, decode, pictures };
 }

@@ -9,7 +9,7 @@ import { createEmitter } from '../../src/desktop/emitter.ts';
 import type { SendGate } from '../../src/main/capture/builds/send-gate.ts';
 import { createCapture } from '../../src/main/capture/capture.ts';
 import { createCommands } from '../../src/main/capture/grabber/commands.ts';
-import type { SessionStore } from '../../src/main/capture/session/session-store.ts';
+import { CAPTURE_STATE, createSessionStore, type SessionStore } from '../../src/main/capture/session/session-store.ts';
 import type { GuardedHandle } from '../../src/main/gate/handle.ts';
 import { createVisionProcessor } from '../../src/main/vision/processor.ts';
 import { errorMessage } from '../../src/shared/errors.ts';
@@ -95,6 +95,7 @@ export async function startCapture({
   const prefs: Preferences = {};
   const common = { clock, log() {} };
   const voice = () => ({ language: 'en', generateHints: true });
+  const store = createSessionStore(path.join(home, CAPTURE_STATE));
 
   const capture = createCapture({
     ...{ ...common, ...gate, handleAtOnce: gate.guardedHandle, documents: room.documents, userDataDir: home },
@@ -111,7 +112,8 @@ export async function startCapture({
       pictures: testPictures(),
       screenSize: () => desktop.screens.primary().size,
     }),
-    gateFor: (store) => gateFor(store, gate.guardedHandle),
+    store,
+    gate: gateFor(store, gate.guardedHandle),
     mainWindow: () => window,
     preferences: () => prefs,
   });

@@ -14,7 +14,7 @@ import { createNewSops, registerBuildRequests } from './builds/new-sop.ts';
 import type { SendGate } from './builds/send-gate.ts';
 import { CAPTURES_DIRNAME, createPictureFolder } from './session/picture-folder.ts';
 import { registerSessionRequests } from './session/session-requests.ts';
-import { CAPTURE_STATE, createSessionStore, type SessionStore } from './session/session-store.ts';
+import type { SessionStore } from './session/session-store.ts';
 import { createSessions } from './session/sessions.ts';
 import { createTaking } from './taking/taking.ts';
 
@@ -28,8 +28,9 @@ export interface CaptureDeps {
   mainWindow(): DeskWindow | null;
   documents: Pick<Documents, 'writeNew' | 'makeNewWorkingDir'>;
   vision: VisionProcessor;
-  /** The privacy blur's, which keeps its blurs in the session's file. */
-  gateFor(store: SessionStore): SendGate;
+  store: SessionStore;
+  /** The privacy blur's, which keeps its blurs in the same store. */
+  gate: SendGate;
   preferences(): Preferences;
   userDataDir: string;
   clock: Clock;
@@ -39,18 +40,16 @@ export interface CaptureDeps {
 export type Capture = ReturnType<typeof createCapture>;
 
 export function createCapture(deps: CaptureDeps) {
-  const { desktop, documents, vision, preferences, userDataDir, clock, log } = deps;
+  const { desktop, documents, vision, store, gate, preferences, userDataDir, clock, log } = deps;
 
   // The session.
-  const store = createSessionStore(path.join(userDataDir, CAPTURE_STATE));
   const folder = createPictureFolder(path.join(userDataDir, CAPTURES_DIRNAME), store, clock);
-  const sessions = createSessions({ ...deps, store, folder });
+  const sessions = createSessions({ ...deps, folder });
   registerSessionRequests(deps.handleAtOnce, { store, sessions, clock, log });
 
-  const shortcuts = createTaking({ ...deps, store, folder, sessions });
+  const shortcuts = createTaking({ ...deps, folder, sessions });
 
   // Building.
-  const gate = deps.gateFor(store);
   const submitSetting = () => ({
     fullscreenAutoCrop: preferences().fullscreenAutoCrop,
     primaryDisplay: desktop.screens.primary().bounds,

@@ -1,9 +1,10 @@
 // Screenshots, and the model that writes about them.
 
+import path from 'node:path';
 import { DEFAULT_LANGUAGE } from '../../shared/languages.ts';
 import { createCapture } from '../capture/capture.ts';
+import { CAPTURE_STATE, createSessionStore } from '../capture/session/session-store.ts';
 import type { Models } from '../models/models.ts';
-import type { StepBlurs } from '../privacy/step-blur.ts';
 import { createVisionProcessor } from '../vision/processor.ts';
 import type { Core } from './core.ts';
 import { wireStepBlur } from './privacy.ts';
@@ -29,12 +30,11 @@ export function wireCapture(core: Core, models: Models) {
     log: (line) => log(`[processor] ${line}`),
   });
 
-  let stepBlur: StepBlurs | undefined;
+  const store = createSessionStore(path.join(folders.userData, CAPTURE_STATE));
+  const stepBlur = wireStepBlur(core, models, store);
   const capture = createCapture({
-    gateFor(store) {
-      stepBlur = wireStepBlur(core, models, store);
-      return stepBlur.gate;
-    },
+    store,
+    gate: stepBlur.gate,
     desktop,
     guardedHandle,
     handleAtOnce: gate.guardedHandle,

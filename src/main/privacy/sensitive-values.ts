@@ -1,12 +1,23 @@
 // Finds the values that a user named on read screens and in a transcript, and takes them out of what was said.
 
 import { createHash } from 'node:crypto';
-import { findAll, findRunOn, findSpoken, keyOf, replaceRanges, type TextRange } from '../../shared/find-words.ts';
+import {
+  countLettersAndDigits,
+  findAll,
+  findRunOn,
+  findSpoken,
+  keyOf,
+  replaceRanges,
+  type TextRange,
+} from '../../shared/find-words.ts';
 import { type TextLine, type TextWord, wordsOf } from '../../shared/reading.ts';
 import { type Rect, unionOf } from '../../shared/rects.ts';
 
 export const REDACTED = '[redacted]';
 const MIN_VALUE_LENGTH = 2;
+const LOOKS_LIKE: Record<string, string> = { q: 'g', i: 'l', 1: 'l', 0: 'o', 5: 's' };
+/** A shorter value has too many look-alikes that are other words. */
+const LOOK_ALIKE_MIN_LENGTH = 6;
 
 /** With `words`, only whole words match. */
 export type CustomValue = string | { text: string; words?: boolean };
@@ -43,10 +54,29 @@ export function boxFor(words: readonly TextWord[], start: number, end: number, m
   return [Math.max(0, x - margin), Math.max(0, y - margin), w + 2 * margin, h + 2 * margin];
 }
 
+/** Makes equal what the reader mistakes for each other, such as "Lindqvist" and "Lindgvist". No offset moves. */
+const foldLookAlikes = (text: string): string =>
+  text
+    .replace(/[\u00c0-\u024f]/g, (letter) => letter.normalize('NFD').charAt(0))
+    .replace(/[qi105]/gi, (character) => LOOKS_LIKE[character.toLowerCase()] ?? character);
+
+const mayBeMisread = (value: string) => countLettersAndDigits(value) >= LOOK_ALIKE_MIN_LENGTH;
+
+/** Every line is searched for many values. */
+const foldedLines = new WeakMap<TextLine, string>();
+
+function foldedText(line: TextLine): string {
+  const folded = foldedLines.get(line) ?? foldLookAlikes(line.text);
+  foldedLines.set(line, folded);
+  return folded;
+}
+
 /** One box for each place at which the value stands on a screen. */
 export function boxesOfValue(lines: readonly TextLine[], text: string, words: boolean): Rect[] {
+  const folds = mayBeMisread(text);
+  const value = folds ? foldLookAlikes(text) : text;
   return lines.flatMap((line) =>
-    (line.runsOn ? findRunOn : findAll)(line.text, text, words)
+    (line.runsOn ? findRunOn : findAll)(folds ? foldedText(line) : line.text, value, words)
       .map(([start, end]) => boxFor(wordsOf(line), start, end))
       .filter((box) => box !== null),
   );
@@ -54,7 +84,9 @@ export function boxesOfValue(lines: readonly TextLine[], text: string, words: bo
 
 /** A value that is said across two segments gives a span in each. */
 function spansOf(segments: readonly Segment[], text: string, words: boolean): Span[] {
-  const matches = findSpoken(segments.map((segment) => segment.text).join(' '), text, words);
+  // The value itself may have been read from a screen.
+  const fold = mayBeMisread(text) ? foldLookAlikes : String;
+  const matches = findSpoken(fold(segments.map((segment) => segment.text).join(' ')), fold(text), words);
   let next = 0;
   return segments.flatMap((segment, seg) => {
     const begins = next;

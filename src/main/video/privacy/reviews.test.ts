@@ -29,6 +29,16 @@ test('a box over a name hides it on every screen and in the speech, also where t
   expect((await review.sent(9))(BADGE)).toBe(true);
 });
 
+test('a name is hidden also where the reader mistook a letter, whichever of the two was boxed', async () => {
+  const screens = [{ rows: ['Lindgvist'] }, { rows: ['Lindqvist', 'Muller', 'Lindkvist'] }];
+  const review = await startPrivacyReview(screens, { said: ['Ask Lindqvist.'] });
+  await review.op({ op: 'add-box', t: 0, box: lettersAt(0, 0, 9) });
+  await review.op({ op: 'add-text', text: 'Müller' });
+  await review.goOn();
+  expect([0, 1, 2].map((row) => lettersAt(row, 0, 6)).map(await review.sent(1))).toEqual([true, true, false]);
+  expect((await review.outcome).segments[0]?.text).toBe('Ask [redacted].');
+});
+
 test('a box over three lines becomes three blurs, and one over no text follows its pixels', async () => {
   const review = await startPrivacyReview([{ rows: ['Jane', 'Doe', 'Leeds'], badge: true }, {}, { badge: true }], {
     reads: 1,

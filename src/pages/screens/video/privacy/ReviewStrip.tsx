@@ -1,6 +1,7 @@
 // All the screens that will be sent, small, with their blurs and how far each could be read.
 
 import { memo, useEffect, useRef, useState } from 'react';
+import { clamp } from '../../../../shared/numbers.ts';
 import type { ReviewPlace } from '../../../../shared/privacy-review.ts';
 import { minuteClock } from '../../../../shared/video-import.ts';
 import type { ScreenTrust } from '../../../rules/privacy-review/view.ts';
@@ -12,11 +13,18 @@ import { fractionsOf, Hatch, placed } from './Hatch.tsx';
 import './ReviewStrip.css';
 
 const THUMB_WIDTH = 80;
+const RING = 4;
 const DOUBTS: Partial<Record<ScreenTrust, string>> = {
   unread: ', could not be read',
   quick: ', read quickly',
   unclear: ', could not be fully read',
 };
+
+/** Moves the strip alone: in a low window the stage would be scrolled out of sight with it. */
+function scrollAlongTo(item: HTMLElement): void {
+  const [own, strip] = [item.getBoundingClientRect(), item.parentElement?.getBoundingClientRect()];
+  if (strip) item.parentElement?.scrollBy(clamp(0, own.right + RING - strip.right, own.left - RING - strip.left), 0);
+}
 
 export function ReviewStrip({ desk }: { desk: ReviewDesk }) {
   return (
@@ -46,7 +54,7 @@ const Thumbnail = memo(({ desk, t, index }: { desk: ReviewDesk; t: number; index
     return () => observer.disconnect();
   }, []);
   useEffect(() => {
-    if (isCurrent) item.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    if (isCurrent && item.current) scrollAlongTo(item.current);
   }, [isCurrent]);
 
   return (

@@ -19,8 +19,8 @@ import { useStagePointer } from './use-stage-pointer.ts';
 import { MAX_ZOOM, useZoom } from './use-zoom.ts';
 import './ReviewStage.css';
 
-const NOTICES: Partial<Record<ScreenTrust, string>> = {
-  waiting: 'Reading this screen next',
+/** They stand above the picture, not on it: nothing of it may be out of sight. */
+const WARNINGS: Partial<Record<ScreenTrust, string>> = {
   unread: 'Couldn’t read this screen, so your blurs aren’t matched here. Look at it yourself.',
   quick: 'Read quickly: your blurs may miss small text here. Look at it yourself.',
   unclear: 'Your blurs may miss small text here. Look at it yourself.',
@@ -41,7 +41,7 @@ export function ReviewStage({ desk }: { desk: ReviewDesk }) {
 
   return (
     <div className="privacy-stage">
-      <StageTools {...zooming} />
+      <StageTools {...zooming} warning={WARNINGS[trust]} />
       <div className="privacy-desk">
         <div ref={view} className={classes('privacy-view', isZoomed && 'is-zoomed')}>
           <div className={classes('privacy-canvas', pans && 'pans', live && 'is-drawing')} {...handlers}>
@@ -65,10 +65,10 @@ export function ReviewStage({ desk }: { desk: ReviewDesk }) {
             </div>
           </div>
         </div>
-        {NOTICES[trust] && (
-          <p className={classes('privacy-notice', trust !== 'waiting' && 'privacy-warning')}>
-            {trust === 'waiting' ? <Spinner /> : <Icon of={TriangleAlert} size={14} />}
-            {NOTICES[trust]}
+        {trust === 'waiting' && (
+          <p className="privacy-notice">
+            <Spinner />
+            Reading this screen next
           </p>
         )}
         {isZoomed && !pans && <p className="privacy-notice privacy-pan-hint">Hold Space to move around</p>}
@@ -78,12 +78,14 @@ export function ReviewStage({ desk }: { desk: ReviewDesk }) {
   );
 }
 
-function StageTools({ zoom, zoomTo, step }: Pick<ReturnType<typeof useZoom>, 'zoom' | 'zoomTo' | 'step'>) {
+type ToolsProps = Pick<ReturnType<typeof useZoom>, 'zoom' | 'zoomTo' | 'step'> & { warning: string | undefined };
+
+function StageTools({ zoom, zoomTo, step, warning }: ToolsProps) {
   return (
     <div className="privacy-line">
-      <p className="privacy-tip grow">
-        <Icon of={SquareDashed} size={14} />
-        <span className="cut">Drag on the screen to blur. Click a blur to show or hide it.</span>
+      <p className={classes('privacy-tip grow', warning && 'privacy-warning')}>
+        <Icon of={warning ? TriangleAlert : SquareDashed} size={14} />
+        {warning ?? 'Drag on the screen to blur. Click a blur to show or hide it.'}
       </p>
       <fieldset className="privacy-group" aria-label="Zoom the screen">
         <IconButton size="small" icon={Minus} label="Zoom out" disabled={zoom <= 1} onClick={() => step(-1)} />

@@ -33,7 +33,23 @@ Until then, here is how this version of Ostrel treats your work.
 
 ---
 
-## 3. An early version
+## 3. What leaves this computer
+
+- The service gets your sign-in, your profile, the names of your libraries and
+  what you post under Feedback.
+- When you submit, reprocess or translate, the service gets the pictures, window
+  titles, notes, files or steps concerned, with author and department.
+- After you press Start on a recording, it gets the spoken text and still
+  pictures, never the recording.
+- When you look at a pair under Duplicates, it gets the text of both SOPs.
+- If the service has an AI key, it passes these pictures and texts on to its AI
+  model. Without a key it sends them nowhere.
+- Ostrel fetches three models from huggingface.co, which run on this computer.
+  Nothing of yours goes along.
+
+---
+
+## 4. An early version
 
 Ostrel is still being built. Keep a backup of your library folder, as you would
 of any folder that matters.

@@ -65,6 +65,19 @@ test('with slow replies, steps, explanation and Delete belong to the selected pa
   expect(await page.getByLabel('Keep “Tank” as the primary').isChecked()).toBe(true);
 });
 
+test('Duplicates is reached from Review too, and a toast leaves its buttons free', async () => {
+  const { page, main, open } = await openLibrary();
+  await page.getByRole('button', { name: /^Review/ }).click();
+  await page.locator('.hall').waitFor();
+  await open();
+  await button(page, 'Delete').waitFor();
+  main.emit('image-prep-progress', { done: 1, total: 2 });
+  const footer = await page.locator('.dup-footer').boundingBox();
+  const toastBottom = () =>
+    page.getByText('Preparing images').evaluate((toast) => toast.getBoundingClientRect().bottom);
+  await expect.poll(toastBottom).toBeLessThan(footer?.y ?? 0);
+});
+
 test('a refused Separate says why and keeps the pair; a failed explanation can be asked again', async () => {
   const { page, main, room, open } = await openLibrary();
   const restore = main.answer('dup-explain', () => ({ ok: false, reason: 'blocked' }));

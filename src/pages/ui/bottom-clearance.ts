@@ -1,6 +1,6 @@
 // How far the bars that float over the bottom of the window reach up, as the style variable --bottom-clear.
 
-const BOTTOM_BARS = '.undo-fab, [data-bottom-bar]';
+const BOTTOM_BARS = '[data-bottom-bar]';
 /** A bar that ends further above the window's edge is not a bottom bar. */
 const EDGE = 8;
 

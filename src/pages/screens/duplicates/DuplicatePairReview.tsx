@@ -112,7 +112,7 @@ function Pair({ target, other, by, explanations, onResolved }: PairProps) {
           </div>
         )}
       </div>
-      <footer className="dup-footer">
+      <footer className="dup-footer" data-bottom-bar>
         <div className="grow">
           <p className="dup-legend">
             <span>≈ Matching</span>

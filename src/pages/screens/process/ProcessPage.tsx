@@ -90,7 +90,7 @@ function Question({ text, no, yes, answer }: NonNullable<ProcessState['question'
     };
   }, []);
   return (
-    <div className="process-question" role="alertdialog" aria-label={text}>
+    <div className="process-question" data-bottom-bar role="alertdialog" aria-label={text}>
       <p>{text}</p>
       <Button ref={safeAnswer} onClick={() => answer(false)}>
         {no}

@@ -14,7 +14,7 @@ export function DuplicatesButton() {
   const { screen, place } = useStore(app.stores.places);
   const pending = useStore(app.stores.duplicates, (state) => state.pending);
   const isUnderPanel = useStore(app.stores.overlays, ({ overlay }) => overlay !== null);
-  if (screen !== 'library' || place === 'review') return null;
+  if (screen !== 'library' || place === 'video') return null;
 
   const isShowing = place === 'duplicates';
   return (

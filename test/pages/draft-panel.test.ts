@@ -9,7 +9,7 @@ test('material lands where the user aims, is numbered as it will be, and the foo
     page
       .locator('.draft-row')
       .evaluateAll((all) => all.map((row) => `${row.ariaLabel}: ${row.firstChild?.textContent}`));
-  await button('Capture Mode').click();
+  await button('Capture').click();
   await page.getByText('Add or remove steps to update this version').waitFor();
   expect([await button('Submit to AI').isDisabled(), await button('Manual').isDisabled()]).toEqual([true, true]);
 

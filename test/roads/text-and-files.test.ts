@@ -27,7 +27,7 @@ function panelOn(page: Page) {
       await screen.says(name);
     },
     async reprocess() {
-      await screen.button('Capture Mode').click();
+      await screen.button('Capture').click();
       await screen.button('Reprocess').click();
       await page
         .getByRole('dialog')
@@ -62,7 +62,7 @@ test('a note, a Word file and a picture become one SOP; a PDF goes in before ste
 
   await button('Edit').click();
   await field('Title').fill('Clean the vat');
-  await button('Capture Mode').click();
+  await button('Capture').click();
   await button('+ insert here').nth(1).click();
   await upload('power.pdf', makePdf([{ lines: ['1. Stop the stirrer.', '2. Lock the switch.'] }]));
   await row('Existing 3').getByRole('button', { name: 'Delete' }).click();

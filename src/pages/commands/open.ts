@@ -16,14 +16,14 @@ export function selectSop(app: App, id: string): Promise<boolean> {
 }
 
 /** Whoever may not edit it gets the reader. */
-export async function openSop(app: App, id: string): Promise<boolean> {
+export async function openSop(app: App, id: string, { focusTitle = false } = {}): Promise<boolean> {
   if (app.stores.openSop.get().activeId === id) return true;
   if (!(await leavePlaceAfterAsking(app, BEFORE_SWITCHING))) return false;
   const isWanted = beginMove(app);
   const doc = await loadSop(app, id, isWanted);
   if (!doc || !isWanted()) return false;
   dispatchNav(app, (nav) => navOpen(nav, id, { held: doc.held }));
-  enterEditor(app, id, doc);
+  enterEditor(app, id, doc, { focusTitle });
   return true;
 }
 

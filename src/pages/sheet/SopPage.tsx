@@ -97,7 +97,8 @@ function DocumentMeta({ doc, locale, onTagClick }: Pick<SopPageProps, 'doc' | 'o
 }
 
 function Tag({ tag, onClick }: { tag: string; onClick: SopPageProps['onTagClick'] }) {
-  if (!onClick) return <Chip>{tag}</Chip>;
+  const text = <BlurredText text={tag} />;
+  if (!onClick) return <Chip>{text}</Chip>;
   return (
     <button
       type="button"
@@ -105,7 +106,7 @@ function Tag({ tag, onClick }: { tag: string; onClick: SopPageProps['onTagClick'
       title={`Show library items tagged "${tag}"`}
       onClick={() => onClick(tag)}
     >
-      {tag}
+      {text}
     </button>
   );
 }

@@ -63,7 +63,7 @@ interface NewSopPlan extends BuildPlan<NewSop> {
 
 async function showNewSop(app: App, { id, held }: NewSop, { needsWriting }: NewSopPlan): Promise<void> {
   if (!held) await selectSop(app, id);
-  else if ((await openArrivalsFor(app, id)) && needsWriting) await openInEditor(app, id);
+  else if ((await openArrivalsFor(app, id)) && needsWriting) await openInEditor(app, id, { focusTitle: true });
 }
 
 function newSopToast(sop: NewSop, plan: NewSopPlan): string {

@@ -69,7 +69,7 @@ export function EditableFacts({ edit }: HeadProps) {
         <DateField stamp={createdAt} onChange={(created_at) => edit.patchDoc({ created_at }, true)} />
       </Fact>
       <Fact label="Version">
-        <span className="sheet-version" title="Managed automatically">
+        <span className="sheet-version" title="Managed automatically — use “+ Version” to advance">
           v{version}
         </span>
       </Fact>

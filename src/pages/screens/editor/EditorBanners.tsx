@@ -14,7 +14,7 @@ const HINT_SEEN_KEY = 'ostrel_first_edit_hint_seen';
 export function ViewOnlyBanner() {
   return (
     <p className="edit-note" role="status">
-      View only — this SOP was opened from outside your library. Changes won’t be saved.
+      View only — this SOP was opened from outside your library. Changes won’t be saved. Use Export to keep a copy.
     </p>
   );
 }

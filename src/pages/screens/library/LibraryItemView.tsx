@@ -14,6 +14,8 @@ import { copyTexts, creatorText, dateText, itemTip, stepsText, versionOf } from 
 import type { LibraryView } from './view-preference.ts';
 import './LibraryItemView.css';
 
+const PROPOSED = 'A new version is waiting to be published';
+
 interface ItemFacts {
   item: LibraryItem;
   rootName: string;
@@ -89,8 +91,8 @@ function Card({ id, item, selected, downloading, proposed, flagged }: LayoutProp
             {counted(item.versionCount, 'version')}
           </span>
         )}
-        <CopyChip item={item} />
-        {proposed && <ProposedChip />}
+        {!selecting && <CopyChip item={item} />}
+        {proposed && <ProposedChip title={`${PROPOSED} — open the preview to see it`} />}
         {flagged && <DuplicateMark />}
         <CloudStatusMark item={item} downloading={downloading} />
       </div>
@@ -116,7 +118,7 @@ function Row({ id, item, rootName, selected, downloading, proposed, flagged }: L
           <span className="library-row-marks" id={`${id}-facts`}>
             <ConflictMark item={item} />
             <CopyChip item={item} />
-            {proposed && <ProposedChip />}
+            {proposed && <ProposedChip title={PROPOSED} />}
             {flagged && <DuplicateMark />}
           </span>
         </span>
@@ -200,9 +202,9 @@ function CopyChip({ item }: { item: LibraryItem }) {
   );
 }
 
-function ProposedChip() {
+function ProposedChip({ title }: { title: string }) {
   return (
-    <Chip tone="marker" title="A new version is waiting to be published">
+    <Chip tone="marker" title={title}>
       Proposed
     </Chip>
   );

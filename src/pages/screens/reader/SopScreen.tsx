@@ -1,6 +1,6 @@
 // The SOP on top of the reader's stack: a bar with what can be done, and below it the sheet, read or edited.
 
-import { ArrowLeft, Cloud, History, Sparkles, Trash2, TriangleAlert } from 'lucide-react';
+import { ArrowLeft, Camera, Cloud, History, Trash2, TriangleAlert } from 'lucide-react';
 import { lazy, Suspense } from 'react';
 import { shownTitle } from '../../../shared/manifest.ts';
 import { useApp, useLibraryRights } from '../../commands/context.ts';
@@ -233,11 +233,12 @@ function EditActions({
     <>
       {onAddWithAi && (
         <Button
-          icon={Sparkles}
-          title="Capture Mode — add screenshots, uploads, or notes as new steps"
+          kind="quiet"
+          icon={Camera}
+          title="Add steps from screenshots, files or notes, then finish them yourself or with AI"
           onClick={onAddWithAi}
         >
-          Capture Mode
+          Capture
         </Button>
       )}
       {!viewOnly && hasVersions && rights.newVersion && <EditorVersionMenu token={id} />}

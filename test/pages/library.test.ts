@@ -68,7 +68,7 @@ describe('ten thousand SOPs', () => {
 
 test('the keyboard alone walks the folders, moves an SOP and deletes another', async () => {
   const { page, main } = await openWindow();
-  await button(page, 'New Process').focus();
+  await button(page, 'New Video').focus();
   await press(page, 'Tab', 'Tab', 'ArrowDown', 'ArrowRight', 'ArrowRight');
   await waitForFocus(folder(page, 'Calibration'));
   await press(page, 'ArrowLeft', 'Enter');

@@ -128,6 +128,7 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, event
     onSopDeleted: async (lineageId) => eventLog?.().record('doc-deleted', { lineageId }),
     saveOpinion: shadow?.saveOpinion,
     backfillHistory: (manifest, pkg) => versions.backfillHistory(manifest, pkg),
+    currentVersion: (opened, siblings) => versions.currentVersion(opened, siblings),
   });
   const ai = { messages: { create: (request: MessageRequest) => set.model(request) } };
   const versions: Versions = createVersions({

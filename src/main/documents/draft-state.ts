@@ -1,14 +1,12 @@
 // What kind of document a token stands for: which file is its lineage's current version, and whether it is a draft.
 
 import type { StoredManifest } from '../../shared/manifest.ts';
-import { textOr, textOrNull } from '../../shared/plain.ts';
+import { textOr } from '../../shared/plain.ts';
 import { failure, type Reply } from '../../shared/reply.ts';
 import { draftStateFrom } from '../gate/draft-state.ts';
 import type { DraftBinding } from '../gate/write-marks.ts';
 import { isValidSlug } from '../kit/safe-names.ts';
-import { resolveCurrent } from '../library/current-version.ts';
 import { docIdOrNull, isValidDocId } from '../packages/ids.ts';
-import { isMarked } from '../packages/kept-copy.ts';
 import { liesInReview, type WaitingDraft } from './in-review.ts';
 import type { Resolution } from './resolution.ts';
 import type { Surroundings } from './surroundings.ts';
@@ -27,18 +25,12 @@ export interface ActionTarget {
 
 type ActionTargetReply = Reply<{ openedPath: string; openedManifest: StoredManifest; target: ActionTarget }>;
 
+const DIVERGED =
+  "the lineage's newest node is an archived version — the lineage has diverged; refusing rather than writing into the archive";
+
 const UNKNOWN: DraftBinding = Object.freeze({ state: 'unknown', path: null });
 /** Bound to no file: its maker is let through to hear what became of it, and can write nothing. */
 const LEFT_REVIEW: DraftBinding = Object.freeze({ state: 'draft', path: null, held: true });
-
-const versionNode = (file: string, manifest: StoredManifest) => ({
-  file,
-  manifest,
-  id: textOr(manifest.id),
-  parent_version_id: textOrNull(manifest.parent_version_id),
-  created_at: textOr(manifest.created_at),
-  kept_copy: isMarked(manifest),
-});
 
 /** Only a first version: a later one needs its change text as well. */
 export const canFoldFinalizeIntoSave = (doc: StoredManifest): boolean =>
@@ -48,16 +40,21 @@ export function createDraftStates(around: Surroundings, resolution: Resolution, 
   const { library, packages, review, root, log, files } = around;
   const manifestOf = (file: string) => packages.readManifest(file).catch(() => null);
 
-  async function currentAmongVisible(openedPath: string, opened: StoredManifest): Promise<ActionTarget> {
-    const nodes = [versionNode(openedPath, opened)];
-    for (const sibling of library.index.siblingsOf(docIdOrNull(opened.lineage_id) ?? '')) {
-      const manifest = sibling.id === opened.id ? null : await manifestOf(sibling.path);
-      if (manifest) nodes.push(versionNode(sibling.path, manifest));
+  /** Never a file of the archive. A lineage with one visible file needs no look into it. */
+  async function targetOf(opened: ActionTarget, named: string): Promise<ActionTarget> {
+    const { id, lineage_id } = opened.tipManifest;
+    const siblings = library.index.siblingsOf(docIdOrNull(lineage_id) ?? '').filter((sibling) => sibling.id !== id);
+    const current = siblings.length > 0 ? await around.currentVersion(opened, siblings) : null;
+    if (!current || current.id === id) return opened;
+    if (current.archived) {
+      log(`${named}: ${DIVERGED}`);
+      return opened;
     }
-    const { tip } = resolveCurrent(nodes);
-    return tip && tip.id !== opened.id
-      ? { tipManifest: tip.manifest, tipPath: tip.file, redirected: true }
-      : { tipManifest: opened, tipPath: openedPath, redirected: false };
+    const tipPath = siblings.find((sibling) => sibling.id === current.id)?.path;
+    const tipManifest = tipPath === undefined ? null : await manifestOf(tipPath);
+    if (tipPath === undefined || tipManifest?.id !== current.id) return opened;
+    log(`${named} named ${id} but the lineage's current version is ${current.id}; acting on that`);
+    return { tipManifest, tipPath, redirected: true };
   }
 
   /** The package to which an action on the SOP's versions really applies. */
@@ -69,11 +66,8 @@ export function createDraftStates(around: Surroundings, resolution: Resolution, 
     if (openedPath === null) return resolution.missingDocumentReply(token);
     const openedManifest = await manifestOf(openedPath);
     if (!openedManifest) return failure('Document has no manifest.');
-    const target = await currentAmongVisible(openedPath, openedManifest);
-    if (target.redirected) {
-      const current = `the lineage's current version is ${target.tipManifest.id}`;
-      log(`[${tag}] ${token} named ${openedManifest.id} but ${current}; acting on that`);
-    }
+    const opened = { tipManifest: openedManifest, tipPath: openedPath, redirected: false };
+    const target = await targetOf(opened, `[${tag}] ${token}`);
     return { ok: true, openedPath, openedManifest, target };
   }
 

@@ -33,6 +33,11 @@ export interface Surroundings {
   decide(channel: 'document-save', payload: { slug: string }): Promise<unknown>;
   /** The list of earlier versions for a manifest that has none; null when it cannot be told. */
   backfillHistory(manifest: StoredManifest, pkg: string): Promise<VersionHistoryEntry[] | null>;
+  /** Which of a package, the other visible files of its lineage and its archive is the current version. */
+  currentVersion(
+    opened: { tipManifest: StoredManifest; tipPath: string },
+    siblings: readonly { path: string }[],
+  ): Promise<{ id: string; archived: boolean } | null>;
   /** Hears of each new SOP once it is in the library. Must not fail. */
   onNewSop?(pkg: string): Promise<void>;
   /** Hears that the last file of a lineage has gone. Must not fail. */

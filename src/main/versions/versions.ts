@@ -15,12 +15,14 @@ import { createCommits } from './commit/commit-requests.ts';
 import { createEvents } from './events.ts';
 import { createHistory } from './history/history-requests.ts';
 import { backfillTipHistoryIfComplete } from './lineage/cached-history.ts';
+import { deriveTip } from './lineage/nodes.ts';
+import { readLineageVersions, type Siblings } from './lineage/read-lineage.ts';
 import { createMerging } from './merging/merge-requests.ts';
 import { createPlanRunner } from './merging/plan-runner.ts';
 import { createDriftWatch } from './reconcile/drift.ts';
 import { createRemovals } from './removing/removal-requests.ts';
 import { createRestorer } from './removing/restore.ts';
-import { sentenceOf } from './store.ts';
+import { sentenceOf, type Tip } from './store.ts';
 import type { Surroundings } from './surroundings.ts';
 
 export type Versions = ReturnType<typeof createVersions>;
@@ -87,6 +89,8 @@ export function createVersions({
     drift: createDriftWatch(around),
     backfillHistory: (tipManifest: StoredManifest, tipPath: string) =>
       backfillTipHistoryIfComplete(store(), { tipManifest, tipPath }),
+    currentVersion: async (opened: Tip, siblings: Siblings) =>
+      deriveTip((await readLineageVersions(store(), opened, siblings)).nodes).tip,
 
     // For the rooms that write content as a new version, or read an earlier one.
     store,

@@ -168,6 +168,7 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
     scheduleFingerprint,
     pruneDuplicateRecords: (lineageId) => later.duplicates().pruneLineage(lineageId),
     backfillHistory: (manifest, pkg) => versions.backfillHistory(manifest, pkg),
+    currentVersion: (opened, siblings) => versions.currentVersion(opened, siblings),
   });
   const versions: Versions = createVersions({
     ...forLibraryRooms,

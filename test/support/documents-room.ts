@@ -79,6 +79,7 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, event
   const lines: string[] = [];
   const log = (line: string) => void lines.push(line);
   const trashed: string[] = [];
+  const fingerprinted: string[] = [];
 
   async function trash(file: string): Promise<void> {
     await set.onFileCall?.({ name: 'trash', file, to: '', writes: true });
@@ -127,6 +128,7 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, event
     onNewSop: (pkg) => versions.recordNewSop(pkg),
     onSopDeleted: async (lineageId) => eventLog?.().record('doc-deleted', { lineageId }),
     saveOpinion: shadow?.saveOpinion,
+    scheduleFingerprint: (pkg) => void fingerprinted.push(pkg),
     backfillHistory: (manifest, pkg) => versions.backfillHistory(manifest, pkg),
     currentVersion: (opened, siblings) => versions.currentVersion(opened, siblings),
   });
@@ -204,6 +206,7 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, event
     events,
     lines,
     trashed,
+    fingerprinted,
   };
 }
 

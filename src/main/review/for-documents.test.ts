@@ -29,6 +29,18 @@ test('a blank draft takes text and a picture, is put back by Cancel, and stays w
   ]);
 });
 
+test('a held draft gets a new fingerprint whoever saves it, and a proposal gets none', async () => {
+  const { id, ann, cy } = await reviewTeam();
+  const held = await cy.write('Vat');
+  const proposal = await cy.propose(id);
+  for (const user of [ann, cy]) {
+    user.fingerprinted.length = 0;
+    granted(await user.rewrite(held, 'other words'));
+    granted(await user.rewrite(proposal, 'other words'));
+    expect(user.fingerprinted).toEqual([await user.fileOf(held)]);
+  }
+});
+
 test('a draft that somebody else has saved or discarded refuses the save, and nothing is written beside it', async () => {
   const { root, ann, bo, cy } = await reviewTeam();
   const id = await cy.write('Vat');

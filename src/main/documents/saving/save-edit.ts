@@ -161,6 +161,8 @@ export function createEditSaver(around: Surroundings, deps: Deps) {
     const onSeal = { ...(finalized && { version_pending: false }), ...(promoted && { kept_copy: null }) };
     const outcome = await checkedSeal({ token, copy: { ...opened, doc }, binding, basedOn, onSeal, context: 'save' });
     if (!outcome.ok) return outcome;
+    // Review compares a held draft with the library by the text that it has now.
+    if (binding.held) around.scheduleFingerprint?.(opened.pkg);
 
     const wrote = { ok: true, step_count: data.steps.length, ...remarksOn(merged, outcome) } as const;
     if (!outcome.forked)

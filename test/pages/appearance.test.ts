@@ -19,7 +19,7 @@ test('the theme follows the system until the settings choose one, before signing
   await bodyClasses(page).toBe('polish dark');
 });
 
-/** Text colour on ground colour, as the blocks use them. */
+/** Text colour on ground colour, as the blocks use them. "a+b" is b laid over a. */
 const READABLE = [
   ...['ink', 'ink-2', 'ink-3', 'danger', 'warn', 'proc', 'hl-text'].flatMap((text) =>
     ['canvas', 'chrome', 'paper'].map((ground) => [text, ground]),
@@ -30,17 +30,21 @@ const READABLE = [
     ['hl-ink', 'hl'],
     ['hl-text', 'hl-soft'],
     ['warn', 'warn-soft'],
+    ['ink-3', 'paper+hover'],
+    ['ink-3', 'chrome+hover'],
   ],
 ];
 
 function faintPairs(pairs: string[][]): string[][] {
   const canvas = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true });
   const probe = document.body.appendChild(document.createElement('i'));
-  function luminance(token: string) {
+  function luminance(layers: string) {
     if (!canvas) throw new Error('No canvas');
-    probe.style.color = `var(--${token})`;
-    canvas.fillStyle = getComputedStyle(probe).color;
-    canvas.fillRect(0, 0, 1, 1);
+    for (const token of layers.split('+')) {
+      probe.style.color = `var(--${token})`;
+      canvas.fillStyle = getComputedStyle(probe).color;
+      canvas.fillRect(0, 0, 1, 1);
+    }
     const linear = (byte: number) => (byte <= 10 ? byte / 3294.6 : ((byte / 255 + 0.055) / 1.055) ** 2.4);
     const [red = 0, green = 0, blue = 0] = [...canvas.getImageData(0, 0, 1, 1).data].map(linear);
     return 0.2126 * red + 0.7152 * green + 0.0722 * blue + 0.05;

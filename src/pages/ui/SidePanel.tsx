@@ -43,10 +43,10 @@ export function SidePanel({ title, className, children, footer, onClose }: SideP
         aria-labelledby={titleId}
         tabIndex={-1}
       >
-        <header>
+        <div className="side-panel-head">
           <h2 id={titleId}>{title}</h2>
           <IconButton icon={X} label="Close" onClick={onClose} />
-        </header>
+        </div>
         <div className="side-panel-body">{children}</div>
         <footer>{footer}</footer>
       </div>

@@ -88,13 +88,18 @@ export default function ArrivalsHall({ covered }: { covered: boolean }) {
           <ArrivalCard key={item.id} item={item} />
         ))}
       </div>
-      {isEmpty && listed && !error && (
-        <p className="hall-empty muted">
-          <Icon of={Inbox} size={28} />
-          {search.trim() ? 'No SOP waiting here matches that search.' : NOTHING_WAITS}
-        </p>
-      )}
+      {isEmpty && listed && !error && <NoCards isSearching={search.trim() !== ''} />}
     </VideoDrop>
+  );
+}
+
+function NoCards({ isSearching }: { isSearching: boolean }) {
+  if (isSearching) return <p className="muted">No SOP waiting here matches that search.</p>;
+  return (
+    <p className="hall-empty muted">
+      <Icon of={Inbox} size={28} />
+      {NOTHING_WAITS}
+    </p>
   );
 }
 

@@ -36,7 +36,7 @@ export function LiveScreenCanvas({ scan, children }: { scan: boolean; children: 
   );
 }
 
-/** Keeps a list at its end as it grows, until the user scrolls away from there. */
+/** Keeps a list at its end as it grows, until the user scrolls away from there, by wheel or by key. */
 function useFollowing(items: unknown[], way: keyof typeof NEAR_END) {
   const ref = useRef<HTMLOListElement>(null);
   const follows = useRef(true);
@@ -52,7 +52,7 @@ function useFollowing(items: unknown[], way: keyof typeof NEAR_END) {
         : list.scrollWidth - list.scrollLeft - list.clientWidth;
     follows.current = left <= NEAR_END[way];
   }
-  return { ref, onScroll };
+  return { ref, onScroll, tabIndex: items.length > 0 ? 0 : undefined };
 }
 
 function nothingHeard({ state, stage, hearing }: ImportJob): string {

@@ -9,7 +9,6 @@ import { dotted } from '../../../rules/video/clocks.ts';
 import type { ReviewDesk } from '../../../state/privacy-review/desk.ts';
 import type { DrawnBox } from '../../../state/privacy-review/edits.ts';
 import { useStore } from '../../../state/store.ts';
-import { Badge } from '../../../ui/Badges.tsx';
 import { Button, IconButton } from '../../../ui/Button.tsx';
 import { classes } from '../../../ui/classes.ts';
 import { Field } from '../../../ui/Field.tsx';
@@ -28,7 +27,7 @@ export function BlursCard({ desk }: { desk: ReviewDesk }) {
     <section className="privacy-card" aria-label="Your blurs">
       <header>
         <h2>Your blurs</h2>
-        {view.rows.length > 0 && <Badge>{view.rows.length}</Badge>}
+        {view.rows.length > 0 && <span className="muted">{view.rows.length}</span>}
       </header>
       {view.down ? (
         <p className="privacy-note">Blurs apply only where you draw them, and to words you select in what’s said.</p>
@@ -188,7 +187,9 @@ function RowScreens({ row, desk }: Omit<RowProps, 'view'>) {
   return (
     <fieldset className="privacy-group" aria-label={`Screens with ${name}`}>
       {step('Previous', -1)}
-      <span aria-live="polite">{rowScreenPosition(row.screens, t)}</span>
+      <span className="figure muted" aria-live="polite">
+        {rowScreenPosition(row.screens, t)}
+      </span>
       {step('Next', 1)}
     </fieldset>
   );

@@ -22,7 +22,7 @@ function bringLevel(root: string, wanted: Map<string, Buffer>): void {
   }
 }
 
-export function slowSync(here: string, there: string): () => void {
+export function slowSync(here: string, there: string, copyMark = ' (2)'): () => void {
   let agreed = new Map<string, Buffer>();
   return function carry() {
     const [ours, theirs] = [filesIn(here), filesIn(there)];
@@ -32,7 +32,7 @@ export function slowSync(here: string, there: string): () => void {
       const changed = [a, b].filter((side) => !same(side, base));
       const [kept, other] = changed.length > 0 ? changed.filter((side) => side !== undefined) : [base];
       if (kept) merged.set(name, kept);
-      if (other && !same(kept, other)) merged.set(name.replace(/(\.\w+)?$/, ' (2)$1'), other);
+      if (other && !same(kept, other)) merged.set(name.replace(/(\.\w+)?$/, `${copyMark}$1`), other);
     }
     for (const root of [here, there]) bringLevel(root, merged);
     agreed = merged;

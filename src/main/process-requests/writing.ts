@@ -14,9 +14,9 @@ import type {
 } from '../../shared/requests/processes.ts';
 import { retryBusy, retryBusyResult } from '../kit/busy-retry.ts';
 import { pathExists } from '../kit/files.ts';
-import { deriveStem, nextFreeStem } from '../packages/ids.ts';
+import { asUuid, deriveStem, nextFreeStem } from '../packages/ids.ts';
 import { readProcessFile, writeProcessFile } from '../processes/process-file.ts';
-import { editedProcess, type Moment, mintNewProcess } from '../processes/process-records.ts';
+import { editedProcess, hasEditsBeyond, type Moment, mintNewProcess } from '../processes/process-records.ts';
 import { PROCESS_EXT } from '../storage/library-names.ts';
 import { type Finder, SAYS } from './finding.ts';
 import type { Surroundings } from './surroundings.ts';
@@ -63,19 +63,31 @@ export function createWriter({ library, documents, review, root, trash, files, c
     return library.inTurn(() => writeUnderFreeName(process, folder));
   }
 
-  /** An approved process keeps its id and its history. One that is in the library already is not written again. */
+  /** Null when the library has all of it. What its maker wrote while somebody else approved it needs an id of its own. */
+  async function idToAdmit(source: Process, { tree }: Moment): Promise<string | null> {
+    const rows = allProcesses(tree);
+    const present = rows.filter(({ id }) => id === source.id);
+    if (present.length === 0) return source.id;
+    for (const { folder, filename } of present) {
+      const read = await readProcessFile(path.join(root(), folder, filename));
+      if (read.ok && !hasEditsBeyond(source, read.process)) return null;
+    }
+    const ownId = asUuid(source.id + source.updated_at);
+    return rows.some(({ id }) => id === ownId) ? null : ownId;
+  }
+
+  /** An approved process keeps its id, history and time, so two computers that approve it write the same bytes. */
   async function admit(source: Process, folderRel: string | null): Promise<Reply> {
     const now = await moment();
-    if (allProcesses(now.tree).some(({ id }) => id === source.id)) return { ok: true };
+    const keepId = await idToAdmit(source, now);
+    if (keepId === null) return { ok: true };
     const folder = await folderOr(folderRel);
     if (!folder.ok) return folder;
     const steps = source.steps.map((step) =>
       isUnsupportedStep(step) ? { _unsupportedAt: step._unsupportedIndex } : step,
     );
-    const process = mintNewProcess({ ...source, steps, createdAt: source.created_at }, now, {
-      keepId: source.id,
-      source,
-    });
+    const then = { ...now, now: source.updated_at || now.now };
+    const process = mintNewProcess({ ...source, steps, createdAt: source.created_at }, then, { keepId, source });
     return library.inTurn(() => writeUnderFreeName(process, folder));
   }
 

@@ -70,3 +70,9 @@ export function editedProcess(prior: Process, sent: Untested<ProcessContent & { 
 
   return preserveUnknownFrom(prior, { ...next, history, updated_at: now });
 }
+
+/** Of two files of one process: whether the first has had an edit of which the other knows nothing. */
+export function hasEditsBeyond(process: Process, other: Process): boolean {
+  const last = process.history.findLast(({ kind }) => kind === 'edited');
+  return last !== undefined && !other.history.some(({ at, author }) => at === last.at && author === last.author);
+}

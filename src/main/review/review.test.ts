@@ -1,15 +1,16 @@
 // The promises of the whole room: a kill at any moment, and two reviewers with a slow sync between them.
 
 import { execFile } from 'node:child_process';
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { textsIn } from '../../../test/support/documents-room.ts';
 import { granted, HELD, type Reviewer, startReviewer, textsUnder } from '../../../test/support/reviewer.ts';
 import { slowSync } from '../../../test/support/slow-sync.ts';
 import { pngPicture, writeSop } from '../../../test/support/sop-package.ts';
 import { tempFolder } from '../../../test/support/temp-folder.ts';
 import { systemClock } from '../../shared/clock.ts';
+import { allProcesses } from '../../shared/listing.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
 import { CLAIM_TTL_MS } from './arrivals/claim.ts';
 
@@ -69,18 +70,18 @@ test('killed before any one change to the library, Review loses nothing and leav
   });
 });
 
-async function twoOffices() {
+async function twoOffices(copyMark?: string) {
   const [here, there] = [tempFolder(), tempFolder()];
   const { id } = await writeGuide(here);
   const ann = await startReviewer({ home: here });
   const bo = await startReviewer({ home: there, user: 'Bo', clock: clockAhead(3_600_000) });
-  const carry = slowSync(ann.root, bo.root);
+  const carry = slowSync(ann.root, bo.root, copyMark);
   async function sync(): Promise<void> {
     carry();
     await Promise.all([ann.library.index.refresh(), bo.library.index.refresh()]);
   }
   await sync();
-  return { id, ann, bo, sync };
+  return { id, ann, bo, sync, restartBo: () => startReviewer({ home: there, user: 'Bo' }) };
 }
 
 test('both approve one draft before they hear of each other: one SOP remains', async () => {
@@ -132,4 +133,98 @@ test('two changes approved over one SOP: both texts survive', async () => {
   granted(await bo.approve(his));
   await sync();
   expect(await textsUnder(ann.root, '*.ostrel')).toEqual(['hers', 'his']);
+});
+
+const CONFLICT = '.sync-conflict-20240501-181834-WOEA5XC';
+
+async function proposedTexts(reviewer: Reviewer): Promise<unknown[]> {
+  const proposals = [...(await reviewer.review.waitingProposals()).values()].flat();
+  const views = await Promise.all(proposals.map(({ id }) => reviewer.open(id)));
+  return views.map(({ steps }) => steps[0]?.instruction).sort();
+}
+
+test.each(['an open', 'the next start'])('a save that the sync client kept is not kept again at %s', async (when) => {
+  const { id, ann, bo, sync, restartBo } = await twoOffices(CONFLICT);
+  const draft = await ann.write('Vat');
+  await sync();
+  for (const token of [id, draft]) {
+    granted(await ann.rewrite(token, 'hers'));
+    granted(await bo.rewrite(token, 'his'));
+  }
+  await sync();
+  if (when === 'an open') for (const token of [id, draft]) await bo.open(token);
+  const again = await restartBo();
+
+  expect(await textsUnder(bo.root, '*.ostrel')).toEqual(['hers', 'his']);
+  expect(await textsUnder(bo.root, HELD)).toEqual(['hers', 'his']);
+  expect(await again.cardIds()).toHaveLength(2);
+});
+
+test('both write in one proposal: each text is a proposal, once, though both computers see to it', async () => {
+  const { id, ann, bo, sync, restartBo } = await twoOffices(CONFLICT);
+  const proposal = await bo.propose(id);
+  await sync();
+  granted(await ann.rewrite(proposal, 'hers'));
+  granted(await bo.rewrite(proposal, 'his'));
+  await sync();
+  for (const reviewer of [ann, bo]) expect(await proposedTexts(reviewer)).toEqual(['hers', 'his']);
+  await sync();
+  expect(await proposedTexts(await restartBo())).toEqual(['hers', 'his']);
+});
+
+test('the maker writes on while the other publishes: the later text is a further proposal', async () => {
+  const { id, ann, bo, sync } = await twoOffices();
+  const proposal = await bo.propose(id);
+  await sync();
+  granted(await ann.publish(proposal));
+  granted(await bo.rewrite(proposal, 'later'));
+  await sync();
+  expect([await textsUnder(ann.root, '*.ostrel'), await proposedTexts(ann)]).toEqual([['first'], ['later']]);
+});
+
+describe('a held process', () => {
+  const saying = (text_body: string) => ({
+    ...{ title: 'Week', intro: null, author: 'Ann', department: '', createdAt: '' },
+    steps: [{ type: 'text' as const, text_title: 'Note', text_body, added_at: '' }],
+  });
+  async function scene() {
+    const offices = await twoOffices(CONFLICT);
+    const { id } = granted(await offices.ann.ask('process-save', saying('first')));
+    await offices.sync();
+    async function rewrite(reviewer: Reviewer, text: string): Promise<void> {
+      const expectUpdatedAt = granted(await reviewer.ask('arrivals-process-open', { id })).process.updated_at;
+      granted(await reviewer.ask('arrivals-process-update', { ...saying(text), id, editor: text, expectUpdatedAt }));
+    }
+    return { ...offices, id, rewrite };
+  }
+  async function notesOnceApproved(reviewer: Reviewer): Promise<string[]> {
+    await approveEverything(reviewer);
+    const rows = allProcesses((await reviewer.library.getLibrary()).tree);
+    const texts = rows.map(({ filename }) => readFileSync(path.join(reviewer.root, filename), 'utf8'));
+    return texts.map((text) => JSON.parse(text).steps[0].text_body).sort();
+  }
+
+  test('that both edit waits twice, once with each text', async () => {
+    const { ann, bo, sync, rewrite } = await scene();
+    await Promise.all([rewrite(ann, 'hers'), rewrite(bo, 'his')]);
+    await sync();
+    await Promise.all([ann.list(), bo.list()]);
+    await sync();
+    expect(await notesOnceApproved(ann)).toEqual(['hers', 'his']);
+  });
+
+  test('that is edited while the other approves it keeps the later text', async () => {
+    const { id, ann, bo, sync, rewrite } = await scene();
+    granted(await bo.ask('arrivals-process-admit', { id }));
+    await rewrite(ann, 'later');
+    await sync();
+    expect(await notesOnceApproved(bo)).toEqual(['first', 'later']);
+  });
+
+  test('that both approve is in the library once', async () => {
+    const { id, ann, bo, sync } = await scene();
+    for (const reviewer of [ann, bo]) granted(await reviewer.ask('arrivals-process-admit', { id }));
+    await sync();
+    expect(await notesOnceApproved(ann)).toEqual(['first']);
+  });
 });

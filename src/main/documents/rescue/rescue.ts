@@ -17,6 +17,7 @@ import { EXPORT_DIR } from '../working/working-area.ts';
 import type { WorkingFolders } from '../working/working-folders.ts';
 import { type WorkingManifest, workingManifestIn } from '../working/working-manifest.ts';
 import { assessWorkingCopy, setAside } from './at-risk.ts';
+import { isKeptElsewhere } from './kept-elsewhere.ts';
 import { wipeWorkingArea, workingCopiesIn } from './wipe.ts';
 
 export type Rescue = ReturnType<typeof createRescue>;
@@ -78,6 +79,7 @@ export function createRescue(around: Surroundings, folders: WorkingFolders, fork
 
   /** A lost save goes beside its package at once or, failing that, waits among the rescued folders. */
   async function keepOverwrittenSave(replaced: Replaced, working: WorkingManifest): Promise<void> {
+    if (await isKeptElsewhere(around, working.doc, replaced.baseline)) return;
     const obstacle = await keepAsCopy(replaced, working);
     if (obstacle === null) return;
     await setAside(replaced.wd, 'own-save', workingDir, around);

@@ -20,6 +20,7 @@ import { isSameSave, overwrittenSave } from '../working/ancestry.ts';
 import { type Baseline, readBaseline, textsOf } from '../working/baseline.ts';
 import { workingManifestIn } from '../working/working-manifest.ts';
 import { riskOf, tagOf, withOwnPaths } from './at-risk.ts';
+import { isKeptElsewhere } from './kept-elsewhere.ts';
 import { boundsToDiscard, isKeptFolder, listPending } from './kept-folders.ts';
 
 type Outcome = 'cleaned' | 'returned' | 'waiting';
@@ -84,6 +85,7 @@ export function createEditReturner(around: Surroundings, fork: Fork, writer: Sop
       // Without a word from a reviewer, the file may only be away for a while.
       if (!disk) return (await review().whyGone(id, null)) === null ? 'waiting' : 'cleaned';
       if (!overwrittenSave({ baseline, working, disk }).lost) return 'cleaned';
+      if (await isKeptElsewhere(around, working, baseline)) return 'cleaned';
     }
     const seal = writer.sealerOf(wd, 'rescue');
     if (!(await review().returnBeside(baseline.pkgPath, withOwnPaths(working, wd), seal))) return 'waiting';
@@ -112,6 +114,7 @@ export function createEditReturner(around: Surroundings, fork: Fork, writer: Sop
       : risk === 'own-save' && tookItsPlace(working.doc, disk);
     const isLost = risk === 'unsealed-edits' || wasReplaced;
     if (!isLost || (ours && reachedLibrary(working.doc, ours))) return 'cleaned';
+    if (risk !== 'unsealed-edits' && (await isKeptElsewhere(around, working.doc, baseline))) return 'cleaned';
     if (!mayForkVisible(capabilities())) return 'waiting';
 
     const change = risk === 'unsealed-edits' ? KEPT_UNSAVED_CHANGE : KEPT_DIVERGED_CHANGE;

@@ -64,6 +64,14 @@ export function isSameSave(working: StoredManifest, disk: StoredManifest): boole
   return disk.manifest_rev !== working.manifest_rev || isDeepStrictEqual(wordingOf(working), wordingOf(disk));
 }
 
+/** Whether another file of the lineage, under whatever id, is this very save or has gone on from it. */
+export function holdsSave(working: StoredManifest, other: StoredManifest): boolean {
+  const savedAt = textOrNull(working.updated_at);
+  if (savedAt === null || other.lineage_id !== working.lineage_id) return false;
+  if (other.updated_at === savedAt) return isDeepStrictEqual(wordingOf(working), wordingOf(other));
+  return textsOf(other.edit_sessions).includes(savedAt);
+}
+
 /** Whether this computer's last save was replaced by a file that did not build on it. */
 export function overwrittenSave(facts: { baseline: Baseline; working: StoredManifest; disk: StoredManifest }) {
   const { baseline, working, disk } = facts;

@@ -31,11 +31,17 @@ export const isHoldable = (manifest: StoredManifest, id: unknown): boolean =>
   manifest.pending_publish !== true &&
   textOrNull(manifest.parent_version_id) === null;
 
-export function heldCopyOf(stem: string, { id }: StoredManifest): { token: string; label: string } | null {
+/** Null unless the stem is a sync client's name for a copy of the id's file. */
+export function copyLabelOf(stem: string, id: unknown): string | null {
   if (!isValidDocId(id) || stem === id || !isSafeFileStem(stem) || !stem.startsWith(id)) return null;
   // An id has hyphens of its own, which would be taken for a computer's name.
   const named = `x${stem.slice(id.length)}`;
-  return parseConflictName(named)?.base === 'x' ? { token: copyToken(stem), label: copyLabel(named) } : null;
+  return parseConflictName(named)?.base === 'x' ? copyLabel(named) : null;
+}
+
+export function heldCopyOf(stem: string, { id }: StoredManifest): { token: string; label: string } | null {
+  const label = copyLabelOf(stem, id);
+  return label === null ? null : { token: copyToken(stem), label };
 }
 
 /** The file's name is the manifest's id, or that of a copy of it. */

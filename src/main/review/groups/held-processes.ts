@@ -18,6 +18,7 @@ import type { ItemPlace } from '../arrivals/marker-file.ts';
 import { clearMarkers, readHand, readOwnerName, readWaiting } from '../arrivals/markers.ts';
 import { heldDirs, type OwnerFolder, type OwnerKeys } from '../arrivals/owner-folders.ts';
 import type { Area } from '../surroundings.ts';
+import { settleProcessCopies } from './process-copies.ts';
 
 export interface HeldProcess extends ItemPlace, OwnerFolder {
   process: Process;
@@ -75,6 +76,7 @@ async function idsIn({ files, log }: Area, { owner, dir }: OwnerFolder): Promise
 export async function listHeldProcesses(area: Area, keys: OwnerKeys) {
   const rows: Awaited<ReturnType<typeof rowOf>>[] = [];
   for (const folder of await heldDirs(area, keys)) {
+    await settleProcessCopies(area, folder.dir);
     for (const id of await idsIn(area, folder)) {
       const held = await readIn(area, folder, id);
       if (held) rows.push(await rowOf(area, held));

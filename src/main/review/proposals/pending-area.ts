@@ -4,7 +4,7 @@ import path from 'node:path';
 import { errorMessage } from '../../../shared/errors.ts';
 import type { ProposalSummary } from '../../../shared/listing.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
-import { fieldsOf, listOf, textOr, textOrNull } from '../../../shared/plain.ts';
+import { textOr, textOrNull } from '../../../shared/plain.ts';
 import { failure, type Reply } from '../../../shared/reply.ts';
 import type { Waits } from '../../../shared/requests/versions.ts';
 import { digestOf } from '../../kit/file-digest.ts';
@@ -15,11 +15,12 @@ import { pendingSegments } from '../../storage/library-store.ts';
 import { resolvePriorHistory } from '../../versions/lineage/cached-history.ts';
 import { manifestOrNull, nowIso, sentenceOf, tipOf } from '../../versions/store.ts';
 import type { WantedVersion } from '../../versions/surroundings.ts';
-import { isPlainFile } from '../arrivals/held-sops.ts';
+import { isNamedRightly, isPackageName, isPlainFile } from '../arrivals/held-sops.ts';
 import type { LibraryPath } from '../arrivals/listing.ts';
 import { foldersUnder, madeFolder } from '../arrivals/owner-folders.ts';
 import { versionFields } from '../changes/change-record.ts';
 import type { Area } from '../surroundings.ts';
+import { settleStray } from './stray-proposals.ts';
 
 async function lineageDirs(area: Area): Promise<string[]> {
   const names = await foldersUnder(area, pendingSegments()).catch(() => []);
@@ -48,18 +49,34 @@ export const proposalSummary = (manifest: StoredManifest): ProposalSummary => ({
   updated_at: textOr(manifest.updated_at),
 });
 
-/** By lineage, oldest first. One whose id the library has was published, and only its file was left behind. */
+/** The proposal that the file holds. One that no id leads to is first given an id of its own. */
+async function proposalIn(area: Area, file: string, libraryPath: LibraryPath): Promise<StoredManifest | null> {
+  const manifest = await manifestOrNull(area, file);
+  if (manifest?.pending_publish !== true || !isNamedRightly(file, manifest)) return null;
+  const rightful = path.join(path.dirname(file), manifest.id + OSTREL_EXT);
+  if (!liesRightly(rightful, manifest)) return null;
+
+  const published = libraryPath(textOr(manifest.id));
+  if (file === rightful && published === null) return manifest;
+  const owner = published ?? ((await isPlainFile(area, rightful)) ? rightful : null);
+  const settled = await settleStray(area, file, owner).catch((error: unknown) => {
+    area.log(`a second file of proposal ${manifest.id} stays as it is for now: ${errorMessage(error)}`);
+    return null;
+  });
+  return settled === null ? null : manifestOrNull(area, settled);
+}
+
+/** By lineage, oldest first. */
 export async function listProposals(area: Area, libraryPath: LibraryPath): Promise<Map<string, ProposalSummary[]>> {
-  const found: ProposalSummary[] = [];
+  const byId = new Map<unknown, ProposalSummary>();
   for (const dir of await lineageDirs(area)) {
     for (const entry of await area.files.readdir(dir, { withFileTypes: true }).catch(() => [])) {
-      const [file, id] = [path.join(dir, entry.name), stemOfPackage(entry.name)];
-      if (!entry.isFile() || !entry.name.endsWith(OSTREL_EXT) || !isValidDocId(id) || libraryPath(id) !== null)
-        continue;
-      const manifest = await manifestOrNull(area, file);
-      if (manifest?.pending_publish === true && liesRightly(file, manifest)) found.push(proposalSummary(manifest));
+      if (!entry.isFile() || !isPackageName(entry.name)) continue;
+      const manifest = await proposalIn(area, path.join(dir, entry.name), libraryPath);
+      if (manifest) byId.set(manifest.id, proposalSummary(manifest));
     }
   }
+  const found = [...byId.values()];
   found.sort((a, b) => a.created_at.localeCompare(b.created_at));
   return Map.groupBy(found, ({ lineage_id }) => lineage_id);
 }
@@ -68,14 +85,6 @@ export async function listProposals(area: Area, libraryPath: LibraryPath): Promi
 export async function proposalDest(area: Area, lineageId: string, id: string): Promise<string | null> {
   const dir = await madeFolder(area, pendingSegments(lineageId));
   return dir && path.join(dir, id + OSTREL_EXT);
-}
-
-/** What makes a proposal a further one beside itself. */
-export function underFreshId({ id: formerId, changelog }: StoredManifest): StoredManifest & { id: string } {
-  const id = mintDocId();
-  const follow = (entry: unknown) =>
-    fieldsOf(entry).version_id === formerId ? { ...fieldsOf(entry), version_id: id } : entry;
-  return { id, changelog: listOf(changelog).map(follow) };
 }
 
 /** The tip has an id and a lineage, and the caller holds its lock. */

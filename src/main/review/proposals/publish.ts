@@ -1,7 +1,6 @@
 // Publishes a proposal in the place of the current version, and only over the very file that was archived.
 // The caller holds the lineage's lock.
 
-import path from 'node:path';
 import { errorMessage } from '../../../shared/errors.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
@@ -12,14 +11,14 @@ import { digestOf } from '../../kit/file-digest.ts';
 import { noted, tidying } from '../../kit/plan-trace.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
-import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { archiveTipVerbatim } from '../../versions/lineage/archive.ts';
 import { fieldsNamed } from '../../versions/removing/tip-lists.ts';
 import { isChange, isUnchanged, nowIso, removeSeen, sentenceOf } from '../../versions/store.ts';
 import { editedParent, liveMoved } from '../changes/change-record.ts';
 import { TIP_UNPUBLISHED } from '../changes/hold-change.ts';
 import type { Area } from '../surroundings.ts';
-import { liesRightly, underFreshId } from './pending-area.ts';
+import { liesRightly } from './pending-area.ts';
+import { moveToFreshId } from './stray-proposals.ts';
 
 type Refusal = Extract<PublishReply, { ok: false }>;
 
@@ -48,10 +47,7 @@ export function checkPublishable(proposal: StoredManifest, tip: StoredManifest):
 /** What its maker saved meanwhile stays, under a fresh id: the old one is the library's now. */
 async function removeSource(area: Area, published: SeenPackage): Promise<void> {
   if (await isUnchanged(published)) return removeSeen(area, published);
-  const later = await area.packages.seePackage(published.file);
-  const fields = underFreshId(later.manifest);
-  await area.packages.stampInto(path.join(path.dirname(later.file), fields.id + OSTREL_EXT), later, fields, 'absent');
-  await removeSeen(area, later);
+  await moveToFreshId(area, await area.packages.seePackage(published.file));
 }
 
 async function replaceTip(area: Area, proposal: SeenPackage, tip: SeenPackage): Promise<PublishReply> {

@@ -7,6 +7,7 @@ test.each([
   ['Report (CONFLICTED COPY (2))', 'Report', 'Copy'],
   ['my_sop-DESKTOP-AB12-3', 'my_sop', 'Copy from DESKTOP-AB12'],
   ['my_sop-PC-01', 'my_sop', 'Copy from PC'],
+  ['report.sync-conflict-20240501-181834-WOEA5XC', 'report', 'Copy'],
   ['report (2)', 'report', 'Copy'],
   ['report 12', 'report', 'Copy'],
   ['My_sop-PC', undefined, 'Copy'],

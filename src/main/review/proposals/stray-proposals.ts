@@ -1,0 +1,45 @@
+// A proposal is found by its id alone. Two kinds of file hold text that no id leads to: a sync client's copy of a
+// proposal, and one that its maker saved while somebody else published it. Each becomes a further proposal.
+
+import path from 'node:path';
+import { errorCode } from '../../../shared/errors.ts';
+import type { StoredManifest } from '../../../shared/manifest.ts';
+import { fieldsOf, listOf, textOr } from '../../../shared/plain.ts';
+import { textsOf } from '../../documents/working/baseline.ts';
+import { digestOf } from '../../kit/file-digest.ts';
+import { asUuid, mintDocId } from '../../packages/ids.ts';
+import type { SeenPackage } from '../../packages/package-reader.ts';
+import { OSTREL_EXT } from '../../storage/library-names.ts';
+import { hasSameContent } from '../../versions/commit/version-fields.ts';
+import { removeSeen } from '../../versions/store.ts';
+import type { Area } from '../surroundings.ts';
+
+/** What makes a proposal a further one beside itself. */
+export function underFreshId({ id: formerId, changelog }: StoredManifest, id = mintDocId()) {
+  const follow = (entry: unknown) =>
+    fieldsOf(entry).version_id === formerId ? { ...fieldsOf(entry), version_id: id } : entry;
+  return { id, changelog: listOf(changelog).map(follow) };
+}
+
+/** The id comes from the bytes, so that a second try, or a second computer, makes the same file. Answers that file. */
+export async function moveToFreshId(area: Area, proposal: SeenPackage): Promise<string> {
+  const fields = underFreshId(proposal.manifest, asUuid(await digestOf(proposal.file)));
+  const file = path.join(path.dirname(proposal.file), fields.id + OSTREL_EXT);
+  await area.packages.stampInto(file, proposal, fields, 'absent').catch((error: unknown) => {
+    if (errorCode(error) !== 'EEXIST') throw error;
+  });
+  await removeSeen(area, proposal);
+  return file;
+}
+
+const addsNothing = (stray: SeenPackage, owner: SeenPackage): boolean =>
+  hasSameContent(stray, owner) || textsOf(owner.manifest.edit_sessions).includes(textOr(stray.manifest.updated_at));
+
+/** `ownerFile` is where the stray's id leads, if anywhere. Null when it held nothing of its own, and was removed. */
+export async function settleStray(area: Area, file: string, ownerFile: string | null): Promise<string | null> {
+  const stray = await area.packages.seePackage(file);
+  const owner = ownerFile === null ? null : await area.packages.seePackage(ownerFile);
+  if (!owner || !addsNothing(stray, owner)) return moveToFreshId(area, stray);
+  await removeSeen(area, stray, { onlyWhile: owner });
+  return null;
+}

@@ -74,7 +74,9 @@ export function createDraftStates(around: Surroundings, resolution: Resolution, 
   /** For a token that leads to no package: the sentence when it was a draft in Review, else null. */
   async function whyLeftReview(token: string): Promise<string | null> {
     const lastPath = (await readBaseline(folders.of(token), files))?.pkgPath;
-    return review().whyGone(token, lastPath && liesInReview(lastPath, root()) ? lastPath : null);
+    // The note of an approval outlives it by days; what was opened in the library is no draft for that.
+    if (lastPath && !liesInReview(lastPath, root())) return null;
+    return review().whyGone(token, lastPath || null);
   }
 
   async function waitingState(token: string, { kind, file }: WaitingDraft): Promise<DraftBinding> {

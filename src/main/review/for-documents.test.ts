@@ -56,6 +56,25 @@ test('a draft that somebody else has saved or discarded refuses the save, and no
   expect([await textsUnder(root, HELD), (await sopsIn(root)).length]).toEqual([[], 1]);
 });
 
+test.each(['deletes it', 'makes a new version'])(
+  'an edit of a freshly approved SOP is kept as a copy when a colleague %s meanwhile',
+  async (deed) => {
+    const { root, ann, bo } = await reviewTeam();
+    const id = await ann.write('Vat');
+    granted(await ann.approve(id));
+    await bo.library.index.refresh();
+    const view = await bo.open(id);
+    const version = { token: id, version_kind: 'incremental', origin: 'existing' };
+    granted(
+      await (deed === 'deletes it' ? ann.ask('document-delete', id) : ann.ask('document-commit-version', version)),
+    );
+    await bo.library.index.refresh();
+
+    expect(await bo.save(view, { steps: stepsSaying('his') })).toMatchObject({ ok: true, forked: true });
+    expect(await textsUnder(root, '*.ostrel')).toContain('his');
+  },
+);
+
 test.each(['still waits', 'was approved', 'was discarded'])(
   'a contributor’s unsaved edits come back as a copy when the draft %s',
   async (fate) => {

@@ -6,12 +6,12 @@ import { mkdtemp, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as realPause } from 'node:timers/promises';
 import { onTestFinished } from 'vitest';
+import { cancelledError } from '../../src/main/kit/cancelled.ts';
 import { loadSharp } from '../../src/main/pictures/load-sharp.ts';
 import type { CallOptions } from '../../src/main/shell/ai/ai-client.ts';
 import type { MessageRequest } from '../../src/main/shell/ai/ai-messages.ts';
 import type { VideoEngine } from '../../src/main/video/engine/door.ts';
 import { createPacer } from '../../src/main/video/import/asking/pacer.ts';
-import { CancelledError } from '../../src/main/video/import/contract.ts';
 import { createImportJobs } from '../../src/main/video/import/job/jobs.ts';
 import { makeScratch, removeScratch } from '../../src/main/video/import/job/scratch.ts';
 import type { Destination, ProcessOrder } from '../../src/main/video/import/pipeline/kept.ts';
@@ -95,7 +95,7 @@ export function madeEngine(shown: Scene[]) {
     },
     grabStill: (t) => state.still(t),
     hurryStill() {},
-    cancel: () => void (state.hangsIn.endsWith('now') && !state.ignoresCancel && hanging.reject(new CancelledError())),
+    cancel: () => void (state.hangsIn.endsWith('now') && !state.ignoresCancel && hanging.reject(cancelledError())),
     dispose() {
       state.isOpen = false;
     },

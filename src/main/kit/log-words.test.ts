@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest';
-import { describeArgv, helperError, helperReply } from './log-words.ts';
+import { describeArgv, helperError } from './log-words.ts';
 
 test('private inputs are logged as counts', () => {
   expect(describeArgv(['a.ostrel', 'ostrel://reset?token=1', '-x', 'B.OSTREL'])).toBe(
     '4 arguments: 1 link, 1 flag, 2 SOP files',
   );
-  expect([helperReply('OK 12 3.5'), helperReply('OK done')]).toEqual(['OK 12 3.5', '7 characters']);
   expect(helperError({ code: 1, signal: 'SIGTERM', message: '/home/ana' })).toBe('exit code 1, SIGTERM, 9 characters');
 });

@@ -29,8 +29,3 @@ export function helperError(error: unknown): string {
   if (/^SIG[A-Z0-9]+$/.test(textOr(signal))) words.push(signal);
   return [...words, helperLength(textOr(message))].join(', ');
 }
-
-export function helperReply(output: string | null | undefined): string {
-  const reply = (output ?? '').trim();
-  return reply.length <= 200 && /^OK( -?\d+(\.\d+)?)*$/.test(reply) ? reply : helperLength(reply);
-}

@@ -50,6 +50,3 @@ export function resolveCurrent<Node extends VersionNode>(given: readonly Node[])
   const leaves = [...contenders, ...setAside];
   return { tip: contenders[0] ?? null, contenders, leaves, altVersionExists: leaves.length > 1 };
 }
-
-export const hasUniqueCurrent = (nodes: readonly VersionNode[]): boolean =>
-  resolveCurrent(nodes).contenders.length === 1;

@@ -5,7 +5,6 @@ import { framesOf, type Manifest, type Step } from '../../shared/manifest.ts';
 import { fieldsOf, isRecord, listOf, textOr, textOrNull, type Untested } from '../../shared/plain.ts';
 
 export const INLINE_IMAGE_FIELDS = ['image_data', 'screenshot_b64', 'image_b64'] as const;
-export const FILE_IMAGE_FIELDS = ['edited_path', 'annotated_path', 'frame_path'] as const;
 
 export type ImageSource = { kind: 'inline'; b64: string } | { kind: 'edited' | 'annotated' | 'frame'; path: string };
 

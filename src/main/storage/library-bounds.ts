@@ -3,7 +3,6 @@
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { INTERNAL_PARENT } from '../kit/internal-folder.ts';
-import { lstatOrNull } from '../kit/path-confine.ts';
 import { entriesOrNone, type FolderEntry } from './cloud/cloud-entries.ts';
 import { byName, isLibraryFileName, nameBehindStub } from './library-names.ts';
 
@@ -23,10 +22,6 @@ const isVisibleFolder = (entry: FolderEntry) => entry.isDirectory() && !entry.na
 
 export async function isInnerLibrary(folder: string): Promise<boolean> {
   return (await fs.lstat(path.join(folder, INTERNAL_PARENT)).catch(() => null))?.isDirectory() ?? false;
-}
-
-export function isInnerLibrarySync(folder: string): boolean {
-  return lstatOrNull(path.join(folder, INTERNAL_PARENT))?.isDirectory() ?? false;
 }
 
 export async function findAncestorLibrary(folder: string): Promise<string | null> {

@@ -5,9 +5,10 @@ import { statSync } from 'node:fs';
 import path from 'node:path';
 import { finiteOrNull, type PlainRecord } from '../../shared/plain.ts';
 import type { ScreenReading } from '../../shared/reading.ts';
+import { stopIfCancelled } from '../kit/cancelled.ts';
 import { createHelperOcr, HELPERS, type HelperOcr } from './mac/helper-pool.ts';
 import { createPpClient, type PpClient, type PpClientDeps } from './ppocr/client.ts';
-import { downReading, failedReading, readLines, stopIfCancelled } from './readings.ts';
+import { downReading, failedReading, readLines } from './readings.ts';
 
 export interface ReadOptions {
   signal?: AbortSignal;

@@ -3,15 +3,9 @@
 import { fieldsOf, finiteOrNull, integerOrNull, isOneOf, listOf, textOr, textOrNull } from '../../shared/plain.ts';
 import type { ScreenClarity, ScreenReading, TextLine, TextWord } from '../../shared/reading.ts';
 import { isBox } from '../../shared/rects.ts';
+import { stopIfCancelled } from '../kit/cancelled.ts';
 
 const MAX_ERROR_LENGTH = 120;
-
-export const cancelledError = (message = 'The import was cancelled.') =>
-  Object.assign(new Error(message), { cancelled: true });
-
-export function stopIfCancelled(signal: AbortSignal | undefined): void {
-  if (signal?.aborted) throw cancelledError();
-}
 
 /** Runs `work`; a cancel meanwhile calls `stop`, which makes the work end, and then fails the call. */
 export async function cancellable<T>(signal: AbortSignal | undefined, stop: () => void, work: () => Promise<T>) {

@@ -38,11 +38,6 @@ async function put(root: string, store: string, name: string, content: string | 
   return !stored.ok && stored.reason.startsWith('confinement') ? refused('confinement') : stored;
 }
 
-export async function putBlob({ root, sha, bytes }: { root: string; sha: string; bytes: Uint8Array }): Promise<Stored> {
-  if (!HASH_NAME.test(sha)) return refused('unsafe-blob-name');
-  return sha256(bytes) === sha ? put(root, BLOBS_SUBDIR, sha, bytes) : refused('hash-mismatch');
-}
-
 /** It is named by the hash of its package, not by its own. */
 export async function putSnapshot(job: {
   root: string;

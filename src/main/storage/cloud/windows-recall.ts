@@ -23,10 +23,6 @@ export async function windowsRecallStateAsync(file: string, system: System = {})
   return bits & RECALL_MASK ? 'cloud' : 'local';
 }
 
-export function hasWindowsRecallAttr(file: string, utility: Winutil = winutil): boolean {
-  return ((utility.attrsSync(file) ?? 0) & RECALL_MASK) !== 0;
-}
-
 export function shouldProbeWindowsRecall(run: { platform: NodeJS.Platform; isDefaultRoot: boolean }): boolean {
   return run.platform === 'win32' && !run.isDefaultRoot;
 }

@@ -5,8 +5,9 @@ import { statfsSync } from 'node:fs';
 import os from 'node:os';
 import type { Clock } from '../../../shared/clock.ts';
 import { type PlainRecord, textOr, textOrNull } from '../../../shared/plain.ts';
+import { stopIfCancelled } from '../../kit/cancelled.ts';
 import type { LogLine } from '../../kit/log-file.ts';
-import { cancellable, readLines, stopIfCancelled } from '../readings.ts';
+import { cancellable, readLines } from '../readings.ts';
 import { readsWarmUp, WARM_PNG } from '../warm-up.ts';
 import { type HelperProcess, startHelper } from './helper-process.ts';
 

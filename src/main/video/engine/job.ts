@@ -1,7 +1,7 @@
 // One open recording: its analysis, and afterwards its stills and its speech.
 
 import { roundTo } from '../../../shared/numbers.ts';
-import { cancelledError } from '../../text-reading/readings.ts';
+import { cancelledError } from '../../kit/cancelled.ts';
 import { checkRecording, RECORDING_GONE } from './check-recording.ts';
 import type { AnalysisPlan, AnalysisRequest, TranscriptionRequest, VideoAnalysis } from './door.ts';
 import type { Routes } from './hidden-pages.ts';

@@ -1,6 +1,5 @@
 // What the job and the pipeline know of each other.
 
-import { fieldsOf } from '../../../shared/plain.ts';
 import type { TimeRange } from '../../../shared/recording.ts';
 import type {
   ChoiceOffer,
@@ -12,21 +11,6 @@ import type {
   PrivacyCounts,
   WritePlan,
 } from '../../../shared/video-import.ts';
-
-export class CancelledError extends Error {
-  readonly cancelled = true;
-
-  constructor() {
-    super('The import was cancelled.');
-  }
-}
-
-/** The engine and the text reader raise their own errors, with the same mark. */
-export const isCancelled = (error: unknown): boolean => fieldsOf(error).cancelled === true;
-
-export function stopIfCancelled(signal: AbortSignal): void {
-  if (signal.aborted) throw new CancelledError();
-}
 
 export interface ScanReport {
   done: number;
@@ -64,7 +48,7 @@ export interface WatchedReview {
   subscribe(changed: (quiet: boolean) => void): () => void;
 }
 
-/** Where an import waits for the user. A wait fails with `CancelledError` when its run is cancelled or over. */
+/** Where an import waits for the user. A wait fails with `cancelledError` when its run is cancelled or over. */
 export interface Gates {
   /** The user may choose while the recording is still being read. */
   onGo(run: (choices: GoChoices) => void): void;

@@ -4,11 +4,11 @@
 import { readFile } from 'node:fs/promises';
 import { roundTo } from '../../../shared/numbers.ts';
 import type { PrivacyReviewMaterial } from '../../../shared/privacy-review.ts';
+import { stopIfCancelled } from '../../kit/cancelled.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { redactText } from '../../privacy/sensitive-values.ts';
 import { createCarry } from '../../privacy/spot-carry.ts';
 import type { TextReader } from '../../text-reading/reader.ts';
-import { stopIfCancelled } from '../../text-reading/readings.ts';
 import { STILL_PRI, type StillPriority } from '../engine/door.ts';
 import type { ReviewOrder, ReviewOutcome } from '../import/reviewer.ts';
 import { applyCover, type CoverPlan, coverFor, spokenValues } from './cover-plan.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ScreenReading } from '../../../shared/reading.ts';
-import { cancelledError } from '../../text-reading/readings.ts';
+import { cancelledError } from '../../kit/cancelled.ts';
 import { createFrameScanner } from './frame-scanner.ts';
 
 const READ: ScreenReading = { lines: [], clarity: { clear: true } };

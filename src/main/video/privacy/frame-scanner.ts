@@ -2,10 +2,10 @@
 
 import { errorMessage } from '../../../shared/errors.ts';
 import { clamp } from '../../../shared/numbers.ts';
-import { fieldsOf } from '../../../shared/plain.ts';
 import type { ScreenReading } from '../../../shared/reading.ts';
+import { cancelledError, isCancelled, stopIfCancelled } from '../../kit/cancelled.ts';
 import type { TextReader } from '../../text-reading/reader.ts';
-import { cancelledError, failedReading, stopIfCancelled } from '../../text-reading/readings.ts';
+import { failedReading } from '../../text-reading/readings.ts';
 import type { ScanReport } from '../import/contract.ts';
 
 const CHUNK = 4;
@@ -21,8 +21,6 @@ interface ScannerDeps {
   onProgress?(progress: ScanReport): void;
   onScreen?(screen: ScannedScreen): void;
 }
-
-export const isCancel = (error: unknown): boolean => fieldsOf(error).cancelled === true;
 
 function figuresOf(screens: ScannedScreen[]) {
   const count = (each: (screen: ScannedScreen) => number | boolean) =>
@@ -77,7 +75,7 @@ export function createFrameScanner({ ocr, stillPath, signal, onProgress, onScree
       try {
         files.set(t, await stillPath(t));
       } catch (error) {
-        if (isCancel(error)) throw error;
+        if (isCancelled(error)) throw error;
         record(t, failedReading(`the screen could not be made (${errorMessage(error).slice(0, 88)})`));
       }
     }
@@ -89,7 +87,7 @@ export function createFrameScanner({ ocr, stillPath, signal, onProgress, onScree
     const onPrepare = ({ preparing }: { preparing: boolean }) =>
       preparing && onProgress?.({ ...progress(), preparing });
     const readings = await ocr.read([...files.values()], undefined, { signal, onPrepare }).catch((error) => {
-      if (isCancel(error)) throw error;
+      if (isCancelled(error)) throw error;
       return [...files].map(() => failedReading(errorMessage(error)));
     });
     spent.chunks++;

@@ -6,11 +6,11 @@ import { DRAWN_NOTES, PRIVACY_OPS, type PrivacyOp } from '../../../shared/privac
 import { failure, type Reply } from '../../../shared/reply.ts';
 import type { FrameReply, PrivacyOpReply } from '../../../shared/requests/video-privacy.ts';
 import type { GuardedHandle } from '../../gate/handle.ts';
+import { isCancelled } from '../../kit/cancelled.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { loadSharp } from '../../pictures/load-sharp.ts';
 import { STILL_PRI } from '../engine/door.ts';
 import type { OpenReview } from './audit.ts';
-import { isCancel } from './frame-scanner.ts';
 import { NOT_AN_OPERATION } from './review-state.ts';
 
 const NOT_OPEN = failure('The review is not open.');
@@ -116,7 +116,7 @@ export function registerPrivacyRequests({ guardedHandle, openReview, privacyDone
       const preview = await framePreview(await review.frame(t, { sent, pri: kind.pri }), kind);
       return { ok: true, t, sent, rev: review.state.contentRev(), ...preview };
     } catch (error) {
-      if (openReview() === review && !isCancel(error)) {
+      if (openReview() === review && !isCancelled(error)) {
         log(`[video] review frame at ${t}s could not be made: ${errorMessage(error).slice(0, 200)}`);
       }
       return { ok: false };

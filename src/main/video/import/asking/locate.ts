@@ -3,7 +3,7 @@
 import { errorMessage } from '../../../../shared/errors.ts';
 import type { TimeRange } from '../../../../shared/recording.ts';
 import { minuteClock, STAGE_LABELS } from '../../../../shared/video-import.ts';
-import { isCancelled } from '../contract.ts';
+import { isCancelled } from '../../../kit/cancelled.ts';
 import { AiCallError, CeilingError } from './failures.ts';
 import { type CallKind, UnusableReplyError } from './request.ts';
 

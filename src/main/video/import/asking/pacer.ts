@@ -3,8 +3,8 @@
 
 import type { Clock } from '../../../../shared/clock.ts';
 import { finiteOrNull, type PlainRecord } from '../../../../shared/plain.ts';
+import { cancelledError, stopIfCancelled } from '../../../kit/cancelled.ts';
 import type { LogLine } from '../../../kit/log-file.ts';
-import { CancelledError, stopIfCancelled } from '../contract.ts';
 import { AiCallError, CeilingError, classify, describeError, type FailureClass, statusOf } from './failures.ts';
 import type { CallKind } from './request.ts';
 
@@ -57,7 +57,7 @@ async function cancellably(signal: AbortSignal, begin: (over: () => void) => () 
   const callOff = begin(resolve);
   const cancel = () => {
     callOff();
-    reject(new CancelledError());
+    reject(cancelledError());
   };
   signal.addEventListener('abort', cancel);
   await promise.finally(() => signal.removeEventListener('abort', cancel));

@@ -3,7 +3,8 @@
 
 import type { Clock } from '../../../../shared/clock.ts';
 import type { GoChoices, ImportGate, ImportJob } from '../../../../shared/video-import.ts';
-import { CancelledError, type Gates, type PipelineProgress, type RunLink, type WatchedReview } from '../contract.ts';
+import { cancelledError } from '../../../kit/cancelled.ts';
+import type { Gates, PipelineProgress, RunLink, WatchedReview } from '../contract.ts';
 import type { Herald } from './herald.ts';
 import { applyProgress } from './progress.ts';
 import { resume } from './snapshot.ts';
@@ -24,7 +25,7 @@ export function createRun(job: ImportJob, herald: Herald, clock: Clock) {
   }
 
   function wait(gate: ImportGate, shown: Partial<ImportJob> = {}): Promise<number[]> {
-    if (signal.aborted) return Promise.reject(new CancelledError());
+    if (signal.aborted) return Promise.reject(cancelledError());
     waiter = Promise.withResolvers();
     Object.assign(job, shown, { awaiting: gate, pausedAt: clock.now() });
     herald.now(job);
@@ -78,12 +79,12 @@ export function createRun(job: ImportJob, herald: Herald, clock: Clock) {
     },
     stop(): void {
       if (signal.aborted) return;
-      waiter?.reject(new CancelledError());
+      waiter?.reject(cancelledError());
       waiter = null;
       goListeners.length = 0;
       job.privacy = null;
       resume(job, clock.now());
-      stopper.abort(new CancelledError());
+      stopper.abort(cancelledError());
     },
   };
 }

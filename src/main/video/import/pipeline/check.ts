@@ -1,6 +1,6 @@
 // The privacy review, for a user who wants to see every screen before anything is sent.
 
-import { stopIfCancelled } from '../contract.ts';
+import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import { PAD_SECONDS, timesIn } from '../finding/plan.ts';
 import { cropFaces } from './faces.ts';
 import { type Kept, keyframeTimes } from './kept.ts';

@@ -3,9 +3,9 @@
 
 import type { TimeRange } from '../../../../shared/recording.ts';
 import type { FacesLook } from '../../../../shared/video-import.ts';
+import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import type { Crop } from '../../privacy/camera-strip/crop.ts';
 import { layoutFor, type MeetingLayout, meetingOnly, sameStrip } from '../../privacy/camera-strip/layout.ts';
-import { stopIfCancelled } from '../contract.ts';
 import { timesIn } from '../finding/plan.ts';
 import { spanText } from '../finding/triage.ts';
 import { type Kept, keyframeTimes } from './kept.ts';

@@ -1,11 +1,11 @@
 // From the stretches of activity to the procedures in them, by what was said. One request at a time.
 
 import type { SpeechSegment, TimeRange } from '../../../../shared/recording.ts';
+import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import { coverageGaps } from '../../signals/activity-regions.ts';
 import { transcriptLines } from '../../signals/transcript.ts';
 import { where } from '../asking/locate.ts';
 import { askUntilUsable, nullIfUnusable, type VideoAiRequest } from '../asking/request.ts';
-import { stopIfCancelled } from '../contract.ts';
 import { triageInBatches } from '../finding/batches.ts';
 import { buildHintRequest, knownIndices, parseHint, shownTitle } from '../finding/hint.ts';
 import { doubtAboutGap, PAD_SECONDS, type PlannedProcedure, planRanges, timesIn } from '../finding/plan.ts';

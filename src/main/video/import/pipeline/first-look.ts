@@ -2,11 +2,11 @@
 
 import { sum } from '../../../../shared/numbers.ts';
 import { type Keyframe, SAMPLE_H, type TimeRange } from '../../../../shared/recording.ts';
+import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import type { KeyframeSlice, TranscriptWindow } from '../../engine/door.ts';
 import { densityRegions, joinRanges, narrationScore } from '../../signals/activity-regions.ts';
 import { type ScreenAction, screenActions } from '../../signals/novelty.ts';
 import { collapseSegmentRepeats } from '../../signals/repetition-guard.ts';
-import { stopIfCancelled } from '../contract.ts';
 import type { Kept } from './kept.ts';
 
 /** Speech this close to a stretch of activity is heard too. */

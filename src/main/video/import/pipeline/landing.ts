@@ -4,8 +4,8 @@ import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { errorMessage } from '../../../../shared/errors.ts';
 import { BLANK_TITLE, type StoredManifest } from '../../../../shared/manifest.ts';
+import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import { persistOriginalFrame, type SavedFrame, sessionFolderName } from '../../../vision/frame-files.ts';
-import { stopIfCancelled } from '../contract.ts';
 import type { FinishedSop, Kept, Signature } from './kept.ts';
 import { stillOf } from './pictures.ts';
 

@@ -2,10 +2,11 @@
 // and with the privacy review on, nothing before they have seen it.
 
 import type { ImportResult } from '../../../../shared/video-import.ts';
+import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import { isCeiling } from '../asking/locate.ts';
 import { createModel } from '../asking/model.ts';
 import { cleanLine } from '../asking/request.ts';
-import { type ImportOrder, type RunLink, stopIfCancelled, type VideoImport } from '../contract.ts';
+import type { ImportOrder, RunLink, VideoImport } from '../contract.ts';
 import { checkBeforeSending } from './check.ts';
 import { lookForFaces } from './faces.ts';
 import { chooseProcedures, findProcedures } from './find-procedures.ts';

@@ -2,9 +2,9 @@
 
 import { readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import { STILL_PRI, type StillPriority, type VideoEngine } from '../../engine/door.ts';
 import { applyCrop, type Crop } from '../../privacy/camera-strip/crop.ts';
-import { stopIfCancelled } from '../contract.ts';
 
 interface StillsDeps {
   engine: VideoEngine;

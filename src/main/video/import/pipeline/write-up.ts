@@ -1,6 +1,7 @@
 // Writes the chosen procedures, two at a time, once it is known that the import can afford them.
 
 import { sum } from '../../../../shared/numbers.ts';
+import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import { sideBySide } from '../../../kit/side-by-side.ts';
 import { attachSpeech } from '../../signals/transcript.ts';
 import { CeilingError } from '../asking/failures.ts';
@@ -8,7 +9,6 @@ import { annotate, where } from '../asking/locate.ts';
 import { MAX_CALLS_PER_IMPORT, MAX_INPUT_TOKENS_PER_IMPORT } from '../asking/pacer.ts';
 import type { Call } from '../asking/request.ts';
 import { fitInside, imageTokens, textTokens } from '../asking/tokens.ts';
-import { stopIfCancelled } from '../contract.ts';
 import type { PlannedProcedure } from '../finding/plan.ts';
 import { BATCH_FRAMES } from '../writing/batch.ts';
 import { generateSops, plannedCalls } from '../writing/generate.ts';

@@ -36,8 +36,6 @@ function typingIn(instruction: string): Typing | null {
   return { value, at: instruction.indexOf(value, from), field: fieldName(TYPED_INTO.exec(instruction.slice(to))?.[1]) };
 }
 
-export const typedValue = (instruction: string): string | null => typingIn(instruction)?.value ?? null;
-
 const continues = (early: Typing, late: Typing) =>
   late.value.toLowerCase().startsWith(early.value.toLowerCase()) && mayBeOneField(early.field, late.field);
 

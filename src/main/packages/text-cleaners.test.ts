@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { profileText, resolveBanner, stripMarkupComments } from './text-cleaners.ts';
+import { profileText, resolveBanner, stripCss } from './text-cleaners.ts';
 
 test.each([
   [' Line\n\u0000two ', 'Line two'],
@@ -17,8 +17,6 @@ test('a profile text is one short line', () => {
 });
 
 test.each([
-  ['a<!-- b\n -->c<!-- open', 'ac<!-- open'],
-  ['<STYLE id="s">a{/* x */b:"/* \\" */"}/* open</STYLE>', '<STYLE id="s">a{b:"/* \\" */"}</style>'],
-  ["<style>/* it's */a{}/* $& */</style>/* text */", '<style>a{}</style>/* text */'],
-  ['<style>/* never closed */', '<style>/* never closed */'],
-])('comments leave %j', (html, expected) => expect(stripMarkupComments(html)).toBe(expected));
+  ['a{/* x */b:"/* \\" */"}/* open', 'a{b:"/* \\" */"}'],
+  ["/* it's */a{}/* $& */", 'a{}'],
+])('comments leave %j', (css, expected) => expect(stripCss(css)).toBe(expected));

@@ -35,12 +35,3 @@ export function stripCss(css: string): string {
   const stringOrComment = /("(?:\\.|[^"\\])*"?|'(?:\\.|[^'\\])*'?)|\/\*.*?(?:\*\/|$)/gs;
   return css.replace(stringOrComment, '$1');
 }
-
-export function stripMarkupComments(html: string): string {
-  return html
-    .replace(
-      /(<style\b[^>]*>)(.*?)<\/style>/gis,
-      (_whole, opening: string, css: string) => `${opening}${stripCss(css)}</style>`,
-    )
-    .replace(/<!--.*?-->/gs, '');
-}

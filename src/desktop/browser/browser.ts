@@ -26,11 +26,14 @@ export interface Browser extends Targets {
 const LIMITS = Object.freeze({ startMs: 60_000, closeMs: 8000, tries: 12, pauseMs: 250 });
 /** A browser that finds its profile in use hands over to the other one and ends in one of these ways. */
 const PROFILE_IN_USE = ['exit code 0', 'exit code 21', 'exit code 24'];
+/** Here the browser notes the titles of windows and what was typed in them. It cannot be told to keep no sessions. */
+const DIARIES = ['Sessions', 'History', 'History-journal'];
 
 export async function startBrowser(setup: BrowserSetup): Promise<Browser> {
   dropForeignLock(setup.folder);
   for (let attempt = 1; ; attempt++) {
     writePreferences(setup.folder);
+    dropDiaries(setup.folder);
     const { browser, lastWords } = launch(setup);
     const listening = browser.session.send('Target.setDiscoverTargets', { discover: true });
     if ((await within(LIMITS.startMs, listening)) && (await listening.then(() => true).catch(() => false))) {
@@ -54,6 +57,14 @@ function dropForeignLock(folder: string): void {
   const lock = path.join(folder, 'SingletonLock');
   const holder = lstatSync(lock, { throwIfNoEntry: false })?.isSymbolicLink() && readlinkSync(lock);
   if (holder && holder.replace(/-\d+$/, '') !== os.hostname()) rmSync(lock, { force: true });
+}
+
+function dropDiaries(folder: string): void {
+  try {
+    for (const name of DIARIES) rmSync(path.join(folder, 'Default', name), { recursive: true, force: true });
+  } catch {
+    // One is still in use: the next start finds it.
+  }
 }
 
 function launch(setup: BrowserSetup): { browser: Browser; lastWords(): string } {
@@ -90,6 +101,7 @@ function launch(setup: BrowserSetup): { browser: Browser; lastWords(): string } 
     async close() {
       devTools.browser.post('Browser.close');
       if (!(await within(LIMITS.closeMs, ended))) child.kill('SIGKILL');
+      dropDiaries(setup.folder);
     },
   };
   return { browser, lastWords: () => said.trim().split('\n').slice(-2).join(' ') };

@@ -72,6 +72,7 @@ const PREFERENCES = {
   browser: { enable_spellchecking: false, custom_chrome_frame: false },
   credentials_enable_autosignin: false,
   credentials_enable_service: false,
+  history: { saving_disabled: true },
   profile: { exit_type: 'Normal', password_manager_leak_detection: false },
   safebrowsing: { enabled: false },
   search: { suggest_enabled: false },

@@ -191,6 +191,14 @@ test('a reader has no Review at all', async () => {
   ]);
 });
 
+test('a group of several makers’ drafts shows a contributor nobody else’s titles', async () => {
+  const { ann, bo, cy } = await reviewTeam();
+  const ids = [await cy.write('Mine'), await bo.write('Secret')];
+  const { id } = granted(await ann.ask('arrivals-process-group', { ids, title: 'Week' }));
+  expect(JSON.stringify([await cy.list(), await cy.ask('arrivals-process-open', { id })])).not.toContain('Secret');
+  expect(await bo.ask('arrivals-process-admit', { id })).toMatchObject({ ok: true, admitted: 2 });
+});
+
 test('a group is approved with its members, in the order they were made, and into their folder', async () => {
   const { root, ann, cy } = await reviewTeam();
   mkdirSync(path.join(root, 'Lab'));

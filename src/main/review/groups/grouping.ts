@@ -39,7 +39,10 @@ export function createGrouping({ area }: Surroundings, lookups: Lookups) {
     return held && { ...held, manifest: await manifestOrNull(area(), held.file) };
   }
 
-  /** Written beside its first member. Null when fewer than two of them still wait; throws when it cannot be written. */
+  /**
+   * Written beside its members; when they have several makers, into one's own folder, for it tells all their titles.
+   * Null when fewer than two of them still wait; throws when it cannot be written.
+   */
   async function holdArrivalsProcess({ memberIds, replace, folderRel, ...fields }: Group) {
     const replaced = replace && (await readHeldProcess(area(), lookups.visibleKeys(), replace));
     if (replaced) await removeHeldProcess(area(), replaced, area().files.unlink);
@@ -55,9 +58,11 @@ export function createGrouping({ area }: Surroundings, lookups: Lookups) {
 
     const process = createProcess({ ...fields, steps: members.map(({ step }) => step) }, { now });
     const recorded = typeof folderRel === 'string' ? { folder: folderRel } : await readFolder(area(), first);
-    const written = await writeHeldProcess(area(), first.dir, process);
+    const dir = members.every((member) => member.dir === first.dir) ? first.dir : await lookups.ownDir();
+    if (dir === null) throw new Error('The process could not be held for review.');
+    const written = await writeHeldProcess(area(), dir, process);
     if (!written.ok) throw new Error(written.error);
-    if (recorded) await markFolder(area(), { dir: first.dir, id: process.id }, recorded.folder ?? '').catch(() => {});
+    if (recorded) await markFolder(area(), { dir, id: process.id }, recorded.folder ?? '').catch(() => {});
     return { id: process.id, title: process.title };
   }
 

@@ -77,6 +77,8 @@ export interface DocumentView {
   overview: string;
   warnings: string[];
   changelog: ChangelogView[];
+  /** The source document's own change history. It is shown nowhere; a blur looks for its words in it. */
+  imported_history?: string;
   tags: string[];
   steps: StepView[];
   /** Waits in Review. */

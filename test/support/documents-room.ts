@@ -37,7 +37,7 @@ interface Switches {
   onFileCall?: FileWatcher;
   onEvent?: (name: string) => unknown;
   loose: Map<string, string>;
-  duplicates?: Pick<Duplicates, 'onMerged' | 'pruneLineage'>;
+  duplicates?: Pick<Duplicates, 'onMerged' | 'pruneLineage' | 'dropExplanations'>;
   model(request: MessageRequest): Promise<MessageReply>;
 }
 
@@ -127,6 +127,7 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, event
       set.duplicates?.pruneLineage(lineageId) ?? { verdicts: 0, crossrefs: 0, explains: 0 },
     onNewSop: (pkg) => versions.recordNewSop(pkg),
     onSopDeleted: async (lineageId) => eventLog?.().record('doc-deleted', { lineageId }),
+    onBlurred: async (lineageId) => lineageId && set.duplicates?.dropExplanations(lineageId),
     saveOpinion: shadow?.saveOpinion,
     scheduleFingerprint: (pkg) => void fingerprinted.push(pkg),
     backfillHistory: (manifest, pkg) => versions.backfillHistory(manifest, pkg),

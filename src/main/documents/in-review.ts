@@ -22,6 +22,13 @@ export interface HeldEdit {
   seal: SealInto;
 }
 
+export interface BlurredSop {
+  token: string;
+  lineageId: string | null;
+  /** It is an edit of a published SOP that waits for approval. */
+  isHeldEdit: boolean;
+}
+
 export interface InReview {
   /** Only what this user may see, and never for an id that the index has. */
   find(token: string): Promise<WaitingDraft | null>;
@@ -32,6 +39,8 @@ export interface InReview {
   /** Fails by throwing. */
   holdNew(doc: StoredManifest & { id: string }, folderRel: string, seal: SealInto): Promise<void>;
   holdEdit(edit: HeldEdit): Promise<Reply<{ id: string }>>;
+  /** Drops a draft's thumbnails. Answers a sentence when a backup keeps what was blurred. Never fails. */
+  afterBlurs(sop: BlurredSop): Promise<string | null>;
   /** Sets rescued work beside the draft that it was made on. False when that cannot be done now. */
   returnBeside(formerFile: string, doc: StoredManifest, seal: SealInto): Promise<boolean>;
 }

@@ -42,6 +42,8 @@ export interface Surroundings {
   onNewSop?(pkg: string): Promise<void>;
   /** Hears that the last file of a lineage has gone. Must not fail. */
   onSopDeleted?(lineageId: string): Promise<unknown>;
+  /** Hears that something was blurred in an SOP, and drops what was made from it before. Must not fail. */
+  onBlurred?(lineageId: string | null): Promise<unknown>;
   saveOpinion?: SaveOpinion;
   /** Hears of a package whose text may be new. Must not fail. */
   scheduleFingerprint?(pkg: string): void;

@@ -130,3 +130,14 @@ test('the model is asked once for a pair of texts, and is sent only their beginn
   room.set.model = saying(`Alike. ${COMPARED_BY_RULE}`);
   expect([await explain(), await explain()]).toMatchObject([{ cached: false }, { cached: false }]);
 });
+
+test('an explanation goes when something is blurred in one of its SOPs, and the decision stays', async () => {
+  const room = await twoAlike();
+  room.set.model = saying('Both call Acme.');
+  for (const name of ['dup-explain', 'dup-keep-separate'] as const) await room.ask(name, room.pair);
+  const kept = () => ['dup-explains', 'verdicts'].map((name) => readdirSync(room.store(name)).length);
+  await room.save(await room.open(room.b.id), { overview: 'Call Acme.' });
+  expect(kept()).toEqual([1, 1]);
+  await room.save(await room.open(room.b.id), { overview: 'Call █████.' });
+  expect(kept()).toEqual([0, 1]);
+});

@@ -101,6 +101,8 @@ export function createDuplicates(deps: DuplicatesDeps) {
       catalogue.outdate();
       return stores.writeVerdict({ ...pair, verdict: 'merged' });
     },
+    /** They may quote what has just been blurred. */
+    dropExplanations: stores.dropExplanations,
     /** For a lineage whose last file has gone. */
     pruneLineage(lineageId: string) {
       catalogue.outdate();

@@ -4,15 +4,16 @@ import path from 'node:path';
 import { errorCode, errorMessage } from '../../shared/errors.ts';
 import type { StoredManifest } from '../../shared/manifest.ts';
 import { textOr } from '../../shared/plain.ts';
-import type { InReview, SealInto, WaitingDraft } from '../documents/in-review.ts';
+import type { BlurredSop, InReview, SealInto, WaitingDraft } from '../documents/in-review.ts';
 import { mayPropose } from '../gate/library-rights.ts';
 import { pathExists } from '../kit/files.ts';
 import { isLexicallyUnder } from '../kit/path-confine.ts';
 import { isValidDocId } from '../packages/ids.ts';
 import { OSTREL_EXT } from '../storage/library-names.ts';
-import { pendingSegments } from '../storage/library-store.ts';
+import { backupsSegments, pendingSegments } from '../storage/library-store.ts';
 import { clearMarkers, markFolder } from './arrivals/markers.ts';
 import { heldDirs } from './arrivals/owner-folders.ts';
+import type { Thumbnails } from './arrivals/thumbnails.ts';
 import type { Lookups } from './lookups.ts';
 import { proposalDest } from './proposals/pending-area.ts';
 import { PROPOSAL_GONE } from './proposals/proposal-requests.ts';
@@ -21,7 +22,15 @@ import { alreadyText } from './replies.ts';
 import { holdsNewSops } from './scope.ts';
 import type { Surroundings } from './surroundings.ts';
 
-export function createInReview(around: Surroundings, lookups: Lookups, holdEdit: InReview['holdEdit']): InReview {
+interface Deps {
+  holdEdit: InReview['holdEdit'];
+  thumbnails: Thumbnails;
+}
+
+const inBackups = (folder: string) =>
+  `Review’s backups keep what you blurred, as do any earlier versions. If nobody may see it, delete ${folder} in the library’s folder`;
+
+export function createInReview(around: Surroundings, lookups: Lookups, { holdEdit, thumbnails }: Deps): InReview {
   const { area, capabilities, log } = around;
   const wasProposal = (file: string) => isLexicallyUnder(file, path.join(area().root, ...pendingSegments()));
 
@@ -76,8 +85,18 @@ export function createInReview(around: Surroundings, lookups: Lookups, holdEdit:
     return dest !== null;
   }
 
+  async function afterBlurs({ token, lineageId, isHeldEdit }: BlurredSop): Promise<string | null> {
+    await thumbnails.dropThumbsFor(token);
+    if (lineageId === null) return null;
+    const folder = path.join(...backupsSegments(lineageId));
+    if (isHeldEdit) return `${inBackups(folder)} once your edit is approved.`;
+    const { root, files } = area();
+    const backups = await files.readdir(path.join(root, folder)).catch(() => []);
+    return backups.length > 0 ? `${inBackups(folder)}.` : null;
+  }
+
   return {
-    ...{ find, whyGone, holdNew, holdEdit, returnBeside },
+    ...{ find, whyGone, holdNew, holdEdit, returnBeside, afterBlurs },
     holdsNewSops: () => holdsNewSops(lookups.scope()),
     replacementFor: lookups.replacementFor,
   };

@@ -141,7 +141,7 @@ export function createReview(options: ReviewOptions) {
     return notes.some((note) => note?.op === 'approved');
   }
 
-  const forDocuments = createInReview(around, lookups, holder.holdEdit);
+  const forDocuments = createInReview(around, lookups, { holdEdit: holder.holdEdit, thumbnails });
   const forVersions: VersionsInReview = {
     isHeld: async (token) => (await lookups.heldByAnybody(token)) !== null,
     holdVersion: holder.holdVersion,

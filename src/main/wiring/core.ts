@@ -164,6 +164,8 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
     decide: gate.decide,
     onNewSop: (pkg) => versions.recordNewSop(pkg),
     onSopDeleted: (lineageId) => record('doc-deleted', { lineageId }),
+    onBlurred: (lineageId) =>
+      Promise.allSettled([pictures.clearCache(), lineageId && later.duplicates().dropExplanations(lineageId)]),
     saveOpinion: shadow?.saveOpinion,
     scheduleFingerprint,
     pruneDuplicateRecords: (lineageId) => later.duplicates().pruneLineage(lineageId),

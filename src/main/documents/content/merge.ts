@@ -10,6 +10,8 @@ import { mergeSteps, type PictureStore } from './merge-steps.ts';
 export interface Merged {
   doc: StoredManifest & { id: string; updated_at: string };
   droppedTags: string[];
+  /** The edit brings a blurred picture or a new mask. */
+  blurs: boolean;
 }
 
 const DAY_LENGTH = 'YYYY-MM-DD'.length;
@@ -43,10 +45,9 @@ function masksIn(doc: StoredManifest): number {
 }
 
 /** The model's analysis retells the screenshots and is shown nowhere, so it would keep what has just been blurred. */
-function provenanceAfter(stored: StoredManifest, merged: StoredManifest, steps: Untested<StepEdit>[]) {
-  const { procedure_analysis, ...provenance } = fieldsOf(stored.provenance);
-  if (procedure_analysis === undefined) return null;
-  return steps.some(({ blurred }) => blurred === true) || masksIn(merged) > masksIn(stored) ? { provenance } : null;
+function withoutAnalysis(doc: Merged['doc']): Merged['doc'] {
+  const { procedure_analysis, ...provenance } = fieldsOf(doc.provenance);
+  return procedure_analysis === undefined ? doc : { ...doc, provenance };
 }
 
 /** The edit has passed `validateEditPayload` and carries a list of steps. */
@@ -69,5 +70,6 @@ export async function mergeEdit(
     updated_at: timeAfter(stored.updated_at, nowMs),
     id: docIdOrNull(stored.id) ?? mintDocId(),
   };
-  return { doc: { ...doc, ...provenanceAfter(stored, doc, steps) }, droppedTags: dropped };
+  const blurs = steps.some(({ blurred }) => blurred === true) || masksIn(doc) > masksIn(stored);
+  return { doc: blurs ? withoutAnalysis(doc) : doc, droppedTags: dropped, blurs };
 }

@@ -33,6 +33,7 @@ export async function getDocument(
 ): Promise<DocumentView> {
   const text = stripSurrogates;
   const tags = listOf(doc.tags);
+  const importedHistory = text(fieldsOf(doc.provenance).source_changelog_raw);
   return {
     ok: true,
     slug,
@@ -56,6 +57,7 @@ export async function getDocument(
     overview: text(doc.overview),
     warnings: listOf(doc.warnings).map(text),
     changelog: listOf(doc.changelog).map(changelogView),
+    ...(importedHistory && { imported_history: importedHistory }),
     tags: tags.length > 0 ? tags.map(text).filter((tag) => tag.trim() !== '') : [DEFAULT_GROUP],
     steps: await stepViews(doc, wd, files),
   };

@@ -13,7 +13,7 @@ import { type DraftBinding, draftBindingHolds } from '../../gate/write-marks.ts'
 import { pathExists } from '../../kit/files.ts';
 import { note, noted, traced } from '../../kit/plan-trace.ts';
 import { step } from '../../kit/step-timing.ts';
-import { stemOfPackage } from '../../packages/ids.ts';
+import { docIdOrNull, isValidDocId, stemOfPackage } from '../../packages/ids.ts';
 import { isMarked } from '../../packages/kept-copy.ts';
 import { hasInlineImage } from '../../packages/step-image.ts';
 import { FOLDER_GONE } from '../../storage/storage-root.ts';
@@ -74,11 +74,13 @@ function missingPictures(doc: StoredManifest, { dropped }: Pick<Written, 'droppe
 function remarksOn(
   { doc, droppedTags }: Merged,
   sealed: Pick<Written, 'dropped'>,
+  stillShown: string | null,
 ): { warning?: string; dropped_tags?: string[] } {
   const missing = missingPictures(doc, sealed);
   const warning = [
     droppedTags.length > 0 && `Kept ${listOf(doc.tags).length} keywords; ${droppedTags.length} could not be saved.`,
     missing > 0 && `${missing === 1 ? '1 picture is' : `${missing} pictures are`} missing and could not be saved.`,
+    stillShown,
   ]
     .filter(Boolean)
     .join(' ');
@@ -105,8 +107,20 @@ export function createEditSaver(around: Surroundings, deps: Deps) {
     return merged;
   }
 
+  /**
+   * Copies that can be made again go; the answer tells of those that must stay. Also after a seal that failed:
+   * the next save finds the masks in the working copy and no longer takes them for new.
+   */
+  async function afterBlurs({ slug, toReview }: Edit, { doc, blurs }: Merged): Promise<string | null> {
+    if (!blurs) return null;
+    const lineageId = docIdOrNull(doc.lineage_id);
+    await around.onBlurred?.(lineageId);
+    return review().afterBlurs({ token: slug, lineageId, isHeldEdit: toReview || isValidDocId(doc.edit_of) });
+  }
+
   /** Sealed from memory: left in the working copy, the rescue would bring the edit into the library past Review. */
-  async function holdEditedDocument(copy: WorkingCopy, { data, basedOn }: Edit): Promise<SaveReply> {
+  async function holdEditedDocument(copy: WorkingCopy, edit: Edit): Promise<SaveReply> {
+    const { data, basedOn } = edit;
     const merged = await merge(copy, data);
     const baseline = await readBaseline(copy.wd, files);
     const { openedChain, sessionOpened } = sessionOf(baseline);
@@ -130,7 +144,7 @@ export function createEditSaver(around: Surroundings, deps: Deps) {
     };
     return {
       ...saved,
-      ...remarksOn(merged, { dropped: [] }),
+      ...remarksOn(merged, { dropped: [] }, await afterBlurs(edit, merged)),
       forked: true,
       heldForReview: true,
       forkNotice: HELD_NOTICE,
@@ -160,11 +174,12 @@ export function createEditSaver(around: Surroundings, deps: Deps) {
     const promoted = isListed && isMarked(doc) && !(await drafts.isListedCopy(opened.pkg, doc));
     const onSeal = { ...(finalized && { version_pending: false }), ...(promoted && { kept_copy: null }) };
     const outcome = await checkedSeal({ token, copy: { ...opened, doc }, binding, basedOn, onSeal, context: 'save' });
+    const stillShown = await afterBlurs(edit, merged);
     if (!outcome.ok) return outcome;
     // Review compares a held draft with the library by the text that it has now.
     if (binding.held) around.scheduleFingerprint?.(opened.pkg);
 
-    const wrote = { ok: true, step_count: data.steps.length, ...remarksOn(merged, outcome) } as const;
+    const wrote = { ok: true, step_count: data.steps.length, ...remarksOn(merged, outcome, stillShown) } as const;
     if (!outcome.forked)
       return {
         ...wrote,

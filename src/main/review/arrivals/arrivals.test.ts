@@ -175,8 +175,12 @@ test('a thumbnail is small, made once by the decoder, and never of the picture t
   const made = granted(await thumb('step-1'));
   expect(await sharp(made.path).metadata()).toMatchObject({ format: 'jpeg', width: 480, height: 270 });
   expect([await thumb('step-1'), await thumb('step-3'), decoded]).toEqual([made, { ok: false }, [blurred]]);
-  await ann.discard('a');
+  granted(await ann.save(await ann.open('a'), { overview: '█████' }));
   expect(existsSync(made.path)).toBe(false);
+
+  const again = granted(await thumb('step-1'));
+  await ann.discard('a');
+  expect(existsSync(again.path)).toBe(false);
 });
 
 test('notes are checked, cut and capped, also in a file that was edited by hand', async () => {

@@ -1,6 +1,7 @@
 // Held edits, versions and restores, and proposals.
 
 import { readFileSync } from 'node:fs';
+import path from 'node:path';
 import { expect, test } from 'vitest';
 import { sopsIn, stepsSaying } from '../../../../test/support/documents-room.ts';
 import { reviewTeam } from '../../../../test/support/review-team.ts';
@@ -41,6 +42,20 @@ test('typing on makes one held edit, and the SOP changes only when that is appro
   expect(manifest).toMatchObject({ id, title: 'Better', overview: 'More', version: '1.0', manifest_rev: 1 });
   expect([EDIT_MARKERS.filter((key) => key in manifest), pictures.size]).toEqual([[], 1]);
   expect([await textsUnder(root, '.ostrel_library/backups/*/*'), ann.trashed.length]).toEqual([['first'], 1]);
+});
+
+test('whoever blurs is told of the backup that an approval will make, or has made', async () => {
+  const { id, ann, bo } = await reviewTeam();
+  const told = async (text: string) => granted(await bo.rewrite(id, text)).warning;
+  expect(await told('█████')).toBeUndefined();
+  bo.set.policy = 'two-lane';
+  const held = granted(await bo.rewrite(id, '█████ and █████'));
+  expect(held.warning).toMatch(/backups keep what you blurred.*once your edit is approved/);
+
+  granted(await ann.approve(`${held.id}`));
+  bo.set.policy = 'current';
+  expect(await told('nothing hidden')).toBeUndefined();
+  expect(await told('█████')).toContain(path.join('.ostrel_library', 'backups', id));
 });
 
 test('an edit that builds on the maker’s own earlier save leaves no copy on his computer', async () => {

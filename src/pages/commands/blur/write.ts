@@ -16,6 +16,7 @@ const ATTEMPTS = 3;
 const NOTICE_MS = 12_000;
 
 const STILL_READING = 'Still reading the steps. Your blurs are written once every step is read.';
+const IN_PROCESSES = 'The processes that use this SOP still hold its old title.';
 const NOT_WRITTEN = 'Could not write the blurs. Nothing was changed.';
 
 /** The number that the user sees beside the step with this id. */
@@ -46,12 +47,19 @@ function withCovers(doc: EditorDoc, images: Map<string, string>): EditorDoc {
   return images.size > 0 ? { ...doc, steps } : doc;
 }
 
-function tellWhatIsLeft(app: App, doc: EditorDoc, view: StepBlurView): void {
+/** A process notes the titles of its SOPs when it is saved. */
+async function processNotice({ bridge }: App, { lineage_id }: EditorDoc): Promise<string[]> {
+  const reply = lineage_id ? await bridge.processContaining(lineage_id).catch(() => null) : null;
+  return reply?.ok && reply.processes.length > 0 ? [IN_PROCESSES] : [];
+}
+
+async function tellWhatIsLeft(app: App, before: EditorDoc, doc: EditorDoc, view: StepBlurView): Promise<void> {
   const { history } = app.stores.versions.get();
   const phrases = view.rows.flatMap(({ on, texts }) => (on ? texts : []));
   const notice = [
     readerNote(view, 'step', (key) => stepNumberIn(doc, key)) ?? [],
     stillShownNotices(doc, phrases, history ? history.versions.length > 1 : doc.parent_version_id !== null),
+    doc.title === before.title ? [] : await processNotice(app, doc),
   ]
     .flat()
     .join(' ');
@@ -65,7 +73,7 @@ async function takeIn(app: App, doc: EditorDoc, view: StepBlurView, images: Map<
   blurs.releaseAll();
   if (written === doc) return;
   app.editor.overwrite(written);
-  tellWhatIsLeft(app, written, view);
+  await tellWhatIsLeft(app, doc, written, view);
   if (images.size > 0) await Promise.all(view.rows.map(({ id }) => blurs.sop.apply({ op: 'remove', id })));
 }
 

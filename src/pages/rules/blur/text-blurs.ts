@@ -104,12 +104,15 @@ export function applyTextBlurs<Doc extends DocumentView>(doc: Doc, byPath: Phras
   return { ...masked, tags: [...new Set(masked.tags)] };
 }
 
-/** Writing blurs changes neither the past nor the file's name. */
+/** Writing blurs changes neither the past, nor the SOP's details, nor the file's name. */
 export function stillShownNotices(doc: DocumentView, phrases: string[], hasEarlierVersions: boolean): string[] {
   const holds = (text: string) => maskBlurPhrases(text, phrases, findRunOn).hits > 0;
   return [
     hasEarlierVersions && 'Earlier versions still show what you blurred. Delete them in History if nobody may see it.',
     doc.changelog.some(({ change }) => holds(change)) && 'The change log still shows what you blurred.',
+    holds(doc.imported_history ?? '') && 'The file still holds what you blurred, in the history imported with it.',
+    [doc.author, doc.department, doc.category].some(holds) &&
+      'The author, department or category still shows what you blurred.',
     (holds(doc.slug) || holds(doc.slug.replace(/[-_]/g, ' '))) && 'The file’s name still shows what you blurred.',
   ].filter((notice) => notice !== false);
 }

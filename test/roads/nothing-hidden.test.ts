@@ -1,0 +1,78 @@
+// A name is blurred late, when the program has long made its copies, and the whole computer is searched for it.
+
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { loadableUrl } from '../../src/shared/page-address.ts';
+import { orderScreen, SUPPLIER } from '../support/reading.ts';
+import { says as modelSays, startScriptedModel } from '../support/scripted-model.ts';
+import { createSearch, filesBelow, type Piece } from '../support/searching.ts';
+import { writeSop } from '../support/sop-package.ts';
+import { startTestService } from '../support/test-service.ts';
+import { startSignedIn } from './first-steps.ts';
+import { newComputer, type Program } from './program.ts';
+import { screenOf } from './screen.ts';
+
+const NAME = /northgate/i;
+const ORDER_NUMBER = /488171/;
+const SLOW = { timeout: 120_000 };
+
+async function exportAs(program: Program, format: RegExp): Promise<string> {
+  const { page } = program;
+  await screenOf(page).button('Export').click();
+  await page.getByRole('radio', { name: format }).check();
+  await page.getByRole('button', { name: /^Export \w/ }).click();
+  const field = (await program.dialog()).getByLabel('Path');
+  await expect.poll(() => field.inputValue()).not.toBe('');
+  const file = await field.inputValue();
+  await field.press('Enter').catch(() => {});
+  await page.getByText(`Exported to ${file}`).waitFor(SLOW);
+  return path.basename(file);
+}
+
+test('a blurred name is left only where its user was told', { timeout: 400_000 }, async () => {
+  const model = await startScriptedModel(() => modelSays('Changed a step.'));
+  const computer = await newComputer({ service: await startTestService({ model: model.setting }) });
+  // The second picture is removed on the way, so that no blur ever meets its copy in the cache.
+  const steps = [
+    { instruction: `Open the order of ${SUPPLIER}.`, picture: await orderScreen() },
+    { instruction: 'Check it.', picture: await orderScreen(8) },
+  ];
+  await writeSop(path.join(computer.library, 'goods.ostrel'), { title: `Goods of ${SUPPLIER}`, steps });
+  const program = await startSignedIn(computer);
+  const { page } = program;
+  const { button, says, step } = screenOf(page);
+
+  await page.getByRole('option', { name: 'Goods of' }).click();
+  const earlier = await exportAs(program, /HTML/);
+  await button('Pop-Out').click();
+  await (await program.windowAt(loadableUrl('ostrel-app://app/popout/'))).getByText('Check it.').waitFor();
+
+  await button('Version').click();
+  await page.getByRole('menuitem', { name: 'New minor version v1.1, from this SOP' }).click();
+  await says(/^New version/);
+  await step(2).getByRole('button', { name: 'Delete step' }).click();
+  await page.getByRole('tab', { name: 'Blurs' }).click();
+  await page.getByLabel('Text to blur').fill(SUPPLIER);
+  await page.keyboard.press('Enter');
+  await button(`Replace ${SUPPLIER} in the text, 2 places`).click();
+  await page.locator('img[alt="Step 1"][src^="data:image/jpeg"]').waitFor(SLOW);
+  await button('Done').click();
+  await says('Earlier versions still show what you blurred.');
+
+  const exports = [];
+  for (const format of [/PDF/, /Word/, /HTML/, /Markdown/]) exports.push(await exportAs(program, format));
+  await page.getByRole('listitem', { name: 'v1.0' }).getByRole('button', { name: 'Delete' }).click();
+  await says('It goes to the Recycle Bin');
+  await button('Delete version').click();
+  await page.getByRole('listitem', { name: 'v1.0' }).waitFor({ state: 'detached' });
+  expect([await program.quit(), program.faults]).toEqual([0, []]);
+
+  const told = JSON.stringify([model.requests.map(({ body }) => body), program.output()]);
+  const everything: Piece[] = [...filesBelow(computer.home), ['requests and output', Buffer.from(told)]];
+  const placesThatShow = createSearch();
+  const showing = await placesThatShow(NAME, everything);
+  expect(showing.filter((place) => !place.includes('Trash')).map((place) => path.basename(place))).toEqual([earlier]);
+  // The search does see into every kind of export.
+  const legible = (await placesThatShow(ORDER_NUMBER, everything)).join();
+  expect(exports.filter((name) => !legible.includes(name.replace('.md', '_images')))).toEqual([]);
+});

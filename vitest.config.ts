@@ -8,7 +8,7 @@ const withBrowser = {
   testTimeout: 90_000,
   hookTimeout: 90_000,
   expect,
-  maxWorkers: 4,
+  maxWorkers: 3,
   sequence: { groupOrder: 1 },
 };
 
@@ -19,7 +19,7 @@ export default defineConfig({
         test: {
           name: 'rules',
           include: ['{src,scripts}/**/*.test.ts', 'test/*.test.ts'],
-          testTimeout: 30_000,
+          testTimeout: 90_000,
           expect,
         },
       },

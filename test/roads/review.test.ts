@@ -103,11 +103,13 @@ test('under two lanes an edit, a version and a restore each wait; an overtaken e
   await approved('Edit', 'first', 'edited');
   await newVersionSaying(bo, 'versioned');
   await approved('New version 1.1', 'edited', 'versioned');
+  await item(bo.page, 'Guide').getByText('v1.1').waitFor();
   await item(bo.page, 'Guide').click();
   await bos.button('Make current').click();
   await bos.says('This restore is waiting in Review.');
   await bos.back();
   await approved('Restore as 1.2', 'versioned', 'edited');
+  await item(bo.page, 'Guide').getByText('v1.2').waitFor();
 
   // Ada's computer has the same variable, but it is no developer's: she saves straight into the library.
   await editSaying(bos, 'too late');

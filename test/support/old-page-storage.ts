@@ -1,10 +1,17 @@
 // Lets the real browser write the page storage of a page that was loaded from a file, as older releases' pages were.
 
+import { globSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { chromium } from 'playwright-core';
+import { vi } from 'vitest';
 import { findBrowser } from '../../src/desktop/find-browser.ts';
 import { tempFolder } from './temp-folder.ts';
+
+function isInLog(browserFolder: string, names: string[]): boolean {
+  const logs = globSync(path.join(browserFolder, 'Default', 'Local Storage', 'leveldb', '*.log'));
+  return logs.some((log) => names.some((name) => readFileSync(log).includes(name)));
+}
 
 /** One run of the browser on this folder. Null removes an entry. */
 export async function storeAsFilePage(browserFolder: string, entries: Record<string, string | null>): Promise<void> {
@@ -17,5 +24,8 @@ export async function storeAsFilePage(browserFolder: string, entries: Record<str
       else localStorage.setItem(name, value);
     }
   }, entries);
+  // The browser writes a moment later, and on a busy machine it may be ended before that.
+  await page.close();
+  await vi.waitUntil(() => isInLog(browserFolder, Object.keys(entries)), { timeout: 60_000 });
   await browser.close();
 }

@@ -3,11 +3,12 @@
 import { buffer } from 'node:stream/consumers';
 import { deflateSync } from 'node:zlib';
 import { ZipFile } from 'yazl';
-import { NS } from '../../src/main/authoring/readers/docx/word-xml.ts';
+import { NS, STRICT_NS } from '../../src/main/authoring/readers/docx/word-xml.ts';
 
-const NAMESPACES = Object.entries(NS)
-  .map(([prefix, uri]) => `xmlns:${prefix}="${uri}"`)
-  .join(' ');
+const declared = (names: Record<string, string>) =>
+  Object.entries(names)
+    .map(([prefix, uri]) => `xmlns:${prefix}="${uri}"`)
+    .join(' ');
 
 export const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`;
 export const drawing = (name: string) => `<w:r><w:drawing><a:blip r:embed="${name}"/></w:drawing></w:r>`;
@@ -19,20 +20,27 @@ export interface DocxParts {
   /** By file name, which is also the id by which the body refers to it. */
   pictures?: Record<string, Uint8Array>;
   styles?: string;
+  numbering?: string;
+  /** As Word saves "Strict Open XML". */
+  strict?: boolean;
   /** What stands before the document's first element. */
   prologue?: string;
 }
 
-export function makeDocx(body: string, { pictures = {}, styles, prologue = '' }: DocxParts = {}): Promise<Buffer> {
+export function makeDocx(body: string, parts: DocxParts = {}): Promise<Buffer> {
+  const { pictures = {}, styles, numbering = '', strict = false, prologue = '' } = parts;
+  const names = strict ? { ...NS, ...STRICT_NS } : NS;
+  const namespaces = declared(names);
   const zip = new ZipFile();
   const add = (name: string, content: string | Uint8Array) => zip.addBuffer(Buffer.from(content), `word/${name}`);
   const relationships = Object.keys(pictures).map(
-    (name) => `<Relationship Id="${name}" Type="${NS.r}/image" Target="media/${name}"/>`,
+    (name) => `<Relationship Id="${name}" Type="${names.r}/image" Target="media/${name}"/>`,
   );
-  add('document.xml', `${prologue}<w:document ${NAMESPACES}><w:body>${body}</w:body></w:document>`);
+  add('document.xml', `${prologue}<w:document ${namespaces}><w:body>${body}</w:body></w:document>`);
   add('_rels/document.xml.rels', `<Relationships>${relationships.join('')}</Relationships>`);
   const heading = '<w:style w:type="paragraph" w:styleId="Heading1"/>';
-  add('styles.xml', `<w:styles ${NAMESPACES}>${styles ?? heading}</w:styles>`);
+  add('styles.xml', `<w:styles ${namespaces}>${styles ?? heading}</w:styles>`);
+  add('numbering.xml', `<w:numbering ${namespaces}>${numbering}</w:numbering>`);
   for (const [name, bytes] of Object.entries(pictures)) add(`media/${name}`, bytes);
   zip.end();
   return buffer(zip.outputStream);

@@ -13,6 +13,8 @@ export interface Outline {
 
 const PICTURE_ALONE = 'Do what this picture shows.';
 const BULLET = /^[-–*+•◦▪]\s+/;
+/** "2.1.", "b)" and "iv." number the items within a step. */
+const INNER_NUMBER = /^(?:\d{1,3}(?:\.\d{1,3})+|[a-z]|[ivx]{2,5})[.)]\s+/i;
 const WARNING = /^(?:warning|caution)\b[\s:!.–—-]*/i;
 const NUMBER_IN_LINE = /(?<=^|\s)(?<!\bstep )(\d{1,3})[.)](?=\s+\S)/gi;
 
@@ -38,14 +40,18 @@ function cutAtRunningNumbers(lines: string[]): string[] {
 }
 
 function instructionsOf(line: string): string[] {
-  const item = NUMBERED_RE.exec(line) ?? BULLET.exec(line);
+  const item = NUMBERED_RE.exec(line) ?? BULLET.exec(line) ?? INNER_NUMBER.exec(line);
   return (item ? [line.slice(item[0].length).trim()] : sentencesOf(line)).filter(Boolean);
 }
 
 export function outlineOf(text: string): Outline {
   const lines = text.split(/[\r\n]+/).map((line) => line.trim());
   const isCaption = (line: string) => HEADING_RE.test(line) || fileNamedIn(line) !== undefined || isAuthorNote(line);
-  const heading = lines.find((line) => HEADING_RE.test(line))?.replace(/^#+\s+/, '');
+  const heading = lines
+    .find((line) => HEADING_RE.test(line))
+    ?.replace(/^#+\s+/, '')
+    .replace(NUMBERED_RE, '')
+    .trim();
   const file = lines
     .map(fileNamedIn)
     .find(Boolean)
@@ -58,9 +64,10 @@ export function outlineOf(text: string): Outline {
 
   for (const line of cutAtRunningNumbers(lines.filter((one) => !isCaption(one)))) {
     const before = steps.at(-1);
-    if (WARNING.test(line)) {
-      warnings.push(line.replace(WARNING, ''));
-      waiting.push(line);
+    const unmarked = line.replace(BULLET, '');
+    if (WARNING.test(unmarked)) {
+      warnings.push(unmarked.replace(WARNING, ''));
+      waiting.push(unmarked);
     } else if (!isMarkerLine(line)) for (const instruction of instructionsOf(line)) addStep(instruction);
     else if (before?.marker === '') before.marker = line;
     else addStep(PICTURE_ALONE, line);

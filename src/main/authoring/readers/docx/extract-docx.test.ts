@@ -62,6 +62,52 @@ test('headings are known by style, by what that is based on, and by outline leve
   );
 });
 
+test('lists keep the numbers that Word prints, on every level and in every part of the file', async () => {
+  const level = (at: number, format: string, text: string, more = '') =>
+    `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/>${more}</w:lvl>`;
+  const definition = (id: number, ...levels: string[]) =>
+    `<w:abstractNum w:abstractNumId="${id}">${levels.join('')}</w:abstractNum>`;
+  const list = (id: number, of: number, more = '') =>
+    `<w:num w:numId="${id}"><w:abstractNumId w:val="${of}"/>${more}</w:num>`;
+  const anew = '<w:lvlOverride w:ilvl="0"><w:startOverride w:val="5"/></w:lvlOverride>';
+  const numbering = [
+    definition(1, level(0, 'decimal', '%1.'), level(1, 'lowerLetter', '%2)'), level(2, 'upperRoman', '%1.%2.%3')),
+    definition(2, level(0, 'decimal', '%1', '<w:pStyle w:val="Heading1"/>'), level(1, 'bullet', '\uf0b7')),
+    ...[list(1, 1), list(2, 1), list(3, 1, anew), list(4, 2)],
+  ].join('');
+  const styles = `<w:style w:type="paragraph" w:styleId="Heading1"><w:pPr><w:numPr><w:numId w:val="4"/></w:numPr></w:pPr></w:style>`;
+  const item = (id: number, at: number, text: string, mark = '') => {
+    const place = `<w:numPr><w:ilvl w:val="${at}"/><w:numId w:val="${id}"/></w:numPr><w:rPr>${mark}</w:rPr>`;
+    return `<w:p><w:pPr>${place}</w:pPr>${text && run(text)}</w:p>`;
+  };
+  const body = [
+    ...[styled('Heading1', 'Scope'), item(1, 0, 'A'), item(1, 1, 'B'), item(1, 2, 'C'), item(1, 1, 'D')],
+    ...[item(1, 0, ''), item(1, 0, 'gone', '<w:del/>'), paragraph('Between'), item(2, 0, 'E'), item(2, 2, 'F')],
+    ...[item(2, 1, 'G'), item(3, 0, 'H'), item(3, 0, 'I'), item(4, 1, 'J'), item(0, 0, 'K')],
+    table(cell(item(3, 0, '')), cell(paragraph('L')), cell(item(4, 1, '') + paragraph('M'))),
+    styled('Heading1', 'Work'),
+  ].join('');
+  const text = `## 1 Scope|1. A|a) B|1.a.I C|b) D|gone|Between|3. E|3.a.I F|b) G|5. H|6. I|• J|K|7. L / M|## 2 Work`;
+  for (const strict of [false, true]) {
+    const read = await extractDocx(await makeDocx(body, { styles, numbering, strict }));
+    expect(read.text.replaceAll(' | ', ' / ').split('\n')).toEqual(text.split('|'));
+  }
+});
+
+test('a text that its writer hid stays hidden, and a file of the "Strict" kind keeps its pictures', async () => {
+  const hidden = (how: string) => `<w:r><w:rPr>${how}</w:rPr><w:t>secret</w:t></w:r>`;
+  const styles = '<w:style w:type="character" w:styleId="Inner"><w:rPr><w:vanish/></w:rPr></w:style>';
+  const body = paragraph(
+    'Seen',
+    hidden('<w:vanish/>') +
+      hidden('<w:rStyle w:val="Inner"/>') +
+      drawing('red.png') +
+      hidden('<w:vanish w:val="0"/>').replace('secret', ' too'),
+  );
+  const { text, images } = await read(body, { styles, strict: true });
+  expect([text, images.length]).toEqual(['Seen too\n\n[SCREENSHOT 1]\n', 1]);
+});
+
 test('pictures are known by their bytes, and one that nobody can show is counted as left out', async () => {
   const older = '<w:r><w:pict><v:imagedata r:id="blue.tif"/></w:pict></w:r>';
   const { images, imagesSkipped } = await read(paragraph('A', older + drawing('chart.emf') + drawing('red.png')));

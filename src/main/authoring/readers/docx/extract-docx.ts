@@ -6,7 +6,8 @@ import type { ZipEntry } from '../../../packages/zip/zip-format.ts';
 import { readZip, type ZipArchive } from '../../../packages/zip/zip-reader.ts';
 import { createElementList, type ImportResult, PASSWORD_FAILURE } from '../import-records.ts';
 import { shownPictureType } from '../picture-type.ts';
-import { headingStylesOf } from './heading-styles.ts';
+import { createListNumbers } from './list-numbers.ts';
+import { readStyles } from './styles.ts';
 import { walkBody } from './walk-body.ts';
 import { childOf, childrenOf, parseXml } from './word-xml.ts';
 
@@ -63,7 +64,9 @@ async function pictureEntries({ entries, xml }: Awaited<ReturnType<typeof openPa
 export async function extractDocx(bytes: Buffer): Promise<ImportResult> {
   const parts = await openParts(bytes);
   const pictures = await pictureEntries(parts);
-  const styles = await parts.xml('word/styles.xml').catch(() => undefined);
+  const optional = (name: string) => parts.xml(name).catch(() => undefined);
+  const styles = readStyles(await optional('word/styles.xml'));
+  const listNumber = createListNumbers(await optional('word/numbering.xml'), styles);
   const document = await parts.xml('word/document.xml');
   if (!document) throw new Error('[docx extract] word/document.xml not found in ZIP');
   const body = childOf(childOf(document, 'w:document'), 'w:body');
@@ -79,7 +82,7 @@ export async function extractDocx(bytes: Buffer): Promise<ImportResult> {
     else list.addPicture(content, type);
   }
 
-  for (const piece of walkBody(body, styles ? headingStylesOf(styles) : new Set())) {
+  for (const piece of walkBody(body, { styles, listNumber })) {
     const entry = 'pictureId' in piece && pictures.get(piece.pictureId);
     if (entry) await offerPicture(entry);
     if ('text' in piece) list.addText(piece.text, piece.heading);

@@ -1,10 +1,19 @@
 // Walks the body of a Word file and names, in reading order, its texts and the pictures that it refers to.
 
 import type { Element } from '@xmldom/xmldom';
-import { isHeadingParagraph } from './heading-styles.ts';
-import { branchOf, childrenOf, NS, nameOf, unwrapped } from './word-xml.ts';
+import { isHeadingParagraph } from './headings.ts';
+import { BULLET } from './list-numbers.ts';
+import type { StyleChain } from './styles.ts';
+import { attributeOf, branchOf, childOf, childrenOf, isOn, nameOf, unwrapped, valOf } from './word-xml.ts';
 
 export type BodyPiece = { text: string; heading?: boolean } | { pictureId: string };
+
+/** What the other parts of the file say about its paragraphs. */
+export interface Setting {
+  styles: StyleChain;
+  /** What Word prints before the paragraph; empty for most. */
+  listNumber(paragraph: Element): string;
+}
 
 /** In the order in which the pictures of one paragraph are taken. */
 const PICTURE_HOLDERS = ['w:drawing', 'w:pict', 'w:object'];
@@ -12,65 +21,100 @@ const BLANKS = new Set(['w:tab', 'w:ptab', 'w:br', 'w:cr']);
 /** Formatting, and what tracked changes keep of text that is no longer in this place. */
 const PASSED_OVER = new Set(['w:pPr', 'w:rPr', 'w:del', 'w:moveFrom']);
 
-function pictureIdOf(element: Element, name: string): string | null {
-  if (name === 'a:blip') return element.getAttributeNS(NS.r, 'embed');
-  if (name !== 'v:imagedata') return null;
-  return element.getAttributeNS(NS.r, 'id') || element.getAttributeNS(NS.r, 'pict');
+function pictureIdOf(element: Element, name: string): string {
+  if (name === 'a:blip') return attributeOf(element, 'r', 'embed');
+  if (name !== 'v:imagedata') return '';
+  return attributeOf(element, 'r', 'id') || attributeOf(element, 'r', 'pict');
 }
 
-function readParagraph(paragraph: Element): { text: string; pictures: BodyPiece[] } {
+/** Whoever hid a text in Word does not expect it in an SOP. */
+function isHidden(run: Element, styles: StyleChain): boolean {
+  const properties = childOf(run, 'w:rPr');
+  const places = [
+    properties,
+    ...styles(valOf(childOf(properties, 'w:rStyle'))).map((style) => childOf(style, 'w:rPr')),
+  ];
+  return isOn(places.map((place) => childOf(place, 'w:vanish')).find(Boolean));
+}
+
+interface Paragraph {
+  text: string;
+  pictures: BodyPiece[];
+  /** What is printed in it although it has no word of its own. */
+  numberAlone: string;
+}
+
+function readParagraph(paragraph: Element, { styles, listNumber }: Setting): Paragraph {
   const texts: string[] = [];
   const pictures = PICTURE_HOLDERS.map((): BodyPiece[] => []);
+  /** Of the innermost paragraph, until its first word. */
+  let number = '';
+  let numberAlone = '';
+
   const addBlank = () => texts.at(-1)?.endsWith(' ') || texts.push(' ');
+  function addText(text: string): void {
+    if (number !== '' && text.trim() !== '') {
+      texts.push(`${number} `);
+      number = '';
+    }
+    texts.push(text);
+  }
 
   function visit(element: Element, holder: number): void {
     const name = nameOf(element);
-    if (PASSED_OVER.has(name)) return;
-    if (name === 'w:t') texts.push(element.textContent ?? '');
-    if (name === 'w:noBreakHyphen') texts.push('-');
+    if (PASSED_OVER.has(name) || (name === 'w:r' && isHidden(element, styles))) return;
+    if (name === 'w:t') addText(element.textContent ?? '');
+    if (name === 'w:noBreakHyphen') addText('-');
     if (BLANKS.has(name) || name === 'w:p') addBlank();
     const pictureId = pictureIdOf(element, name);
     if (pictureId) pictures[holder]?.push({ pictureId });
 
+    const outerNumber = number;
+    if (name === 'w:p') number = listNumber(element);
     const inner = PICTURE_HOLDERS.includes(name) ? PICTURE_HOLDERS.indexOf(name) : holder;
     for (const child of name === 'mc:AlternateContent' ? branchOf(element) : childrenOf(element)) visit(child, inner);
-    if (name === 'w:p') addBlank();
+    if (name !== 'w:p') return;
+    numberAlone = number;
+    number = outerNumber;
+    addBlank();
   }
 
   visit(paragraph, -1);
-  return { text: texts.join('').trim(), pictures: pictures.flat() };
+  return { text: texts.join('').trim(), pictures: pictures.flat(), numberAlone };
 }
 
 const partsOf = (parent: Element, name: string) =>
   unwrapped(childrenOf(parent)).filter((child) => nameOf(child) === name);
 
-/** A row is one line, unless a picture or an inner table parts it. */
-function* readRow(row: Element): Generator<BodyPiece> {
+/** A row is one line, unless a picture or an inner table parts it. Many have a first cell with a number alone. */
+function* readRow(row: Element, setting: Setting): Generator<BodyPiece> {
   const texts: string[] = [];
+  let rowNumber = '';
   const flush = (): BodyPiece => ({ text: texts.splice(0).join(' | ') });
   for (const block of partsOf(row, 'w:tc').flatMap((cell) => unwrapped(childrenOf(cell)))) {
-    if (nameOf(block) === 'w:tbl') yield* [flush(), ...readTable(block)];
+    if (nameOf(block) === 'w:tbl') yield* [flush(), ...readTable(block, setting)];
     if (nameOf(block) !== 'w:p') continue;
-    const { text, pictures } = readParagraph(block);
-    if (text !== '') texts.push(text);
+    const { text, pictures, numberAlone } = readParagraph(block, setting);
+    if (text !== '') texts.push(`${rowNumber} ${text}`.trim());
+    rowNumber = text === '' && numberAlone !== BULLET ? numberAlone || rowNumber : '';
     if (pictures.length > 0) yield* [flush(), ...pictures];
   }
   yield flush();
 }
 
-function* readTable(table: Element): Generator<BodyPiece> {
-  for (const row of partsOf(table, 'w:tr')) yield* readRow(row);
+function* readTable(table: Element, setting: Setting): Generator<BodyPiece> {
+  for (const row of partsOf(table, 'w:tr')) yield* readRow(row, setting);
 }
 
 /** A text may be empty. */
-export function* walkBody(body: Element, headingStyles: ReadonlySet<string>): Generator<BodyPiece> {
+export function* walkBody(body: Element, setting: Setting): Generator<BodyPiece> {
   for (const block of unwrapped(childrenOf(body))) {
     if (nameOf(block) === 'w:tbl') {
-      yield* readTable(block);
+      yield* readTable(block, setting);
       continue;
     }
-    const { text, pictures } = readParagraph(block);
-    if (nameOf(block) === 'w:p') yield { text, heading: isHeadingParagraph(block, headingStyles) };
+    const { text, pictures } = readParagraph(block, setting);
+    if (nameOf(block) === 'w:p') yield { text, heading: isHeadingParagraph(block, setting.styles) };
     yield* pictures;
   }
 }

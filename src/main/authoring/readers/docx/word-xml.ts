@@ -10,7 +10,16 @@ export const NS = Object.freeze({
   mc: 'http://schemas.openxmlformats.org/markup-compatibility/2006',
 });
 
-const PREFIXES = new Map<string | null, string>(Object.entries(NS).map(([prefix, uri]) => [uri, prefix]));
+/** What a file of the "Strict" kind says in their place. */
+export const STRICT_NS = Object.freeze({
+  w: 'http://purl.oclc.org/ooxml/wordprocessingml/main',
+  a: 'http://purl.oclc.org/ooxml/drawingml/main',
+  r: 'http://purl.oclc.org/ooxml/officeDocument/relationships',
+});
+
+const PREFIXES = new Map<string | null, string>(
+  [NS, STRICT_NS].flatMap((names) => Object.entries(names).map(([prefix, uri]) => [uri, prefix] as const)),
+);
 
 /** Expands no entities of the file's own. The decoder drops a byte-order mark, which the parser would refuse. */
 export const parseXml = (bytes: Uint8Array): Document =>
@@ -29,7 +38,15 @@ export function childrenOf(parent: Node | undefined): Element[] {
 export const childOf = (parent: Node | undefined, name: string): Element | undefined =>
   childrenOf(parent).find((child) => nameOf(child) === name);
 
-export const valOf = (element: Element | undefined): string => element?.getAttributeNS(NS.w, 'val') ?? '';
+/** Empty when it is missing. */
+export const attributeOf = (element: Element | undefined, prefix: keyof typeof STRICT_NS, name: string): string =>
+  element?.getAttributeNS(NS[prefix], name) || element?.getAttributeNS(STRICT_NS[prefix], name) || '';
+
+export const valOf = (element: Element | undefined): string => attributeOf(element, 'w', 'val');
+
+/** Of a setting that is on by being there, unless it says otherwise. */
+export const isOn = (setting: Element | undefined): boolean =>
+  setting !== undefined && !['0', 'false', 'off'].includes(valOf(setting));
 
 /** Alternate content says one thing in several ways, of which one is read. */
 export const branchOf = (alternatives: Element): Element[] =>

@@ -127,12 +127,24 @@ export async function quitWithUnsaved(app: App): Promise<void> {
   let mayClose = false;
   try {
     mayClose = (await app.saver.settle()) || (await askBeforeQuit(app));
+    mayClose &&= await hasReadNotices(app);
     mayClose &&= await mayAbandonUnbuiltWork(app);
     mayClose &&= await mayAbandonProcess(app);
   } finally {
     app.bridge.sendQuitDecision(mayClose ? 'discard' : 'cancel');
     endSettling();
   }
+}
+
+/** A toast would close with the window. */
+async function hasReadNotices({ saver, ask }: App): Promise<boolean> {
+  const notices = saver.told();
+  if (notices.length === 0) return true;
+  const labels = { confirmLabel: 'Close Ostrel', cancelLabel: 'Keep Ostrel open' };
+  return (
+    (await ask({ title: 'Your changes are saved', description: notices.join(' '), ...labels, first: true })) ===
+    'confirm'
+  );
 }
 
 async function askBeforeQuit(app: App): Promise<boolean> {

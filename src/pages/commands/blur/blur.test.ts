@@ -9,7 +9,7 @@ import { holdsUnsavedWork } from '../../state/open-sop/open-sop.ts';
 import { runBuild } from '../capture/build.ts';
 import { reprocessSop, startAddWithAi } from '../capture/resubmit.ts';
 import { doneEditing } from '../edit.ts';
-import { settleOpenSop } from '../leave.ts';
+import { quitWithUnsaved, settleOpenSop } from '../leave.ts';
 import { openSop } from '../open.ts';
 import { followBlurs } from './follow.ts';
 import { holdTextBlur, undoWithBlurs } from './panel.ts';
@@ -88,6 +88,17 @@ test.each([
   hold();
   await settleOpenSop(app);
   expect(toasts.at(-1)).toContain(notice);
+});
+
+test('what a blur did not reach and what the save has to say are told together, also to whoever closes the window', async () => {
+  const { app, main, hold, toasts, answer } = await blurring({ parent_version_id: 'older' });
+  const saved = { ok: true, id: 'vat', step_count: 2, savedUpdatedAt: null } as const;
+  main.answer('document-save', () => ({ ...saved, warning: 'Review’s backups keep it.' }));
+  hold();
+  void quitWithUnsaved(app);
+  expect(await answer('cancel')).toBe('Your changes are saved');
+  expect(toasts.at(-1)).toMatch(/^Earlier versions .* Review’s backups keep it\.$/);
+  expect(main.calls('quit-unsaved-decision')).toEqual([['cancel']]);
 });
 
 test('Undo takes back a replacement before the edit that came before it, and after one that came after', async () => {

@@ -5,6 +5,7 @@ import type { StepBlurView } from '../../../shared/requests/step-blur.ts';
 import { readerNote } from '../../rules/blur/sentences.ts';
 import { applyTextBlurs, stillShownNotices } from '../../rules/blur/text-blurs.ts';
 import { hasAppliedBlurs, isReadingBlurs } from '../../rules/blur/view.ts';
+import type { BlursWritten } from '../../state/open-sop/saver.ts';
 import type { EditorDoc } from '../../state/open-sop/steps.ts';
 import { answerOf } from '../answer-of.ts';
 import type { App } from '../app.ts';
@@ -13,11 +14,13 @@ import { haveSamePictures } from './follow.ts';
 const READING_PATIENCE_MS = 30_000;
 const LOOK_EVERY_MS = 200;
 const ATTEMPTS = 3;
-const NOTICE_MS = 12_000;
 
 const STILL_READING = 'Still reading the steps. Your blurs are written once every step is read.';
 const IN_PROCESSES = 'The processes that use this SOP still hold its old title.';
 const NOT_WRITTEN = 'Could not write the blurs. Nothing was changed.';
+const NOTHING_TO_TELL: BlursWritten = { refusal: null, notice: '' };
+
+const refused = (refusal: string): BlursWritten => ({ refusal, notice: '' });
 
 /** The number that the user sees beside the step with this id. */
 export function stepNumberIn(doc: EditorDoc | null, key: string): number | null {
@@ -53,49 +56,47 @@ async function processNotice({ bridge }: App, { lineage_id }: EditorDoc): Promis
   return reply?.ok && reply.processes.length > 0 ? [IN_PROCESSES] : [];
 }
 
-async function tellWhatIsLeft(app: App, before: EditorDoc, doc: EditorDoc, view: StepBlurView): Promise<void> {
+async function whatIsLeft(app: App, before: EditorDoc, doc: EditorDoc, view: StepBlurView): Promise<string> {
   const { history } = app.stores.versions.get();
   const phrases = view.rows.flatMap(({ on, texts }) => (on ? texts : []));
-  const notice = [
+  const notices = [
     readerNote(view, 'step', (key) => stepNumberIn(doc, key)) ?? [],
     stillShownNotices(doc, phrases, history ? history.versions.length > 1 : doc.parent_version_id !== null),
     doc.title === before.title ? [] : await processNotice(app, doc),
-  ]
-    .flat()
-    .join(' ');
-  app.stores.blurs.setNotice(notice);
-  if (notice) app.toast(notice, NOTICE_MS);
+  ];
+  return notices.flat().join(' ');
 }
 
-async function takeIn(app: App, doc: EditorDoc, view: StepBlurView, images: Map<string, string>): Promise<void> {
+/** Gives what the user must know of it. */
+async function takeIn(app: App, doc: EditorDoc, view: StepBlurView, images: Map<string, string>): Promise<string> {
   const { blurs } = app.stores;
   const written = withCovers(applyTextBlurs(doc, blurs.get().masks), images);
   blurs.releaseAll();
-  if (written === doc) return;
+  if (written === doc) return '';
   app.editor.overwrite(written);
-  await tellWhatIsLeft(app, doc, written, view);
+  const notice = await whatIsLeft(app, doc, written, view);
+  blurs.setNotice(notice);
   if (images.size > 0) await Promise.all(view.rows.map(({ id }) => blurs.sop.apply({ op: 'remove', id })));
+  return notice;
 }
 
-/** Gives why they were not written, or null. */
-export async function writeEditorStepBlurs(app: App): Promise<string | null> {
+export async function writeEditorStepBlurs(app: App): Promise<BlursWritten> {
   const { blurs, openSop } = app.stores;
   await Promise.all(blurs.sop.operations());
-  if (!blurs.sop.get().view?.rows.some(({ on }) => on)) return null;
+  if (!blurs.sop.get().view?.rows.some(({ on }) => on)) return NOTHING_TO_TELL;
 
   // A save that was on its way may bring other pictures while these are being covered.
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
     const { activeDoc: given, openNo } = openSop.get();
     const view = await viewOnceRead(app);
-    if (openSop.get().openNo !== openNo || !given) return null;
-    if (!view) return STILL_READING;
+    if (openSop.get().openNo !== openNo || !given) return NOTHING_TO_TELL;
+    if (!view) return refused(STILL_READING);
     const baked = hasAppliedBlurs(view) ? await answerOf(blurs.sop.bake(), NOT_WRITTEN) : null;
     const doc = openSop.get().activeDoc;
-    if (openSop.get().openNo !== openNo || !doc) return null;
+    if (openSop.get().openNo !== openNo || !doc) return NOTHING_TO_TELL;
     if (!haveSamePictures(given.steps, doc.steps)) continue;
-    if (baked && !baked.ok) return baked.error;
-    await takeIn(app, doc, view, new Map(Object.entries(baked?.images ?? {})));
-    return null;
+    if (baked && !baked.ok) return refused(baked.error);
+    return { refusal: null, notice: await takeIn(app, doc, view, new Map(Object.entries(baked?.images ?? {}))) };
   }
-  return NOT_WRITTEN;
+  return refused(NOT_WRITTEN);
 }

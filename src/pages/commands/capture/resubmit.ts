@@ -136,7 +136,7 @@ export function submitResubmitDraft(app: App): Promise<boolean> {
 async function finishBlursOnly(app: App): Promise<boolean> {
   if (!(await settleUnderDraft(app))) return false;
   closeDraft(app);
-  if (!app.stores.blurs.get().notice) app.toast('Blurs saved');
+  if (app.saver.told().length === 0) app.toast('Blurs saved');
   await stopCaptureSession(app);
   return true;
 }

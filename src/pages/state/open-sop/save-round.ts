@@ -21,7 +21,7 @@ import type { EditorDoc } from './steps.ts';
 const HEAVY_PICTURE_CHARS = 1_000_000;
 
 const FAILURE_WITHOUT_WORDS = 'the file may be read-only or still syncing.';
-const NOTICE_MS = 9000;
+const NOTICE_MS = 12_000;
 
 export interface DocumentWriter {
   saveDocument(id: string, data: EditPayload, finalize: boolean, basedOn?: string): Promise<SaveReply>;
@@ -51,6 +51,9 @@ export interface SaveMemory {
   lastWarning: string | undefined;
   lastForkNotice: string | undefined;
   finalized: boolean;
+  /** Notices for the next save that succeeds, and those that were shown since the last settling began. */
+  toTell: string[];
+  told: string[];
 }
 
 type Written = Extract<SaveReply, { ok: true }>;
@@ -64,6 +67,8 @@ export function saveMemoryFor(openNo: number, doc: EditorDoc): SaveMemory {
     lastWarning: undefined,
     lastForkNotice: undefined,
     finalized: false,
+    toTell: [],
+    told: [],
   };
 }
 
@@ -135,7 +140,8 @@ function noteWritten(
   memory.finalized ||= !reply.forked && reply.finalized === true;
   if (sent.title.trim()) openSop.setStoredTitle(sent.title);
 
-  const notices = reply.warning && reply.warning !== memory.lastWarning ? [reply.warning] : [];
+  const notices = memory.toTell.splice(0);
+  if (reply.warning && reply.warning !== memory.lastWarning) notices.push(reply.warning);
   memory.lastWarning = reply.warning;
   if (reply.forked) {
     if (memory.lastForkNotice !== reply.id) notices.unshift(forkNoticeText(reply));
@@ -148,6 +154,7 @@ function noteWritten(
   memory.failureShown = false;
   // One toast: a second would replace the first before anybody has read it.
   if (notices.length > 0) toast(notices.join(' '), NOTICE_MS);
+  memory.told.push(...notices);
 }
 
 function mayDiffer(sent: EditorDoc, reply: Written): boolean {

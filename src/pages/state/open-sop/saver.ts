@@ -17,11 +17,18 @@ const WAIT_MS = Object.freeze({
   beforeSayingSo: 1000,
 });
 
+export interface BlursWritten {
+  /** Why it was not done. */
+  refusal: string | null;
+  /** Where the words still stand; empty when nowhere. */
+  notice: string;
+}
+
 export interface SaverDeps extends RoundDeps {
   clock: Clock;
   scheduleLibraryRefresh(): void;
-  /** Puts the blurs that are shown into the record. Gives why it could not, or null. */
-  writeBlurs(): Promise<string | null>;
+  /** Puts the blurs that are shown into the record. */
+  writeBlurs(): Promise<BlursWritten>;
 }
 
 export interface SaveOptions {
@@ -175,9 +182,12 @@ export function createSaver(deps: SaverDeps) {
 
   async function settle(finalize: boolean): Promise<boolean> {
     openSop.flushEditors(true);
+    if (saving) saving.memory.told = [];
     const allArrived = await within(WAIT_MS.forArrivingWork, openSop.expected());
     // Only now: a turn that was just handed over would otherwise replace the covered picture with a clear one.
-    blurRefusal = await deps.writeBlurs();
+    const { refusal, notice } = await deps.writeBlurs();
+    blurRefusal = refusal;
+    if (saving && notice) saving.memory.toTell.push(notice);
     const saved = await settleSaves({
       isDirty: isUnsaved,
       inFlight: () => saving?.chain ?? null,
@@ -204,6 +214,8 @@ export function createSaver(deps: SaverDeps) {
       if (saving) saving.retries = 0;
     },
     lastError: () => blurRefusal ?? saving?.memory.lastError,
+    /** What the user was told of while the last settling saved. A window that closes takes its toasts along. */
+    told: () => saving?.memory.told ?? [],
     /** Whether the last settling left blurs unwritten. */
     refusedBlurs: () => blurRefusal !== null,
     /** Whether a save of the open record has finalised its version. */

@@ -40,7 +40,7 @@ async function exportsOf({ desktop, home }: Rig, pictures: Buffer[]) {
       prompts: { ...desktop.prompts, saveFile: async (_, { suggested }) => path.join(home, path.basename(suggested)) },
     },
     documents: {
-      resolveExistingPackage: async () => file,
+      resolveEditable: async () => file,
       hydratePathIfPlaceholder: async () => ({ ok: true, hydrated: false }),
     },
     library: { index: { currentIdForStaleToken: () => null } },

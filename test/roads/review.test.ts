@@ -3,6 +3,7 @@
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { loadableUrl } from '../../src/shared/page-address.ts';
 import { item } from '../support/locators.ts';
 import { pngPicture, writeSop } from '../support/sop-package.ts';
 import { tempFolder } from '../support/temp-folder.ts';
@@ -60,6 +61,9 @@ test('a contributor sends two SOPs and proposes a version; an editor groups, app
   await card(ada.page, 'Drain').locator('img').waitFor();
   await card(ada.page, 'Drain').click();
   await adas.says('Drain the vat.');
+  await adas.button('Pop-Out').click();
+  const popout = await ada.windowAt(loadableUrl('ostrel-app://app/popout/'));
+  await popout.getByText('Drain the vat.').waitFor();
   await adas.back();
   for (const title of ['Rinse', 'Drain']) await ada.page.getByLabel(`Select ${title}`).check();
   await adas.field('Process name').fill('Cleaning');

@@ -74,9 +74,9 @@ export function createResolution(around: Surroundings, downloads: Downloads) {
 
   /** Review is asked first, for an id that the index lacks costs a walk through the whole library. */
   const orInReview =
-    (resolve: (token: string) => Promise<string | null>) =>
-    async (token: string): Promise<string | null> =>
-      (await review().find(token))?.file ?? resolve(token);
+    (resolve: (token: string, options?: ResolveOptions) => Promise<string | null>) =>
+    async (token: string, options?: ResolveOptions): Promise<string | null> =>
+      (await review().find(token))?.file ?? resolve(token, options);
   const resolveEditable = orInReview(resolveExistingPackage);
 
   async function missingDocumentReply(token: string): Promise<LoadFailure> {

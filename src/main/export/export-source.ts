@@ -27,7 +27,8 @@ export interface ExportSource {
 }
 
 export interface SourceDeps {
-  documents: Pick<Documents, 'resolveExistingPackage' | 'hydratePathIfPlaceholder'>;
+  /** A draft that waits in Review is exported like any SOP, by whoever may read it there. */
+  documents: Pick<Documents, 'resolveEditable' | 'hydratePathIfPlaceholder'>;
   library: { index: Pick<Library['index'], 'currentIdForStaleToken'> };
   packages: Pick<Packages, 'readManifest' | 'openPackage'>;
   versions: Pick<Versions, 'locateVersion'>;
@@ -60,7 +61,7 @@ export function createExportSources({ documents, library, packages, versions, wo
   async function locate(asked: string, versionId: unknown): Promise<Located> {
     // A pop-out keeps its id while new versions are made.
     const token = library.index.currentIdForStaleToken(asked) ?? asked;
-    const file = await documents.resolveExistingPackage(token, { hydrate: true });
+    const file = await documents.resolveEditable(token, { hydrate: true });
     if (file === null) return failure(NOT_FOUND);
     const download = await documents.hydratePathIfPlaceholder(file);
     if (!download.ok) return failure(download.cancelled ? NOT_FOUND : download.error);

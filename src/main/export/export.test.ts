@@ -171,3 +171,15 @@ test('a brand colour or logo that is none is left out', async () => {
   expect(page).toContain('--brand-color: #5ECBA1;');
   expect(page).not.toContain('<img');
 });
+
+test('a draft that waits in Review is exported to whoever may read it there', async () => {
+  const { room, ask, exported } = await startExportRoom();
+  room.set.role = 'contributor';
+  const draft = { title: 'Held', steps: stepsSaying('Not approved yet') };
+  const { id: slug } = await room.documents.writeNew(draft, undefined, { hold: true });
+  const { name, bytes } = await exported('md', { slug });
+  expect(`${name}\n${bytes}`).toMatch(/^held\.md.*Not approved yet/s);
+
+  room.set.role = 'reader';
+  expect(await ask('md', { slug })).toMatchObject({ ok: false });
+});

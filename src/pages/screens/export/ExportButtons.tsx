@@ -17,13 +17,10 @@ function ExportButton({ disabled, ...rest }: ButtonProps) {
   );
 }
 
-/** For the top bar, while an SOP is in the editor. A draft in Review does not leave the program. */
+/** For the top bar, while an SOP is in the editor. */
 export function OpenSopExportButton() {
   const app = useApp();
-  const isOpen = useStore(
-    app.stores.openSop,
-    ({ activeDoc: doc }) => doc !== null && !doc.held && !doc.pending_publish,
-  );
+  const isOpen = useStore(app.stores.openSop, ({ activeDoc }) => activeDoc !== null);
   return isOpen && <ExportButton icon={Upload} onClick={() => requestExportOfOpenSop(app)} />;
 }
 

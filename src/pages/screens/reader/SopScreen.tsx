@@ -186,16 +186,8 @@ function ReadActions({ id, reading, versions }: { id: string; reading: Reading; 
       Edit
     </Button>
   );
-  // A draft in Review can only be read, edited and decided on.
-  if (waitingKind(reading.doc)) {
-    return (
-      <>
-        {reading.doc.held ? <HeldSopActions id={id} doc={reading.doc} /> : <ProposalActions doc={reading.doc} />}
-        {edit}
-      </>
-    );
-  }
-  const isDraft = reading.doc.version_pending && !versions.viewed;
+  const waiting = waitingKind(reading.doc);
+  const isDraft = !waiting && reading.doc.version_pending && !versions.viewed;
   return (
     <>
       {isDraft && <span className="sop-state faint">Draft version, not yet finalized</span>}
@@ -205,7 +197,9 @@ function ReadActions({ id, reading, versions }: { id: string; reading: Reading; 
         versionId={versions.viewed?.id ?? null}
         busy={versions.busy}
       >
-        {rights.newVersion && (
+        {waiting === 'held' && <HeldSopActions id={id} doc={reading.doc} />}
+        {waiting === 'proposal' && <ProposalActions doc={reading.doc} />}
+        {!waiting && rights.newVersion && (
           <VersionMenu
             token={id}
             label={reading.doc.version}

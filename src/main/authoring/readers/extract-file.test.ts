@@ -27,6 +27,7 @@ test.each([
   [String.raw`{\f2 \'93\'fa\'96\'7b}\'e9`, '日本é'],
   [String.raw`\u8364?5 {\uc2\u26085\'93\'fa}\u-10179?\u-8704?`, '€5 日😀'],
   [String.raw`{\b The quick \*\cs7 fox}{\*\generator Editor}`, 'The quick fox'],
+  [String.raw`a\v b\v0 c{\deleted d}\v e\plain f{\info\v0 g}`, 'acf'],
   [String.raw`{\field{\*\fldinst HYPERLINK "x"}{\fldrslt link}}{\pict\bin4 {{}}}a\cell b\row`, 'linka\tb\n'],
 ])('the RTF %s', async (body, text) => {
   const file = Buffer.from(`{\\rtf1\\ansi\\ansicpg1252${FONTS}${body}}`, 'latin1');

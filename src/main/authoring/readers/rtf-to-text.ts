@@ -33,6 +33,8 @@ const ENCODINGS: Record<number, string> = {
 
 interface Group {
   hidden: boolean;
+  /** By the writer ("v"), or by a tracked change that deletes it. */
+  unseen: { v?: boolean; deleted?: boolean };
   inFontTable: boolean;
   font: number | null;
   /** How many characters follow a Unicode escape for readers that do not know it. */
@@ -78,10 +80,12 @@ function createConverter() {
   const outer: Group[] = [];
   const charsets = new Map<number | null, number>();
   const file = { codePage: 1252, defaultFont: 0 };
-  let group: Group = { hidden: false, inFontTable: false, font: null, standIns: 1 };
+  let group: Group = { hidden: false, unseen: {}, inFontTable: false, font: null, standIns: 1 };
   let atGroupStart = false;
   let toPassOver = 0;
   const output = createOutput(() => ({ charset: charsets.get(group.font ?? file.defaultFont), ...file }));
+
+  const isSeen = () => !group.hidden && !group.unseen.v && !group.unseen.deleted;
 
   function brace(which: string): void {
     output.flush();
@@ -92,7 +96,7 @@ function createConverter() {
   }
 
   function bytes(latin1: string): void {
-    if (!group.hidden) output.addBytes(latin1.slice(toPassOver));
+    if (isSeen()) output.addBytes(latin1.slice(toPassOver));
     toPassOver = Math.max(0, toPassOver - latin1.length);
     if (latin1.trim() !== '') atGroupStart = false;
   }
@@ -102,6 +106,8 @@ function createConverter() {
       output.flush();
       group.font = value ?? null;
     }
+    if (word === 'plain') group.unseen = {};
+    if (word === 'v' || word === 'deleted') group.unseen = { ...group.unseen, [word]: value !== 0 };
     if (value === undefined) return;
     if (word === 'fcharset' && group.inFontTable) charsets.set(group.font, value);
     if (word === 'ansicpg') file.codePage = value;
@@ -115,7 +121,7 @@ function createConverter() {
     atGroupStart = false;
     const sign = word === 'u' && value !== undefined ? String.fromCharCode(value & 0xffff) : SIGNS.get(word);
     if (sign === undefined) setting(word, value);
-    else if (!group.hidden) output.addText(sign);
+    else if (isSeen()) output.addText(sign);
     toPassOver = word === 'u' ? group.standIns : 0;
   }
 

@@ -118,6 +118,34 @@ test('an unsaved edit is asked about on every way off the page', async () => {
   await expect.poll(unsaved).toEqual([false]);
 });
 
+test('another library is opened only after a question, and an edit outlasts a change that did not happen', async () => {
+  const { page, main } = await openWeek();
+  await button(page, 'Edit').click();
+  await textField(page, 'Title').fill('Changed');
+  await button(page, 'Settings').click();
+  await button(page, 'Move').click();
+  await button(page, 'Keep editing').click();
+  expect(main.calls('storage-change-location')).toEqual([]);
+
+  main.answer('storage-change-location', () => ({ ok: true, canceled: true }));
+  await button(page, 'Move').click();
+  await button(page, 'Leave without saving').click();
+  await expect.poll(() => main.calls('storage-change-location').length).toBe(1);
+  await button(page, 'Move').click({ trial: true });
+  await button(page, 'Close').click();
+  expect(await textField(page, 'Title').inputValue()).toBe('Changed');
+
+  const location = await main.bridge.storageGetLocation();
+  main.answer('storage-change-location', () => {
+    main.answer('storage-get-location', () => ({ ...location, activeRoot: '/elsewhere' }));
+    return { ok: true, action: 'adopt', activeRoot: '/elsewhere', adopted: true };
+  });
+  await button(page, 'Settings').click();
+  await button(page, 'Move').click();
+  await button(page, 'Leave without saving').click();
+  await textField(page, 'Title').waitFor({ state: 'detached' });
+});
+
 test('nothing can be typed during a save, and a conflict leaves the edits on screen', async () => {
   const { page, main, root, stored } = await openWeek();
   await button(page, 'Edit').click();

@@ -1,6 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { editing } from '../../../test/support/pages/editing.ts';
 import { failure } from '../../shared/reply.ts';
+import { beginProcessEdit, changeForm } from '../rules/process/process-edit.ts';
+import { blankForm } from '../rules/process/process-form.ts';
+import { startAddWithAi } from './capture/resubmit.ts';
+import { addDraftNote, setDraftNoteText, toggleDraftDeletedStep } from './capture/staging.ts';
 import { changeLibrary } from './change-library.ts';
 import { installUpdate } from './updates.ts';
 
@@ -36,4 +40,43 @@ test('the SOP is saved first and the panel stays until the reply; only a switch 
   expect([stack(), app.stores.openSop.get().activeId, main.calls('document-finalize-version')]).toEqual([[], null, []]);
   expect(library.get()).toMatchObject({ libraryRel: '', searchQuery: '', listing: expect.anything() });
   expect(overlays.get().changingLibrary).toBe(false);
+});
+
+type Rig = Awaited<ReturnType<typeof editing>>;
+
+async function openElsewhere({ app, main }: Rig) {
+  const location = await main.bridge.storageGetLocation();
+  return changeLibrary(app, async () => {
+    main.answer('storage-get-location', () => ({ ...location, activeRoot: '/elsewhere' }));
+  });
+}
+
+test('an unsaved process goes only with its library: not when the user stays, nor when they then pick no folder', async () => {
+  const rig = await editing();
+  const { app, answer } = rig;
+  const { process, places } = app.stores;
+  const edit = beginProcessEdit(blankForm(app.profile(), 0));
+  process.reset({ edit: changeForm(edit, { title: 'Week one' }) });
+  places.showScreen('process');
+  const title = () => process.get().edit?.form.title;
+
+  const request = vi.fn(async () => 'canceled');
+  await Promise.all([changeLibrary(app, request), answer('cancel')]);
+  expect([request.mock.calls.length, title()]).toEqual([0, 'Week one']);
+  await Promise.all([changeLibrary(app, request), answer('confirm')]);
+  expect([request.mock.calls.length, title(), places.get().screen]).toEqual([1, 'Week one', 'process']);
+  await Promise.all([openElsewhere(rig), answer('confirm')]);
+  expect([title(), places.get().screen]).toEqual([undefined, 'library']);
+});
+
+test('what was gathered for an SOP of the old library can become a new one', async () => {
+  const rig = await editing();
+  const { app } = rig;
+  const draft = () => app.stores.places.get().aiProcess;
+  await startAddWithAi(app);
+  addDraftNote(app);
+  setDraftNoteText(app, draft()?.items[0]?.id ?? '', 'Wait.');
+  toggleDraftDeletedStep(app, 0);
+  await openElsewhere(rig);
+  expect(draft()).toMatchObject({ mode: 'new', targetId: null, items: [{ text: 'Wait.' }], deletedRefs: [] });
 });

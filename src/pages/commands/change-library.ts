@@ -1,17 +1,42 @@
 // The one road for every request that may open another library: what is being edited is saved first,
 // and afterwards nothing of the old library stays on screen.
 
+import { hasStagedWork, NEW_DRAFT } from '../rules/capture/draft.ts';
 import { EMPTY_NAV } from '../rules/nav-stack.ts';
 import type { App } from './app.ts';
+import { closeDraft, stopCaptureSession } from './capture/ending.ts';
 import { beginMove, closeEditor, settleOpenSop } from './leave.ts';
 import { refreshLibrary, resetLibrary } from './library.ts';
 import { mayAbandonProcess } from './process/guard.ts';
+
+const LONG_TOAST_MS = 9000;
+const GATHERED_TEXT =
+  'The SOP that you were adding to is in the other library. What you gathered can become a new SOP here.';
 
 const activeRoot = ({ bridge }: App) =>
   bridge.storageGetLocation().then(
     ({ activeRoot }) => activeRoot,
     () => null,
   );
+
+/** The SOP to which a draft adds is not in the new library. What was gathered for it can still become a new one. */
+function freeDraft(app: App) {
+  const { places, capture } = app.stores;
+  const draft = places.get().aiProcess;
+  if (draft?.mode !== 'resubmit') return;
+  if (!hasStagedWork(draft) && capture.get().frames.length === 0) {
+    closeDraft(app);
+    void stopCaptureSession(app);
+    return;
+  }
+  capture.forgetAnchors();
+  places.changeDraft(({ items, order }) => ({
+    ...NEW_DRAFT,
+    items: items.map((item) => ({ ...item, anchor: null })),
+    order,
+  }));
+  app.toast(GATHERED_TEXT, LONG_TOAST_MS);
+}
 
 /** Nothing is finalised or discarded on the way out: those requests would reach the new library. */
 async function showNewLibrary(app: App) {
@@ -20,6 +45,7 @@ async function showNewLibrary(app: App) {
   if (openSop.get().activeId !== null) closeEditor(app);
   reader.setNav(EMPTY_NAV);
   process.reset();
+  freeDraft(app);
   // A new SOP that is being staged has no file yet, and goes into whichever library is open when it is built.
   if (!places.get().aiProcess) places.showScreen('library');
   resetLibrary(app);

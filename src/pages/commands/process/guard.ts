@@ -16,17 +16,17 @@ export async function mayLeaveProcess({ stores: { process } }: App): Promise<boo
   return !hasUnsavedProcess(process.get()) || process.ask(LEAVE_QUESTION);
 }
 
-/** The same for quitting, restarting and the like, when a panel or a gate may cover the page: it asks in a dialog. */
+/**
+ * The same for quitting, restarting and the like, when a panel or a gate may cover the page: it asks in a dialog.
+ * The edit stays until the page is really left, for the user may yet back out.
+ */
 export async function mayAbandonProcess(app: App): Promise<boolean> {
-  const { process, places } = app.stores;
+  const { process } = app.stores;
   await untilStore(process, ({ saving }) => !saving);
   if (!hasUnsavedProcess(process.get())) return true;
   process.closeQuestion();
   const { text: description, no: cancelLabel, yes: confirmLabel } = LEAVE_QUESTION;
   const title = 'This process isn’t saved yet';
   const answer = await app.ask({ title, description, cancelLabel, confirmLabel, danger: true, first: true });
-  if (answer !== 'confirm') return false;
-  process.reset();
-  places.showScreen('library');
-  return true;
+  return answer === 'confirm';
 }

@@ -1,5 +1,7 @@
 // A draft in Review is edited like any SOP, but never finalised, forked or indexed.
 
+import { globSync, readFileSync } from 'node:fs';
+import path from 'node:path';
 import { expect, test } from 'vitest';
 import { sopsIn, stepsSaying } from '../../../test/support/documents-room.ts';
 import { reviewTeam } from '../../../test/support/review-team.ts';
@@ -104,4 +106,14 @@ test('unsaved edits of a proposal come back as a further one, and saved ones do 
   const again = await start('Cy', 'contributor');
   expect(await textsUnder(root, '.ostrel_library/pending/*/*')).toEqual(['first', 'saved', 'unsaved']);
   expect((await again.review.waitingProposals()).get(id)).toHaveLength(3);
+});
+
+test('a name that is blurred in a draft’s title also leaves the group that the draft waits in', async () => {
+  const { root, ann, cy } = await reviewTeam();
+  const orders = await cy.write('Orders of Acme');
+  granted(await ann.ask('arrivals-process-group', { ids: [orders, await ann.write('Vat')], title: 'Week' }));
+  granted(await cy.save(await cy.open(orders), { title: 'Orders of █████' }));
+  const [group = ''] = globSync('.ostrel_library/arrivals/*/*.osproc', { cwd: root });
+  const titles = /"title_snapshot": ?"[^"]*"/g;
+  expect(readFileSync(path.join(root, group), 'utf8').match(titles)?.join()).toMatch(/Orders of █████.*Vat/);
 });

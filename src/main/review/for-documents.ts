@@ -14,7 +14,9 @@ import { backupsSegments, pendingSegments } from '../storage/library-store.ts';
 import { clearMarkers, markFolder } from './arrivals/markers.ts';
 import { heldDirs } from './arrivals/owner-folders.ts';
 import type { Thumbnails } from './arrivals/thumbnails.ts';
+import { retitleInHeldProcesses } from './groups/held-processes.ts';
 import type { Lookups } from './lookups.ts';
+import type { Orphans } from './orphans.ts';
 import { proposalDest } from './proposals/pending-area.ts';
 import { PROPOSAL_GONE } from './proposals/proposal-requests.ts';
 import { underFreshId } from './proposals/stray-proposals.ts';
@@ -23,6 +25,7 @@ import { holdsNewSops } from './scope.ts';
 import type { Surroundings } from './surroundings.ts';
 
 interface Deps {
+  orphans: Orphans;
   holdEdit: InReview['holdEdit'];
   thumbnails: Thumbnails;
 }
@@ -30,7 +33,11 @@ interface Deps {
 const inBackups = (folder: string) =>
   `Review’s backups keep what you blurred, as do any earlier versions. If nobody may see it, delete ${folder} in the library’s folder`;
 
-export function createInReview(around: Surroundings, lookups: Lookups, { holdEdit, thumbnails }: Deps): InReview {
+export function createInReview(
+  around: Surroundings,
+  lookups: Lookups,
+  { orphans, holdEdit, thumbnails }: Deps,
+): InReview {
   const { area, capabilities, log } = around;
   const wasProposal = (file: string) => isLexicallyUnder(file, path.join(area().root, ...pendingSegments()));
 
@@ -38,7 +45,8 @@ export function createInReview(around: Surroundings, lookups: Lookups, { holdEdi
     const held = await lookups.heldFor(token);
     if (held) return { kind: 'held', file: held.file };
     const file = mayPropose(capabilities()) ? await lookups.proposalPathFor(token) : null;
-    return file === null ? null : { kind: 'proposal', file };
+    if (file === null) return null;
+    return { kind: (await orphans.proposalFor(token)) === null ? 'proposal' : 'held', file };
   }
 
   async function whyGone(token: string, formerFile: string | null): Promise<string | null> {
@@ -85,9 +93,10 @@ export function createInReview(around: Surroundings, lookups: Lookups, { holdEdi
     return dest !== null;
   }
 
-  async function afterBlurs({ token, lineageId, isHeldEdit }: BlurredSop): Promise<string | null> {
+  async function afterBlurs({ token, lineageId, title, isHeldEdit }: BlurredSop): Promise<string | null> {
     await thumbnails.dropThumbsFor(token);
     if (lineageId === null) return null;
+    if (!isHeldEdit) await retitleInHeldProcesses(area(), lineageId, title);
     const folder = path.join(...backupsSegments(lineageId));
     if (isHeldEdit) return `${inBackups(folder)} once your edit is approved.`;
     const { root, files } = area();

@@ -6,6 +6,7 @@ import { type Clock, systemClock } from '../../shared/clock.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import { fieldsOf, textOrNull } from '../../shared/plain.ts';
 import { type Failure, failure } from '../../shared/reply.ts';
+import type { ReplyOf } from '../../shared/requests/declared.ts';
 import type { AdmitReply } from '../../shared/requests/review.ts';
 import { ARRIVAL_THUMBS_DIRNAME } from '../accounts/accounts.ts';
 import { INVALID_ID } from '../documents/sentences.ts';
@@ -34,6 +35,7 @@ import { createInReview } from './for-documents.ts';
 import { createGrouping } from './groups/grouping.ts';
 import { createHeldProcessRequests } from './groups/process-requests.ts';
 import { createLookups, type Lookups } from './lookups.ts';
+import { createOrphans } from './orphans.ts';
 import { createProposal, listProposals } from './proposals/pending-area.ts';
 import { createProposalRequests } from './proposals/proposal-requests.ts';
 import { NOT_YOURS } from './replies.ts';
@@ -90,7 +92,8 @@ export function createReview(options: ReviewOptions) {
   const lookups = createLookups(around);
   const notes = createArrivalNotes({ file: path.join(userDataDir, 'arrival-review-notes.json'), now: clock.now });
   const thumbnails = createThumbnails({ area, decode, cacheDir: path.join(userDataDir, ARRIVAL_THUMBS_DIRNAME) });
-  const hall = createHallRequests(around, { lookups, notes, thumbnails });
+  const orphans = createOrphans(around, lookups);
+  const hall = createHallRequests(around, { lookups, orphans, notes, thumbnails });
 
   // Holding.
   const holder = createChangeHolder(around, lookups);
@@ -101,19 +104,26 @@ export function createReview(options: ReviewOptions) {
   const deciding = createDeciding(around, { lookups, notes, thumbnails });
   const approveOne = createSopApprover(around, lookups, deciding);
   const approveChange = createChangeApprover(around, lookups, deciding);
+  const discardOne = createDiscarder(around, lookups, deciding);
   const approveProcess = createProcessApprover(around, { lookups, deciding, approveOne });
   const proposals = createProposalRequests(around, lookups);
   const finalizes = (request: unknown) => fieldsOf(request).finalize === true;
 
   async function approve(id: string, request: unknown): Promise<AdmitReply> {
-    const approval = {
-      id,
-      finalize: finalizes(request),
-      expectUpdatedAt: textOrNull(fieldsOf(request).expectUpdatedAt),
-    };
+    const expectUpdatedAt = textOrNull(fieldsOf(request).expectUpdatedAt);
+    const approval = { id, finalize: finalizes(request), expectUpdatedAt };
     const held = await lookups.heldFor(id);
     const kind = held && heldChangeKind(await manifestOrNull(area(), held.file));
+    if (held && !kind) return approveOne(approval);
+    const made = await orphans.asNewSop(id, expectUpdatedAt);
+    if (made) return made.ok ? approveOne({ id: made.id, finalize: approval.finalize }) : made;
     return held && kind ? approveChange(held, kind, approval) : approveOne(approval);
+  }
+
+  /** A proposal without its SOP goes the way of every draft, into the Trash. */
+  async function discard(id: string): Promise<ReplyOf<'arrivals-discard'>> {
+    const made = (await orphans.proposalFor(id)) === null ? null : await orphans.asNewSop(id);
+    return made?.ok === false ? made : discardOne(made?.id ?? id);
   }
 
   const { answering, forReviewers, onItem } = createAnswering(lookups, log);
@@ -121,7 +131,7 @@ export function createReview(options: ReviewOptions) {
   handle('arrivals-list', hall.list);
   handle('arrivals-thumb', (_message, request) => hall.thumb(request));
   handle('arrivals-admit', onItem(INVALID_ID, approve));
-  handle('arrivals-discard', onItem(INVALID_ID, createDiscarder(around, lookups, deciding)));
+  handle('arrivals-discard', onItem(INVALID_ID, discard));
   handle('arrivals-process-thumb', (_message, request) => hall.processThumb(request));
   handle('arrivals-process-open', onItem('Invalid process id.', heldProcesses.open));
   handle('arrivals-process-update', onItem('Invalid process id.', heldProcesses.update));
@@ -141,7 +151,7 @@ export function createReview(options: ReviewOptions) {
     return notes.some((note) => note?.op === 'approved');
   }
 
-  const forDocuments = createInReview(around, lookups, { holdEdit: holder.holdEdit, thumbnails });
+  const forDocuments = createInReview(around, lookups, { orphans, holdEdit: holder.holdEdit, thumbnails });
   const forVersions: VersionsInReview = {
     isHeld: async (token) => (await lookups.heldByAnybody(token)) !== null,
     holdVersion: holder.holdVersion,

@@ -10,6 +10,7 @@ import * as timing from '../../kit/step-timing.ts';
 import { FOLDER_GONE } from '../../storage/storage-root.ts';
 import { listHeldProcesses, readHeldProcess, sopMembers } from '../groups/held-processes.ts';
 import type { Lookups } from '../lookups.ts';
+import type { Orphans } from '../orphans.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { lineageOfHeld } from './held-sops.ts';
 import { heldSummary, membersByLineage, THUMB_STEPS } from './listing.ts';
@@ -21,13 +22,14 @@ import type { Thumbnails } from './thumbnails.ts';
 
 interface Deps {
   lookups: Lookups;
+  orphans: Orphans;
   notes: ArrivalNotes;
   thumbnails: Thumbnails;
 }
 
 const NOT_LISTED = 'Review couldn’t be read. Try again in a moment.';
 
-export function createHallRequests(around: Surroundings, { lookups, notes, thumbnails }: Deps) {
+export function createHallRequests(around: Surroundings, { lookups, orphans, notes, thumbnails }: Deps) {
   const { area, library, owner, reviewerName, log } = around;
   const isMine = (item: { owner: string }) => lookups.ownReadKeys().includes(item.owner);
 
@@ -59,7 +61,8 @@ export function createHallRequests(around: Surroundings, { lookups, notes, thumb
     await timing.step('prepare', prepare).catch((error) => log(`preparing the list failed: ${errorMessage(error)}`));
     try {
       const held = await timing.step('drafts', lookups.listVisible);
-      const items = notes.annotate(held.map((item) => ({ ...item, mine: isMine(item) })));
+      const own = notes.annotate(held.map((item) => ({ ...item, mine: isMine(item) })));
+      const items = await timing.step('without an SOP', () => orphans.withOrphans(own)).catch(() => own);
       return { ok: true, items, processes: await timing.step('processes', () => processCards(held)).catch(() => []) };
     } catch (error) {
       log(`the list failed: ${errorMessage(error)}`);
@@ -75,8 +78,9 @@ export function createHallRequests(around: Surroundings, { lookups, notes, thumb
 
   async function sopThumb(request: unknown): Promise<string | null> {
     const { id, stepId } = fieldsOf(request);
-    const held = await lookups.heldFor(textOr(id));
-    return held && thumbnails.thumbnailFor(held.file, held.id, textOr(stepId));
+    const token = textOr(id);
+    const file = (await lookups.heldFor(token))?.file ?? (await orphans.proposalFor(token));
+    return file && thumbnails.thumbnailFor(file, token, textOr(stepId));
   }
 
   /** The first picture of a member as it is in the library now. */

@@ -29,6 +29,7 @@ export interface Group {
 
 const MAX_MEMBERS = 50;
 const TITLE_MAX = 120;
+const ONLY_NEW = 'Only new SOPs can be grouped.';
 
 const sessionTitle = (ms: number) =>
   `Working session — ${new Date(ms).toLocaleDateString('en-GB', { day: 'numeric', month: 'short', year: 'numeric' })}`;
@@ -75,10 +76,11 @@ export function createGrouping({ area }: Surroundings, lookups: Lookups) {
     const members: { id: string; lineageId: string; madeMs: number }[] = [];
     for (const id of ids) {
       const member = await memberOf(id);
+      if (!member && (await lookups.proposalPathFor(id))) return failure(ONLY_NEW);
       if (!member) return failure('One of those SOPs is no longer waiting for review.');
       const { manifest } = member;
       if (!manifest) return failure('One of those SOPs could not be read.');
-      if (heldChangeKind(manifest)) return failure('Only new SOPs can be grouped.');
+      if (heldChangeKind(manifest)) return failure(ONLY_NEW);
       members.push({ id, lineageId: lineageOfHeld(manifest), madeMs: Date.parse(textOr(manifest.created_at)) || 0 });
     }
     members.sort((a, b) => a.madeMs - b.madeMs);

@@ -16,7 +16,7 @@ import { isPlainFile } from '../arrivals/held-sops.ts';
 import { newestFirst } from '../arrivals/listing.ts';
 import type { ItemPlace } from '../arrivals/marker-file.ts';
 import { clearMarkers, readHand, readOwnerName, readWaiting } from '../arrivals/markers.ts';
-import { heldDirs, type OwnerFolder, type OwnerKeys } from '../arrivals/owner-folders.ts';
+import { EVERY_OWNER, heldDirs, type OwnerFolder, type OwnerKeys } from '../arrivals/owner-folders.ts';
 import type { Area } from '../surroundings.ts';
 import { settleProcessCopies } from './process-copies.ts';
 
@@ -87,6 +87,28 @@ export async function listHeldProcesses(area: Area, keys: OwnerKeys) {
 
 export const writeHeldProcess = ({ files, clock }: Area, dir: string, process: Process, options: WriteOptions = {}) =>
   writeProcessFile(fileOf({ dir, id: process.id }), process, { ...options, files, clock });
+
+/**
+ * A process notes the titles of its SOPs, and a title that was just blurred must not stay there. The process keeps its
+ * `updated_at`: to whoever is editing it, nothing has changed. Never fails.
+ */
+export async function retitleInHeldProcesses(area: Area, lineageId: string, title: string): Promise<void> {
+  const isStale = (step: ProcessStep) =>
+    isSopStep(step) && step.ref_lineage_id === lineageId && step.title_snapshot !== title;
+  for (const folder of await heldDirs(area, EVERY_OWNER)) {
+    for (const id of await idsIn(area, folder)) {
+      const { process } = (await readIn(area, folder, id)) ?? {};
+      if (!process || process._readOnly || !process.steps.some(isStale)) continue;
+      const steps = process.steps.map((step) => (isStale(step) ? { ...step, title_snapshot: title } : step));
+      async function beforeRename(): Promise<void> {
+        const now = await readIn(area, folder, id);
+        if (now?.process.updated_at !== process?.updated_at) throw new Error('it was changed meanwhile');
+      }
+      const written = await writeHeldProcess(area, folder.dir, { ...process, steps }, { beforeRename });
+      if (!written.ok) area.log(`held process ${id} keeps an old title: ${written.error}`);
+    }
+  }
+}
 
 /** `how` recycles or deletes the file. */
 export async function removeHeldProcess(

@@ -22,7 +22,8 @@ import { versionFields } from '../changes/change-record.ts';
 import type { Area } from '../surroundings.ts';
 import { settleStray } from './stray-proposals.ts';
 
-async function lineageDirs(area: Area): Promise<string[]> {
+/** One folder for each lineage that has proposals; its name is the lineage's id. */
+export async function lineageDirs(area: Area): Promise<string[]> {
   const names = await foldersUnder(area, pendingSegments()).catch(() => []);
   return names.filter(isValidDocId).map((name) => path.resolve(area.root, ...pendingSegments(name)));
 }
@@ -66,17 +67,23 @@ async function proposalIn(area: Area, file: string, libraryPath: LibraryPath): P
   return settled === null ? null : manifestOrNull(area, settled);
 }
 
+/** Those in the folder of one lineage. */
+export async function proposalsIn(area: Area, dir: string, libraryPath: LibraryPath): Promise<StoredManifest[]> {
+  const byId = new Map<unknown, StoredManifest>();
+  for (const entry of await area.files.readdir(dir, { withFileTypes: true }).catch(() => [])) {
+    if (!entry.isFile() || !isPackageName(entry.name)) continue;
+    const manifest = await proposalIn(area, path.join(dir, entry.name), libraryPath);
+    if (manifest) byId.set(manifest.id, manifest);
+  }
+  return [...byId.values()];
+}
+
 /** By lineage, oldest first. */
 export async function listProposals(area: Area, libraryPath: LibraryPath): Promise<Map<string, ProposalSummary[]>> {
-  const byId = new Map<unknown, ProposalSummary>();
+  const found: ProposalSummary[] = [];
   for (const dir of await lineageDirs(area)) {
-    for (const entry of await area.files.readdir(dir, { withFileTypes: true }).catch(() => [])) {
-      if (!entry.isFile() || !isPackageName(entry.name)) continue;
-      const manifest = await proposalIn(area, path.join(dir, entry.name), libraryPath);
-      if (manifest) byId.set(manifest.id, proposalSummary(manifest));
-    }
+    found.push(...(await proposalsIn(area, dir, libraryPath)).map(proposalSummary));
   }
-  const found = [...byId.values()];
   found.sort((a, b) => a.created_at.localeCompare(b.created_at));
   return Map.groupBy(found, ({ lineage_id }) => lineage_id);
 }

@@ -29,7 +29,8 @@ interface Splitting extends Tip {
   download: Download;
 }
 
-function firstVersionFields(id: string, title: string, now: string): StoredManifest {
+/** What turns a version into the first of a lineage of its own. */
+export function firstVersionFields(id: string, title: string, now: string): StoredManifest {
   return {
     ...NOT_INHERITED,
     ...NO_MERGE_FIELDS,

@@ -21,7 +21,7 @@ export function ViewOnlyBanner() {
 
 export function ProposalBar() {
   const canPublish = useLibraryRights().publish;
-  const doc = useOpenDoc((open) => open.pending_publish && open);
+  const doc = useOpenDoc((open) => open.pending_publish && !open.held && open);
   if (!doc) return null;
   return (
     <p className="edit-note" role="status">

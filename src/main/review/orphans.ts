@@ -1,0 +1,117 @@
+// A proposal, or a change that waits, can outlive its SOP: somebody deleted that, or merged it into another.
+// Its text then has a card like a new SOP's, and can become an SOP of its own.
+
+import path from 'node:path';
+import type { StoredManifest } from '../../shared/manifest.ts';
+import { textOr } from '../../shared/plain.ts';
+import { failure } from '../../shared/reply.ts';
+import type { ArrivalItem, ArrivalNote, ReviewFailure } from '../../shared/requests/review.ts';
+import { docIdOrNull } from '../packages/ids.ts';
+import { firstVersionFields } from '../versions/removing/split.ts';
+import { fieldsNamed } from '../versions/removing/tip-lists.ts';
+import { manifestOrNull } from '../versions/store.ts';
+import { heldSummary } from './arrivals/listing.ts';
+import { clearMarkers } from './arrivals/markers.ts';
+import { EDIT_MARKERS, heldChangeKind } from './changes/change-record.ts';
+import { CHANGED } from './decisions/admit.ts';
+import type { Lookups } from './lookups.ts';
+import { lineageDirs, proposalsIn } from './proposals/pending-area.ts';
+import { moveUnderOwnId } from './proposals/stray-proposals.ts';
+import type { Surroundings } from './surroundings.ts';
+
+export type Orphans = ReturnType<typeof createOrphans>;
+
+interface Made {
+  ok: true;
+  id: string;
+}
+
+const NOTE: ArrivalNote = Object.freeze({
+  code: 'sop-gone',
+  notice: 'The SOP this was made for is no longer in the library. Approve it to keep it as an SOP of its own.',
+});
+const NO_TIES: StoredManifest = Object.freeze(fieldsNamed({}, [...EDIT_MARKERS, 'pending_publish', 'proposed_by']));
+
+export function createOrphans({ area, library, documents }: Surroundings, lookups: Lookups) {
+  const { index } = library;
+
+  /** False while a file that is only in the cloud could be the SOP. */
+  async function hasGone(lineageId: string): Promise<boolean> {
+    if (index.pathsOfLineage(lineageId).length > 0) return false;
+    for (const file of library.filesWithoutLineage()) {
+      if ((index.lastKnownLineageAt(file) ?? lineageId) !== lineageId) continue;
+      if ((await library.probe(file)).facts === 'syncing') return false;
+    }
+    return true;
+  }
+
+  async function proposalCards(dir: string): Promise<ArrivalItem[]> {
+    const proposals = await proposalsIn(area(), dir, index.pathOf);
+    return proposals.map((manifest) => ({
+      ...heldSummary(manifest),
+      ...{ owner: '', madeBy: textOr(manifest.proposed_by), mine: false, review: NOTE },
+      mtimeMs: Date.parse(textOr(manifest.updated_at)) || 0,
+    }));
+  }
+
+  /** The held items, those without an SOP marked, and after them the proposals without one. */
+  async function withOrphans(held: ArrivalItem[]): Promise<ArrivalItem[]> {
+    if (!lookups.scope().land) return held;
+    const items: ArrivalItem[] = [];
+    for (const item of held)
+      items.push(item.kind && (await hasGone(item.lineageId)) ? { ...item, review: NOTE } : item);
+    for (const dir of await lineageDirs(area())) {
+      if (await hasGone(path.basename(dir))) items.push(...(await proposalCards(dir)));
+    }
+    return items;
+  }
+
+  /** Only for those who may add SOPs to the library. */
+  async function proposalFor(id: string): Promise<string | null> {
+    const file = lookups.scope().land ? await lookups.proposalPathFor(id) : null;
+    return file !== null && (await hasGone(path.basename(path.dirname(file)))) ? file : null;
+  }
+
+  /** The file of a change or a proposal that has lost its SOP, with the lineage. */
+  async function find(id: string): Promise<{ file: string; lineageId: string } | null> {
+    if (!lookups.scope().land) return null;
+    const file = (await lookups.heldFor(id))?.file ?? (await lookups.proposalPathFor(id));
+    const manifest = file && (await manifestOrNull(area(), file));
+    if (!manifest || !(manifest.pending_publish === true || heldChangeKind(manifest))) return null;
+    const lineageId = docIdOrNull(manifest.lineage_id);
+    if (lineageId === null || !(await hasGone(lineageId))) return null;
+    // It may only have been late.
+    await index.refreshAfterMiss();
+    return (await hasGone(lineageId)) ? { file, lineageId } : null;
+  }
+
+  async function release(file: string, lineageId: string, expected: string | null): Promise<Made | ReviewFailure> {
+    const seen = await area().packages.seePackage(file);
+    const { title, updated_at } = seen.manifest;
+    if (expected !== null && expected !== updated_at) return CHANGED;
+    const isProposal = path.basename(path.dirname(file)) === lineageId;
+    const dir = isProposal ? await lookups.ownDir() : path.dirname(file);
+    if (dir === null) return failure('The SOP could not be held for review.');
+    // Without a clock, so that two computers make the same file.
+    const fieldsFor = (id: string) => ({
+      ...firstVersionFields(id, textOr(title), textOr(updated_at)),
+      ...{ ...NO_TIES, version_pending: true },
+    });
+    return { ok: true, id: (await moveUnderOwnId(area(), seen, dir, fieldsFor)).id };
+  }
+
+  /** Makes it a new SOP that waits, with an id of its own. Null for anything else than an orphan. */
+  async function asNewSop(id: string, expectUpdatedAt: string | null = null): Promise<Made | ReviewFailure | null> {
+    const orphan = await find(id);
+    if (!orphan) return null;
+    const { file, lineageId } = orphan;
+    const made = await documents.lineageLocks.run(lineageId, () => release(file, lineageId, expectUpdatedAt));
+    if (!made.ok) return made;
+    await clearMarkers(area(), { dir: path.dirname(file), id });
+    // Unsaved edits go to the rescue.
+    await documents.releaseWorkingCopy(id);
+    return made;
+  }
+
+  return { withOrphans, proposalFor, asNewSop };
+}

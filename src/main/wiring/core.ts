@@ -52,7 +52,8 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
   });
 
   const send: SendEvent = (event, ...payload) => shell.send(event, ...payload);
-  const trash = (file: string) => desktop.system.toTrash(file);
+  /** Whoever deletes a file wants no copy of its pictures left in our cache. */
+  const trash = (file: string) => desktop.system.toTrash(file).then(() => pictures.clearCache());
   const root = () => storage.root();
   const isDefaultRoot = () => storage.resolution().isDefault;
   const capabilities = () => accounts.roles.current();

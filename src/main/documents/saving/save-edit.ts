@@ -115,7 +115,8 @@ export function createEditSaver(around: Surroundings, deps: Deps) {
     if (!blurs) return null;
     const lineageId = docIdOrNull(doc.lineage_id);
     await around.onBlurred?.(lineageId);
-    return review().afterBlurs({ token: slug, lineageId, isHeldEdit: toReview || isValidDocId(doc.edit_of) });
+    const isHeldEdit = toReview || isValidDocId(doc.edit_of);
+    return review().afterBlurs({ token: slug, lineageId, title: textOr(doc.title), isHeldEdit });
   }
 
   /** Sealed from memory: left in the working copy, the rescue would bring the edit into the library past Review. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { failure } from '../../src/shared/reply.ts';
 import type { HistoryRow } from '../../src/shared/requests/versions.ts';
-import { button, item } from '../support/locators.ts';
+import { button, item, textField } from '../support/locators.ts';
 import { NO_HISTORY } from '../support/pages/fake-library.ts';
 import { fakeSop } from '../support/pages/sample-library.ts';
 import { openWindow } from './window.ts';
@@ -56,4 +56,24 @@ test('each row offers what can be done with its version, and the rail stays fold
   await item(page, 'Clean the vat').click();
   await button(page, 'Expand the side panel').click();
   await rail.waitFor();
+});
+
+test('a version’s note that is half written is saved by whoever leaves, and Cancel asks before it drops one', async () => {
+  const versions = [row('vat', '1.0', { isTip: true, change: 'Old.' })];
+  const { page, main } = await openWindow({
+    prepare(fake) {
+      fake.library.sops.push(fakeSop('vat', 'Clean the vat'));
+      fake.answer('lineage-history', () => ({ ...NO_HISTORY, tipId: 'vat', versions }));
+      fake.answer('document-update-changelog', () => ({ ok: true }));
+    },
+  });
+  await item(page, 'Clean the vat').click();
+  await button(page, 'Edit').click();
+  await button(page, 'Edit this version’s note').click();
+  await textField(page, 'Version note').fill('Added the hose.');
+  await button(page, 'Cancel').first().click();
+  await button(page, 'Keep editing').click();
+  await button(page, 'Done').click();
+  await button(page, 'Edit').waitFor();
+  expect(main.calls('document-update-changelog')).toMatchObject([[{ versionId: 'vat', change: 'Added the hose.' }]]);
 });

@@ -1,13 +1,15 @@
 // What changed in a version. While the SOP is being edited, a person may put it in their own words.
 
 import { Pencil } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { HistoryRow } from '../../../shared/requests/versions.ts';
 import { useApp } from '../../commands/context.ts';
 import { saveVersionNote } from '../../commands/versions/history.ts';
 import { BlurredText } from '../../sheet/BlurredText.tsx';
 import { Button, IconButton } from '../../ui/Button.tsx';
 import './VersionNote.css';
+
+const LONG_TOAST_MS = 9000;
 
 interface VersionNoteProps {
   token: string;
@@ -45,19 +47,33 @@ function NoteEditor({ token, row, onClose }: Pick<VersionNoteProps, 'token' | 'r
     box.current?.select();
   }, []);
 
-  async function save() {
-    if (saving) return;
+  async function save(): Promise<boolean> {
     setSaving(true);
     const saved = await saveVersionNote(app, token, row, text);
     setSaving(false);
-    if (saved) onClose();
+    return saved;
   }
+
+  async function saveAndClose() {
+    if (!saving && (await save())) onClose();
+  }
+
+  // Whoever leaves the SOP with the note half written has not given it up.
+  const { openSop } = app.stores;
+  const isPending = text !== (row.change ?? '');
+  const flush = useEffectEvent((leaving: boolean) => {
+    if (!leaving || saving) return;
+    void openSop.expect(save()).then((saved) => {
+      if (!saved) app.toast(`Your note on version ${row.version} could not be saved.`, LONG_TOAST_MS);
+    });
+  });
+  useEffect(() => (isPending ? openSop.registerFlush((leaving) => flush(leaving)) : undefined), [isPending, openSop]);
 
   function onKeyDown(event: KeyboardEvent) {
     const saves = event.key === 'Enter' && (event.metaKey || event.ctrlKey);
     if (!saves && event.key !== 'Escape') return;
     event.preventDefault();
-    if (saves) void save();
+    if (saves) void saveAndClose();
     else onClose();
   }
 
@@ -76,7 +92,7 @@ function NoteEditor({ token, row, onClose }: Pick<VersionNoteProps, 'token' | 'r
       <Button size="small" disabled={saving} onClick={onClose}>
         Cancel
       </Button>
-      <Button size="small" kind="ink" busy={saving && 'Saving…'} onClick={save}>
+      <Button size="small" kind="ink" busy={saving && 'Saving…'} onClick={saveAndClose}>
         Save
       </Button>
     </div>

@@ -1,6 +1,6 @@
 // Starting a new SOP: the panel, and the blank SOP that opens in the editor with its title in focus.
 
-import { hasStagedWork, NEW_DRAFT } from '../rules/capture/draft.ts';
+import { hasStagedWork } from '../rules/capture/draft.ts';
 import { navOpen } from '../rules/nav-stack.ts';
 import type { App } from './app.ts';
 import { closeDraft, stopCaptureSession } from './capture/ending.ts';
@@ -15,10 +15,7 @@ const NOT_CREATED = 'Could not create a blank SOP';
 
 export async function startNewSop(app: App): Promise<boolean> {
   if (!(await leavePlaceAfterAsking(app, BEFORE_STARTING))) return false;
-  const { capture } = app.stores;
-  const draft = capture.get().setAside ?? NEW_DRAFT;
-  capture.setDraftAside(null);
-  await openDraft(app, draft);
+  await openDraft(app);
   return true;
 }
 

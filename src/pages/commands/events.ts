@@ -1,8 +1,6 @@
 // What the page does when the main process or the window has news. The subscriptions last as long as the page.
 
-import type { DeepLink } from '../../shared/requests/shell.ts';
-import { isReady } from '../rules/gates.ts';
-import { untilStore, watchStore } from '../state/store.ts';
+import { watchStore } from '../state/store.ts';
 import { refreshAuth, sessionEnded, watchTerms } from './account.ts';
 import type { App } from './app.ts';
 import { followBlurs } from './blur/follow.ts';
@@ -13,29 +11,15 @@ import { greetNewUser, showIntro } from './intro.ts';
 import { watchKeepDownloaded } from './keep-downloaded.ts';
 import { quitWithUnsaved } from './leave.ts';
 import { refreshUnlessEditing } from './library.ts';
-import { openAfterDownload, openSop, openSopFromPath } from './open.ts';
-import { followProcessDownloads, followProcessMembers, openProcess } from './process/open.ts';
+import { followLink } from './links.ts';
+import { openAfterDownload } from './open.ts';
+import { followProcessDownloads, followProcessMembers } from './process/open.ts';
 import { followReview } from './review/hall.ts';
 import { loadSettings, saveSettings } from './settings.ts';
 import { followUpdates } from './updates.ts';
 import { followVideoImport } from './video.ts';
-import { whenBuildLetsGo } from './waiting.ts';
 
 const FOCUS_CHECK_MS = 1000;
-
-async function handleDeepLink(app: App, { action, params }: DeepLink) {
-  const { id, token, slug, folderRel = '' } = params;
-  if (action === 'reset' && token) return app.stores.session.openReset(token);
-  // A file may be double-clicked long before its user has signed in, or in the middle of a build.
-  await untilStore(app.stores.session, isReady);
-  await whenBuildLetsGo(app);
-  if (action === 'open-doc' && id) await openSop(app, id);
-  if (action === 'open-path' && token) await openSopFromPath(app, token);
-  if (action === 'open-process' && slug) await openProcess(app, { id: null, slug, folderRel });
-  if (action === 'open-process-outside') {
-    app.toast('Ostrel opens Process files from your library. Move it into your library folder to open it.');
-  }
-}
 
 function libraryChanged(app: App) {
   if (app.stores.session.get().authState !== 'authenticated-verified') return;
@@ -48,7 +32,7 @@ function libraryChanged(app: App) {
 function followMainProcess(app: App) {
   const { bridge } = app;
   const { library } = app.stores;
-  bridge.onDeepLink((link) => void handleDeepLink(app, link));
+  bridge.onDeepLink((link) => void followLink(app, link));
   bridge.onLibraryChanged(() => libraryChanged(app));
   bridge.onLibraryCapabilitiesChanged((capabilities) => {
     app.latest('capabilities');

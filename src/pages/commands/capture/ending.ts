@@ -17,6 +17,8 @@ export const DISCARD_CAPTURES_CONFIRM: ConfirmRequest = {
   danger: true,
 };
 
+const KEPT_MS = 6000;
+
 /** Frames that the main process holds stay there. */
 export async function stopCaptureSession(app: App): Promise<void> {
   const { capture } = app.stores;
@@ -60,13 +62,12 @@ export function closeDraft(app: App): void {
 }
 
 /** Asks first when something would be lost. False when the draft stays. */
-export async function cancelAiDraft(app: App): Promise<boolean> {
+export async function cancelAiDraft(app: App, question = DISCARD_CAPTURES_CONFIRM): Promise<boolean> {
   const { places, capture } = app.stores;
   const draft = places.get().aiProcess;
   if (!draft) return true;
   const hasCaptures = capture.get().frames.length > 0 || hasStagedWork(draft);
-  if (hasCaptures && ((await app.ask(DISCARD_CAPTURES_CONFIRM)) !== 'confirm' || !(await discardFrames(app))))
-    return false;
+  if (hasCaptures && ((await app.ask(question)) !== 'confirm' || !(await discardFrames(app)))) return false;
   closeDraft(app);
   if (!hasCaptures) await stopCaptureSession(app);
   return true;
@@ -78,24 +79,39 @@ export function isCapturing({ stores: { places, capture } }: App): boolean {
 
 /** Before another place opens. No session goes on where nobody sees it. */
 export async function captureLeaveCheck(app: App): Promise<boolean> {
-  const { places, capture } = app.stores;
-  const draft = places.get().aiProcess;
-  const { processing, frames } = capture.get();
+  const draft = app.stores.places.get().aiProcess;
+  const { processing } = app.stores.capture.get();
   if (draft && !processing) return cancelAiDraft(app);
   if (draft?.mode === 'resubmit') {
     app.toast('Ostrel is still adding to this SOP.');
     return false;
   }
-  if (draft) capture.setDraftAside(draft);
-  places.closeDraft();
-  if (frames.length > 0 && !processing) app.toast(`${counted(frames.length, 'capture')} kept for your next new SOP`);
-  await stopCaptureSession(app);
+  await keepForLater(app);
   return true;
 }
 
+function keptSentence(draft: AiProcessDraft | null, { frames, processing, ...typed }: CaptureState): string | null {
+  if (processing) return null;
+  if (isStaged(draft)) return 'Your new SOP is kept. “New SOP” goes on with it.';
+  if (holdsText(typed)) return 'What you handed in is kept. “New SOP” leads back to it.';
+  return frames.length > 0 ? `${counted(frames.length, 'capture')} kept for your next new SOP` : null;
+}
+
+/** Puts what is being gathered for a new SOP where New SOP finds it again. Nothing is asked. */
+export async function keepForLater(app: App): Promise<void> {
+  const { places, capture } = app.stores;
+  const draft = places.get().aiProcess;
+  const sentence = keptSentence(draft, capture.get());
+  if (draft) capture.setDraftAside(draft);
+  places.closeDraft();
+  if (sentence) app.toast(sentence, KEPT_MS);
+  await stopCaptureSession(app);
+}
+
 const isStaged = (draft: AiProcessDraft | null) => draft !== null && hasStagedWork(draft);
-const holdsMaterial = ({ setAside, textValue, textFiles, processing }: CaptureState) =>
-  processing || isStaged(setAside) || textValue.trim() !== '' || textFiles.length > 0;
+export const holdsText = ({ textValue, textFiles }: Pick<CaptureState, 'textValue' | 'textFiles'>) =>
+  textValue.trim() !== '' || textFiles.length > 0;
+const holdsMaterial = (capture: CaptureState) => capture.processing || isStaged(capture.setAside) || holdsText(capture);
 
 /** Screenshots wait on disk for the next start; notes, typed text and chosen files live only in this page. */
 export const holdsUnbuiltWork = ({ stores: { places, capture } }: App): boolean =>

@@ -3,7 +3,7 @@
 import { type CaptureMode, readCaptureMode } from '../../../shared/capture.ts';
 import type { Cancel } from '../../../shared/clock.ts';
 import { withCurrentOrder } from '../../rules/capture/draft.ts';
-import { frameKey } from '../../rules/capture/staged-order.ts';
+import { frameKey, frameKeysIn } from '../../rules/capture/staged-order.ts';
 import { isReady } from '../../rules/gates.ts';
 import { watchStore } from '../../state/store.ts';
 import type { App } from '../app.ts';
@@ -50,7 +50,10 @@ function pollWhileActive(app: App): void {
 function keepDraftOrder({ stores: { capture, places } }: App): void {
   function keep() {
     const draft = places.get().aiProcess;
-    const current = draft && withCurrentOrder(draft, capture.get().frames.map(frameKey));
+    const { sessionActive, frames } = capture.get();
+    // A draft that was kept for later shows before its session is back, and its screenshots hold their places.
+    const isAwaited = !sessionActive && frames.length === 0;
+    const current = draft && withCurrentOrder(draft, isAwaited ? frameKeysIn(draft.order) : frames.map(frameKey));
     if (current && current !== draft) places.changeDraft(() => current);
   }
   watchStore(places, ({ aiProcess }) => aiProcess, keep);

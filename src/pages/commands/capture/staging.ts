@@ -17,8 +17,15 @@ let itemsStaged = 0;
 const startDraftCapture = (app: App) =>
   ensureSession(app, app.stores.places.get().aiProcess?.mode === 'resubmit' ? 'edit' : 'new');
 
+/** What was kept for the next new SOP; else nothing yet. */
+function takeKeptDraft({ stores: { capture } }: App): AiProcessDraft {
+  const { setAside } = capture.get();
+  capture.setDraftAside(null);
+  return setAside ?? NEW_DRAFT;
+}
+
 /** Shows the draft, and has a session run for it. Whatever was open must have been left or settled. */
-export async function openDraft(app: App, draft: AiProcessDraft = NEW_DRAFT): Promise<void> {
+export async function openDraft(app: App, draft = takeKeptDraft(app)): Promise<void> {
   app.stores.places.openDraft(draft);
   await startDraftCapture(app);
 }

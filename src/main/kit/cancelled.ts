@@ -7,6 +7,16 @@ export const cancelledError = (message = 'The import was cancelled.') =>
 
 export const isCancelled = (error: unknown): boolean => fieldsOf(error).cancelled === true;
 
+/** Ends the wait at once when the work is called off. What `work` has begun goes on unheard. */
+export async function unlessCancelled<Result>(signal: AbortSignal | undefined, work: Promise<Result>): Promise<Result> {
+  if (!signal) return work;
+  const { promise: calledOff, reject } = Promise.withResolvers<never>();
+  const stop = () => reject(signal.reason);
+  signal.addEventListener('abort', stop);
+  if (signal.aborted) stop();
+  return Promise.race([work, calledOff]).finally(() => signal.removeEventListener('abort', stop));
+}
+
 export function stopIfCancelled(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw cancelledError();
 }

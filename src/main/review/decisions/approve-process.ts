@@ -6,7 +6,7 @@ import { noted, tidying } from '../../kit/plan-trace.ts';
 import { PROCESS_READ_ONLY_MESSAGE } from '../../processes/serialize-process.ts';
 import { destinationOf } from '../arrivals/held-folder.ts';
 import { membersByLineage } from '../arrivals/listing.ts';
-import { type HeldProcess, readHeldProcess, removeHeldProcess, sopMembers } from '../groups/held-processes.ts';
+import { type HeldProcess, readHeldProcess, removeApprovedProcess, sopMembers } from '../groups/held-processes.ts';
 import type { Lookups } from '../lookups.ts';
 import type { Surroundings } from '../surroundings.ts';
 import type { ApproveOne } from './approve-sop.ts';
@@ -49,7 +49,7 @@ export function createProcessApprover(around: Surroundings, { lookups, deciding,
       rel === null ? 'open-folder' : rel ? 'folder' : 'root',
     );
     if (!saved.ok) return { ...saved, ...counts };
-    await tidying('remove-held-process', () => removeHeldProcess(area(), held, area().files.unlink));
+    await tidying('remove-held-process', () => removeApprovedProcess(area(), held));
     await deciding.noteDone(held, 'approved');
     return { ok: true, ...counts, processId: id, ...gone };
   }

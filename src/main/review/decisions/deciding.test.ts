@@ -6,7 +6,7 @@ import { reviewTeam } from '../../../../test/support/review-team.ts';
 import { granted, HELD, textsUnder } from '../../../../test/support/reviewer.ts';
 import { placesPackage } from '../../../../test/support/sop-in-room.ts';
 import { writeSop } from '../../../../test/support/sop-package.ts';
-import { failWith } from '../../../../test/support/watched-files.ts';
+import { type FileCall, failWith } from '../../../../test/support/watched-files.ts';
 import { CHANGED_SINCE_SEEN, NOT_YOURS } from '../replies.ts';
 
 test('a contributor sends an SOP, and an editor approves it into its folder, finished and under a free name', async () => {
@@ -260,6 +260,39 @@ test('a group outlives the discard of a member’s sync copy, but not that of th
   expect((await ann.list()).processes).toMatchObject([{ title: 'New', memberIds: [one, two] }]);
   granted(await ann.discard(one));
   expect(await ann.list()).toMatchObject({ items: [{ id: two }], processes: [] });
+});
+
+test('notes in a group outlive its members, and an edit that lands while a member leaves or the group is approved', async () => {
+  const { root, ann, bo } = await reviewTeam();
+  const [one, two, three] = [await ann.write('One'), await ann.write('Two'), await ann.write('Three')];
+  const { id } = granted(await ann.ask('arrivals-process-group', { ids: [one, two, three], title: 'Week' }));
+  async function addNote(text_body: string): Promise<void> {
+    const { process } = granted(await bo.ask('arrivals-process-open', { id }));
+    const { title, updated_at: expectUpdatedAt } = process;
+    const content = { title, intro: null, author: '', department: '', createdAt: '' };
+    const steps = [...process.steps, { type: 'text' as const, text_title: '', text_body, added_at: '' }];
+    granted(await bo.ask('arrivals-process-update', { ...content, id, editor: 'Bo', expectUpdatedAt, steps }));
+  }
+  const addNoteWhen = (isMoment: (call: FileCall) => boolean, text: string) => {
+    ann.set.onFileCall = async (call) => {
+      if (!isMoment(call)) return;
+      ann.set.onFileCall = undefined;
+      await addNote(text);
+    };
+  };
+
+  addNoteWhen(({ name, file }) => name === 'open' && file.includes('.osproc.tmp.'), 'first');
+  granted(await ann.discard(three));
+  expect((await ann.list()).processes).toMatchObject([{ id, memberIds: [one, two] }]);
+  addNoteWhen(({ name, file }) => name === 'link' && file.includes('.osproc.tmp.'), 'second');
+  granted(await ann.ask('arrivals-process-admit', { id }));
+  expect(readFileSync(path.join(root, 'week.osproc'), 'utf8')).toContain('first');
+  expect((await ann.list()).processes).toMatchObject([{ id }]);
+
+  const [four, five] = [await ann.write('Four'), await ann.write('Five')];
+  granted(await ann.ask('arrivals-process-group', { ids: [four, five], title: 'Rest' }));
+  granted(await ann.discard(five));
+  expect(ann.trashed.filter((file) => file.endsWith('.osproc'))).toHaveLength(1);
 });
 
 test('an unplugged library is not an empty Review', async () => {

@@ -46,7 +46,7 @@ export function createGrouping({ area }: Surroundings, lookups: Lookups) {
    */
   async function holdArrivalsProcess({ memberIds, replace, folderRel, ...fields }: Group) {
     const replaced = replace && (await readHeldProcess(area(), lookups.visibleKeys(), replace));
-    if (replaced) await removeHeldProcess(area(), replaced, area().files.unlink);
+    if (replaced) await removeHeldProcess(area(), replaced, area().trash);
 
     const now = nowIso(area());
     const members = (await Promise.all(memberIds.map(memberOf))).flatMap((member) =>

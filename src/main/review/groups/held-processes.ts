@@ -8,6 +8,7 @@ import { failure, type Reply } from '../../../shared/reply.ts';
 import type { ReplyOf } from '../../../shared/requests/declared.ts';
 import type { WriteOptions } from '../../kit/write-file.ts';
 import { isValidDocId } from '../../packages/ids.ts';
+import { CHANGED_ELSEWHERE } from '../../process-requests/writing.ts';
 import { readProcessFile, writeProcessFile } from '../../processes/process-file.ts';
 import { PROCESS_EXT } from '../../storage/library-names.ts';
 import { nowIso } from '../../versions/store.ts';
@@ -25,7 +26,9 @@ export interface HeldProcess extends ItemPlace, OwnerFolder {
   hand: boolean;
 }
 
+export const NOT_IN_REVIEW = 'This process is no longer waiting in Review.';
 const MAX_TITLES = 50;
+const DROP_TRIES = 3;
 
 const fileOf = ({ dir, id }: ItemPlace) => path.join(dir, id + PROCESS_EXT);
 const isSopStep = (step: ProcessStep): step is SopStep => !isUnsupportedStep(step) && step.type === 'sop';
@@ -88,6 +91,20 @@ export async function listHeldProcesses(area: Area, keys: OwnerKeys) {
 export const writeHeldProcess = ({ files, clock }: Area, dir: string, process: Process, options: WriteOptions = {}) =>
   writeProcessFile(fileOf({ dir, id: process.id }), process, { ...options, files, clock });
 
+/** A colleague may have edited or approved it since it was read. */
+async function requireUnchanged(area: Area, held: HeldProcess): Promise<void> {
+  const now = await readIn(area, held, held.id);
+  if (now?.process.updated_at !== held.process.updated_at) throw new Error(now ? CHANGED_ELSEWHERE : NOT_IN_REVIEW);
+}
+
+/** Never over a state that was not read. */
+export const replaceHeldProcess = (area: Area, held: HeldProcess, process: Process) =>
+  writeHeldProcess(area, held.dir, process, { beforeRename: () => requireUnchanged(area, held) });
+
+/** Once it is in the library. What its maker has written since stays. */
+export const removeApprovedProcess = (area: Area, held: HeldProcess) =>
+  removeHeldProcess(area, held, (file) => requireUnchanged(area, held).then(() => area.files.unlink(file)));
+
 /**
  * A process notes the titles of its SOPs, and a title that was just blurred must not stay there. The process keeps its
  * `updated_at`: to whoever is editing it, nothing has changed. Never fails.
@@ -97,14 +114,10 @@ export async function retitleInHeldProcesses(area: Area, lineageId: string, titl
     isSopStep(step) && step.ref_lineage_id === lineageId && step.title_snapshot !== title;
   for (const folder of await heldDirs(area, EVERY_OWNER)) {
     for (const id of await idsIn(area, folder)) {
-      const { process } = (await readIn(area, folder, id)) ?? {};
-      if (!process || process._readOnly || !process.steps.some(isStale)) continue;
-      const steps = process.steps.map((step) => (isStale(step) ? { ...step, title_snapshot: title } : step));
-      async function beforeRename(): Promise<void> {
-        const now = await readIn(area, folder, id);
-        if (now?.process.updated_at !== process?.updated_at) throw new Error('it was changed meanwhile');
-      }
-      const written = await writeHeldProcess(area, folder.dir, { ...process, steps }, { beforeRename });
+      const held = await readIn(area, folder, id);
+      if (!held || held.process._readOnly || !held.process.steps.some(isStale)) continue;
+      const steps = held.process.steps.map((step) => (isStale(step) ? { ...step, title_snapshot: title } : step));
+      const written = await replaceHeldProcess(area, held, { ...held.process, steps });
       if (!written.ok) area.log(`held process ${id} keeps an old title: ${written.error}`);
     }
   }
@@ -131,10 +144,21 @@ async function dropFrom(area: Area, held: HeldProcess, lineageIds: string[]) {
   const steps = process.steps.filter((step) => !isSopStep(step) || !lineageIds.includes(step.ref_lineage_id ?? ''));
   if (steps.length === process.steps.length) return null;
   if (steps.filter(isSopStep).length < 2 && !steps.some(isUnsupportedStep)) {
-    return (await removeHeldProcess(area, held, area.files.unlink)).ok ? 'dissolved' : null;
+    // It may hold somebody's notes.
+    return (await removeHeldProcess(area, held, area.trash)).ok ? 'dissolved' : null;
   }
-  const written = await writeHeldProcess(area, held.dir, { ...process, steps, updated_at: nowIso(area) });
-  return written.ok ? 'changed' : 'failed';
+  const written = await replaceHeldProcess(area, held, { ...process, steps, updated_at: nowIso(area) });
+  if (written.ok) return 'changed';
+  return written.error === CHANGED_ELSEWHERE ? 'overtaken' : 'failed';
+}
+
+async function dropPatiently(area: Area, keys: OwnerKeys, id: string, lineageIds: string[]) {
+  for (let tries = 0; tries < DROP_TRIES; tries++) {
+    const held = await readHeldProcess(area, keys, id);
+    const outcome = held && (await dropFrom(area, held, lineageIds));
+    if (outcome !== 'overtaken') return outcome;
+  }
+  return 'failed';
 }
 
 /** Takes the SOPs out of every held process, or of the one named. With fewer than two left it is no process any more. */
@@ -148,8 +172,7 @@ export async function dropFromHeldProcesses(
   const affected = rows.filter(({ members }) => members.some((member) => lineageIds.includes(member)));
   const counts = { changed: 0, dissolved: 0, failed: 0 };
   for (const id of onlyId ? [onlyId] : affected.map((row) => row.id)) {
-    const held = await readHeldProcess(area, keys, id);
-    const outcome = held && (await dropFrom(area, held, lineageIds));
+    const outcome = await dropPatiently(area, keys, id, lineageIds);
     if (outcome) counts[outcome]++;
   }
   const { failed, ...done } = counts;

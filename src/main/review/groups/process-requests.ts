@@ -10,9 +10,13 @@ import { lineageOfHeld } from '../arrivals/held-sops.ts';
 import { readWaiting } from '../arrivals/markers.ts';
 import type { Lookups } from '../lookups.ts';
 import type { Surroundings } from '../surroundings.ts';
-import { dropFromHeldProcesses, readHeldProcess, removeHeldProcess, writeHeldProcess } from './held-processes.ts';
-
-const NOT_IN_REVIEW = 'This process is no longer waiting in Review.';
+import {
+  dropFromHeldProcesses,
+  NOT_IN_REVIEW,
+  readHeldProcess,
+  removeHeldProcess,
+  replaceHeldProcess,
+} from './held-processes.ts';
 
 export function createHeldProcessRequests({ area, documents, processes, log }: Surroundings, lookups: Lookups) {
   const find = (id: string) => readHeldProcess(area(), lookups.visibleKeys(), id);
@@ -35,13 +39,7 @@ export function createHeldProcessRequests({ area, documents, processes, log }: S
       const edited = await processes().editProcess(held.process, sent);
       if (!edited.ok) return edited;
 
-      // A reviewer may have approved it meanwhile; it must not come back.
-      async function beforeRename(): Promise<void> {
-        const now = await find(id);
-        if (now?.process.updated_at !== held?.process.updated_at)
-          throw new Error(now ? CHANGED_ELSEWHERE : NOT_IN_REVIEW);
-      }
-      const written = await writeHeldProcess(area(), held.dir, edited.process, { beforeRename });
+      const written = await replaceHeldProcess(area(), held, edited.process);
       if (written.ok) return { ok: true, id, held: true };
       log(`saving a held process failed: ${written.error}`);
       return [CHANGED_ELSEWHERE, NOT_IN_REVIEW].includes(written.error)

@@ -68,10 +68,10 @@ test('the sweep takes only what this computer can be sure of', async () => {
     'b.done.json': { at: ago(DONE_KEPT_MS + 1) },
     'c.waiting.json': {},
     [`d.ostrel.discarding.m${THEIRS}.${ago(CLAIM_TTL_MS + 1)}`]: {},
-    [`e.ostrel.discarding.m${MINE}.${ago(CLAIM_TTL_MS + 1)}`]: {},
     'e.ostrel': {},
   };
   const goes = {
+    [`e.ostrel.discarding.m${MINE}.${ago(CLAIM_TTL_MS + 1)}`]: {},
     'f.done.json': { machine: MINE, at: ago(DONE_KEPT_MS + 1) },
     'g.claim': { machine: MINE, at: ago(CLAIM_TTL_MS + 1) },
     'h.done.json': 'damaged',
@@ -79,8 +79,24 @@ test('the sweep takes only what this computer can be sure of', async () => {
   };
   for (const [name, fields] of Object.entries({ ...stays, ...goes }))
     writeFileSync(path.join(dir, name), JSON.stringify(fields));
-  expect(await sweepMarkers(disk, dir)).toBe(4);
+  const trashed: string[] = [];
+  const trash = async (file: string) => {
+    trashed.push(path.basename(file));
+    rmSync(file);
+  };
+  expect(await sweepMarkers({ ...disk, trash }, dir)).toBe(5);
+  expect(trashed).toEqual([Object.keys(goes)[0]]);
   expect(readdirSync(dir).sort()).toEqual([...Object.keys(stays), 'i.ostrel'].sort());
+});
+
+test('a discard of somebody else’s draft that was cut off is put back by the computer that began it', async () => {
+  const team = await reviewTeam();
+  const { root, ann, cy } = team;
+  const id = await cy.write('Vat');
+  const file = path.join(folderOf(root, 'Cy'), `${id}.ostrel`);
+  const begun = team.clock.now() - CLAIM_TTL_MS - 1;
+  renameSync(file, `${file}.discarding.m${Buffer.from('Ann ').toString('hex')}.${begun}`);
+  expect([await cy.cardIds(), await ann.cardIds()]).toEqual([[], [id]]);
 });
 
 const FORGERIES: Record<string, (file: string, outside: string) => void> = {

@@ -17,7 +17,7 @@ import { heldSummary, membersByLineage, THUMB_STEPS } from './listing.ts';
 import { writeOwnerName } from './markers.ts';
 import type { ArrivalNotes } from './notes.ts';
 import { heldDirs, migrateOwner } from './owner-folders.ts';
-import { sweepMarkers } from './sweep.ts';
+import { endOwnDiscards, sweepMarkers } from './sweep.ts';
 import type { Thumbnails } from './thumbnails.ts';
 
 interface Deps {
@@ -33,7 +33,7 @@ export function createHallRequests(around: Surroundings, { lookups, orphans, not
   const { area, library, owner, reviewerName, log } = around;
   const isMine = (item: { owner: string }) => lookups.ownReadKeys().includes(item.owner);
 
-  /** Only this user's own folders: the others are left to their computers. */
+  /** Names and markers in other people's folders are left to their computers. */
   async function prepare(): Promise<void> {
     const own = lookups.ownHeldKeys();
     for (const [at, legacy] of owner.legacyKeys().entries()) {
@@ -44,6 +44,9 @@ export function createHallRequests(around: Surroundings, { lookups, orphans, not
     for (const { dir } of await heldDirs(area(), own)) {
       await writeOwnerName(area(), dir, reviewerName()).catch(() => {});
       await sweepMarkers(area(), dir);
+    }
+    for (const folder of await heldDirs(area(), lookups.visibleKeys())) {
+      if (!own.includes(folder.owner)) await endOwnDiscards(area(), folder.dir);
     }
   }
 

@@ -1,11 +1,13 @@
 // Tidies what crashes and old decisions left in an owner folder. A computer removes only what it can be sure of.
 
 import path from 'node:path';
+import { errorCode } from '../../../shared/errors.ts';
 import { finiteOrNull } from '../../../shared/plain.ts';
-import { pathExists } from '../../kit/files.ts';
 import { isSafeFileStem } from '../../kit/safe-names.ts';
+import { placeNew } from '../../kit/write-file.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
+import type { Area } from '../surroundings.ts';
 import { CLAIM_TTL_MS } from './claim.ts';
 import { type MarkerDisk, readMarker } from './marker-file.ts';
 
@@ -18,15 +20,25 @@ const UNTAGGED_KEPT_MS = 30 * DAY_MS;
 const DISCARDING_NAME = /^(?<stem>.+)\.ostrel\.discarding(?:\.m(?<tag>[0-9a-f]{8})\.(?<at>\d{10,16}))?$/;
 const MARKER_NAME = /^(?<id>.+?)\.(?<kind>claim|done\.json)$/;
 
-async function putBackWhenOld({ files, clock, machine }: MarkerDisk, dir: string, name: string): Promise<boolean> {
+type Sweeping = MarkerDisk & Pick<Area, 'trash'>;
+
+/** When the item is back by itself, what was set aside ends where it was on its way to. */
+async function endDiscardWhenOld(
+  { files, clock, machine, trash }: Sweeping,
+  dir: string,
+  name: string,
+): Promise<boolean> {
   const { stem, tag, at } = DISCARDING_NAME.exec(name)?.groups ?? {};
   if (!isSafeFileStem(stem)) return false;
   const [aside, held] = [path.join(dir, name), path.join(dir, stem + OSTREL_EXT)];
   const found = await files.lstat(aside);
   const age = Math.abs(clock.now() - (at ? Number(at) : found.mtimeMs));
   const isOld = age > (tag === machine ? CLAIM_TTL_MS : OTHERS_DISCARD_TTL_MS);
-  if (!found.isFile() || !isOld || (await pathExists(held, files))) return false;
-  await files.rename(aside, held);
+  if (!found.isFile() || !isOld) return false;
+  await placeNew(aside, held, files).catch((error: unknown) => {
+    if (errorCode(error) !== 'EEXIST') throw error;
+    return trash(aside);
+  });
   return true;
 }
 
@@ -46,12 +58,20 @@ async function removeWhenOld(disk: MarkerDisk, dir: string, name: string): Promi
   return true;
 }
 
-/** Answers how many discards were put back and markers removed. Never fails. */
-export async function sweepMarkers(disk: MarkerDisk, dir: string): Promise<number> {
+/** Answers how many discards were ended and markers removed. Never fails. */
+export async function sweepMarkers(disk: Sweeping, dir: string): Promise<number> {
   let swept = 0;
   for (const name of await disk.files.readdir(dir).catch(() => [])) {
-    const sweep = DISCARDING_NAME.test(name) ? putBackWhenOld : removeWhenOld;
+    const sweep = DISCARDING_NAME.test(name) ? endDiscardWhenOld : removeWhenOld;
     if (await sweep(disk, dir, name).catch(() => false)) swept++;
   }
   return swept;
+}
+
+/** In somebody else's folder: their computer would wait a day for a discard that ours did not finish. */
+export async function endOwnDiscards(disk: Sweeping, dir: string): Promise<void> {
+  for (const name of await disk.files.readdir(dir).catch(() => [])) {
+    if (DISCARDING_NAME.exec(name)?.groups?.tag === disk.machine)
+      await endDiscardWhenOld(disk, dir, name).catch(() => false);
+  }
 }

@@ -14,6 +14,7 @@ import { type Restatement, readParent, restateVersion } from './commit/commit.ts
 import { createCommits } from './commit/commit-requests.ts';
 import { createEvents } from './events.ts';
 import { createHistory } from './history/history-requests.ts';
+import { createLateSync } from './late-sync/late-sync.ts';
 import { backfillTipHistoryIfComplete } from './lineage/cached-history.ts';
 import { deriveTip } from './lineage/nodes.ts';
 import { readLineageVersions, type Siblings } from './lineage/read-lineage.ts';
@@ -52,7 +53,8 @@ export function createVersions({
   const history = createHistory(around, access);
   const removals = createRemovals(around, access, events);
   const restorer = createRestorer(around, { access, events, commits, removals });
-  const merging = createMerging(around, access, events, plans);
+  const lateSync = createLateSync(around);
+  const merging = createMerging(around, { access, events, runner: plans, lateSync });
 
   /** What is thrown goes to the log; the page gets a sentence. */
   function answering<Answer>(tag: string, work: (request: unknown) => Promise<Answer>, sentence = sentenceOf) {
@@ -87,6 +89,7 @@ export function createVersions({
   return {
     finishLeftPlans: plans.finishAll,
     drift: createDriftWatch(around),
+    settleLateSync: lateSync.sweep,
     backfillHistory: (tipManifest: StoredManifest, tipPath: string) =>
       backfillTipHistoryIfComplete(store(), { tipManifest, tipPath }),
     currentVersion: async (opened: Tip, siblings: Siblings) =>

@@ -59,7 +59,12 @@ export function wireEventLog(core: Core): EventLogWing {
       () => accounts.roles.recheck(),
       () => accounts.managedSettings.recheck(),
     ],
-    steps: [async () => library.index.whenBuilt(() => {}), eventLog.sweep, versions.drift.sweep],
+    steps: [
+      async () => library.index.whenBuilt(() => {}),
+      versions.settleLateSync,
+      eventLog.sweep,
+      versions.drift.sweep,
+    ],
     log,
     clock,
   });

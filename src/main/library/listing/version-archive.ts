@@ -16,8 +16,15 @@ import type { ProbePackage } from './package-probe.ts';
 /** Version id → its package. */
 export type ArchivedVersions = Map<string, { abs: string } & CloudOptions>;
 
-/** Reads folder names only, and only of the lineages that are asked for. */
-export async function readArchive(root: string, lineages: ReadonlySet<string | null>) {
+/** A sync client's mark on the name of a version; with some of them it would do as an id. */
+const MARKED_ID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}./;
+
+/** Reads folder names only, and only of the lineages that are asked for. `onStray` hears of files that no id leads to. */
+export async function readArchive(
+  root: string,
+  lineages: ReadonlySet<string | null>,
+  onStray?: (lineageId: string, file: string) => void,
+) {
   const archive = new Map<string, ArchivedVersions>();
   for (const source of versionsSourceDirs(root)) {
     const folders = (await entriesOrNone(source)).filter((entry) => entry.isDirectory() && lineages.has(entry.name));
@@ -25,7 +32,9 @@ export async function readArchive(root: string, lineages: ReadonlySet<string | n
       const abs = path.join(source, lineageId);
       const versions: ArchivedVersions = archive.get(lineageId) ?? new Map();
       for (const file of filesIn({ abs, rel: '', entries: await entriesOrNone(abs) }, OSTREL_EXT)) {
-        if (isValidDocId(file.stem) && !versions.has(file.stem)) versions.set(file.stem, file);
+        const isStray = !isValidDocId(file.stem) || MARKED_ID.test(file.stem);
+        if (isStray) onStray?.(lineageId, file.abs);
+        else if (!versions.has(file.stem)) versions.set(file.stem, file);
       }
       archive.set(lineageId, versions);
     });

@@ -2,6 +2,8 @@
 // unless those that it held are first kept under a new id.
 
 import path from 'node:path';
+import type { StoredManifest } from '../../../shared/manifest.ts';
+import { textOr } from '../../../shared/plain.ts';
 import { digestOf } from '../../kit/file-digest.ts';
 import { confinedRealDirAsync, lstatOrNull, realPathOrNull, safeMkdirpUnderAsync } from '../../kit/path-confine.ts';
 import { endedAs, note, noted, traced } from '../../kit/plan-trace.ts';
@@ -12,7 +14,7 @@ import { type StatSignature, signatureChanged } from '../../storage/cloud/packag
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { versionsSegments } from '../../storage/library-store.ts';
 import { hasSameContent } from '../commit/version-fields.ts';
-import { changedElsewhere, manifestOrNull, type Outcome, refuse, type Store } from '../store.ts';
+import { changedElsewhere, manifestOrNull, type Outcome, refuse, removeSeen, type Store } from '../store.ts';
 
 export interface Archived {
   archivePath: string;
@@ -30,6 +32,7 @@ export type Restamped = { tipRestamped?: true };
 export const NO_ROOT = refuse('root', 'Library root could not be resolved.');
 
 const KEPT_NOTE = 'An earlier copy of this version, kept when the next version was made.';
+const CROSSED_NOTE = 'This version as another computer had it. Both had changed it before they heard of each other.';
 const NOT_KEPT = refuse(
   'stale-prearchive',
   'This SOP’s history holds an earlier copy of this version that couldn’t be set aside just now, so no new version was made. Your edits are safe. Try again in a moment.',
@@ -66,14 +69,20 @@ export async function compareFiles(a: string, b: string): Promise<'same' | 'diff
 }
 
 /** The new id comes from the bytes, so that a second try, or a second computer, keeps them only once. */
-async function keepEarlierCopy(store: Store, held: SeenPackage): Promise<string> {
+async function keepUnderFreshId(
+  store: Store,
+  held: SeenPackage,
+  { folder = path.dirname(held.file), ...fields }: { folder?: string } & StoredManifest,
+): Promise<string> {
   const id = asUuid(await digestOf(held.file));
-  const kept = path.join(path.dirname(held.file), id + OSTREL_EXT);
+  const kept = path.join(folder, id + OSTREL_EXT);
   if ((await manifestOrNull(store, kept))?.id === id) return id;
   const parent_version_id = docIdOrNull(held.manifest.parent_version_id);
-  await store.packages.stampInto(kept, held, { id, parent_version_id, version_note: KEPT_NOTE }, 'absent');
+  await store.packages.stampInto(kept, held, { id, parent_version_id, ...fields }, 'absent');
   return id;
 }
+
+const keepEarlierCopy = (store: Store, held: SeenPackage) => keepUnderFreshId(store, held, { version_note: KEPT_NOTE });
 
 /** A commit that stopped half-way left the slot behind, and the tip was edited since: both states stay. */
 async function archiveOverEarlierCopy(
@@ -155,4 +164,30 @@ export async function archivePackageInto(
   if (held && !existed && !(await isOnlyRestamped(store, held, source))) await keepEarlierCopy(store, held);
   if (!existed) await store.packages.replacePackage(slot, source, { expect: held?.signature ?? 'absent' });
   return { ok: true, archivePath: slot, existed };
+}
+
+/**
+ * Moves a version that lies where nothing looks for it into its slot in the lineage's archive. `visible` is the file
+ * outside the archive that bears its id, if any. When that or the slot holds another state of it, both stay.
+ */
+export async function moveIntoArchive(
+  store: Store,
+  version: SeenPackage,
+  { lineageId, visible }: { lineageId: string; visible: SeenPackage | null },
+): Promise<Outcome> {
+  const id = textOr(version.manifest.id);
+  const opened = await openSlot(store, lineageId, id);
+  if (!opened.ok) return opened;
+  const { slot } = opened;
+  const held = visible ?? opened.held;
+  if (held && hasSameContent(version, held)) {
+    await removeSeen(store, version, { onlyWhile: held });
+    return { ok: true };
+  }
+  const fields = { lineage_id: lineageId };
+  if (held)
+    await keepUnderFreshId(store, version, { ...fields, folder: path.dirname(slot), version_note: CROSSED_NOTE });
+  else await store.packages.stampInto(slot, version, fields, 'absent');
+  await removeSeen(store, version);
+  return { ok: true };
 }

@@ -21,6 +21,8 @@ export interface LineageNode {
   prior_lineage_id?: string | null;
   pre_merge_parent_version_id?: string | null;
   kept_copy?: boolean;
+  /** Why the version is there, when no person made it. The change log does not know it. */
+  change?: string;
   path: string;
   isTip: boolean;
   archived: boolean;
@@ -33,6 +35,7 @@ export type StoredLayer = PlainRecord & { consumed_lineage_id: string };
 
 export function nodeOf(manifest: StoredManifest, place: Pick<LineageNode, 'path' | 'isTip' | 'archived'>): LineageNode {
   const { version_kind, prior_lineage_id: prior, pre_merge_parent_version_id: earlierParent } = manifest;
+  const note = textOrNull(manifest.version_note);
   return {
     id: textOr(manifest.id),
     parent_version_id: textOrNull(manifest.parent_version_id),
@@ -45,6 +48,7 @@ export function nodeOf(manifest: StoredManifest, place: Pick<LineageNode, 'path'
     ...(prior !== undefined && { prior_lineage_id: textOrNull(prior) }),
     ...(earlierParent !== undefined && { pre_merge_parent_version_id: textOrNull(earlierParent) }),
     kept_copy: isMarked(manifest),
+    ...(note !== null && { change: note }),
     ...place,
   };
 }

@@ -1,7 +1,7 @@
 // The requests to merge two SOPs and to part them again. Each is planned whole and then carried out.
 
 import { errorMessage } from '../../../shared/errors.ts';
-import { fieldsOf, textOrNull } from '../../../shared/plain.ts';
+import { fieldsOf, textOr, textOrNull } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { ReplyOf } from '../../../shared/requests/declared.ts';
 import { INVALID_ID, NOT_FOUND } from '../../documents/sentences.ts';
@@ -10,6 +10,7 @@ import { isValidSlug } from '../../kit/safe-names.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import type { Access } from '../access.ts';
 import type { Events } from '../events.ts';
+import type { LateSync } from '../late-sync/late-sync.ts';
 import type { Surroundings } from '../surroundings.ts';
 import type { CarriedOut, Progress } from './carry-out.ts';
 import { type Merging, type PlannedMerge, planMerge } from './merge.ts';
@@ -60,7 +61,14 @@ function createRepeats<Answer>(runner: PlanRunner) {
   };
 }
 
-export function createMerging(around: Surroundings, access: Access, events: Events, runner: PlanRunner) {
+interface Deps {
+  access: Access;
+  events: Events;
+  runner: PlanRunner;
+  lateSync: LateSync;
+}
+
+export function createMerging(around: Surroundings, { access, events, runner, lateSync }: Deps) {
   const { documents, library, store, log, mintMergeRecord, onMerged } = around;
   const merges = createRepeats<MergeReply>(runner);
   const unmerges = createRepeats<UnmergeReply>(runner);
@@ -100,6 +108,7 @@ export function createMerging(around: Surroundings, access: Access, events: Even
     if (library.index.duplicates().some(({ id }) => id === tips.keeper.manifest.id || id === tips.other.manifest.id)) {
       return failure('One of these SOPs has a conflicting id — resolve that first.');
     }
+    await lateSync.beforeMerge([tips.keeper, tips.other].map(({ manifest }) => textOr(manifest.lineage_id)));
     const planned = await planMerge(store(), tips);
     if (!planned.ok) return planned;
     return merges.begin(`${keeperId}/${otherId}`, planned.plan, async (done) => {

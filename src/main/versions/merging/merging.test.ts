@@ -87,14 +87,14 @@ test('the merge is remembered when the merged tip is deleted, and forgotten with
   expect([(await history(k1)).isMerged, (await rows())[0]?.merged]).toEqual([false, false]);
 });
 
-test('a merge removes only what it copied, and keeps what a commit that was cut off left', async () => {
+test('a merge takes along what a commit that was cut off and a sync client have left', async () => {
   const { merge, edit, slot, visible, room, history, k0, k1, o0, o1, o2 } = await twoSops();
   await writeSop(slot(o0, `${o1} (conflicted copy)`), { id: o1, lineage_id: o0, steps: ['conflict'] });
   copyFileSync(visible('keeper'), slot(k0, k1));
   await edit(k1, { steps: stepsSaying('k1 edited') });
   done(await merge());
   expect(await textsBelow(room.root)).toEqual(['conflict', 'k0', 'k1', 'k1 edited', 'o0', 'o1', 'o2']);
-  expect((await history(o2)).versions).toHaveLength(6);
+  expect((await history(o2)).versions).toHaveLength(7);
 });
 
 test('when the older file cannot be removed, it keeps its archive and the answer says so', async () => {

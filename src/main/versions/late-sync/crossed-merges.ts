@@ -1,0 +1,115 @@
+// One computer merged A into B, another B into A, before they heard of each other. Then two SOPs hold the same versions.
+// The lineage with the smaller id takes in the other, so every computer comes to the same SOP by itself.
+
+import { isDeepStrictEqual } from 'node:util';
+import type { StoredManifest } from '../../../shared/manifest.ts';
+import { fieldsOf, listOf, textOr } from '../../../shared/plain.ts';
+import { digestOf } from '../../kit/file-digest.ts';
+import { asUuid } from '../../packages/ids.ts';
+import { keptCopyMarker } from '../../packages/kept-copy.ts';
+import type { SeenPackage } from '../../packages/package-reader.ts';
+import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
+import { isUserNote, logWithNotes } from '../changes/change-log.ts';
+import { hasSameContent } from '../commit/version-fields.ts';
+import { moveIntoArchive } from '../lineage/archive.ts';
+import type { StoredLayer } from '../lineage/nodes.ts';
+import { archivedFileOf, readLineageVersions, readSibling, type Siblings } from '../lineage/read-lineage.ts';
+import { fieldsNamed, MERGE_FIELDS } from '../removing/tip-lists.ts';
+import { changedElsewhere, removeSeen, type Store, tipOf } from '../store.ts';
+import { visibleVersion } from './stray-versions.ts';
+
+export interface VisibleLineage {
+  lineageId: string;
+  siblings: Siblings;
+}
+
+/** The pairs of lineages that hold a version in common, as after every merge until its removals have arrived. */
+export function sharingVersions(idsOf: ReadonlyMap<string, Iterable<string>>): [string, string][] {
+  const holderOf = new Map<string, string>();
+  const pairs = new Map<string, [string, string]>();
+  for (const [lineageId, ids] of idsOf) {
+    for (const id of ids) {
+      const other = holderOf.get(id) ?? lineageId;
+      holderOf.set(id, other);
+      const pair: [string, string] = other < lineageId ? [other, lineageId] : [lineageId, other];
+      if (other !== lineageId) pairs.set(pair.join(), pair);
+    }
+  }
+  return [...pairs.values()];
+}
+
+const hasConsumed = ({ manifest }: SeenPackage, lineageId: string): boolean =>
+  listOf(manifest.merge_layers).some((layer) => fieldsOf<StoredLayer>(layer).consumed_lineage_id === lineageId);
+
+async function mergedTip(
+  store: Store,
+  { lineageId, siblings }: VisibleLineage,
+  consumed: string,
+): Promise<SeenPackage | null> {
+  for (const { path } of siblings) {
+    const node = await readSibling(store, path, lineageId);
+    const seen = node && (await store.packages.seePackage(node.path));
+    if (seen && hasConsumed(seen, consumed)) return seen;
+  }
+  return null;
+}
+
+/** Beside `other`, the package holds no text that would be missed. */
+function addsNothing(seen: SeenPackage, other: SeenPackage): boolean {
+  const notes = ({ manifest }: SeenPackage) =>
+    logWithNotes(manifest)
+      .filter(isUserNote)
+      .map(({ version_id, change }) => ({ version_id, change }));
+  const known = notes(other);
+  return hasSameContent(seen, other) && notes(seen).every((note) => known.some((one) => isDeepStrictEqual(one, note)));
+}
+
+/** A file that holds more than the SOP does stays visible, as a copy of it. */
+async function joinVisible(store: Store, seen: SeenPackage, tip: SeenPackage, into: VisibleLineage): Promise<void> {
+  const { id, updated_at } = seen.manifest;
+  const lineage_id = into.lineageId;
+  const archived = archivedFileOf(store, { lineage_id }, id);
+  const twin =
+    (await visibleVersion(store, id, lineage_id, into.siblings)) ??
+    (archived === null ? null : await store.packages.seePackage(archived));
+  if (twin && addsNothing(seen, twin)) return removeSeen(store, seen, { onlyWhile: twin });
+  const asCopy = twin && {
+    id: asUuid(await digestOf(seen.file)),
+    kept_copy: keptCopyMarker({ of: id, from: null, nowIso: textOr(updated_at) }),
+  };
+  const fields: StoredManifest = { lineage_id, ...fieldsNamed(tip.manifest, MERGE_FIELDS), ...asCopy };
+  await store.packages.stampInto(seen.file, seen, fields, seen.signature);
+}
+
+/**
+ * Answers whether there was anything to do. What is still on its way is waited for, and work that is cut off is taken up
+ * again: the visible files, by which a crossed merge is known, come last. The caller holds both locks.
+ */
+export async function settleCrossedMerge(
+  store: Store,
+  into: VisibleLineage,
+  leaving: VisibleLineage,
+): Promise<boolean> {
+  const tip = await mergedTip(store, into, leaving.lineageId);
+  const other = tip && (await mergedTip(store, leaving, into.lineageId));
+  if (!tip || !other) return false;
+  const lineage = await readLineageVersions(store, tipOf(other));
+  if (lineage.unlisted || lineage.skippedSyncing > 0) return false;
+
+  for (const { path, archived, id } of lineage.nodes) {
+    if (!archived) continue;
+    const visible = await visibleVersion(store, id, into.lineageId, into.siblings);
+    const moved = await moveIntoArchive(store, await store.packages.seePackage(path), {
+      lineageId: into.lineageId,
+      visible,
+    });
+    if (!moved.ok) throw changedElsewhere();
+  }
+  for (const { path } of leaving.siblings) {
+    const node = await readSibling(store, path, leaving.lineageId);
+    if (node) await joinVisible(store, await store.packages.seePackage(node.path), tip, into);
+  }
+  for (const folder of versionsLineageSourceDirs(store.root, leaving.lineageId))
+    await store.files.rmdir(folder).catch(() => {});
+  return true;
+}

@@ -1,0 +1,122 @@
+// Two computers on one library, between which a sync program carries changes over only after both have made theirs.
+
+import { expect, test } from 'vitest';
+import { stepsSaying } from '../../../../test/support/documents-room.ts';
+import { slowSync } from '../../../../test/support/slow-sync.ts';
+import { tempFolder } from '../../../../test/support/temp-folder.ts';
+import {
+  done,
+  runningClock,
+  textsBelow,
+  type VersionedLibrary,
+  versionedLibrary,
+} from '../../../../test/support/versioned-library.ts';
+
+const CONFLICT = '.sync-conflict-20240501-181834-WOEA5XC';
+
+async function twoOffices() {
+  const clock = runningClock();
+  const [ann, bo] = [await versionedLibrary(tempFolder(), clock), await versionedLibrary(tempFolder(), clock)];
+  const carry = slowSync(ann.room.root, bo.room.root, CONFLICT);
+  async function sync(): Promise<void> {
+    carry();
+    await Promise.all([ann, bo].map(({ room }) => room.library.index.refresh()));
+  }
+  /** Both computers put in order what they see, at once, and then hear of each other. */
+  async function settle(): Promise<void> {
+    await Promise.all([ann, bo].map(({ room }) => room.versions.settleLateSync()));
+    await sync();
+  }
+  return { ann, bo, sync, settle };
+}
+
+/** What each version that the history shows says, once it has been opened. */
+async function textsInHistory({ ask, history }: VersionedLibrary, token: string): Promise<unknown[]> {
+  const { versions } = await history(token);
+  const views = await Promise.all(versions.map(({ id }) => ask('document-load-version', { token, versionId: id })));
+  return views.flatMap((view) => done(view).steps.map((step) => step.instruction)).sort();
+}
+
+test('both edit an SOP and make a version of it: every state is in its history, once', async () => {
+  const { ann, bo, sync, settle } = await twoOffices();
+  const id = await ann.add('guide', 'first');
+  await sync();
+  await ann.edit(id, { steps: stepsSaying('hers') });
+  await bo.edit(id, { steps: stepsSaying('his') });
+  const token = await ann.commit(id);
+  const his = await bo.commit(id);
+  await ann.edit(token, { steps: stepsSaying('her next') });
+  await bo.edit(his, { steps: stepsSaying('his next') });
+  await sync();
+  for (const _again of [1, 2]) await settle();
+
+  for (const office of [ann, bo]) {
+    expect(await textsInHistory(office, token)).toEqual(['her next', 'hers', 'his', 'his next']);
+    expect(await textsBelow(office.room.root)).toEqual(['her next', 'hers', 'his', 'his next']);
+  }
+});
+
+async function twoSops() {
+  const offices = await twoOffices();
+  const { ann, sync } = offices;
+  const [a0, b0] = [await ann.add('a', 'a0'), await ann.add('b', 'b0')];
+  const [a1 = ''] = await ann.grow(a0, 'a1');
+  const [b1 = ''] = await ann.grow(b0, 'b1');
+  await sync();
+  const merge = async ({ ask }: VersionedLibrary, keeperId: string, otherId: string) =>
+    done(await ask('lineage-merge', { keeperId, otherId }));
+  return { ...offices, a1, b1, merge };
+}
+
+test('crosswise merges come to one SOP, which can be parted again', async () => {
+  const { ann, bo, sync, settle, a1, b1, merge } = await twoSops();
+  await merge(ann, a1, b1);
+  await merge(bo, b1, a1);
+  await sync();
+  for (const _again of [1, 2]) await settle();
+
+  for (const office of [ann, bo]) {
+    expect(await office.chains()).toEqual([['1.0 a0', '1.1 b0', '1.2 a1', '2.0 b1']]);
+    expect(await textsBelow(office.room.root)).toEqual(['a0', 'a1', 'b0', 'b1']);
+  }
+  done(await ann.ask('lineage-unmerge', { token: b1 }));
+  expect(await ann.chains()).toEqual([
+    ['1.0 a0', '1.1 a1'],
+    ['1.0 b0', '1.1 b1'],
+  ]);
+});
+
+test.each<[string, (scene: Awaited<ReturnType<typeof twoSops>>) => Promise<unknown>]>([
+  [
+    'both go on writing',
+    async ({ ann, bo, a1, b1, merge }) => {
+      await merge(ann, a1, b1);
+      await merge(bo, b1, a1);
+      await ann.edit(b1, { steps: stepsSaying('hers') });
+      await bo.edit(b1, { steps: stepsSaying('his') });
+    },
+  ],
+  [
+    'one had made a newer version before, the other makes one after',
+    async ({ ann, bo, a1, b1, merge }) => {
+      const [his = ''] = await bo.grow(a1, 'his');
+      await merge(ann, a1, b1);
+      await merge(bo, b1, his);
+      await ann.grow(b1, 'hers');
+    },
+  ],
+])('crosswise merges lose no text when %s', async (_when, meanwhile) => {
+  const scene = await twoSops();
+  const { ann, bo, sync, settle } = scene;
+  await meanwhile(scene);
+  await sync();
+  for (const _again of [1, 2, 3]) await settle();
+
+  const rows = await ann.rows();
+  expect(rows.filter(({ copy }) => !copy)).toHaveLength(1);
+  expect(new Set(rows.map(({ lineage_id }) => lineage_id)).size).toBe(1);
+  const texts = await textsInHistory(ann, `${rows.find(({ copy }) => !copy)?.id}`);
+  expect([...new Set(texts)]).toEqual(expect.arrayContaining(['a0', 'a1', 'b0', 'hers', 'his']));
+  expect(texts).toEqual(await textsBelow(ann.room.root));
+  expect(await textsBelow(bo.room.root)).toEqual(texts);
+});

@@ -1,0 +1,70 @@
+// Sync programs often bring two people's changes together late. This puts in order what then lies in the library,
+// by rules that each computer can follow alone and at any time: they all come to the same files, and no text is lost.
+
+import { errorMessage } from '../../../shared/errors.ts';
+import { readArchive } from '../../library/listing/version-archive.ts';
+import type { Surroundings } from '../surroundings.ts';
+import { settleCrossedMerge, sharingVersions } from './crossed-merges.ts';
+import { settleStray } from './stray-versions.ts';
+
+export type LateSync = ReturnType<typeof createLateSync>;
+
+export function createLateSync({ library, documents, capabilities, store, log }: Surroundings) {
+  const { index } = library;
+  const say = (lineageId: string, line: string) => log(`[late-sync] ${lineageId}: ${line}`);
+
+  /** The caller holds the lineage's lock. */
+  async function settleStrays(lineageId: string, files: readonly string[]): Promise<void> {
+    for (const file of files) {
+      await settleStray(store(), file, lineageId, index.siblingsOf(lineageId)).then(
+        (moved) => moved && say(lineageId, 'a version that a sync client had put aside is in the history again'),
+        (error: unknown) => say(lineageId, `a version that a sync client had put aside stays (${errorMessage(error)})`),
+      );
+    }
+  }
+
+  /** The archives of these lineages by their file names, and the files that no id leads to. */
+  async function look(lineageIds: readonly string[]) {
+    const strays = new Map<string, string[]>();
+    const archive = await readArchive(store().root, new Set(lineageIds), (lineageId, file) =>
+      strays.set(lineageId, [...(strays.get(lineageId) ?? []), file]),
+    );
+    return { archive, strays };
+  }
+
+  /** Before versions leave their lineage, for what stays behind is then found by nobody. The caller holds the locks. */
+  async function beforeMerge(lineageIds: readonly string[]): Promise<void> {
+    for (const [lineageId, files] of (await look(lineageIds)).strays) await settleStrays(lineageId, files);
+  }
+
+  async function settleCrossed(into: string, leaving: string): Promise<boolean> {
+    const [stays, goes] = [into, leaving].map((lineageId) => ({ lineageId, siblings: index.siblingsOf(lineageId) }));
+    const settled = stays && goes && (await settleCrossedMerge(store(), stays, goes));
+    if (settled) say(into, `took in ${leaving}: each had been merged into the other`);
+    return settled === true;
+  }
+
+  /** Part of the background sweep. Never fails. */
+  async function sweep(): Promise<void> {
+    if (!capabilities().can.replaceTip) return;
+    try {
+      const lineageIds = index.lineageIds();
+      const { archive, strays } = await look(lineageIds);
+      for (const [lineageId, files] of strays)
+        await documents.lineageLocks.run(lineageId, () => settleStrays(lineageId, files));
+
+      const idsOf = (lineageId: string) => [
+        ...(archive.get(lineageId)?.keys() ?? []),
+        ...index.siblingsOf(lineageId).map(({ id }) => id),
+      ];
+      let settled = false;
+      for (const pair of sharingVersions(new Map(lineageIds.map((id) => [id, new Set(idsOf(id))]))))
+        settled = (await documents.lineageLocks.runUnderAll(pair, () => settleCrossed(...pair))) || settled;
+      if (settled) await index.refresh();
+    } catch (error) {
+      log(`[late-sync] ${errorMessage(error)}`);
+    }
+  }
+
+  return { beforeMerge, sweep };
+}

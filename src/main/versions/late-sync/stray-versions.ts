@@ -1,0 +1,35 @@
+// When two computers change one archived version before they hear of each other, the sync client keeps the second file
+// under a name of its own. No request finds a version there, so it is moved to where one is looked for.
+
+import path from 'node:path';
+import { docIdOrNull } from '../../packages/ids.ts';
+import type { SeenPackage } from '../../packages/package-reader.ts';
+import { detectPackageState } from '../../storage/cloud/sync-state.ts';
+import { OSTREL_EXT } from '../../storage/library-names.ts';
+import { moveIntoArchive } from '../lineage/archive.ts';
+import { readSibling, type Siblings } from '../lineage/read-lineage.ts';
+import type { Store } from '../store.ts';
+
+/** The visible package that holds this version of the lineage. */
+export async function visibleVersion(
+  store: Store,
+  id: unknown,
+  lineageId: string,
+  siblings: Siblings,
+): Promise<SeenPackage | null> {
+  for (const sibling of siblings) {
+    const node = await readSibling(store, sibling.path, lineageId);
+    if (node !== null && node.id === id) return store.packages.seePackage(node.path);
+  }
+  return null;
+}
+
+/** Answers whether it was moved. The caller holds the lineage's lock. */
+export async function settleStray(store: Store, file: string, lineageId: string, siblings: Siblings): Promise<boolean> {
+  if (!(await detectPackageState(file)).materialized) return false;
+  const stray = await store.packages.seePackage(file);
+  const id = docIdOrNull(stray.manifest.id);
+  if (id === null || id + OSTREL_EXT === path.basename(file) || stray.manifest.lineage_id !== lineageId) return false;
+  const visible = await visibleVersion(store, id, lineageId, siblings);
+  return (await moveIntoArchive(store, stray, { lineageId, visible })).ok;
+}

@@ -94,6 +94,7 @@ function documentMembers(kit: BridgeKit) {
     exportPdf: passes('export-pdf'),
     exportDocx: passes('export-docx'),
     exportMarkdown: passes('export-markdown'),
+    exportCancel: passes('export-cancel'),
     documentExportHtml: (
       slug: string,
       lang?: string,
@@ -164,6 +165,7 @@ function captureMembers(kit: BridgeKit) {
     captureSubmit: passes('capture-submit'),
     captureBuildManual: passes('capture-build-manual'),
     captureBuildMixed: passes('capture-build-mixed'),
+    captureBuildCancel: passes('capture-build-cancel'),
     captureText: passes('capture-text'),
     captureUpload: passes('capture-upload'),
     captureUploadImages: passes('capture-upload-images'),

@@ -91,6 +91,7 @@ const MAIN_WINDOW_REQUESTS = {
     'capture-submit',
     'capture-build-manual',
     'capture-build-mixed',
+    'capture-build-cancel',
     'capture-text',
     'capture-upload',
     'capture-upload-images',
@@ -221,7 +222,7 @@ function rows<const Name extends string>(
 export const CHANNELS = Object.freeze({
   ...rows('handle', 'main', ['app'], Object.values(MAIN_WINDOW_REQUESTS).flat()),
   ...rows('handle', 'main', ['app', 'setup'], ['prefs-save']),
-  ...rows('handle', 'main', ['app', 'popout'], ['api-health']),
+  ...rows('handle', 'main', ['app', 'popout'], ['api-health', 'export-cancel']),
   ...rows(
     'handle',
     'main',

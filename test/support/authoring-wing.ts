@@ -4,7 +4,7 @@ import { createHelpers } from '../../src/desktop/helpers/helpers.ts';
 import { registerAuthoringRequests } from '../../src/main/authoring/authoring.ts';
 import type { Surroundings } from '../../src/main/authoring/surroundings.ts';
 import { createFragments } from '../../src/main/capture/builds/fragments.ts';
-import { createNewSops } from '../../src/main/capture/builds/new-sop.ts';
+import { createNewSops, registerBuildRequests } from '../../src/main/capture/builds/new-sop.ts';
 import { createVisionProcessor } from '../../src/main/vision/processor.ts';
 import type { CaptureState } from '../../src/shared/capture.ts';
 import { systemClock as clock } from '../../src/shared/clock.ts';
@@ -36,6 +36,7 @@ export function addAuthoring(
     ...createFragments({ store, gate, vision, submitSetting, makeNewWorkingDir: documents.makeNewWorkingDir }),
     ...createNewSops({ gate, sessions: { finish }, writeNew: documents.writeNew, log: common.log }),
   };
+  registerBuildRequests(room.guardedHandle, capture, capture);
   const own = { voice, vision, capture, helpers: createHelpers(), print() {} };
   registerAuthoringRequests(room.guardedHandle, { ...room, ...common, ...own });
   return session;

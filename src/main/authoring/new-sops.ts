@@ -20,7 +20,7 @@ export function buildNewSop(
     atWorkbench(around, context, async ({ build }): Promise<NewSopReply> => {
       const assembled = await assembleNewSop(sources, { build, log });
       if (!assembled.ok) return assembled;
-      const stored = await storeNewSop(assembled, defaultTitle);
+      const stored = await storeNewSop(assembled, defaultTitle, context.signal);
       if (!stored.ok) return stored;
       const { failures, imagesUnmatched } = assembled;
       const failedNotes = failures.flatMap(({ source }) => (source.kind === 'text' ? source.text : []));

@@ -5,6 +5,7 @@ import type { Size } from '../../desktop/desktop.ts';
 import type { Clock } from '../../shared/clock.ts';
 import { codedError } from '../../shared/errors.ts';
 import { BLANK_TITLE, type Manifest, type Step } from '../../shared/manifest.ts';
+import { unlessCancelled } from '../kit/cancelled.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import type { Pictures } from '../pictures/frame-cache.ts';
 import { pictureSentence } from '../pictures/pixels.ts';
@@ -27,6 +28,7 @@ interface Session {
   department: string;
   /** The working folder. After a failure it is the caller's to remove. */
   outputDir: string;
+  signal?: AbortSignal;
 }
 
 export interface VisionDeps {
@@ -55,11 +57,11 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
     return { folder: path.join(outputDir, 'frames', name), frames_dir: `dev-library/frames/${name}` };
   }
 
-  async function prepare(frames: SubmitFrame[], folder: string) {
+  async function prepare(frames: SubmitFrame[], folder: string, signal: AbortSignal | undefined) {
     const saved: SavedFrame[] = [];
     const shown: Shown[] = [];
     for (const [at, frame] of frames.entries()) {
-      const bytes = await safeFrame(frame, at + 1);
+      const bytes = await unlessCancelled(signal, safeFrame(frame, at + 1));
       // Both have ended before a failure lets the caller remove the folder.
       const work = [persistOriginalFrame(folder, at + 1, bytes), modelCopyOf(bytes, frame)] as const;
       const [file, jpeg] = await Promise.allSettled(work).then(() => Promise.all(work));
@@ -71,16 +73,16 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
 
   /** `stepFrameIdx` gives each step's place in `frames`, or null for one that the model wrote beyond them. */
   async function processSession(session: Session & { frames: SubmitFrame[] } & Pick<Writer, 'kind'>) {
-    const { author, department, frames, kind } = session;
+    const { author, department, frames, kind, signal } = session;
     const { language, generateHints } = voice();
     const { folder, frames_dir } = placesFor(session);
     log(`processSession: called with ${frames.length} frame(s), screenSize=${JSON.stringify(screenSize())}`);
 
-    const { saved, shown } = await prepare(frames, folder);
+    const { saved, shown } = await prepare(frames, folder, signal);
     const hasCaptureMetadata = frames.some(frameHasCaptureMetadata);
     const system = buildVisionSystemPrompt({ hasCaptureMetadata, language, generateHints });
     const details = { author, department, createdAt: new Date(clock.now()).toISOString() };
-    const written = await writeUp({ client, system, kind, details, log }, shown);
+    const written = await writeUp({ client, system, kind, details, log, signal }, shown);
 
     const pairings = reconcileFramesToSteps(written.steps.length, frames.length);
     const original_frames: SavedFrame[] = [];
@@ -115,7 +117,7 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
   }
 
   async function assembleManualSession(session: Session & { items: ManualItem[] }): Promise<DraftDocument> {
-    const { author, department, items } = session;
+    const { author, department, items, signal } = session;
     const { folder, frames_dir } = placesFor(session);
     const steps: Step[] = [];
     const original_frames: SavedFrame[] = [];
@@ -125,7 +127,11 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
         steps.push({ ...step, instruction: item.text, crop_hint: null, has_screenshot: false });
         continue;
       }
-      const file = await persistOriginalFrame(folder, at + 1, await safeFrame(item.frame, at + 1));
+      const file = await persistOriginalFrame(
+        folder,
+        at + 1,
+        await unlessCancelled(signal, safeFrame(item.frame, at + 1)),
+      );
       const picture = { crop_hint: manualCrop(item.frame, screenSize()), frame_path: file.original_path };
       steps.push({ ...step, instruction: item.frame.annotation ?? '', has_screenshot: true, ...picture });
       original_frames.push(file);

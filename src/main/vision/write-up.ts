@@ -50,6 +50,7 @@ export interface Writer {
   kind?: PromptKind;
   details: Details;
   log: LogLine;
+  signal?: AbortSignal;
 }
 
 export const UNWRITTEN: Readonly<WrittenStep> = Object.freeze({ instruction: '', notes: '', image_caption: '' });
@@ -70,7 +71,7 @@ function parseModelResponse(reply: MessageReply, context?: string): unknown {
 }
 
 async function ask(
-  { client, system, kind: callersKind }: Writer,
+  { client, system, kind: callersKind, signal }: Writer,
   kind: keyof typeof MAX_TOKENS,
   content: ContentBlock[],
   context?: string,
@@ -78,7 +79,7 @@ async function ask(
   const settings = { model: SOP_MODEL, thinking: thinkingOffFor(SOP_MODEL), max_tokens: MAX_TOKENS[kind], system };
   const reply = await client.messages.create(
     { ...settings, messages: [{ role: 'user', content }] },
-    { kind: kind === 'screenshots' ? (callersKind ?? kind) : kind },
+    { kind: kind === 'screenshots' ? (callersKind ?? kind) : kind, signal },
   );
   return parseModelResponse(reply, context);
 }
@@ -114,6 +115,7 @@ async function finalizeOverview(writer: Writer, { details, steps }: WriteUp): Pr
     }
     writer.log('processSession: overview finalized from the complete step list');
   } catch (error) {
+    writer.signal?.throwIfAborted();
     writer.log(`processSession: overview finalize skipped (${forLog(error)}) — provisional text kept`);
   }
 }
@@ -131,6 +133,7 @@ async function writeInParts(writer: Writer, shown: Shown[]): Promise<WriteUp> {
     const instruction =
       part === 1 ? firstPartInstruction(span, writer.details) : laterPartInstruction(span, whole.analysis, whole.steps);
     const written = await askForSteps(writer, own, instruction, `part ${part} of ${parts}`).catch((error) => {
+      writer.signal?.throwIfAborted();
       failures.push(error);
       writer.log(`processSession part ${part}/${parts} failed: ${forLog(error)}`);
       return null;

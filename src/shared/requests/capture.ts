@@ -69,6 +69,8 @@ export interface CaptureRequests {
   'capture-submit': { args: [request: BuildRequest]; reply: NewSopReply };
   'capture-build-manual': { args: [request: BuildRequest & { sequence?: SequenceItem[] }]; reply: NewSopReply };
   'capture-build-mixed': { args: [request: BuildRequest & { sources: ContentSource[] }]; reply: NewSopReply };
+  /** Of whatever is being built from gathered material. The build's own reply then says that it was called off. */
+  'capture-build-cancel': { args: []; reply: Reply };
   'capture-text': { args: [request: BuildRequest & { input: string }]; reply: NewSopReply };
   'capture-upload': { args: [request: BuildRequest & { files: UploadedFile[] }]; reply: NewSopReply };
   'capture-upload-images': {

@@ -6,6 +6,7 @@ import { stepsOf } from '../../../shared/manifest.ts';
 import { type Failure, failure } from '../../../shared/reply.ts';
 import { buildFailure } from '../../capture/builds/new-sop.ts';
 import { CaptureHeld } from '../../capture/builds/send-gate.ts';
+import { isCancelled } from '../../kit/cancelled.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import type { BuildFragment, Fragment } from '../sources/fragment.ts';
 import { beforeFramesOf } from '../sources/read-sources.ts';
@@ -32,7 +33,7 @@ function placeIndex(frameAt: (number | null)[], frameKeyOrder: string[], beforeF
 }
 
 function failureOf(error: unknown): Failure {
-  if (error instanceof CaptureHeld) throw error;
+  if (error instanceof CaptureHeld || isCancelled(error)) throw error;
   return buildFailure(error);
 }
 

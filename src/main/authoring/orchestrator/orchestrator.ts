@@ -20,6 +20,7 @@ export interface Orchestration extends prompts.Style, prompts.Details {
   client: Pick<AiClient, 'messages'>;
   /** Progress, for the console: it names no word of the text. */
   print: LogLine;
+  signal?: AbortSignal;
 }
 
 export const CHUNK_SIZE = 6000;
@@ -44,7 +45,7 @@ function ask(run: Orchestration, kind: PromptKind, content: string): Promise<Mes
       system: kind === 'portion' ? prompts.portionSystemText(run) : prompts.documentSystemText(run),
       messages: [{ role: 'user', content }],
     },
-    { kind },
+    { kind, signal: run.signal },
   );
 }
 

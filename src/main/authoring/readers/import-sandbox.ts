@@ -5,6 +5,7 @@ import path from 'node:path';
 import type { Helpers } from '../../../desktop/desktop.ts';
 import { codedError, errorMessage } from '../../../shared/errors.ts';
 import { fieldsOf, integerOrNull, type PlainRecord, textOr, textOrNull } from '../../../shared/plain.ts';
+import { unlessCancelled } from '../../kit/cancelled.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { extensionOf } from './extract-file.ts';
 import {
@@ -28,6 +29,7 @@ export interface SandboxOptions extends Partial<ImportLimits> {
   onlooker?: ImportOnlooker;
   helpers: Helpers;
   log: LogLine;
+  signal?: AbortSignal;
 }
 
 /** The reader itself gave up. The message is in its own words, and `importErrorName` is its error's name. */
@@ -57,7 +59,7 @@ function failureOf({ type, error, name }: PlainRecord): Error {
   return Object.assign(failure, { importErrorName: textOr(name) });
 }
 
-function runReader(job: ReaderJob, { helpers, log }: SandboxOptions): Promise<ImportResult> {
+function runReader(job: ReaderJob, { helpers, log, signal }: SandboxOptions): Promise<ImportResult> {
   const { promise, resolve, reject } = Promise.withResolvers<ImportResult>();
   const pictures = createElementList(job.kind);
 
@@ -86,7 +88,7 @@ function runReader(job: ReaderJob, { helpers, log }: SandboxOptions): Promise<Im
     reader.on('message', (message) => hear(fieldsOf(message)));
     reader.on('ended', () => reject(reader.pid === undefined ? unavailable('no process') : failureOf({})));
     reader.post(job);
-    return promise.finally(() => {
+    return unlessCancelled(signal, promise).finally(() => {
       clearTimeout(timer);
       reader.kill();
     });
@@ -96,11 +98,11 @@ function runReader(job: ReaderJob, { helpers, log }: SandboxOptions): Promise<Im
 }
 
 export async function extractImport(bytes: Uint8Array, filename: string, options: SandboxOptions) {
-  const { helpers, log, onlooker, ...limits } = options;
+  const { helpers, log, onlooker, signal, ...limits } = options;
   const kind = kindFor(filename);
   if (!kind) throw new Error(`Not a sandboxed import type: ${filename}`);
   const job = { kind, bytes, limits: { ...IMPORT_LIMITS, ...limits }, wantsTrace: onlooker?.wants(kind) === true };
-  const reading = runReader(job, { helpers, log });
+  const reading = runReader(job, { helpers, log, signal });
   if (job.wantsTrace)
     reading.then(
       (result) => onlooker?.read(job, result),

@@ -2,6 +2,7 @@
 
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
 import { fieldsOf } from '../../../shared/plain.ts';
+import { isCancelled } from '../../kit/cancelled.ts';
 import { extractFile, UNSUPPORTED_TYPE } from './extract-file.ts';
 import { type ImportResult, PASSWORD_FAILURE } from './import-records.ts';
 import { extractImport, kindFor, READER_FAILED, type SandboxOptions } from './import-sandbox.ts';
@@ -20,7 +21,7 @@ export async function readUpload(bytes: Uint8Array, filename: string, sandbox: S
     if (sandboxed) return await extractImport(bytes, filename, sandbox);
     return { text: await extractFile(bytes, filename), images: [], imagesSkipped: 0 };
   } catch (error) {
-    if (errorCode(error) === UNSUPPORTED_TYPE) throw error;
+    if (errorCode(error) === UNSUPPORTED_TYPE || isCancelled(error)) throw error;
     throw new Error(`Couldn’t read “${filename}”. ${sentenceFor(error, sandboxed)}`, { cause: error });
   }
 }

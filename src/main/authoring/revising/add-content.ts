@@ -5,6 +5,7 @@ import { type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { MergeReply, Placement } from '../../../shared/requests/authoring.ts';
+import type { BuildContext } from '../../capture/builds/fragments.ts';
 import { MAX_STEPS } from '../../documents/content/validation.ts';
 import type { ActionTarget } from '../../documents/draft-state.ts';
 import { CHANGED_MEANWHILE } from '../../documents/saving/change-content.ts';
@@ -78,7 +79,7 @@ export async function addContent(
   around: Surroundings,
   merge: Merge,
   { tipManifest: seen, tipPath }: ActionTarget,
-  { build, author }: Pick<Workbench, 'build'> & { author: string },
+  { build, author, signal }: Pick<Workbench, 'build'> & Pick<BuildContext, 'author' | 'signal'>,
 ): Promise<MergeReply> {
   const { token, binding } = merge;
   if (!binding || !draftBindingHolds(binding, tipPath)) return CHANGED_MEANWHILE;
@@ -93,6 +94,7 @@ export async function addContent(
     return failure(`An SOP can have ${MAX_STEPS} steps at most. Nothing was changed.`);
   }
 
+  signal?.throwIfAborted();
   const report: Report = { id: textOr(seen.id) };
   const change = async (sop: StoredManifest, pkg: string): Promise<StoredManifest> => {
     const spliced = splice(sop, combined, merge);

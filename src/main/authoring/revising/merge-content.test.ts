@@ -242,3 +242,36 @@ describe('reprocessing', () => {
     expect([readFileSync(room.file), room.archived(), room.buildFolders()]).toEqual([bytes, [], []]);
   });
 });
+
+const PHOTOS = Array.from({ length: 13 }, (_, at) => ({ instruction: `Old ${at + 1}`, picture: RED }));
+
+type Started = Awaited<ReturnType<typeof start>>;
+
+test.each([
+  [
+    'a new SOP, at its second source',
+    ({ ask }: Started) => ask('capture-build-mixed', { sources: [{ kind: 'capture' }, note('Late')] }),
+  ],
+  [
+    'an addition',
+    ({ merge }: Started) => merge({ sources: [note('New'), note('Late')].map((source) => ({ source, anchor: 0 })) }),
+  ],
+  ['a reprocess, at its second part', ({ merge }: Started) => merge(REPROCESS)],
+])('%s that is called off changes nothing, and the model is hung up on', async (_, build) => {
+  const asked = Promise.withResolvers<ModelRequest>();
+  async function script(model: ModelRequest, at: number) {
+    if (at === 0) return says({ steps: [{ instruction: 'One' }] });
+    asked.resolve(model);
+    return model.closed.then(() => says(''));
+  }
+  const room = await start({ steps: PHOTOS }, { script });
+  room.takeScreenshot('A');
+  const bytes = readFileSync(room.file);
+  const reply = build(room);
+  const { closed } = await asked.promise;
+  await room.ask('capture-build-cancel');
+  expect(await reply).toEqual({ ok: false, error: 'Canceled. What you added is still here.' });
+  await closed;
+  expect([(await room.onlySop()).id, readFileSync(room.file)]).toEqual([ID, bytes]);
+  expect([room.session.frames.length, room.buildFolders(), room.archived()]).toEqual([1, [], []]);
+});

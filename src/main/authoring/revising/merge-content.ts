@@ -29,14 +29,15 @@ async function mergeContentIntoDocument(
   // The places that the user chose mean other steps by now.
   const { updated_at, created_at } = target.tipManifest;
   if (merge.basedOn !== null && merge.basedOn !== (updated_at || created_at)) return CHANGED_MEANWHILE;
-  const { author } = context;
-  if (merge.mode !== 'replace') return addContent(around, merge, target, { ...workbench, author });
+  const { author, signal } = context;
+  if (merge.mode !== 'replace') return addContent(around, merge, target, { ...workbench, author, signal });
 
   const source = merge.specs[0]?.source ?? null;
   const fragment = await (source?.kind === 'reprocess'
     ? buildReprocessFragment(around, target.tipPath, context, workbench)
     : workbench.build(source));
   if (!fragment.ok) return fragment;
+  signal?.throwIfAborted();
   return replaceWithNewVersion(around, { ...merge, target, content: fragment.document, kind: source?.kind, author });
 }
 

@@ -7,6 +7,7 @@ import type { StoredStep } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
 import { type Failure, failure } from '../../../shared/reply.ts';
 import type { BuildContext } from '../../capture/builds/fragments.ts';
+import { unlessCancelled } from '../../kit/cancelled.ts';
 import { isLexicallyUnder } from '../../kit/path-confine.ts';
 import { stepImageSources } from '../../packages/step-image.ts';
 import type { Workbench } from '../sources/builders.ts';
@@ -27,12 +28,12 @@ async function visionImageFor(step: StoredStep, wd: string): Promise<Buffer | nu
 }
 
 /** A step whose picture cannot be read or decoded counts as one without a photo. */
-async function collectPhotoSteps({ pictures }: Surroundings, steps: StoredStep[], wd: string) {
+async function collectPhotoSteps({ pictures }: Surroundings, steps: StoredStep[], wd: string, signal?: AbortSignal) {
   const photos: { framePath: string; bytes: Uint8Array }[] = [];
   const nullWhenUndecodable = (error: unknown) => (errorCode(error) === 'EPICTURE' ? null : Promise.reject(error));
   for (const step of steps) {
     const shown = await visionImageFor(step, wd);
-    const bytes = shown && (await pictures.sanitizeImage(shown).catch(nullWhenUndecodable));
+    const bytes = shown && (await unlessCancelled(signal, pictures.sanitizeImage(shown)).catch(nullWhenUndecodable));
     if (bytes) photos.push({ framePath: textOr(step.frame_path), bytes });
   }
   return photos;
@@ -41,18 +42,19 @@ async function collectPhotoSteps({ pictures }: Surroundings, steps: StoredStep[]
 export async function buildReprocessFragment(
   around: Surroundings,
   pkg: string,
-  { author, department }: BuildContext,
+  { author, department, signal }: BuildContext,
   { makeFolder }: Workbench,
 ): Promise<Fragment | Failure> {
   const wd = await makeFolder();
   const { doc, slug } = await around.packages.openPackage(pkg, wd);
   const originalSteps = withJoinedFramePaths(doc);
-  const photos = await collectPhotoSteps(around, originalSteps, wd);
+  const photos = await collectPhotoSteps(around, originalSteps, wd, signal);
   if (photos.length === 0) return failure(NO_PHOTOS);
 
   // They have just come out of the decoder.
   const frames = photos.map(({ bytes }, index) => ({ index, png_bytes: bytes, trusted_capture: true }));
-  const session = { author, department, frames, outputDir: await makeFolder(), kind: 'reprocess' } as const;
+  const outputDir = await makeFolder();
+  const session = { author, department, frames, outputDir, signal, kind: 'reprocess' } as const;
   const { document: written, stepFrameIdx } = await around.vision.processSession(session);
   if (!written.steps.some(({ instruction }) => instruction?.trim())) return failure(NO_TEXT);
 

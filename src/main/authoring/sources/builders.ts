@@ -28,17 +28,18 @@ async function writeFromText(around: Surroundings, text: string, context: BuildC
     author: context.author,
     department: context.department,
     createdAt: new Date(clock.now()).toISOString(),
+    signal: context.signal,
   };
   const document = await processDocument(text, { client, print, ...voice, ...details, detectChangelog });
   return standardizeSteps({ ...document, authoring_language: voice.language });
 }
 
-async function readFiles({ helpers, log, onlooker }: Surroundings, files: UploadedFile[]) {
+async function readFiles({ helpers, log, onlooker }: Surroundings, files: UploadedFile[], { signal }: BuildContext) {
   const budget = createUploadBudget();
   const texts: string[] = [];
   const pictures: ImportedImage[] = [];
   for (const { buffer, filename, note = '' } of files) {
-    const { text, images } = budget.place(await readUpload(buffer, filename, { helpers, log, onlooker }));
+    const { text, images } = budget.place(await readUpload(buffer, filename, { helpers, log, onlooker, signal }));
     pictures.push(...images);
     // Markers alone are no text: the model cannot see the pictures, and would invent the steps.
     if (withoutMarkers(text) === '') continue;
@@ -57,7 +58,7 @@ function createBuilder(around: Surroundings, context: BuildContext, makeFolder: 
   }
 
   async function buildFilesFragment(files: UploadedFile[], aim: Aim): Promise<Fragment | Failure> {
-    const { text, pictures, noteSkipped } = await readFiles(around, files);
+    const { text, pictures, noteSkipped } = await readFiles(around, files, context);
     if (text === '') return failure('No text could be extracted from the uploaded files');
     const document = await writeFromText(around, text, context, true);
     applyImportedChangeHistory(document, { stashProvenance: aim === 'new' });

@@ -8,6 +8,7 @@ import type { CaptureFrame, CaptureState } from '../../../shared/capture.ts';
 import type { SequenceItem, UploadedFile } from '../../../shared/content-sources.ts';
 import { findRunOn } from '../../../shared/find-words.ts';
 import { type Failure, failure } from '../../../shared/reply.ts';
+import { unlessCancelled } from '../../kit/cancelled.ts';
 import type { DraftDocument, ManualItem, VisionProcessor } from '../../vision/processor.ts';
 import { buildSubmitFrames, type SubmitFrame, type SubmitSetting } from '../../vision/submit-frames.ts';
 import type { SessionStore } from '../session/session-store.ts';
@@ -18,6 +19,8 @@ export interface BuildContext {
   department: string;
   /** Of a request that uses the session. Without one the frames are read and nothing is noted as used. */
   blurTicket?: BlurTicket;
+  /** The user calls the build off. Nothing is written to the library after that. */
+  signal?: AbortSignal;
 }
 
 export interface Fragment {
@@ -80,10 +83,13 @@ export function createFragments({ store, gate, vision, submitSetting, makeNewWor
   }
 
   /** The frames whose pictures are there, by their keys and in order. Throws `CaptureHeld`. */
-  async function captureToSend(given?: BlurTicket): Promise<{ count: number; byKey: Map<string, SubmitFrame> }> {
+  async function captureToSend({
+    blurTicket: given,
+    signal,
+  }: BuildContext): Promise<{ count: number; byKey: Map<string, SubmitFrame> }> {
     const issued = given ? { ticket: given } : gate.submitTicket({ anyway: false });
     if ('held' in issued) throw new CaptureHeld(issued.held);
-    await gate.settleTicket(issued.ticket);
+    await unlessCancelled(signal, gate.settleTicket(issued.ticket));
     const held = gate.ticketHeld(issued.ticket);
     if (held) throw new CaptureHeld(held);
 
@@ -94,7 +100,7 @@ export function createFragments({ store, gate, vision, submitSetting, makeNewWor
   }
 
   async function buildCaptureFragment(context: BuildContext, aim: Aim = 'add'): Promise<Fragment | Failure> {
-    const { count, byKey } = await captureToSend(context.blurTicket);
+    const { count, byKey } = await captureToSend(context);
     if (count === 0) return failure(NOTHING[aim].frames);
     if (byKey.size === 0) return failure('No frame files found on disk');
     const frames = [...byKey.values()];
@@ -110,7 +116,7 @@ export function createFragments({ store, gate, vision, submitSetting, makeNewWor
     context: BuildContext,
     aim: Aim = 'add',
   ): Promise<Fragment | Failure> {
-    const { byKey } = await captureToSend(context.blurTicket);
+    const { byKey } = await captureToSend(context);
     const wanted =
       sequence.length > 0 ? sequence : [...byKey.keys()].map((key): SequenceItem => ({ kind: 'frame', key }));
     const items = wanted.flatMap((item): ManualItem[] => {

@@ -6,6 +6,7 @@ import { fieldsOf, isRecord, parseJson, textOrNull } from '../../../shared/plain
 import { PROMPT_HEADER, type PromptKind } from '../../../shared/prompt-kinds.ts';
 import type { SendEvent } from '../../gate/handle.ts';
 import { type ActiveOrg, requestOrg } from '../../gate/org-pin.ts';
+import { unlessCancelled } from '../../kit/cancelled.ts';
 import type { MessageReply, MessageRequest } from './ai-messages.ts';
 
 const LIMITS = Object.freeze({ retries: 2, firstPauseMs: 500, longestPauseMs: 10_000, timeoutMs: 600_000 });
@@ -122,7 +123,7 @@ export function createAiClient(deps: AiClientDeps) {
           if (!options.suppressAuthEvents) reportAuthError(error);
           throw error;
         }
-        await deps.clock.sleep(pause);
+        await unlessCancelled(options.signal, deps.clock.sleep(pause));
       }
     }
   }

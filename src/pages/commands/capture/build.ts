@@ -52,6 +52,9 @@ export async function runBuild<Built extends { ok: true }>(app: App, plan: Build
   return null;
 }
 
+/** The build itself answers, with a sentence that says what was kept; or with the SOP, when that was already written. */
+export const cancelBuild = ({ bridge }: App): Promise<unknown> => bridge.captureBuildCancel().catch(() => {});
+
 interface NewSopPlan extends BuildPlan<NewSop> {
   /** It was built from the draft. */
   endsDraft?: boolean;

@@ -2,9 +2,9 @@
 // As a modal layer the toy keeps every key from the app, and yields them to a dialog that opens above it.
 
 import { Check, X } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { BuildPhase } from '../../state/overlays.ts';
-import { IconButton } from '../../ui/Button.tsx';
+import { Button, IconButton } from '../../ui/Button.tsx';
 import { classes } from '../../ui/classes.ts';
 import { Icon } from '../../ui/Icon.tsx';
 import { Modal } from '../../ui/Modal.tsx';
@@ -68,8 +68,21 @@ function BuildStatus({ ready }: { ready: boolean }) {
   );
 }
 
+interface CardsToyProps {
+  build?: BuildPhase;
+  onCancelBuild?(): void;
+  onClose?(): void;
+}
+
 /** With `onClose` it is a game that the user ends; with `build` it stays until the build does. */
-export default function CardsToy({ build, onClose }: { build?: BuildPhase; onClose?(): void }) {
+export default function CardsToy({ build, onCancelBuild, onClose }: CardsToyProps) {
+  const [isCanceling, setCanceling] = useState(false);
+
+  function cancelBuild() {
+    setCanceling(true);
+    onCancelBuild?.();
+  }
+
   return (
     <Modal
       className={classes('gate toy', build === 'closing' && 'toy-closing')}
@@ -83,6 +96,11 @@ export default function CardsToy({ build, onClose }: { build?: BuildPhase; onClo
         <div className="toy-status" role="status">
           {build ? <BuildStatus ready={build !== 'building'} /> : <p className="toy-eyebrow">Just for fun</p>}
         </div>
+        {build === 'building' && (
+          <Button busy={isCanceling && 'Canceling…'} onClick={cancelBuild}>
+            Cancel
+          </Button>
+        )}
         {onClose && <IconButton icon={X} label="Close" onClick={onClose} />}
       </header>
       <Stage />

@@ -1,6 +1,7 @@
 // What lies over the screens while no gate stands: the panels, the walkthrough, the waits and the cards. Each loads at its first use.
 
 import { lazy, type ReactNode, Suspense, useState } from 'react';
+import { cancelBuild } from '../../commands/capture/build.ts';
 import { useApp } from '../../commands/context.ts';
 import { cancelProcessDownload } from '../../commands/process/open.ts';
 import { cancelSopDownload } from '../../commands/waiting.ts';
@@ -48,7 +49,7 @@ export function Layers() {
         <CardsToy onClose={() => overlays.setPlayingCards(false)} />
       </Layer>
       <Layer when={build !== 'hidden'}>
-        <CardsToy build={build} />
+        <CardsToy build={build} onCancelBuild={() => cancelBuild(app)} />
       </Layer>
       <Layer when={blurQuestion !== null}>{blurQuestion && <BlurWaitDialog {...blurQuestion} />}</Layer>
       <Layer when={sopDownloading}>

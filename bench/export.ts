@@ -101,7 +101,7 @@ async function linesOf(rig: Rig): Promise<Line[]> {
       ours: await medianMs(3, () => exportAs('pdf')),
       limit: await medianMs(3, async () => {
         for (const picture of pictures) await recode(picture);
-        await printPdf(page);
+        await printPdf(page, new AbortController().signal);
       }),
       against: 'recoding its pictures and printing the page',
       aim: 1.5,

@@ -45,6 +45,7 @@ function subscriptionMembers(kit: BridgeKit) {
     onLibraryMarkerDownload: carriesRecord('library-marker-download'),
     onLibraryDownloadProgress: carriesRecord('library-download-progress'),
     onImagePrepProgress: carriesRecord('image-prep-progress'),
+    onExportProgress: carriesRecord('export-progress'),
     onUpdateEvent(run: (event: UpdateEvent) => void) {
       const detachers = UPDATE_EVENTS.map((type) => kit.listen(type, (payload) => run({ ...fieldsOf(payload), type })));
       return () => {
@@ -115,12 +116,13 @@ export function createSetupBridge(kit: BridgeKit) {
 
 /** Both objects of a pop-out viewer. `apiHealth` is how the pages tell that they run inside the program. */
 export function createPopoutBridges(kit: BridgeKit) {
-  const { bare, passes } = memberMakers(kit);
+  const { ask, bare, passes } = memberMakers(kit);
   return {
     ostrelApp: { apiHealth: bare('api-health') },
     ostrelPopout: {
       getDoc: bare('popout-get-doc'),
       export: passes('popout-export'),
+      cancelExport: () => ask('export-cancel', 'sop'),
       onTheme: (run: (theme: Theme) => void) =>
         kit.listen('popout-theme', (payload) => run(fieldsOf(payload).theme === 'dark' ? 'dark' : 'light')),
     },

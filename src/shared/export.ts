@@ -19,5 +19,19 @@ export interface Exported {
   sopCount?: number;
 }
 
-/** A dismissed save dialog is no failure, and has no sentence. */
+/** The main window may export one SOP and one process at the same time. */
+export const EXPORT_KINDS = ['sop', 'process'] as const;
+export type ExportKind = (typeof EXPORT_KINDS)[number];
+
+export interface ExportProgress {
+  kind: ExportKind;
+  stage: 'translating' | 'pictures' | 'writing';
+  /** Of the pictures. */
+  done?: number;
+  total?: number;
+  /** Which of a process's SOPs this is about. */
+  member?: { at: number; of: number };
+}
+
+/** A dismissed save dialog, or an export that was called off, is no failure, and has no sentence. */
 export type ExportResult = Reply<Exported, { canceled?: undefined }> | { ok: false; canceled: true; error?: undefined };

@@ -5,12 +5,11 @@ import path from 'node:path';
 import type { Desktop } from '../../src/desktop/desktop.ts';
 import { createExports, type ExportDeps } from '../../src/main/export/export.ts';
 import { createWorkshop } from '../../src/main/export/workshop/workshop.ts';
-import type { ExportFormat } from '../../src/shared/export.ts';
+import type { ExportFormat, ExportKind } from '../../src/shared/export.ts';
 import type { Preferences } from '../../src/shared/preferences.ts';
 import type { ExportRequest } from '../../src/shared/requests/export.ts';
 import { startRoom } from './documents-room.ts';
 import { fakeDesktop, fakeWindow } from './fake-desktop.ts';
-import { fakeGate } from './fake-gate.ts';
 import { testPictures } from './pictures.ts';
 import { type SopDraft, writeSop } from './sop-package.ts';
 import { watchedFiles } from './watched-files.ts';
@@ -23,7 +22,8 @@ interface Options extends Partial<Pick<ExportDeps, 'translate' | 'workshop'>> {
 }
 
 export async function startExportRoom({ printer, ...given }: Options = {}) {
-  const { desktop, home } = fakeDesktop();
+  const { desktop, home, from } = fakeDesktop();
+  const window = fakeWindow();
   const room = await startRoom({ home });
   const out = desktop.life.folder('documents');
   mkdirSync(out);
@@ -35,7 +35,7 @@ export async function startExportRoom({ printer, ...given }: Options = {}) {
   const exports = createExports({
     ...room,
     ...testPictures(),
-    guardedHandle: fakeGate().guardedHandle,
+    guardedHandle: (channel, handler) => desktop.messages.answer(channel, handler),
     desktop: { ...desktop, ...(printer && { profiles: printer.profiles, windows: printer.windows }) },
     files: watchedFiles((call) => room.set.onFileCall?.(call)),
     preferences: () => preferences,
@@ -45,7 +45,8 @@ export async function startExportRoom({ printer, ...given }: Options = {}) {
     ...given,
   });
 
-  const ask = (format: ExportFormat, request: ExportRequest) => exports.exportSop(format, request, fakeWindow());
+  const ask = (format: ExportFormat, request: ExportRequest) => exports.exportSop(format, request, window);
+  const cancel = (kind: ExportKind) => from(window.page).ask('export-cancel', kind);
 
   /** Puts the SOP into the library, and answers its id. */
   async function add(draft: SopDraft, stem = 'guide'): Promise<string> {
@@ -67,5 +68,5 @@ export async function startExportRoom({ printer, ...given }: Options = {}) {
     return { ...reply, name: path.basename(reply.path), bytes: readFileSync(reply.path), beside };
   }
 
-  return { room, exports, out, seen, preferences, ask, add, exported };
+  return { room, exports, window, out, seen, preferences, ask, cancel, add, exported };
 }

@@ -58,12 +58,12 @@ export function createExportSources({ documents, library, packages, versions, wo
     return { ok: true, file, nameStem: `${stemOfPackage(tipPath)}_v${version}` };
   }
 
-  async function locate(asked: string, versionId: unknown): Promise<Located> {
+  async function locate(asked: string, versionId: unknown, signal: AbortSignal): Promise<Located> {
     // A pop-out keeps its id while new versions are made.
     const token = library.index.currentIdForStaleToken(asked) ?? asked;
-    const file = await documents.resolveEditable(token, { hydrate: true });
+    const file = await documents.resolveEditable(token, { hydrate: true, signal });
     if (file === null) return failure(NOT_FOUND);
-    const download = await documents.hydratePathIfPlaceholder(file);
+    const download = await documents.hydratePathIfPlaceholder(file, { signal });
     if (!download.ok) return failure(download.cancelled ? NOT_FOUND : download.error);
     const tip = await packages.readManifest(file);
     if (!tip) return failure('Document has no manifest.');
@@ -72,9 +72,14 @@ export function createExportSources({ documents, library, packages, versions, wo
     return { ok: true, file, nameStem: title ? deriveStem(title) : stemOfPackage(file) };
   }
 
-  async function unpack(token: string, versionId: unknown, wd: string): Promise<Reply<ExportSource>> {
+  async function unpack(
+    token: string,
+    versionId: unknown,
+    signal: AbortSignal,
+    wd: string,
+  ): Promise<Reply<ExportSource>> {
     try {
-      const found = await locate(token, versionId);
+      const found = await locate(token, versionId, signal);
       if (!found.ok) return found;
       const { doc } = await packages.openPackage(found.file, wd);
       return { ok: true, doc, wd, nameStem: found.nameStem };
@@ -87,11 +92,12 @@ export function createExportSources({ documents, library, packages, versions, wo
   return async function withExportSource<Result>(
     token: string,
     versionId: unknown,
+    signal: AbortSignal,
     work: (source: ExportSource) => Promise<Result>,
   ): Promise<Result | Failure> {
     const wd = path.join(workingDir, EXPORT_DIR, randomUUID());
     try {
-      const source = await unpack(token, versionId, wd);
+      const source = await unpack(token, versionId, signal, wd);
       return source.ok ? await work(source) : source;
     } finally {
       await removeFolder(wd, files);

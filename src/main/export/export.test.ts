@@ -7,6 +7,7 @@ import { readWord } from '../../../test/support/exported-files.ts';
 import { colorAt, plainPicture } from '../../../test/support/pictures.ts';
 import { pngPicture, writeZip } from '../../../test/support/sop-package.ts';
 import { failWith } from '../../../test/support/watched-files.ts';
+import { fieldsOf } from '../../shared/plain.ts';
 import { DISK_FULL } from '../kit/disk-sentences.ts';
 
 const grey = (level: number) => pngPicture(64, 36, [level, level, level]);
@@ -81,6 +82,42 @@ test.each(['html', 'docx', 'md'] as const)(
     expect(seen.revealed).toEqual([file]);
   },
 );
+
+test.each([
+  ['pictures', 'html'],
+  ['writing', 'docx'],
+  ['writing', 'md'],
+  ['the last moment', 'md'],
+  ['the last moment', 'html'],
+] as const)('called off at %s, an export as %s leaves the old file and nothing else', async (moment, format) => {
+  const { room, add, ask, cancel, window, seen, out } = await startExportRoom();
+  const slug = await add({ steps: [{ picture: grey(1) }, { picture: grey(2) }] });
+  const file = path.join(out, `guide.${format}`);
+  writeFileSync(file, 'last week');
+  const { send } = window.page;
+  window.page.send = (event, payload) => {
+    send(event, payload);
+    if (fieldsOf(payload).stage === moment) void cancel('sop');
+  };
+  room.set.onFileCall = ({ name, file: opened }) =>
+    moment === 'the last moment' && name === 'open' && opened.startsWith(file) && cancel('sop');
+
+  expect(await cancel('sop')).toEqual({ ok: false });
+  expect(await ask(format, { slug, openFolder: true })).toEqual({ ok: false, canceled: true });
+  expect([readdirSync(out), readFileSync(file, 'utf8'), seen.revealed]).toEqual([[`guide.${format}`], 'last week', []]);
+  expect(readdirSync(path.join(room.workingDir, '_export'))).toEqual([]);
+});
+
+test('a translation that is called off ends at once', async () => {
+  const { add, ask, cancel } = await startExportRoom({
+    translate: (_doc, _from, _to, signal) =>
+      new Promise((_, reject) => {
+        signal.addEventListener('abort', reject);
+        void cancel('process').then(() => cancel('sop'));
+      }),
+  });
+  expect(await ask('pdf', { slug: await add({}), lang: 'fr' })).toEqual({ ok: false, canceled: true });
+});
 
 test('exports may overlap, touch no folder of the editor, and leave none of their own', async () => {
   const { room, add, exported } = await startExportRoom();

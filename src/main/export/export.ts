@@ -9,9 +9,11 @@ import { failure } from '../../shared/reply.ts';
 import type { ExportRequest } from '../../shared/requests/export.ts';
 import { INVALID_ID } from '../documents/sentences.ts';
 import type { GuardedHandle } from '../gate/handle.ts';
+import { unlessCancelled } from '../kit/cancelled.ts';
 import { diskFiles, type Files } from '../kit/files.ts';
 import { isValidSlug } from '../kit/safe-names.ts';
 import { readBranding } from './branding.ts';
+import { createExportJobs, type ExportJob } from './export-jobs.ts';
 import type { ExportSop } from './export-sop.ts';
 import { createExportSources, type SourceDeps } from './export-source.ts';
 import { buildSopMarkdown } from './markdown/sop-markdown.ts';
@@ -44,30 +46,40 @@ export function createExports({ files = diskFiles, workshop = createWorkshop(), 
   const prepareSop = createSopPreparer(deps);
   const printPdf = createPrinter(deps.desktop);
   const saveExport = createExportSaver(deps);
+  const runExport = createExportJobs(deps.guardedHandle);
   const branding = () => readBranding(deps.preferences(), deps.readCleanImage);
 
-  async function contentOf(sop: ExportSop, format: ExportFormat, template: ExportTemplate): Promise<FileContent> {
+  async function contentOf(
+    sop: ExportSop,
+    format: ExportFormat,
+    template: ExportTemplate,
+    { signal, tell }: ExportJob,
+  ): Promise<FileContent> {
+    tell({ stage: 'writing' });
     if (format === 'md') return (imagesFolder) => buildSopMarkdown(sop, { imagesFolder });
-    const file = await workshop.run(format === 'docx' ? 'sopWord' : 'sopHtml', sop, await branding(), template);
-    return format === 'pdf' ? printPdf(file) : file;
+    const writing = workshop.run(format === 'docx' ? 'sopWord' : 'sopHtml', sop, await branding(), template);
+    const file = await unlessCancelled(signal, writing);
+    return format === 'pdf' ? printPdf(file, signal) : file;
   }
 
   async function exportSop(format: ExportFormat, request: unknown, owner: DeskWindow | null): Promise<ExportResult> {
     const { slug, version_id, lang, template, hints, includeChangelog, openFolder } = fieldsOf<ExportRequest>(request);
     if (!isValidSlug(slug)) return failure(INVALID_ID);
-    return withExportSource(slug, version_id, (source) => {
-      const { translatedFrom } = languagesOf(source.doc, lang);
-      const stem = translatedFrom === null ? source.nameStem : `${source.nameStem}_${langTag(lang)}`;
-      const choices = { lang, hints: hints !== false, includeChangelog: includeChangelog !== false };
-      return saveExport({ owner, stem, format, openFolder: Boolean(openFolder) }, async () =>
-        contentOf(await prepareSop(source, choices), format, templateOf(template)),
-      );
-    });
+    const choices = { lang, hints: hints !== false, includeChangelog: includeChangelog !== false };
+    return runExport(owner, 'sop', (job) =>
+      withExportSource(slug, version_id, job.signal, (source) => {
+        const { translatedFrom } = languagesOf(source.doc, lang);
+        const stem = translatedFrom === null ? source.nameStem : `${source.nameStem}_${langTag(lang)}`;
+        return saveExport({ owner, stem, format, openFolder: Boolean(openFolder) }, job.signal, async () =>
+          contentOf(await prepareSop(source, job, choices), format, templateOf(template), job),
+        );
+      }),
+    );
   }
 
   for (const [channel, format] of CHANNELS) {
     deps.guardedHandle(channel, ({ page }, request) => exportSop(format, request, deps.desktop.windows.ofPage(page)));
   }
 
-  return { exportSop, withExportSource, prepareSop, branding, workshop, printPdf, saveExport };
+  return { exportSop, runExport, withExportSource, prepareSop, branding, workshop, printPdf, saveExport };
 }

@@ -4,6 +4,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Desktop, Profile, SchemeGrant } from '../../desktop/desktop.ts';
 import { codedError } from '../../shared/errors.ts';
+import { isCancelled, unlessCancelled } from '../kit/cancelled.ts';
 import type { Bytes } from './workshop/jobs.ts';
 
 export const PRINT_SCHEME: SchemeGrant = { name: 'ostrel-print', standard: true };
@@ -27,15 +28,16 @@ export function createPrinter({ profiles, windows }: Pick<Desktop, 'profiles' | 
   }
 
   /** Prints may overlap. */
-  return async function printPdf(html: Bytes): Promise<Uint8Array> {
+  return async function printPdf(html: Bytes, signal: AbortSignal): Promise<Uint8Array> {
     profile ??= closedProfile();
     const address = `${PRINT_SCHEME.name}://page/${randomUUID()}`;
     const page = windows.openPage({ profile, scripts: false });
     pages.set(address, html);
     try {
-      await page.load(address);
-      return await page.printToPdf(PDF_OPTIONS);
+      const printing = page.load(address).then(() => page.printToPdf(PDF_OPTIONS));
+      return await unlessCancelled(signal, printing);
     } catch (error) {
+      if (isCancelled(error)) throw error;
       throw codedError('PRINT_FAILED', 'The PDF could not be made. Try again.', error);
     } finally {
       pages.delete(address);

@@ -5,10 +5,10 @@ import type { Desktop, DeskWindow } from '../../desktop/desktop.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import type { Exported, ExportFormat, ExportResult } from '../../shared/export.ts';
 import { failure } from '../../shared/reply.ts';
+import { stopIfCancelled } from '../kit/cancelled.ts';
 import { diskSentenceFor } from '../kit/disk-sentences.ts';
 import type { Files } from '../kit/files.ts';
 import { writeFileSafely } from '../kit/write-file.ts';
-import { orFailure } from '../shell/or-failure.ts';
 import { type MarkdownBundle, writeMarkdownBundle } from './markdown/bundle.ts';
 
 export interface Destination {
@@ -33,9 +33,13 @@ export interface SaveDeps {
 const KIND_NAMES = Object.freeze({ pdf: 'PDF Document', docx: 'Word Document', html: 'HTML Document', md: 'Markdown' });
 
 export function createExportSaver({ desktop, files }: SaveDeps) {
-  async function write(file: string, content: FileContent): Promise<Exported> {
-    if (content instanceof Uint8Array) return writeFileSafely(file, content, { files }).then(() => ({ path: file }));
-    return writeMarkdownBundle(file, content, files).catch((error: unknown) => {
+  async function write(file: string, content: FileContent, signal: AbortSignal): Promise<Exported> {
+    const beforeRename = () => stopIfCancelled(signal);
+    if (content instanceof Uint8Array) {
+      await writeFileSafely(file, content, { files, beforeRename });
+      return { path: file };
+    }
+    return writeMarkdownBundle(file, content, signal, files).catch((error: unknown) => {
       throw new Error(`Markdown export failed: ${diskSentenceFor(error) ?? errorMessage(error)}`);
     });
   }
@@ -48,24 +52,24 @@ export function createExportSaver({ desktop, files }: SaveDeps) {
     }
   }
 
-  /** `make` runs only once a place is chosen. What it throws becomes the reply's sentence, and nothing is written. */
-  return function saveExport(
+  /** `make` runs only once a place is chosen. When it throws or is cancelled, nothing is written. */
+  return async function saveExport(
     { owner, stem, format, openFolder, kindName = KIND_NAMES[format] }: Destination,
+    signal: AbortSignal,
     make: () => Promise<FileContent>,
   ): Promise<ExportResult> {
-    return orFailure(async (): Promise<ExportResult> => {
-      if (!owner || owner.destroyed) return failure('No window to own the save dialog');
-      const file = await desktop.prompts.saveFile(owner, {
-        suggested: path.join(desktop.life.folder('documents'), `${stem}.${format}`),
-        kinds: [
-          { name: kindName, extensions: [format] },
-          { name: 'All Files', extensions: ['*'] },
-        ],
-      });
-      if (!file) return { ok: false, canceled: true };
-      const written = await write(file, await make());
-      if (openFolder) reveal(file);
-      return { ok: true, ...written };
+    if (!owner || owner.destroyed) return failure('No window to own the save dialog');
+    const file = await desktop.prompts.saveFile(owner, {
+      suggested: path.join(desktop.life.folder('documents'), `${stem}.${format}`),
+      kinds: [
+        { name: kindName, extensions: [format] },
+        { name: 'All Files', extensions: ['*'] },
+      ],
     });
+    if (!file) return { ok: false, canceled: true };
+    stopIfCancelled(signal);
+    const written = await write(file, await make(), signal);
+    if (openFolder) reveal(file);
+    return { ok: true, ...written };
   };
 }

@@ -2,6 +2,7 @@
 
 import { readFile } from 'node:fs/promises';
 import { errorMessage } from '../../shared/errors.ts';
+import { stopIfCancelled } from '../kit/cancelled.ts';
 import { digestOfBytes } from '../kit/file-digest.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import { createCacheFolder } from './cache-folder.ts';
@@ -50,13 +51,14 @@ export function createFrameCache({ dir, decode, progress, print, maxBytes = CACH
   }
 
   /** Cleans ahead what is not clean yet, and reports its progress. Failures show when the picture is asked for. */
-  async function prewarm(pictures: readonly Uint8Array[]): Promise<void> {
+  async function prewarm(pictures: readonly Uint8Array[], signal?: AbortSignal): Promise<void> {
     const work = new Map<string, Uint8Array>();
     for (const bytes of pictures.filter(({ length }) => length > 0)) {
       const key = await digestOfBytes(bytes);
       if (!(await folder.has(key))) work.set(key, bytes);
     }
     for (const [at, bytes] of [...work.values()].entries()) {
+      stopIfCancelled(signal);
       await sanitizeImage(bytes).catch(() => {});
       progress({ done: at + 1, total: work.size });
     }

@@ -14,8 +14,8 @@ export function wireExport({ desktop, run, gate, guardedHandle, folders, prefere
     log: run.log,
     workingDir: folders.working,
     preferences: preferences.getPreferences,
-    translate: async (doc, sourceLang, targetLang) =>
-      applyTranslationToDocument(doc, await translateDocument({ doc, sourceLang, targetLang, client: ai })),
+    translate: async (doc, sourceLang, targetLang, signal) =>
+      applyTranslationToDocument(doc, await translateDocument({ doc, sourceLang, targetLang, client: ai, signal })),
   });
   async function newerVersionOf(id: string) {
     const reply = library.index.currentIdForStaleToken(id) ? await documents.load(id, true) : null;

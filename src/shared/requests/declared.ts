@@ -8,7 +8,7 @@ import type { CaptureEvents, CaptureRequests } from './capture.ts';
 import type { DocumentEvents, DocumentRequests } from './documents.ts';
 import type { DuplicateEvents, DuplicateRequests } from './duplicates.ts';
 import type { EventLogRequests } from './event-log.ts';
-import type { ExportRequests } from './export.ts';
+import type { ExportEvents, ExportRequests } from './export.ts';
 import type { LibraryEvents, LibraryRequests } from './library.ts';
 import type { PictureEvents } from './pictures.ts';
 import type { ProcessEvents, ProcessRequests } from './processes.ts';
@@ -48,6 +48,7 @@ export type Events = ShellEvents &
   CaptureEvents &
   VideoImportEvents &
   PictureEvents &
+  ExportEvents &
   VideoPrivacyEvents &
   StorageEvents &
   UpdateEvents &

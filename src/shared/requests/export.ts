@@ -1,6 +1,6 @@
 // Requests that turn an SOP into a file, or show it in a window of its own.
 
-import type { ExportFormat, ExportResult, ExportTemplate } from '../export.ts';
+import type { ExportFormat, ExportKind, ExportProgress, ExportResult, ExportTemplate } from '../export.ts';
 import type { PageChrome } from '../page-chrome.ts';
 import type { Reply } from '../reply.ts';
 import type { DocumentView } from '../sop-view.ts';
@@ -25,6 +25,8 @@ export interface ExportRequests {
   'export-docx': Exports;
   'export-markdown': Exports;
   'document-export-html': Exports;
+  /** Only the sender's own. False when none is under way. */
+  'export-cancel': { args: [ExportKind]; reply: { ok: boolean } };
   'popout-open': {
     args: [{ id: string; doc: DocumentView; versionId: string | null; theme: Theme }];
     reply: Reply<{ focused?: true; restored?: boolean; moved?: boolean }>;
@@ -32,4 +34,8 @@ export interface ExportRequests {
   'popout-get-doc': { args: []; reply: Reply<{ id: string; doc: DocumentView; chrome: PageChrome }> };
   'popout-set-theme': { args: [{ theme: Theme }]; reply: { ok: true; sent: number } };
   'popout-export': { args: [{ format: ExportFormat; template: ExportTemplate }]; reply: ExportResult };
+}
+
+export interface ExportEvents {
+  'export-progress': ExportProgress;
 }

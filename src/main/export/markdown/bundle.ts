@@ -3,6 +3,7 @@
 import path from 'node:path';
 import { errorCode } from '../../../shared/errors.ts';
 import type { Exported } from '../../../shared/export.ts';
+import { stopIfCancelled } from '../../kit/cancelled.ts';
 import { diskFiles, type Files } from '../../kit/files.ts';
 import { writeFileSafely } from '../../kit/write-file.ts';
 
@@ -38,6 +39,7 @@ async function pickImagesFolder(destPath: string, files: Files): Promise<string>
 export async function writeMarkdownBundle(
   destPath: string,
   build: (imagesFolder: string) => MarkdownBundle,
+  signal: AbortSignal,
   files: Files = diskFiles,
 ): Promise<Exported> {
   const folder = await pickImagesFolder(destPath, files);
@@ -47,8 +49,11 @@ export async function writeMarkdownBundle(
   const imagesFolder = images.length > 0 ? folder : null;
   if (imagesFolder) await files.mkdir(imagesFolder);
   try {
-    for (const { name, bytes } of images) await files.writeFile(path.join(folder, name), bytes, { flag: 'wx' });
-    await writeFileSafely(destPath, markdown, { files });
+    for (const { name, bytes } of images) {
+      stopIfCancelled(signal);
+      await files.writeFile(path.join(folder, name), bytes, { flag: 'wx' });
+    }
+    await writeFileSafely(destPath, markdown, { files, beforeRename: () => stopIfCancelled(signal) });
   } catch (error) {
     if (imagesFolder) await files.rm(imagesFolder, { recursive: true, force: true }).catch(() => {});
     throw error;

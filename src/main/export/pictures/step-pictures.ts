@@ -4,17 +4,19 @@
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
 import { type StoredManifest, type StoredStep, stepsOf } from '../../../shared/manifest.ts';
 import { isRecord, listOf } from '../../../shared/plain.ts';
+import { stopIfCancelled } from '../../kit/cancelled.ts';
 import type { Files } from '../../kit/files.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { confinedRealFile } from '../../kit/path-confine.ts';
 import { sideBySide } from '../../kit/side-by-side.ts';
 import { resolveStepFramePaths, stepImageSources } from '../../packages/step-image.ts';
+import type { ExportJob } from '../export-jobs.ts';
 import type { Workshop } from '../workshop/workshop.ts';
 
 export interface PictureDeps {
   sanitizeImage(bytes: Uint8Array): Promise<Uint8Array>;
   /** Cleans ahead, and tells the main window how far it is. */
-  prewarm(pictures: Uint8Array[]): Promise<unknown>;
+  prewarm(pictures: Uint8Array[], signal: AbortSignal): Promise<unknown>;
   workshop: Workshop;
   files: Files;
   log: LogLine;
@@ -63,16 +65,26 @@ export function createStepPictures({ sanitizeImage, prewarm, workshop, files, lo
   }
 
   /** One entry for each of `stepsOf(doc)`: numbers may repeat or be missing, so pictures go by position. */
-  return async function stepPictures(doc: StoredManifest, wd: string, lang: string): Promise<(Uint8Array | null)[]> {
+  return async function stepPictures(
+    doc: StoredManifest,
+    wd: string,
+    lang: string,
+    { signal, tell }: ExportJob,
+  ): Promise<(Uint8Array | null)[]> {
     const steps = stepsOf(doc);
     const framePaths = resolveStepFramePaths({ ...doc, steps });
     const found = await sideBySide([...steps.entries()], AT_ONCE, async ([position, step]) => {
       return { position, step, stored: await storedPicture(step, position, framePaths[position] ?? '', wd) };
     });
-    await prewarm(found.map(({ stored }) => stored).filter((stored) => stored !== null));
+    const pictures = found.map(({ stored }) => stored).filter((stored) => stored !== null);
+    await prewarm(pictures, signal);
+    let done = 0;
     return sideBySide(found, AT_ONCE, async ({ position, step, stored }) => {
+      stopIfCancelled(signal);
       const clean = stored && (await cleaned(stored, position));
-      return clean && framed(clean, step, position, lang);
+      const picture = clean && (await framed(clean, step, position, lang));
+      if (stored) tell({ stage: 'pictures', done: ++done, total: pictures.length });
+      return picture;
     });
   };
 }

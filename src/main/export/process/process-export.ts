@@ -9,6 +9,7 @@ import { failure } from '../../../shared/reply.ts';
 import type { SignoffRequest } from '../../../shared/requests/processes.ts';
 import type { Documents } from '../../documents/documents.ts';
 import type { GuardedHandle } from '../../gate/handle.ts';
+import { stopIfCancelled, unlessCancelled } from '../../kit/cancelled.ts';
 import { DISK_FULL } from '../../kit/disk-sentences.ts';
 import type { Library } from '../../library/library.ts';
 import { deriveStem } from '../../packages/ids.ts';
@@ -17,6 +18,7 @@ import type { ProcessRequestsRoom } from '../../process-requests/process-request
 import { type ResolvedStep, resolveProcessSteps } from '../../processes/resolve-steps.ts';
 import { orFailure } from '../../shell/or-failure.ts';
 import type { Exports } from '../export.ts';
+import type { ExportJob } from '../export-jobs.ts';
 import type { ExportSop } from '../export-sop.ts';
 import type { FileContent } from '../save-export.ts';
 import { processMarkdown } from './process-markdown.ts';
@@ -45,31 +47,38 @@ interface Order {
   format: ExportFormat;
   /** Without one, each SOP stays in its own. */
   lang: unknown;
+  job: ExportJob;
 }
 
 export function createProcessExport(deps: ProcessExportDeps) {
-  const { withExportSource, prepareSop, workshop, printPdf, saveExport } = deps.exports;
+  const { runExport, withExportSource, prepareSop, workshop, printPdf, saveExport } = deps.exports;
 
   /** Throws when the translation fails or the disk is full: neither says that the SOP has been withdrawn. */
-  async function loadSop(row: ListingRow, lang: unknown): Promise<ExportSop | AbsenceReason> {
-    const download = await deps.documents.hydratePathIfPlaceholder(packageOfRow(deps.root(), row));
+  async function loadSop(row: ListingRow, lang: unknown, job: ExportJob): Promise<ExportSop | AbsenceReason> {
+    const download = await deps.documents.hydratePathIfPlaceholder(packageOfRow(deps.root(), row), {
+      signal: job.signal,
+    });
+    stopIfCancelled(job.signal);
     if (!download.ok) return 'syncing';
-    const loaded = await withExportSource(row.id, null, (source) => prepareSop(source, { lang }));
+    const loaded = await withExportSource(row.id, null, job.signal, (source) => prepareSop(source, job, { lang }));
+    stopIfCancelled(job.signal);
     if (!('ok' in loaded)) return loaded;
     if (loaded.error === DISK_FULL) throw new Error(DISK_FULL);
     return 'missing';
   }
 
   /** One at a time. `finish` turns an SOP into what the writer takes, before the next is loaded. */
-  async function loadMembers<Sop>({ steps, lang }: Order, finish: (sop: ExportSop) => Promise<Sop>) {
+  async function loadMembers<Sop>({ steps, lang, job }: Order, finish: (sop: ExportSop) => Promise<Sop>) {
     const members: PackageMember<Sop>[] = [];
+    const of = steps.length;
     for (const [index, step] of steps.entries()) {
       const { num, title, body } = signoffRow(step, index + 1);
       if (!('doc' in step)) {
         members.push({ kind: 'text', num, title, body });
         continue;
       }
-      const sop = step.state === 'ok' ? await loadSop(step.doc, lang) : step.state;
+      const tell: ExportJob['tell'] = (progress) => job.tell({ ...progress, member: { at: index + 1, of } });
+      const sop = step.state === 'ok' ? await loadSop(step.doc, lang, { ...job, tell }) : step.state;
       if (typeof sop === 'string') members.push({ kind: 'note', num, title, reason: sop });
       else members.push({ kind: 'sop', num, sop: await finish(sop) });
     }
@@ -77,18 +86,25 @@ export function createProcessExport(deps: ProcessExportDeps) {
   }
 
   async function write(order: Order): Promise<{ content: FileContent; members: { kind: string }[] }> {
-    const { sheet, format } = order;
+    const { sheet, format, job } = order;
+    const { signal, tell } = job;
     const branding = await deps.exports.branding();
     const around = { sheet, branding, lang: getLanguage(order.lang).code };
     if (format === 'pdf') {
-      const print = async (sop: ExportSop) => printPdf(await workshop.run('sopHtml', sop, branding, 'standard'));
+      const print = async (sop: ExportSop) => {
+        const page = await unlessCancelled(signal, workshop.run('sopHtml', sop, branding, 'standard'));
+        return printPdf(page, signal);
+      };
       const members = await loadMembers(order, print);
-      return { members, content: await workshop.run('processPdf', { ...around, members }) };
+      tell({ stage: 'writing' });
+      return { members, content: await unlessCancelled(signal, workshop.run('processPdf', { ...around, members })) };
     }
     const members = await loadMembers(order, async (sop) => sop);
+    tell({ stage: 'writing' });
     const whole = { ...around, members };
     if (format === 'md') return { members, content: (imagesFolder) => processMarkdown(whole, imagesFolder) };
-    return { members, content: await workshop.run(format === 'docx' ? 'processWord' : 'processHtml', whole) };
+    const writing = workshop.run(format === 'docx' ? 'processWord' : 'processHtml', whole);
+    return { members, content: await unlessCancelled(signal, writing) };
   }
 
   async function exportProcess(request: unknown, owner: DeskWindow | null): Promise<ExportResult> {
@@ -104,11 +120,14 @@ export function createProcessExport(deps: ProcessExportDeps) {
     const isPackage = mode === 'package';
     let sopCount = 0;
     const kindName = format === 'html' ? 'Web Page' : undefined;
-    const result = await saveExport({ owner, stem, format, kindName, openFolder: Boolean(openFolder) }, async () => {
-      const { content, members } = await write({ sheet, steps: isPackage ? steps : [], format, lang });
-      sopCount = members.filter(({ kind }) => kind === 'sop').length;
-      return content;
-    });
+    const destination = { owner, stem, format, kindName, openFolder: Boolean(openFolder) };
+    const result = await runExport(owner, 'process', (job) =>
+      saveExport(destination, job.signal, async () => {
+        const { content, members } = await write({ sheet, steps: isPackage ? steps : [], format, lang, job });
+        sopCount = members.filter(({ kind }) => kind === 'sop').length;
+        return content;
+      }),
+    );
     return result.ok && isPackage ? { ...result, sopCount } : result;
   }
 

@@ -4,10 +4,12 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PlainRecord } from '../../src/shared/plain.ts';
+import { failure } from '../../src/shared/reply.ts';
 import { capabilitiesOf } from '../support/capabilities.ts';
 import { startRoom } from '../support/documents-room.ts';
 import { button, item, press, textField, waitForFocus } from '../support/locators.ts';
 import { sopRow, treeOf } from '../support/pages/library-rows.ts';
+import { fakeSop } from '../support/pages/sample-library.ts';
 import { addProcessRequests, noteStep, readProcess, sopStep, writeProcess } from '../support/process-room.ts';
 import { writeSop } from '../support/sop-package.ts';
 import { tempFolder } from '../support/temp-folder.ts';
@@ -87,6 +89,13 @@ test('running down the list never leaves an earlier SOP in the right pane', asyn
   earlier.release();
   await button(page, 'History').click();
   expect(await page.getByText(/^About/).allTextContents()).toEqual(['About Vat.']);
+
+  const changed = fakeSop('vat', 'Vat', { steps: ['Drain it first.'] }).doc;
+  for (const answer of [changed, failure('The drive is gone.')]) {
+    main.answer('document-load', () => answer);
+    main.emit('library-changed');
+    await page.getByText('Drain it first.').waitFor();
+  }
 });
 
 test('an unsaved edit is asked about on every way off the page', async () => {
@@ -180,6 +189,16 @@ test('a step of a newer release is locked, and whoever may not edit gets no butt
   await item(page, 'week').click({ button: 'right' });
   expect(await page.getByRole('menuitem').allTextContents()).toEqual(['Open']);
   expect(await button(page, 'New Process').count()).toBe(0);
+  await press(page, 'Escape');
+
+  main.emit('library-capabilities-changed', capabilitiesOf('editor'));
+  const opened = await main.bridge.processOpen('id-week', 'week', '');
+  if (!opened.ok) throw new Error(opened.error);
+  const process = { ...opened.process, _readOnly: 'too-many-steps' } as const;
+  main.answer('process-open', () => ({ ...opened, process }));
+  await item(page, 'week').click();
+  await page.getByText('This process is too large to edit here.').waitFor();
+  expect(await button(page, 'Edit').count()).toBe(0);
 });
 
 test('of 5,000 steps and 2,000 SOPs only those in view are drawn', async () => {

@@ -2,7 +2,7 @@
 
 import { ArrowLeft } from 'lucide-react';
 import { useState } from 'react';
-import { useApp, useLibraryRights } from '../../commands/context.ts';
+import { useApp } from '../../commands/context.ts';
 import { backFromProcess, editProcess, saveProcess } from '../../commands/process/edit.ts';
 import type { ProcessState } from '../../state/process.ts';
 import { Chip } from '../../ui/Badges.tsx';
@@ -10,7 +10,7 @@ import { Button } from '../../ui/Button.tsx';
 import { Icon, ProcessIcon } from '../../ui/Icon.tsx';
 import { HeldProcessActions } from '../review/Decisions.tsx';
 import { SignoffExportDialog } from './SignoffExportDialog.tsx';
-import { useProcess } from './use-process.ts';
+import { useMayEditProcess, useProcess } from './use-process.ts';
 
 function backTipOf({ edit, ref }: ProcessState): string {
   if (edit?.addPane) return 'Back to the steps';
@@ -79,14 +79,14 @@ function SignoffExport() {
 
 function ReadActions({ title }: { title: string }) {
   const app = useApp();
-  const { editLive, create } = useLibraryRights();
+  const mayEdit = useMayEditProcess();
   const loaded = useProcess((state) => state.loaded);
   const isHeld = useProcess(({ ref }) => ref?.held === true);
   return (
     <>
       {loaded?.held && <HeldProcessActions held={loaded.held} title={title} />}
       {!isHeld && <SignoffExport />}
-      {(isHeld ? create : editLive) && !loaded?.process._readOnly && (
+      {mayEdit && (
         <Button kind="ink" disabled={!loaded} onClick={() => editProcess(app)}>
           Edit
         </Button>

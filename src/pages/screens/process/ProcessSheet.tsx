@@ -3,7 +3,7 @@
 import { Folder } from 'lucide-react';
 import { useRef } from 'react';
 import { introText, type Process } from '../../../shared/process.ts';
-import { useApp, useLibraryRights } from '../../commands/context.ts';
+import { useApp } from '../../commands/context.ts';
 import { shortLocalDate } from '../../rules/dates.ts';
 import { folderPathLabel } from '../../rules/folders.ts';
 import { changeForm } from '../../rules/process/process-edit.ts';
@@ -16,7 +16,7 @@ import { Icon } from '../../ui/Icon.tsx';
 import { Loading } from '../../ui/Spinner.tsx';
 import { GrowingField } from './GrowingField.tsx';
 import { StepList } from './StepList.tsx';
-import { stepCountOf, useProcess, useRootLabel } from './use-process.ts';
+import { stepCountOf, useMayEditProcess, useProcess, useRootLabel } from './use-process.ts';
 import './ProcessSheet.css';
 
 const SUMMARY_HINT =
@@ -113,7 +113,7 @@ function EditHead() {
 }
 
 function StepsHeading() {
-  const { editLive } = useLibraryRights();
+  const mayEdit = useMayEditProcess();
   const count = useProcess(stepCountOf);
   const kinds = useProcess(({ edit }) => edit && stepCountText(edit.form.steps));
   return (
@@ -123,7 +123,7 @@ function StepsHeading() {
         {kinds && <span className="process-small">{kinds}</span>}
       </div>
       {!kinds && count === 0 && (
-        <p className="muted">This process has no steps yet.{editLive && ' Use Edit to add SOPs and notes.'}</p>
+        <p className="muted">This process has no steps yet.{mayEdit && ' Use Edit to add SOPs and notes.'}</p>
       )}
     </>
   );

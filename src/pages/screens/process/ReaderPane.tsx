@@ -4,26 +4,29 @@ import { useEffect, useState } from 'react';
 import { failure } from '../../../shared/reply.ts';
 import type { LoadReply } from '../../../shared/requests/documents.ts';
 import { useApp } from '../../commands/context.ts';
+import { useStore } from '../../state/store.ts';
 import { ErrorLine } from '../../ui/ErrorLine.tsx';
 import { Loading } from '../../ui/Spinner.tsx';
 import { PageWithPictures } from '../reader/ReadPage.tsx';
 
 const NOT_OPENED = 'Could not open this SOP.';
 
-export function ReaderPane({ docId }: { docId: string }) {
+function useSop(docId: string): LoadReply | null {
   const { bridge, stores } = useApp();
-  const [reply, setReply] = useState<LoadReply | null>(null);
+  const tick = useStore(stores.reader, ({ reloadTick }) => reloadTick);
+  const [loaded, setLoaded] = useState<{ reply: LoadReply; tick: number } | null>(null);
 
   useEffect(() => {
     let waiting = true;
+    const { reloadTick } = stores.reader.get();
     function settle() {
       waiting = false;
       if (stores.library.get().hydratingId === docId) stores.library.setHydrating(null);
     }
-    function take(answer: LoadReply) {
+    function take(reply: LoadReply) {
       if (!waiting) return;
       settle();
-      setReply(answer);
+      setLoaded({ reply, tick: reloadTick });
     }
     bridge.documentLoad(docId).then(take, () => take(failure(NOT_OPENED)));
     return () => {
@@ -33,6 +36,24 @@ export function ReaderPane({ docId }: { docId: string }) {
     };
   }, [bridge, stores, docId]);
 
+  // A colleague may have changed the text that is being followed. One that cannot be read again stays.
+  const isOutdated = loaded !== null && loaded.tick !== tick;
+  useEffect(() => {
+    if (!isOutdated) return;
+    let isNewest = true;
+    const take = (reply: LoadReply | null) =>
+      isNewest && setLoaded((before) => before && { reply: reply?.ok ? reply : before.reply, tick });
+    bridge.documentLoad(docId).then(take, () => take(null));
+    return () => {
+      isNewest = false;
+    };
+  }, [bridge, docId, isOutdated, tick]);
+
+  return loaded?.reply ?? null;
+}
+
+export function ReaderPane({ docId }: { docId: string }) {
+  const reply = useSop(docId);
   if (!reply) return <Loading />;
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by the keys

@@ -2,7 +2,7 @@
 
 import { useMemo } from 'react';
 import { rowsByLineage } from '../../../shared/listing.ts';
-import { useApp } from '../../commands/context.ts';
+import { useApp, useLibraryRights } from '../../commands/context.ts';
 import { clampSelection } from '../../rules/process/process-edit.ts';
 import { editStepRow, type ProcessStepRow, readStepRow } from '../../rules/process/step-rows.ts';
 import type { ProcessState } from '../../state/process.ts';
@@ -18,6 +18,14 @@ export const stepCountOf = ({ edit, loaded }: ProcessState) => (edit?.form.steps
 
 /** -1 without steps. */
 export const selectionOf = (state: ProcessState) => clampSelection((state.edit ?? state).selection, stepCountOf(state));
+
+/** A draft in Review takes the right to make one. */
+export function useMayEditProcess(): boolean {
+  const { editLive, create } = useLibraryRights();
+  const isHeld = useProcess(({ ref }) => ref?.held === true);
+  const isReadOnly = useProcess(({ loaded }) => Boolean(loaded?.process._readOnly));
+  return (isHeld ? create : editLive) && !isReadOnly;
+}
 
 const NO_ROWS = new Map();
 /** One for each listing, however many rows ask. */

@@ -22,7 +22,7 @@ import { RULES } from '../../src/service/ai/rule-table.ts';
 import { type StoredManifest, stepsOf } from '../../src/shared/manifest.ts';
 import { textOr } from '../../src/shared/plain.ts';
 import { type Keyframe, THUMB_H, THUMB_W } from '../../src/shared/recording.ts';
-import type { GoChoices, ImportJob } from '../../src/shared/video-import.ts';
+import type { GoChoices, ImportJob, ImportJobState } from '../../src/shared/video-import.ts';
 import { fakeClock } from './fake-clock.ts';
 import { seededDice } from './seeded.ts';
 import { tempFolder } from './temp-folder.ts';
@@ -209,13 +209,19 @@ export async function startImportRig(shown = TWO_TASKS, language = 'en') {
   const paceClock = fakeClock();
   const pacer = createPacer({ clock: paceClock, log });
   const meta = { author: 'Ada', department: 'Lab', language };
+  let told: ImportJobState | undefined;
   const jobs = createImportJobs({
     prepare: async (order) => videoToProcedures(order, { engine, ai, pacer, reviewer, destination, meta, clock, log }),
     makeScratch: () => makeScratch(temp),
     removeScratch,
     cancelEngine: engine.cancel,
-    releaseEngine: engine.dispose,
-    send() {},
+    releaseEngine() {
+      engine.cancel();
+      engine.dispose();
+    },
+    send(event, ...[state]) {
+      if (event === 'video-import-progress') told = state as ImportJobState;
+    },
     clock,
     log,
   });
@@ -246,6 +252,8 @@ export async function startImportRig(shown = TWO_TASKS, language = 'en') {
       if (choices) jobs.go({ hint: '', privacy: 'off', keepFaces: false, ...choices });
     },
     ended: () => until(({ state }) => state !== 'running'),
+    /** What the page was told last. */
+    told: () => told ?? jobs.status(),
     /** What an import holds on to. */
     leftovers: () => [
       ...readdirSync(temp),

@@ -64,7 +64,8 @@ export function createAccounts(deps: AccountsDeps) {
   const busyTests: (() => boolean)[] = [];
   const settingsListeners: (() => unknown)[] = [];
   const signOutListeners: (() => unknown)[] = [];
-  let checked: { token: string; email: string } | null = null;
+  const accountListeners: (() => unknown)[] = [];
+  let checked: { token: string; email: string; userId: string } | null = null;
   let rightsKnown: Promise<unknown> = Promise.resolve();
 
   const idle = () => !busyTests.some((isBusy) => isBusy());
@@ -100,12 +101,23 @@ export function createAccounts(deps: AccountsDeps) {
   }
 
   function onAccountChecked(token: string, account: Account): Promise<unknown> {
-    checked = { token, email: account.email.slice(0, MAX_EMAIL_LENGTH) };
+    checked = { token, email: account.email.slice(0, MAX_EMAIL_LENGTH), userId: account.user_id };
     arrivalsOwner.noteAuth(account);
+    accountListeners.forEach(inBackground);
     const { promise, resolve } = Promise.withResolvers();
     const cancelPatience = clock.after(RIGHTS_PATIENCE_MS, () => resolve(null));
     void rightsKnown.then(() => token === loadToken() && inBackground(() => firstRun.noteAuth(account))).then(resolve);
     return promise.finally(cancelPatience);
+  }
+
+  /** Gives the test whether the person who is signed in now is signed in then, be it anew. */
+  function rememberUser(): () => boolean {
+    const [asked, userId] = [loadToken(), arrivalsOwner.userId()];
+    return () => {
+      const token = loadToken();
+      if (token === null || token === asked) return token !== null;
+      return checked?.token === token && checked.userId === userId;
+    };
   }
 
   const updateSignOut = createUpdateSignOut({
@@ -143,6 +155,9 @@ export function createAccounts(deps: AccountsDeps) {
     /** What the organisations fix has changed. */
     onManagedSettings: (listener: () => unknown): void => void settingsListeners.push(listener),
     onSignedOut: (listener: () => unknown): void => void signOutListeners.push(listener),
+    rememberUser,
+    /** The service has said who is signed in. */
+    onAccount: (listener: () => unknown): void => void accountListeners.push(listener),
     /** Once the program is ready, and with it the key store and the network. */
     start(): void {
       if (authStorage.warmEncryptionKey()) log('[auth] secure-storage key warmed');

@@ -17,9 +17,13 @@ import { makeReader } from './privacy.ts';
 import { releaseEngine } from './video-engine.ts';
 
 const OTHER_LIBRARY = 'This import belongs to another library. Open that library and try again.';
+const OTHER_USER = 'Sign in again with the account that started this import, then try again.';
 const RECORDINGS = { name: 'Screen recordings', extensions: SUPPORTED_EXTENSIONS.map((ending) => ending.slice(1)) };
 
-async function destinationNow({ library, documents, review, gate, capabilities, root }: Core): Promise<Destination> {
+type IsMakerHere = () => boolean;
+
+async function destinationNow(core: Core, isMakerHere: IsMakerHere): Promise<Destination> {
+  const { library, documents, review, gate, capabilities, root } = core;
   const { libraryId } = capabilities();
   const place = root();
   const { rel: folderRel } = await library.activeFolder();
@@ -28,6 +32,7 @@ async function destinationNow({ library, documents, review, gate, capabilities, 
     libraryId && capabilities().libraryId ? capabilities().libraryId === libraryId : root() === place;
   return {
     async refusal() {
+      if (!isMakerHere()) return OTHER_USER;
       const refused = await gate.decide('video-import-start', {});
       return isOpen() ? (refused?.error ?? null) : OTHER_LIBRARY;
     },
@@ -38,11 +43,25 @@ async function destinationNow({ library, documents, review, gate, capabilities, 
   };
 }
 
+/** What somebody's recording shows and says goes out in their name, or not at all. */
+function aiOfMaker({ messages }: Core['ai'], isMakerHere: IsMakerHere): Pick<Core['ai'], 'messages'> {
+  return {
+    messages: {
+      async create(...call) {
+        if (!isMakerHere()) throw new Error(OTHER_USER);
+        return messages.create(...call);
+      },
+    },
+  };
+}
+
 export function wireVideoImport(core: Core, models: Models, engine: VideoEngine) {
-  const { desktop, run, folders, gate, shell, preferences, ai, send } = core;
+  const { accounts, desktop, run, folders, gate, shell, preferences, ai, send } = core;
   const { clock, log } = run;
   const { guardedHandle } = gate;
   const pacer = createPacer({ clock, log });
+  /** Of the import that is shown. */
+  let isMakerHere: IsMakerHere = () => true;
 
   async function prepare(order: ImportOrder): Promise<VideoImport> {
     const { default_author, default_department, working_language } = preferences.getPreferences();
@@ -51,11 +70,13 @@ export function wireVideoImport(core: Core, models: Models, engine: VideoEngine)
       department: default_department ?? '',
       language: working_language || DEFAULT_LANGUAGE,
     };
-    const destination = await destinationNow(core);
+    const isHere = accounts.rememberUser();
+    isMakerHere = isHere;
+    const destination = await destinationNow(core, isHere);
     const { videoToProcedures } = await import('../video/import/pipeline/pipeline.ts');
     return videoToProcedures(order, {
       engine,
-      ai,
+      ai: aiOfMaker(ai, isHere),
       pacer,
       reviewer: reviews.forImport(),
       destination,
@@ -78,6 +99,9 @@ export function wireVideoImport(core: Core, models: Models, engine: VideoEngine)
     privacyDone: jobs.privacyDone,
     makeReader: () => makeReader(core, models),
   });
+
+  // A sign-out alone ends no import: its maker may only have to sign in again.
+  accounts.onAccount(() => isMakerHere() || jobs.forget());
 
   async function pickFile(): Promise<string | null> {
     const owner = shell.mainWindow();

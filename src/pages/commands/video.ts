@@ -71,6 +71,11 @@ export async function reviewVideo(app: App, job: ImportJob): Promise<void> {
   await openArrivalsFor(app, sopsOf(job)[0]?.id);
 }
 
+function importGone(app: App): void {
+  app.stores.video.clear();
+  closeVideoScreen(app);
+}
+
 function jobChanged(app: App, job: ImportJob): void {
   const { video, places, reader } = app.stores;
   const before = video.get().job;
@@ -84,7 +89,7 @@ function jobChanged(app: App, job: ImportJob): void {
 
 export function followVideoImport(app: App): void {
   const { video } = app.stores;
-  app.bridge.onVideoImportProgress((job) => jobChanged(app, job));
+  app.bridge.onVideoImportProgress((job) => (job.state === 'idle' ? importGone(app) : jobChanged(app, job)));
   app.bridge.onVideoImportLive(video.applyLiveEvent);
   void answerOf(app.bridge.videoImportStatus(), 'The video import could not be followed.').then((reply) => {
     // A snapshot that came meanwhile is newer.

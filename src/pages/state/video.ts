@@ -23,18 +23,15 @@ export interface PreviewState {
   reads: Record<number, TimeRange>;
 }
 
+const NOTHING: VideoState = { job: null, isSeen: false, choosingSource: false, heard: [], shots: [] };
+const NO_PREVIEW: PreviewState = { frame: null, reads: {} };
+
 export type VideoStore = ReturnType<typeof createVideoStore>;
 
 export function createVideoStore() {
-  const { set, ...store } = createStore<VideoState>({
-    job: null,
-    isSeen: false,
-    choosingSource: false,
-    heard: [],
-    shots: [],
-  });
+  const { set, ...store } = createStore(NOTHING);
   // A store of its own: previews come four times a second, and only the canvas follows them.
-  const { set: setPreview, ...preview } = createStore<PreviewState>({ frame: null, reads: {} });
+  const { set: setPreview, ...preview } = createStore(NO_PREVIEW);
 
   function showPreview(frame: LivePreview): void {
     const { t, slice, w, h, rgba } = frame;
@@ -65,8 +62,12 @@ export function createVideoStore() {
     setJob(job: ImportJob): void {
       const before = store.get().job;
       const isAnother = before !== null && before.id !== job.id;
-      if (isAnother) setPreview({ frame: null, reads: {} });
+      if (isAnother) setPreview(NO_PREVIEW);
       set({ job, ...(job.state === 'running' && { isSeen: false }), ...(isAnother && { heard: [], shots: [] }) });
+    },
+    clear(): void {
+      set(NOTHING);
+      setPreview(NO_PREVIEW);
     },
     markSeen: () => set({ isSeen: true }),
     setChoosingSource: (choosingSource: boolean) => set({ choosingSource }),

@@ -1,7 +1,7 @@
 // Requests and events of the one video import.
 
 import type { Reply } from '../reply.ts';
-import type { ImportJob, ImportJobState, VideoLiveEvent } from '../video-import.ts';
+import type { ImportJobState, VideoLiveEvent } from '../video-import.ts';
 
 interface Go {
   hint: string;
@@ -27,6 +27,7 @@ export interface VideoImportRequests {
 }
 
 export interface VideoImportEvents {
-  'video-import-progress': ImportJob;
+  /** Idle when the import was somebody else's. */
+  'video-import-progress': ImportJobState;
   'video-import-live': VideoLiveEvent;
 }

@@ -233,3 +233,22 @@ test.each([
   expect((await second.ask('auth-check')).authenticated).toBe(shown);
   expect([...new Set(heard)]).toEqual(shown ? tokens.map((token) => `Bearer ${token}`) : []);
 });
+
+test('whoever signs in again is known as the same person, and nobody else is', async () => {
+  const { run } = await signedIn();
+  await run.ask('auth-check');
+  const isAda = run.accounts.rememberUser();
+  expect(isAda()).toBe(true);
+  await run.ask('auth-logout');
+  expect(isAda()).toBe(false);
+
+  await run.ask('auth-login', ADA);
+  expect(isAda()).toBe(false);
+  await run.ask('auth-check');
+  expect(isAda()).toBe(true);
+
+  await run.ask('auth-signup', { ...ADA, email: 'bo@example.com' });
+  expect(isAda()).toBe(false);
+  await run.ask('auth-check');
+  expect(isAda()).toBe(false);
+});

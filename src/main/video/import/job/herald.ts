@@ -1,12 +1,14 @@
 // Tells the page of an import, and no more often than it can use.
 
 import type { Cancel, Clock } from '../../../../shared/clock.ts';
-import { type ImportJob, jobElapsedMs } from '../../../../shared/video-import.ts';
+import { type ImportJob, type ImportJobState, jobElapsedMs } from '../../../../shared/video-import.ts';
 import type { SendEvent } from '../../../gate/handle.ts';
 import type { PipelineProgress } from '../contract.ts';
 
 const EMIT_EVERY_MS = 250;
 const LIVE_PREVIEW_EVERY_MS = 250;
+
+export const IDLE: ImportJobState = Object.freeze({ state: 'idle', elapsedMs: 0 });
 
 export type Herald = ReturnType<typeof createHerald>;
 
@@ -18,12 +20,14 @@ export function createHerald(send: SendEvent, clock: Clock) {
   let lastPreview = Number.NEGATIVE_INFINITY;
   let owed: Cancel | null = null;
 
-  function now(job: ImportJob): void {
+  function tell(state: ImportJobState): void {
     owed?.();
     owed = null;
     lastSend = clock.elapsed();
-    send('video-import-progress', snapshotOf(job, clock.now()));
+    send('video-import-progress', state);
   }
+
+  const now = (job: ImportJob): void => tell(snapshotOf(job, clock.now()));
 
   /** One that comes too early is made up for: it may be the last before a long wait. */
   function soon(job: ImportJob): void {
@@ -44,5 +48,5 @@ export function createHerald(send: SendEvent, clock: Clock) {
     }
   }
 
-  return { now, soon, live };
+  return { now, soon, live, idle: () => tell(IDLE) };
 }

@@ -96,6 +96,21 @@ for (const [what, reach] of Object.entries(KEPT)) {
   });
 }
 
+test.each([...Object.entries(WAITS), ...Object.entries(KEPT)])(
+  'when somebody else signs in during %s, nothing of the import is left to show, to send or to try again',
+  async (_, reach) => {
+    const rig = await startImportRig();
+    await reach(rig);
+    if (rig.job().state !== 'running') await rig.ended();
+    const sent = rig.asked.length;
+    rig.jobs.forget();
+    expect([rig.jobs.status().state, rig.told().state]).toEqual(['idle', 'idle']);
+    await expect.poll(rig.leftovers).toEqual([]);
+    await Promise.all([rig.clock.advance(60_000), rig.paceClock.advance(60_000)]);
+    expect([rig.asked.length, rig.told().state, (await rig.jobs.retry()).ok]).toEqual([sent, 'idle', false]);
+  },
+);
+
 test('quitting in the middle of a review leaves nothing', async () => {
   const rig = await startImportRig();
   await WAITS['the review']?.(rig);

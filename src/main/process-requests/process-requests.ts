@@ -8,6 +8,7 @@ import { type Failure, failure } from '../../shared/reply.ts';
 import type { GuardedHandle } from '../gate/handle.ts';
 import { diskFiles } from '../kit/files.ts';
 import { isValidDocId } from '../packages/ids.ts';
+import { sentenceForProcess } from '../processes/process-file.ts';
 import { createFinder } from './finding.ts';
 import { createOpener, isOpenToken } from './opening.ts';
 import type { Surroundings } from './surroundings.ts';
@@ -27,7 +28,7 @@ export function createProcessRequests({ guardedHandle, ...given }: Options) {
 
   function failed(error: unknown): Failure {
     around.log(`[process] failed: ${errorMessage(error)}`);
-    return failure(errorMessage(error));
+    return failure(sentenceForProcess(error));
   }
 
   guardedHandle('process-save', (_message, payload) => writer.save(fieldsOf(payload)).catch(failed));

@@ -11,6 +11,7 @@ import {
 } from '../../../test/support/process-room.ts';
 import { SOP_TIME, writeSop } from '../../../test/support/sop-package.ts';
 import { tempFolder } from '../../../test/support/temp-folder.ts';
+import { failWith } from '../../../test/support/watched-files.ts';
 import { addNote, beginProcessEdit, moveStep, removeStep, writeNote } from '../../pages/rules/process/process-edit.ts';
 import { buildProcessSave, formOfProcess, newNoteStep } from '../../pages/rules/process/process-form.ts';
 import type { ProcessPlace } from '../../shared/requests/processes.ts';
@@ -196,4 +197,17 @@ test('without the right, or with a name that leads elsewhere, nothing is written
   for (const channel of ['process-save', ...changes] as const)
     expect(await ask(channel, sent)).toMatchObject({ ok: false });
   expect(contents()).toEqual(before);
+});
+
+test.each([
+  ['ENOSPC', /free space/],
+  ['EIO', /^That couldn’t be done just now \(EIO\)\./],
+])('a disk that fails with %s is told in a sentence without paths', async (code, sentence) => {
+  const { room, ask, processFiles } = await start();
+  room.set.onFileCall = failWith(code, ({ name, file }) => name === 'open' && file.includes('.osproc'));
+  expect(await ask('process-save', { title: 'Week' })).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(sentence),
+  });
+  expect(processFiles()).toEqual([]);
 });

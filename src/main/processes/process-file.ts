@@ -6,6 +6,7 @@ import { type Clock, systemClock } from '../../shared/clock.ts';
 import { errorCode, errorMessage } from '../../shared/errors.ts';
 import type { Process } from '../../shared/process.ts';
 import { failure, type Reply } from '../../shared/reply.ts';
+import { diskSentenceFor } from '../kit/disk-sentences.ts';
 import { diskFiles, type Files } from '../kit/files.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import { isSymlinkAsync } from '../kit/path-confine.ts';
@@ -48,6 +49,15 @@ export async function readProcessFile(file: string): Promise<Reply<{ process: Pr
   }
 }
 
+/** A system's own message names files and is nothing that a person could act on. */
+export function sentenceForProcess(error: unknown): string {
+  const [code, message] = [errorCode(error), errorMessage(error)];
+  const isSystems = message.startsWith(`${code}: `);
+  return (
+    diskSentenceFor(error) ?? (isSystems ? `That couldn’t be done just now (${code}). Try again in a moment.` : message)
+  );
+}
+
 export async function writeProcessFile(file: string, process: Process, options: WriteOptions = {}): Promise<Reply> {
   try {
     const text = serializeProcessForWrite(process);
@@ -55,7 +65,7 @@ export async function writeProcessFile(file: string, process: Process, options: 
     await writeFileSafely(file, text, { what: 'saving the process', ...options });
     return { ok: true };
   } catch (error) {
-    return failure(errorMessage(error));
+    return failure(sentenceForProcess(error));
   }
 }
 

@@ -45,11 +45,11 @@ export function createProposalRequests({ area, library, documents, versions }: S
   async function discard(request: unknown): Promise<Reply> {
     const { token, file, lineageId } = await find(request);
     if (file === null) return failure(PROPOSAL_GONE);
-    const { files, clock } = area();
+    const { trash, clock } = area();
 
     return documents.lineageLocks.run(lineageId ?? token, async () => {
       try {
-        await retryBusy(() => files.unlink(file), { what: 'discarding the version', target: file, clock });
+        await retryBusy(() => trash(file), { what: 'discarding the version', target: file, clock });
       } catch (error) {
         return failure(`Could not discard the version: ${sentenceOf(error)}`);
       }

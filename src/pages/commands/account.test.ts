@@ -1,10 +1,13 @@
 import { describe, expect, test } from 'vitest';
+import { EMAIL } from '../../../test/support/pages/fake-device.ts';
 import { createFakeMain } from '../../../test/support/pages/fake-main.ts';
 import { startedApp } from '../../../test/support/pages/started-app.ts';
 import { silenceConsole } from '../../../test/support/silence-console.ts';
 import { failure } from '../../shared/reply.ts';
+import type { Answer } from '../ui/question.ts';
 import { acceptTerms, signOut, signOutEverywhere } from './account.ts';
-import { selectSop } from './open.ts';
+import { openSop, selectSop } from './open.ts';
+import { postSignInLoad } from './startup.ts';
 
 const OFFLINE = { authenticated: true, state: 'offline_cached', offline: true, offline_reason: 'network' } as const;
 
@@ -68,6 +71,81 @@ describe('signing out', () => {
     expect(gate()).toBe('sign-in');
     expect(app.stores.session.get().signInNotice).toBe('Other devices may still be signed in.');
   });
+});
+
+describe('an edit that is not saved when the sign-in ends', () => {
+  async function signedOutWhileTyping() {
+    const rig = await startedApp();
+    const { app, main, clock, settle } = rig;
+    const { openSop: editor, dialogs } = app.stores;
+    await openSop(app, 'printer');
+    const mend = main.answer('document-save', () => failure('Your role doesn’t let you.'));
+    app.editor.operations(editor.get().openNo).patchDoc({ overview: 'Half a sentence' }, true);
+    main.device.signedIn = false;
+    main.emit('auth-required', {});
+    await clock.advance(3_600_000);
+
+    return {
+      ...rig,
+      overview: () => editor.get().activeDoc?.overview,
+      toast: () => dialogs.get().toast.message,
+      async signIn(id: string) {
+        mend();
+        Object.assign(main.device, { signedIn: true, account: { ...main.device.account, id } });
+        void postSignInLoad(app);
+        await clock.advance(1000);
+      },
+      async answer(given: Answer) {
+        const [question] = dialogs.get().questions;
+        question?.answer(given);
+        await settle();
+        return question?.request.description;
+      },
+    };
+  }
+
+  test('is saved when the same person is back, however late, and nothing is said of a role meanwhile', async () => {
+    const { app, main, toast, signIn, overview } = await signedOutWhileTyping();
+    expect(toast()).toBe('');
+    await signIn('ines');
+    expect([app.stores.openSop.get().docStatus, overview()]).toEqual(['saved', 'Half a sentence']);
+    expect(main.calls('document-save').at(-1)?.[0].data.overview).toBe('Half a sentence');
+    expect(toast()).toBe('Your changes are saved now.');
+  });
+
+  test('is neither shown to somebody else nor saved by them, and waits for its owner', async () => {
+    const { app, main, gate, signIn, answer, overview } = await signedOutWhileTyping();
+    const savesBefore = main.calls('document-save').length;
+    await signIn('bo');
+    expect([gate(), await answer('cancel')]).toEqual(['sign-in', expect.stringContaining(EMAIL)]);
+    expect([gate(), main.device.signedIn, overview()]).toEqual(['sign-in', false, 'Half a sentence']);
+    expect(main.calls('document-save')).toHaveLength(savesBefore);
+    await signIn('ines');
+    expect([gate(), overview(), app.stores.openSop.get().docStatus]).toEqual([null, 'Half a sentence', 'saved']);
+  });
+
+  test('goes when somebody else says so', async () => {
+    const { app, gate, signIn, answer } = await signedOutWhileTyping();
+    await signIn('bo');
+    await answer('confirm');
+    expect([gate(), app.stores.openSop.get().activeId, app.stores.reader.get().nav.entries]).toEqual([null, null, []]);
+    expect(app.stores.library.get().listing).not.toBeNull();
+  });
+});
+
+test('signing out asks about typed text, and leaves none of it to the next person', async () => {
+  const { app, settle, gate } = await startedApp();
+  const { capture, dialogs } = app.stores;
+  capture.setTextValue('First I opened the valve.');
+  for (const given of ['cancel', 'confirm'] as const) {
+    const leaving = signOut(app);
+    await settle();
+    dialogs.get().questions[0]?.answer(given);
+    await leaving;
+    expect([gate(), capture.get().textValue]).toEqual(
+      given === 'cancel' ? [null, 'First I opened the valve.'] : ['sign-in', ''],
+    );
+  }
 });
 
 describe('terms that the account lacks', () => {

@@ -6,10 +6,16 @@ import { AGREEMENT_VERSION, TERMS_VERSION } from '../../shared/terms.ts';
 import { shouldAutoAcceptTerms } from '../rules/gates.ts';
 import { watchStore } from '../state/store.ts';
 import type { App } from './app.ts';
+import { mayAbandonUnbuiltWork } from './capture/ending.ts';
 import { leavePlace } from './leave.ts';
-import { resetLibrary } from './library.ts';
+import { couldLoseWork, forgetWork } from './open-work.ts';
 
 const SESSION_ENDED = 'Your sign-in has ended. Sign in again to go on where you were.';
+const SIGNING_OUT = {
+  description: 'The notes, text and files that you added will be lost. Your screenshots are kept.',
+  confirmLabel: 'Sign out and lose them',
+  cancelLabel: 'Stay signed in',
+};
 const OTHERS_STAY = 'Other devices may still be signed in. Sign in and try again.';
 
 /** Shows the sign-in form. Checks and loads still under way belong to the old sign-in and are dropped. */
@@ -42,11 +48,37 @@ export async function refreshAuth(app: App) {
   if (check && isLatest()) takeAuthCheck(app, check);
 }
 
+/**
+ * To be asked before `check` is taken in. What is open behind the sign-in form is the last user's: somebody else
+ * neither sees it nor saves it in their own name. False when they leave it to its owner, and are signed out again.
+ */
+export async function mayTakeOver(app: App, check: AuthCheckResult): Promise<boolean> {
+  const { lastUser } = app.stores.session.get();
+  if (!lastUser || !check.authenticated || check.offline || check.id === lastUser.id) return true;
+  app.stores.dialogs.cancelQuestions();
+  if (couldLoseWork(app)) {
+    const answer = await app.ask({
+      title: 'Somebody else’s work is still open here',
+      description: `${lastUser.email} has changes that are not saved yet. Only they can save them, after signing in.`,
+      confirmLabel: 'Lose their changes',
+      cancelLabel: 'Leave it to them',
+      danger: true,
+    });
+    if (answer !== 'confirm') {
+      await app.bridge.authLogout().catch(() => {});
+      showSignIn(app, `Sign in as ${lastUser.email} to go on with the work that is open.`, lastUser.email);
+      return false;
+    }
+  }
+  forgetWork(app);
+  return true;
+}
+
 /** `end` answers with what the next sign-in form has to say. It runs once nothing unsaved is left. */
 async function leaveAndSignOut(app: App, end: () => Promise<string | null>) {
-  if (!(await leavePlace(app))) return;
+  if (!(await leavePlace(app)) || !(await mayAbandonUnbuiltWork(app, SIGNING_OUT))) return;
   showSignIn(app, await end());
-  resetLibrary(app);
+  forgetWork(app);
 }
 
 export async function signOut(app: App) {

@@ -9,7 +9,7 @@ import { holdsUnsavedWork } from '../state/open-sop/open-sop.ts';
 import { hasUnsavedProcess } from '../state/process.ts';
 import { watchStore } from '../state/store.ts';
 import type { App } from './app.ts';
-import { holdsUnbuiltWork, watchUnbuiltWork } from './capture/ending.ts';
+import { watchUnbuiltWork } from './capture/ending.ts';
 import {
   beginMove,
   changeTop,
@@ -21,6 +21,7 @@ import {
 } from './leave.ts';
 import { deleteSop, refreshLibrary, refreshUnlessEditing } from './library.ts';
 import { enterEditor, loadSop } from './open.ts';
+import { couldLoseWork } from './open-work.ts';
 
 const REFUSAL_MS = 9000;
 
@@ -114,6 +115,13 @@ export async function deleteWhileEditing(app: App): Promise<boolean> {
   });
 }
 
+/** Its retries may have run out long ago, for want of a folder or of a sign-in that is there again. */
+export function saveWhatFailed({ stores: { openSop }, saver }: App): void {
+  if (openSop.get().docStatus !== 'save-error') return;
+  saver.resetRetries();
+  saver.saveIfDue();
+}
+
 function mayEditOpenSop({ stores }: App): boolean {
   const { activeDoc, isViewOnly } = stores.openSop.get();
   return !isViewOnly && versionEditRight(stores.library.get().rights, activeDoc);
@@ -122,10 +130,7 @@ function mayEditOpenSop({ stores }: App): boolean {
 /** Runs until the returned function is called. */
 export function watchOpenSop(app: App): () => void {
   const { openSop, library, process } = app.stores;
-  const tellUnsaved = () =>
-    app.bridge.setUnsavedState(
-      holdsUnsavedWork(openSop.get()) || hasUnsavedProcess(process.get()) || holdsUnbuiltWork(app),
-    );
+  const tellUnsaved = () => app.bridge.setUnsavedState(couldLoseWork(app));
   // The page may have been loaded anew while the main process still remembers unsaved work.
   tellUnsaved();
   const stops = [
@@ -138,7 +143,8 @@ export function watchOpenSop(app: App): () => void {
       () => {
         // While a sign-in is being renewed no right is known; the edit waits behind the form, and goes on after it.
         const isUnsettled = library.get().capabilities?.reason === 'registration-unsettled';
-        if (!mayEditOpenSop(app) && !isUnsettled) void doneEditing(app);
+        if (mayEditOpenSop(app)) saveWhatFailed(app);
+        else if (!isUnsettled) void doneEditing(app);
       },
     ),
     watchStore(

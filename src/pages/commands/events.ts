@@ -6,7 +6,7 @@ import type { App } from './app.ts';
 import { followBlurs } from './blur/follow.ts';
 import { followCapture } from './capture/follow.ts';
 import { followDuplicates } from './duplicates.ts';
-import { watchOpenSop } from './edit.ts';
+import { saveWhatFailed, watchOpenSop } from './edit.ts';
 import { greetNewUser, showIntro } from './intro.ts';
 import { watchKeepDownloaded } from './keep-downloaded.ts';
 import { quitWithUnsaved } from './leave.ts';
@@ -25,8 +25,7 @@ function libraryChanged(app: App) {
   if (app.stores.session.get().authState !== 'authenticated-verified') return;
   refreshUnlessEditing(app);
   app.stores.reader.reload();
-  // A folder that is back may take the save now, also when its retries ran out long ago.
-  if (app.stores.openSop.get().docStatus === 'save-error') app.saver.saveIfDue();
+  saveWhatFailed(app);
 }
 
 function followMainProcess(app: App) {

@@ -44,8 +44,8 @@ test('a dismissed dialog says nothing, a failure says one sentence, and Export c
     main.answer('export-docx', reply);
     await exportSop(app, VAT, { ...AS_PDF, exportFormat: 'docx' });
   }
-  expect([toasts, app.stores.overlays.get().exporting]).toEqual([
+  expect([toasts, app.stores.overlays.get().exporting.sop]).toEqual([
     ['No room.', 'Word export failed', 'Export failed'],
-    false,
+    undefined,
   ]);
 });

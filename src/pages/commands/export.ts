@@ -1,9 +1,10 @@
 // Exporting an SOP, and showing it in a window of its own. The main process asks where to save; the page only reports.
 
-import type { ExportResult } from '../../shared/export.ts';
+import type { ExportKind, ExportResult } from '../../shared/export.ts';
 import { getLanguage } from '../../shared/languages.ts';
 import type { DocumentView } from '../../shared/sop-view.ts';
 import { type ExportChoices, FORMAT_WORDS } from '../rules/export-choices.ts';
+import { exportNewsOf, GETTING_READY } from '../rules/export-news.ts';
 import type { ExportTarget } from '../state/overlays.ts';
 import type { App } from './app.ts';
 import { settleOpenSop } from './leave.ts';
@@ -55,13 +56,38 @@ async function settled(app: App, target: ExportTarget): Promise<ExportTarget | n
   return { ...target, id: openSop.get().activeId ?? target.id };
 }
 
-export async function exportSop(app: App, asked: ExportTarget, choices: ExportChoices): Promise<void> {
+const newsOf = (app: App, kind: ExportKind) => app.stores.overlays.get().exporting[kind];
+
+/** While `work` runs, its dialog shows how far it is. */
+export async function whileExporting<Result>(app: App, kind: ExportKind, work: () => Promise<Result>): Promise<Result> {
   const { overlays } = app.stores;
-  overlays.close('export');
-  overlays.setExporting(true);
+  overlays.setExporting(kind, GETTING_READY);
+  const stopListening = app.bridge.onExportProgress(({ kind: told, ...progress }) => {
+    if (told === kind && !newsOf(app, kind)?.isEnding) overlays.setExporting(kind, exportNewsOf(progress));
+  });
+  return work().finally(() => {
+    stopListening();
+    overlays.setExporting(kind);
+  });
+}
+
+/** Whatever stood at the chosen place stays. An export that is already written still ends as one. */
+export async function cancelExport(app: App, kind: ExportKind): Promise<void> {
+  const news = newsOf(app, kind);
+  if (news) app.stores.overlays.setExporting(kind, { ...news, isEnding: true });
+  await app.bridge.exportCancel(kind).catch(() => {});
+}
+
+/** The dialog stays until the end, unless it is closed; Export then opens it again. */
+export async function exportSop(app: App, asked: ExportTarget, choices: ExportChoices): Promise<void> {
+  await whileExporting(app, 'sop', () => exportSettled(app, asked, choices));
+  app.stores.overlays.close('export');
+}
+
+async function exportSettled(app: App, asked: ExportTarget, choices: ExportChoices): Promise<void> {
   try {
     const target = await settled(app, asked);
-    if (!target) return;
+    if (!target || newsOf(app, 'sop')?.isEnding) return;
     const reply = await askForExport(app, target, choices);
     if (reply.ok) app.toast(`Exported to ${reply.path}`, RESULT_TOAST_MS);
     else if (!reply.canceled)
@@ -69,8 +95,6 @@ export async function exportSop(app: App, asked: ExportTarget, choices: ExportCh
   } catch (error) {
     console.error('Export failed:', error);
     app.toast('Export failed');
-  } finally {
-    overlays.setExporting(false);
   }
 }
 

@@ -29,9 +29,16 @@ type Move = (nav: ReaderNavStack, closing: { hasContent: HasContent }) => NavRes
 const USUAL_REASON =
   'Ostrel could not write your latest changes to disk — this usually means a cloud sync app (Proton Drive, OneDrive, Dropbox, iCloud) has the file open for a moment.';
 
-const notSavedYet = ({ saver }: App): ConfirmRequest => ({
+const SIGNED_OUT_REASON = 'You are signed out. Sign in again, and your latest changes are saved.';
+
+function whyNotSaved({ saver, stores }: App): string {
+  // The main process would speak of a missing role.
+  return stores.session.get().authState === 'unauthenticated' ? SIGNED_OUT_REASON : (saver.lastError() ?? USUAL_REASON);
+}
+
+const notSavedYet = (app: App): ConfirmRequest => ({
   title: 'Your changes aren’t saved yet',
-  description: `${saver.lastError() ?? USUAL_REASON} Try saving again, or leave and lose these changes.`,
+  description: `${whyNotSaved(app)} Try saving again, or leave and lose these changes.`,
   confirmLabel: 'Leave and lose changes',
   cancelLabel: 'Keep editing',
   extraLabel: 'Try saving again',

@@ -1,6 +1,6 @@
 // From the page's first moment to a library on screen; the same road is taken again after every sign-in.
 
-import { readAgreement, takeAuthCheck } from './account.ts';
+import { mayTakeOver, readAgreement, takeAuthCheck } from './account.ts';
 import type { App } from './app.ts';
 import { refreshLibrary } from './library.ts';
 import { loadSettings } from './settings.ts';
@@ -22,7 +22,7 @@ async function connect(app: App, failureLabel: string) {
   if (!isLatest()) return;
   // A check that fails says nothing about the account, and the main process still guards every request.
   if (!check) session.signedIn(null);
-  else if (!takeAuthCheck(app, check)) return session.endLoading(false);
+  else if (!(await mayTakeOver(app, check)) || !takeAuthCheck(app, check)) return session.endLoading(false);
 
   try {
     await app.bridge.apiHealth();

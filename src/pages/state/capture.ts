@@ -48,6 +48,8 @@ export function createCaptureStore() {
     setTextFiles: (textFiles: readonly File[]) => set({ textFiles }),
     forgetAnchors: () => set({ frameAnchors: {} }),
     setDraftAside: (setAside: AiProcessDraft | null) => set({ setAside }),
+    /** All that lives only in this page. */
+    forgetMaterial: () => set({ textValue: '', textFiles: [], setAside: null }),
 
     sessionRuns(sessionId: string, captureType: CaptureMode, frames: FrameView[] = []) {
       const isSame = sessionId === store.get().sessionId;

@@ -11,6 +11,8 @@ export interface SessionState extends GateFacts {
   /** Something the person must know before signing in. */
   signInNotice: string | null;
   resetToken: string;
+  /** Whoever was signed in last. What is open behind the sign-in form is theirs. */
+  lastUser: Account | null;
 }
 
 export type SessionStore = ReturnType<typeof createSessionStore>;
@@ -25,6 +27,7 @@ export function createSessionStore() {
     signInNotice: null,
     resetShowing: false,
     resetToken: '',
+    lastUser: null,
     eulaAccepted: null,
     deviceTermsVersion: null,
     loading: true,
@@ -33,8 +36,10 @@ export function createSessionStore() {
   return {
     ...store,
     /** Without an account (the service is out of reach) the known one stays. */
-    signedIn: (account: Account | null) =>
-      set({ authState: 'authenticated-verified', user: account ?? store.get().user, signInNotice: null }),
+    signedIn(account: Account | null) {
+      const user = account ?? store.get().user;
+      set({ authState: 'authenticated-verified', user, lastUser: user ?? store.get().lastUser, signInNotice: null });
+    },
     awaitVerification: (unverifiedEmail: string) =>
       set({ ...NOBODY, authState: 'authenticated-unverified', unverifiedEmail, loading: false }),
     signedOut: (signInNotice: string | null, signInEmail: string) =>

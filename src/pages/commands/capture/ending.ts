@@ -122,14 +122,18 @@ export const watchUnbuiltWork = ({ stores: { places, capture } }: App, react: ()
   watchStore(capture, holdsMaterial, react),
 ];
 
-/** Before the window closes. True when nothing would be lost, or the user gives it up. */
-export async function mayAbandonUnbuiltWork(app: App): Promise<boolean> {
+const CLOSING = {
+  description: 'The notes, text and files that you added will be lost. Your screenshots are kept.',
+  confirmLabel: 'Close and lose them',
+  cancelLabel: 'Keep Ostrel open',
+};
+
+/** Before this page's memory goes. True when nothing would be lost, or the user gives it up. */
+export async function mayAbandonUnbuiltWork(app: App, words = CLOSING): Promise<boolean> {
   if (!holdsUnbuiltWork(app)) return true;
   const answer = await app.ask({
     title: app.stores.capture.get().processing ? 'Your SOP is still being built' : 'Your steps aren’t built yet',
-    description: 'The notes, text and files that you added will be lost. Your screenshots are kept.',
-    confirmLabel: 'Close and lose them',
-    cancelLabel: 'Keep Ostrel open',
+    ...words,
     danger: true,
     first: true,
   });

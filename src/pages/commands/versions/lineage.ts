@@ -85,9 +85,12 @@ export async function extractVersion(
 export async function deleteEarlierVersion(
   app: App,
   { token, title }: Sop,
-  { id, version }: HistoryRow,
+  { id, version, missing }: HistoryRow,
 ): Promise<boolean> {
-  const description = `${`Delete version ${version}`.trim()} of “${title}” from this SOP’s history? It goes to ${BIN}. The current version is unaffected and later versions stay linked.`;
+  const whatHappens = missing
+    ? 'Its file isn’t in the library. If it still arrives, it is listed again.'
+    : `It goes to ${BIN}. The current version is unaffected and later versions stay linked.`;
+  const description = `${`Delete version ${version}`.trim()} of “${title}” from this SOP’s history? ${whatHappens}`;
   if (
     !(await confirmed(app, { title: 'Delete this version', description, confirmLabel: 'Delete version', danger: true }))
   )

@@ -37,6 +37,8 @@ export function Gates({ gate }: { gate: Gate | null }) {
     case 'sign-in':
       return (
         <AuthDialog
+          // Another notice is another reason to sign in: what the last attempt left in the form is over.
+          key={signInNotice}
           email={signInEmail}
           onEmailChange={session.rememberEmail}
           notice={signInNotice}

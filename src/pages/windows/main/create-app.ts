@@ -58,7 +58,8 @@ export function createApp(bridge: AppBridge, clock: Clock = systemClock, capture
       openSop: stores.openSop,
       writer: { saveDocument: (...args) => bridge.documentSave(...args), getDocument: (id) => bridge.documentLoad(id) },
       clock,
-      toast: stores.dialogs.toast,
+      // While nobody is signed in nothing can be saved. The form says so, and the save comes after it.
+      toast: (...told) => stores.session.get().authState !== 'unauthenticated' && stores.dialogs.toast(...told),
       writeBlurs: () => writeEditorStepBlurs(app),
       refreshLibrary: () => void refreshLibrary(app),
       scheduleLibraryRefresh: () => scheduleLibraryRefresh(app),

@@ -1,6 +1,7 @@
 // The rows of a draft, and the places between them.
 
 import { Fragment, useEffect, useRef } from 'react';
+import { holdsText } from '../../../commands/capture/ending.ts';
 import { writeUpFromText } from '../../../commands/capture/text-capture.ts';
 import { useApp } from '../../../commands/context.ts';
 import type { AiProcessDraft } from '../../../rules/capture/draft.ts';
@@ -15,6 +16,7 @@ import { useRowDrag } from './use-row-drag.ts';
 
 function NothingStaged() {
   const app = useApp();
+  const isKept = useStore(app.stores.capture, holdsText);
   return (
     <div className="draft-empty">
       <h1>New SOP</h1>
@@ -23,9 +25,9 @@ function NothingStaged() {
         You can also drop files here, or paste a picture.
       </p>
       <p>
-        Is it written down already?{' '}
+        {isKept ? 'The text or files that you handed in are still here.' : 'Is it written down already?'}{' '}
         <Button kind="link" onClick={() => writeUpFromText(app)}>
-          Paste the text
+          {isKept ? 'Go on with them' : 'Paste the text'}
         </Button>
       </p>
     </div>

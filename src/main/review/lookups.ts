@@ -6,7 +6,7 @@ import type { SeenPackage } from '../packages/package-reader.ts';
 import type { Tip } from '../versions/store.ts';
 import { isFresh, readClaim } from './arrivals/claim.ts';
 import { findHeld, firstNote, heldReplacementFor } from './arrivals/held-sops.ts';
-import { listHeld } from './arrivals/listing.ts';
+import { createKnownCards, listHeld } from './arrivals/listing.ts';
 import { writeOwnerName } from './arrivals/markers.ts';
 import { EVERY_OWNER, type OwnerKeys, ownHeldDir } from './arrivals/owner-folders.ts';
 import { findProposalPath } from './proposals/pending-area.ts';
@@ -17,6 +17,7 @@ export type Lookups = ReturnType<typeof createLookups>;
 
 export function createLookups({ area, library, documents, versions, capabilities, owner, reviewerName }: Surroundings) {
   const { index } = library;
+  const known = createKnownCards();
   const scope = () => reviewScope(capabilities());
   const ownHeldKeys = () => owner.keys(capabilities().libraryId);
   const ownReadKeys = () => [...new Set([...ownHeldKeys(), ...owner.legacyKeys()])];
@@ -62,7 +63,8 @@ export function createLookups({ area, library, documents, versions, capabilities
   return {
     ...{ scope, ownHeldKeys, ownReadKeys, visibleKeys, handledBy, currentOf, seeCurrent },
     isVisible: () => scope().see !== 'none',
-    listVisible: () => listHeld(area(), visibleKeys(), index.pathOf),
+    listVisible: () => listHeld(area(), visibleKeys(), index.pathOf, known),
+    listEverybodys: () => listHeld(area(), EVERY_OWNER, index.pathOf, known),
     heldFor: unlessInLibrary((token) => findHeld(area(), visibleKeys(), token)),
     heldByAnybody: unlessInLibrary((token) => findHeld(area(), EVERY_OWNER, token)),
     doneFor: unlessInLibrary((token) => firstNote(area(), visibleKeys(), token)),

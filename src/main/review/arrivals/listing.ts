@@ -4,10 +4,12 @@ import path from 'node:path';
 import type { Step, StoredManifest } from '../../../shared/manifest.ts';
 import { fieldsOf, listOf, textOr, textOrNull } from '../../../shared/plain.ts';
 import type { ArrivalItem, HeldFolder } from '../../../shared/requests/review.ts';
+import { createLruCache } from '../../kit/lru-cache.ts';
 import { sideBySide } from '../../kit/side-by-side.ts';
 import { isValidDocId, stemOfPackage } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { resolveStepFramePaths, stepImageSources } from '../../packages/step-image.ts';
+import { type StatSignature, signatureChanged, statSignature } from '../../storage/cloud/package-integrity.ts';
 import { hasSameContent } from '../../versions/commit/version-fields.ts';
 import { heldChangeKind } from '../changes/change-record.ts';
 import type { Area } from '../surroundings.ts';
@@ -58,22 +60,62 @@ async function isAsApproved({ packages }: Area, held: SeenPackage, inLibrary: st
   return live.manifest.updated_at === held.manifest.updated_at || (isVersion && hasSameContent(held, live));
 }
 
+type CardFacts = ReturnType<typeof heldSummary> & Partial<ArrivalItem> & { mtimeMs: number };
+
 /** Null for a package that gets no card. */
-async function cardFacts(area: Area, seen: SeenPackage, libraryPath: LibraryPath) {
-  const { file, manifest } = seen;
+function factsOf({ file, manifest, signature }: SeenPackage): CardFacts | null {
   const change = changeFacts(manifest);
   if (!isNamedRightly(file, manifest) || !(change || isHoldable(manifest, manifest.id))) return null;
-  const facts = { ...heldSummary(manifest), ...change, mtimeMs: seen.signature.mtimeMs };
-
-  const stem = stemOfPackage(file);
-  const inLibrary = stem === manifest.id ? libraryPath(stem) : null;
-  if (inLibrary !== null && (await isAsApproved(area, seen, inLibrary))) return null;
-  // The id now names the library's SOP; what the maker wrote since can only be reached as a copy.
-  const copy = inLibrary === null ? heldCopyOf(stem, manifest) : { token: copyToken(stem), label: 'Copy' };
-  return copy ? { ...facts, id: copy.token, docId: facts.id, copy: true as const, copyLabel: copy.label } : facts;
+  return { ...heldSummary(manifest), ...change, mtimeMs: signature.mtimeMs };
 }
 
-async function listFolder(area: Area, { owner, dir }: OwnerFolder, libraryPath: LibraryPath): Promise<ArrivalItem[]> {
+/** What the packages said when they were last read. One whose time and size are unchanged costs one stat. */
+export type KnownCards = ReturnType<typeof createKnownCards>;
+
+export const createKnownCards = () =>
+  createLruCache<string, { signature: StatSignature; facts: CardFacts | null }>({
+    maxEntries: 5000,
+    sizeOf: ({ facts }) => JSON.stringify(facts).length,
+  });
+
+async function readFacts({ packages }: Area, file: string, known: KnownCards): Promise<CardFacts | null> {
+  const before = known.get(file);
+  if (before && !signatureChanged(before.signature, await statSignature(file))) return before.facts;
+  const seen = await packages.seePackage(file).catch(() => null);
+  if (!seen) return null;
+  const facts = factsOf(seen);
+  known.set(file, { signature: seen.signature, facts });
+  return facts;
+}
+
+/** The id is in the library already: it now names that SOP, and what the maker wrote since is a copy. */
+async function copyOfApproved(area: Area, file: string, facts: CardFacts, inLibrary: string) {
+  const seen = await area.packages.seePackage(file).catch(() => null);
+  if (!seen || (await isAsApproved(area, seen, inLibrary))) return null;
+  return asCopy(facts, { token: copyToken(stemOfPackage(file)), label: 'Copy' });
+}
+
+const asCopy = (facts: CardFacts, { token, label }: { token: string; label: string }): CardFacts => ({
+  ...facts,
+  ...{ id: token, docId: facts.id, copy: true, copyLabel: label },
+});
+
+async function cardFacts(area: Area, file: string, libraryPath: LibraryPath, known: KnownCards) {
+  const facts = await readFacts(area, file, known);
+  if (!facts) return null;
+  const stem = stemOfPackage(file);
+  const copy = heldCopyOf(stem, facts);
+  if (copy) return asCopy(facts, copy);
+  const inLibrary = libraryPath(stem);
+  return inLibrary === null ? facts : copyOfApproved(area, file, facts, inLibrary);
+}
+
+async function listFolder(
+  area: Area,
+  { owner, dir }: OwnerFolder,
+  libraryPath: LibraryPath,
+  known: KnownCards,
+): Promise<ArrivalItem[]> {
   const entries = await area.files.readdir(dir, { withFileTypes: true }).catch(() => []);
   const names = new Set(entries.map(({ name }) => name));
   const madeBy = await readOwnerName(area, dir);
@@ -87,8 +129,7 @@ async function listFolder(area: Area, { owner, dir }: OwnerFolder, libraryPath: 
   }
 
   async function itemOf(name: string): Promise<ArrivalItem[]> {
-    const seen = await area.packages.seePackage(path.join(dir, name)).catch(() => null);
-    const facts = seen && (await cardFacts(area, seen, libraryPath));
+    const facts = await cardFacts(area, path.join(dir, name), libraryPath, known);
     if (!facts) return [];
     const waiting = names.has(facts.id + MARKER_ENDINGS.waiting) && (await readWaiting(area, { dir, id: facts.id }));
     const folder = !facts.kind && (await folderOf(facts.docId ?? facts.id));
@@ -103,10 +144,16 @@ export const newestFirst = (a: { createdAt: string | null }, b: { createdAt: str
   (b.createdAt ?? '').localeCompare(a.createdAt ?? '');
 
 /** Throws when the library cannot be read: an unplugged drive must not look as if nothing waited. */
-export async function listHeld(area: Area, keys: OwnerKeys, libraryPath: LibraryPath): Promise<ArrivalItem[]> {
+export async function listHeld(
+  area: Area,
+  keys: OwnerKeys,
+  libraryPath: LibraryPath,
+  known: KnownCards,
+): Promise<ArrivalItem[]> {
   const byId = new Map<string, ArrivalItem>();
   for (const folder of await ownerDirs(area, keys)) {
-    for (const item of await listFolder(area, folder, libraryPath)) if (!byId.has(item.id)) byId.set(item.id, item);
+    for (const item of await listFolder(area, folder, libraryPath, known))
+      if (!byId.has(item.id)) byId.set(item.id, item);
   }
   return [...byId.values()].sort(newestFirst);
 }

@@ -11,9 +11,7 @@ import { docIdOrNull } from '../../packages/ids.ts';
 import { manifestOrNull, wordedOr } from '../../versions/store.ts';
 import { type Claim, readClaim } from '../arrivals/claim.ts';
 import type { HeldPackage } from '../arrivals/held-sops.ts';
-import { listHeld } from '../arrivals/listing.ts';
 import { readDone } from '../arrivals/markers.ts';
-import { EVERY_OWNER } from '../arrivals/owner-folders.ts';
 import { dropFromHeldProcesses, listHeldProcesses } from '../groups/held-processes.ts';
 import type { Lookups } from '../lookups.ts';
 import { already } from '../replies.ts';
@@ -63,7 +61,7 @@ export function createDiscarder({ area, library, documents }: Surroundings, look
     const processes = await listHeldProcesses(area(), lookups.visibleKeys());
     if (!processes.some(({ members }) => members.includes(lineageId))) return;
     if (index.siblingsOf(lineageId).length > 0 || index.pathOf(lineageId) !== null) return;
-    const stillHeld = await listHeld(area(), EVERY_OWNER, index.pathOf);
+    const stillHeld = await lookups.listEverybodys();
     if (stillHeld.some((item) => !item.kind && item.lineageId === lineageId)) return;
     await dropFromHeldProcesses(area(), lookups.visibleKeys(), [lineageId]);
   }

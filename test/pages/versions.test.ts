@@ -22,6 +22,7 @@ const row = (id: string, version: string, more: Partial<HistoryRow>): HistoryRow
 test('each row offers what can be done with its version, and the rail stays folded once it was', async () => {
   const versions = [
     row('unknown', '', { syncing: true }),
+    row('gone', '1.0', { syncing: true, historyCached: true, missing: true }),
     row('cached', '1.1', { syncing: true, historyCached: true, change: 'Added the hose.' }),
     row('merged', '1.2', {
       version_kind: 'incremental',
@@ -42,10 +43,11 @@ test('each row offers what can be done with its version, and the rail stays fold
   const rail = page.getByRole('region', { name: 'Versions' });
   const offers = (name: string) => rail.getByRole('listitem', { name }).getByRole('button').allTextContents();
   await rail.getByText('Added the hose.').waitFor();
-  expect(await Promise.all(['v2.0', 'v1.2', 'v1.1', 'Earlier version'].map(offers))).toEqual([
+  expect(await Promise.all(['v2.0', 'v1.2', 'v1.1', 'v1.0', 'Earlier version'].map(offers))).toEqual([
     ['Viewing', 'Extract', 'Delete current'],
     ['View', 'Make current', 'Unmerge', 'Delete'],
     ['Download'],
+    ['Remove'],
     ['Download'],
   ]);
   await button(page, 'Download').first().click();

@@ -126,7 +126,8 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, event
     pruneDuplicateRecords: async (lineageId) =>
       set.duplicates?.pruneLineage(lineageId) ?? { verdicts: 0, crossrefs: 0, explains: 0 },
     onNewSop: (pkg) => versions.recordNewSop(pkg),
-    onSopDeleted: async (lineageId) => eventLog?.().record('doc-deleted', { lineageId }),
+    onSopDeleted: (lineageId) =>
+      Promise.all([eventLog?.().record('doc-deleted', { lineageId }), versions.beforeHistoryGoes(lineageId)]),
     onBlurred: async (lineageId) => lineageId && set.duplicates?.dropExplanations(lineageId),
     saveOpinion: shadow?.saveOpinion,
     scheduleFingerprint: (pkg) => void fingerprinted.push(pkg),

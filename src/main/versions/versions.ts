@@ -90,6 +90,7 @@ export function createVersions({
     finishLeftPlans: plans.finishAll,
     drift: createDriftWatch(around),
     settleLateSync: lateSync.sweep,
+    beforeHistoryGoes: lateSync.beforeHistoryGoes,
     backfillHistory: (tipManifest: StoredManifest, tipPath: string) =>
       backfillTipHistoryIfComplete(store(), { tipManifest, tipPath }),
     currentVersion: async (opened: Tip, siblings: Siblings) =>

@@ -164,7 +164,8 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
     looseOpenPath: (token) => shell.looseOpenPath(token),
     decide: gate.decide,
     onNewSop: (pkg) => versions.recordNewSop(pkg),
-    onSopDeleted: (lineageId) => record('doc-deleted', { lineageId }),
+    onSopDeleted: (lineageId) =>
+      Promise.all([record('doc-deleted', { lineageId }), versions.beforeHistoryGoes(lineageId)]),
     onBlurred: (lineageId) =>
       Promise.allSettled([pictures.clearCache(), lineageId && later.duplicates().dropExplanations(lineageId)]),
     saveOpinion: shadow?.saveOpinion,

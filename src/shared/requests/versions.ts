@@ -25,6 +25,8 @@ export interface HistoryRow {
   /** Its file is not on this computer. */
   syncing?: true;
   historyCached?: true;
+  /** Nor is there a placeholder for it: it is still on its way, or was deleted. */
+  missing?: true;
   change?: string;
   version_kind?: string;
   modified_by?: string;

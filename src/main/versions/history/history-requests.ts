@@ -42,6 +42,7 @@ export function createHistory(
     const layers = normalizeMergeLayers(tipManifest, nodes, lineageId);
     const ordered = orderLineage(composeHistoryNodes(nodes, tipManifest.version_history));
     const rows = healDisplayVersions(attachChangelogToNodes(ordered, logWithNotes(tipManifest)));
+    const isHere = new Set(nodes.map(({ id }) => id));
     return {
       ok: true,
       lineageId,
@@ -49,7 +50,9 @@ export function createHistory(
       altVersionExists: current.altVersionExists,
       skippedSyncing,
       dropped,
-      versions: rows.map((row) => withMergeOrigin(row, layers, lineageId)),
+      versions: rows.map((row) =>
+        isHere.has(row.id) ? withMergeOrigin(row, layers, lineageId) : { ...row, missing: true },
+      ),
       isMerged: layers.length > 0,
       mergeDepth: layers.length,
       nextUnmergeTitle: textOr(layers.at(-1)?.consumed_title),

@@ -120,3 +120,20 @@ test.each<[string, (scene: Awaited<ReturnType<typeof twoSops>>) => Promise<unkno
   expect(texts).toEqual(await textsBelow(ann.room.root));
   expect(await textsBelow(bo.room.root)).toEqual(texts);
 });
+
+test('an SOP that a colleague edited while it was deleted gets its earlier versions back', async () => {
+  const { ann, bo, sync, settle } = await twoOffices();
+  const id = await ann.add('guide', 'first');
+  const [v1 = '', v2 = ''] = await ann.grow(id, 'second', 'third');
+  await sync();
+  done(await ann.ask('document-delete', v2));
+  await bo.edit(v2, { steps: stepsSaying('edited') });
+  await sync();
+  expect((await bo.history(v2)).versions.map(({ missing }) => missing)).toEqual([true, true, undefined]);
+
+  done(await bo.ask('version-delete', { token: v2, versionId: v1 }));
+  expect((await bo.history(v2)).versions.map(({ parent_version_id }) => parent_version_id)).toEqual([null, id]);
+  await sync();
+  await settle();
+  for (const office of [ann, bo]) expect(await office.chains()).toEqual([['1.0 first', '1.2 edited']]);
+});

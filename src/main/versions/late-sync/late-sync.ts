@@ -5,12 +5,14 @@ import { errorMessage } from '../../../shared/errors.ts';
 import { readArchive } from '../../library/listing/version-archive.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { settleCrossedMerge, sharingVersions } from './crossed-merges.ts';
+import { createDeletedHistories } from './deleted-histories.ts';
 import { settleStray } from './stray-versions.ts';
 
 export type LateSync = ReturnType<typeof createLateSync>;
 
-export function createLateSync({ library, documents, capabilities, store, log }: Surroundings) {
+export function createLateSync({ library, documents, capabilities, userDataDir, store, log }: Surroundings) {
   const { index } = library;
+  const deleted = createDeletedHistories({ store, userDataDir });
   const say = (lineageId: string, line: string) => log(`[late-sync] ${lineageId}: ${line}`);
 
   /** The caller holds the lineage's lock. */
@@ -44,10 +46,30 @@ export function createLateSync({ library, documents, capabilities, store, log }:
     return settled === true;
   }
 
+  /** Never fails: a deletion is not held up by this. */
+  function beforeHistoryGoes(lineageId: string): Promise<void> {
+    return deleted
+      .keep(lineageId)
+      .catch((error: unknown) => say(lineageId, `its versions could not be kept (${errorMessage(error)})`));
+  }
+
+  async function returnHistories(): Promise<void> {
+    for (const lineageId of await deleted.kept()) {
+      if (index.siblingsOf(lineageId).length === 0) continue;
+      const putBack = () => deleted.putBack(lineageId, index.siblingsOf(lineageId));
+      await documents.lineageLocks.run(lineageId, putBack).then(
+        (count) =>
+          count > 0 && say(lineageId, `the SOP is back after its deletion, and so are ${count} of its versions`),
+        (error: unknown) => say(lineageId, `its versions could not be put back yet (${errorMessage(error)})`),
+      );
+    }
+  }
+
   /** Part of the background sweep. Never fails. */
   async function sweep(): Promise<void> {
     if (!capabilities().can.replaceTip) return;
     try {
+      await returnHistories();
       const lineageIds = index.lineageIds();
       const { archive, strays } = await look(lineageIds);
       for (const [lineageId, files] of strays)
@@ -66,5 +88,5 @@ export function createLateSync({ library, documents, capabilities, store, log }:
     }
   }
 
-  return { beforeMerge, sweep };
+  return { beforeMerge, beforeHistoryGoes, sweep };
 }

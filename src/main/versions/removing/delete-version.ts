@@ -3,6 +3,7 @@
 
 import path from 'node:path';
 import type { StoredManifest } from '../../../shared/manifest.ts';
+import { textOrNull } from '../../../shared/plain.ts';
 import type { Reply } from '../../../shared/reply.ts';
 import type { PriorDeleted } from '../../../shared/requests/versions.ts';
 import { retryBusy } from '../../kit/busy-retry.ts';
@@ -10,7 +11,7 @@ import { endedAs, note, noted, tidying, traced } from '../../kit/plan-trace.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import type { Source } from '../../packages/package-writer.ts';
 import { entriesOf } from '../changes/change-log.ts';
-import { deriveTip, edgesOf, type LineageNode } from '../lineage/nodes.ts';
+import { deriveTip, edgesOf, type LineageNode, placeholderNode } from '../lineage/nodes.ts';
 import { archivedFileOf, type Lineage, readLineageVersions, type Siblings, UNLISTED } from '../lineage/read-lineage.ts';
 import {
   type Outcome,
@@ -81,6 +82,7 @@ async function closeTipOver(store: Store, job: VersionDeletion, target: LineageN
 }
 
 async function dispose(store: Store, { disposal }: VersionDeletion, file: string): Promise<Refusal | null> {
+  if (file === '') return null;
   try {
     if ('trash' in disposal) await noted('bin', () => recycleVersion(store, disposal.trash, file));
     else await noted('unlink', () => removeSeen(store, disposal.copied));
@@ -118,6 +120,12 @@ async function unlinkAndRemove(
   return failed;
 }
 
+/** A version that the tip names and whose file is in no archive, as after a deletion that met an edit. */
+function missingVersion({ version_history }: StoredManifest, versionId: string): LineageNode | undefined {
+  const entry = entriesOf(version_history).find((one) => one.version_id === versionId);
+  return entry && { ...placeholderNode(versionId), parent_version_id: textOrNull(entry.parent_version_id) };
+}
+
 async function deletePrior(store: Store, job: VersionDeletion): Promise<Outcome<PriorDeleted>> {
   const { versionId, tipManifest, siblings } = job;
   if (!isValidDocId(versionId)) return refuse('invalid-id', 'Invalid version id.');
@@ -127,10 +135,11 @@ async function deletePrior(store: Store, job: VersionDeletion): Promise<Outcome<
 
   const lineage = await readLineageVersions(store, job, siblings);
   if (lineage.unlisted) return UNLISTED;
-  const target = lineage.nodes.find(({ id }) => id === versionId);
+  const target = lineage.nodes.find(({ id }) => id === versionId) ?? missingVersion(tipManifest, versionId);
   if (!target) return refuse('gone', 'That version no longer exists.');
   if (target === deriveTip(lineage.nodes).tip) return IS_CURRENT;
-  if (!target.archived || target.syncing) return refuse('unsafe', 'That version could not be located safely.');
+  if (!target.archived || (target.syncing && target.path !== ''))
+    return refuse('unsafe', 'That version could not be located safely.');
 
   const failed = await unlinkAndRemove(store, job, target, lineage);
   if (failed) return failed;

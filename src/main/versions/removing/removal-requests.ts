@@ -22,6 +22,8 @@ export type Removals = ReturnType<typeof createRemovals>;
 
 const VIEW_ONLY = 'This SOP is open in view-only mode.';
 const ONLY_VERSION = 'This is the only version — there’s no earlier version to restore. Delete the whole SOP instead.';
+const PARENT_MISSING =
+  'The version before this one isn’t in the library, so it can’t take its place. Delete it from the history first, or delete the whole SOP.';
 
 /** What closing the chain over a version may change in the tip. */
 const STAMPED = [...TIP_LISTS, ...Object.keys(NEVER_MERGED), 'parent_version_id'];
@@ -88,8 +90,9 @@ export function createRemovals({ documents, library, trash, store }: Surrounding
     return access.onCurrent(token, 'version-delete', async (tip) => {
       if (!isValidDocId(tip.manifest.parent_version_id)) return failure(ONLY_VERSION);
       const parent = archivedFileOf(store(), tip.manifest, tip.manifest.parent_version_id);
-      const downloaded = parent === null ? null : await download(parent);
-      return downloaded && !downloaded.ok ? downloaded : deleteTip(token, tip);
+      if (parent === null) return failure(PARENT_MISSING);
+      const downloaded = await download(parent);
+      return downloaded.ok ? deleteTip(token, tip) : downloaded;
     });
   }
 

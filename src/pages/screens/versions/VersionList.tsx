@@ -62,6 +62,14 @@ export function VersionList(props: VersionListProps) {
   );
 }
 
+const MISSING =
+  'Its file isn’t in the library. It may still be on its way, or was deleted on another computer together with the SOP.';
+
+function cloudLabel({ missing }: HistoryRow, isDownloading: boolean): string {
+  if (isDownloading) return 'Downloading…';
+  return missing ? 'Not here' : 'In cloud';
+}
+
 function VersionRow(props: RowProps) {
   const { token, row, rows, versions, editing, isCurrent, isShowing } = props;
   const app = useApp();
@@ -77,7 +85,7 @@ function VersionRow(props: RowProps) {
         <b className={isKnown ? 'figure' : undefined}>{label}</b>
         {isKnown && <span className="faint">{kindLabel(row, isFirst)}</span>}
         {isCurrent && <Chip>Current</Chip>}
-        {row.syncing && <Chip>{isDownloading ? 'Downloading…' : 'In cloud'}</Chip>}
+        {row.syncing && <Chip>{cloudLabel(row, isDownloading)}</Chip>}
       </div>
       {isKnown ? (
         <>
@@ -89,16 +97,19 @@ function VersionRow(props: RowProps) {
             editable={editing && rights.restructure && !row.syncing}
           />
           <p className="version-meta faint">{meta}</p>
+          {row.missing && <p className="muted">{MISSING}</p>}
         </>
       ) : (
         <p className="muted">Still in your cloud storage — download it to view or restore.</p>
       )}
       <div className="version-actions">
-        {row.syncing ? (
+        {row.missing && !editing && <Removal {...props} label="Remove" title="Take this version out of the history" />}
+        {row.syncing && !row.missing && (
           <Action disabled={isDownloading} onClick={() => viewVersion(app, token, row)}>
             {isDownloading ? 'Downloading…' : 'Download'}
           </Action>
-        ) : (
+        )}
+        {!row.syncing && (
           <>
             <Action
               disabled={isShowing || editing}
@@ -115,7 +126,23 @@ function VersionRow(props: RowProps) {
   );
 }
 
-function Changes({ token, doc, row, rows, versions, outdated, isCurrent }: RowProps) {
+function Removal({ token, doc, row, versions, outdated, label, title }: RowProps & { label: string; title: string }) {
+  const app = useApp();
+  if (!useLibraryRights().remove) return null;
+  return (
+    <Action
+      className="version-danger"
+      disabled={versions.busy || outdated}
+      title={title}
+      onClick={() => deleteEarlierVersion(app, { token, title: doc?.title ?? row.title }, row)}
+    >
+      {label}
+    </Action>
+  );
+}
+
+function Changes(props: RowProps) {
+  const { token, doc, row, rows, versions, outdated, isCurrent } = props;
   const app = useApp();
   const { restructure, remove } = useLibraryRights();
   const sop = { token, title: doc?.title ?? row.title };
@@ -143,16 +170,7 @@ function Changes({ token, doc, row, rows, versions, outdated, isCurrent }: RowPr
           {extract.label}
         </Action>
       )}
-      {remove && !isCurrent && (
-        <Action
-          className="version-danger"
-          disabled={disabled}
-          title="Permanently delete this version from the history"
-          onClick={() => deleteEarlierVersion(app, sop, row)}
-        >
-          Delete
-        </Action>
-      )}
+      {!isCurrent && <Removal {...props} label="Delete" title="Permanently delete this version from the history" />}
       {remove && isCurrent && row.parent_version_id && (
         <Action
           className="version-danger"

@@ -27,7 +27,6 @@ function panelOn(page: Page) {
       await screen.says(name);
     },
     async reprocess() {
-      await screen.button('Capture').click();
       await screen.button('Reprocess').click();
       await page
         .getByRole('dialog')
@@ -77,13 +76,19 @@ test('a note, a Word file and a picture become one SOP; a PDF goes in before ste
 
   const file = path.join(computer.library, sopNamesIn(computer.library)[0] ?? '');
   const bytes = readFileSync(file);
+  await button('Capture').click();
   await reprocess();
   await shows('Reprocessing needs an AI key.');
   expect([readFileSync(file).equals(bytes), program.faults]).toEqual([true, []]);
 });
 
-test('with a model, Reprocess writes a new version from the photos', async () => {
-  const model = await startScriptedModel(() => says({ steps: [{ instruction: 'Close the red valve.' }] }));
+test('with a model, Reprocess writes a new version from the photos, unless it is canceled', async () => {
+  const asked = Promise.withResolvers<void>();
+  const model = await startScriptedModel(async ({ closed }, at) => {
+    asked.resolve();
+    if (at === 0) await closed;
+    return says({ steps: [{ instruction: 'Close the red valve.' }] });
+  });
   const library = tempFolder();
   const file = path.join(library, 'vat.ostrel');
   await writeSop(file, {
@@ -92,9 +97,16 @@ test('with a model, Reprocess writes a new version from the photos', async () =>
   });
   const service = await startTestService({ model: model.setting });
   const { page } = await startSignedIn(await newComputer({ library, service }));
-  const { edit, reprocess, says: shows, field, colourOf } = panelOn(page);
+  const { button, edit, reprocess, says: shows, field, colourOf } = panelOn(page);
 
   await edit('Clean the vat');
+  await button('Capture').click();
+  await reprocess();
+  const waiting = page.getByRole('dialog', { name: 'Building your SOP' });
+  await asked.promise;
+  await waiting.getByRole('button', { name: 'Cancel' }).click();
+  await shows('Canceled. What you added is still here.');
+  expect(await everyTextIn(library)).toEqual([['Valve', 'Wait']]);
   await reprocess();
   await shows('Reprocessed — saved as version 1.1');
   await field('Title').waitFor();

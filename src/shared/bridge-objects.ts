@@ -89,6 +89,7 @@ export function createCaptureBridge(kit: BridgeKit) {
     onCaptureFrame: carries('capture-frame'),
     onSessionStarted: carries('session-started'),
     onSessionStopped: carries('session-stopped'),
+    onShortcutFailed: carries('shortcut-failed'),
   };
 }
 

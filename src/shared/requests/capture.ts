@@ -83,4 +83,6 @@ export interface CaptureEvents {
   'capture-frame': CaptureFrameEvent;
   'session-started': { session_id: string; mode: CaptureMode };
   'session-stopped': Record<string, never>;
+  /** What a shortcut was to do did not happen, and the sentence says why. */
+  'shortcut-failed': Failure;
 }

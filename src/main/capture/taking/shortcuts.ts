@@ -19,6 +19,8 @@ export interface ShortcutDeps {
   isSessionActive(): boolean;
   onCapture(): void;
   onStartSession(): void;
+  /** A session has begun without one of its keys. Called once in a run of the program. */
+  onRefused(): void;
   log: LogLine;
 }
 
@@ -37,12 +39,14 @@ export function createShortcuts({
   isSessionActive,
   onCapture,
   onStartSession,
+  onRefused,
   log,
 }: ShortcutDeps) {
   const turns = createLocks();
   const inTurn = <Result>(work: () => Promise<Result>) => turns.run('keys', work);
   let changedPair: Shortcuts | undefined;
   let isStarted = false;
+  let hasToldRefusal = false;
   /** Null while the pair is not wanted; a key that another program has is not among them. */
   let held: string[] | null = null;
 
@@ -66,8 +70,12 @@ export function createShortcuts({
   }
 
   async function follow(): Promise<void> {
-    if (!isStarted || !isSessionActive()) await letGo();
-    else if (held === null) await hold(changedPair ?? storedPair(preferences()));
+    if (!isStarted || !isSessionActive()) return letGo();
+    if (held !== null) return;
+    const refused = await hold(changedPair ?? storedPair(preferences()));
+    if (refused === undefined || hasToldRefusal) return;
+    hasToldRefusal = true;
+    onRefused();
   }
 
   /** Tries the new keys, and keeps hold of them only while a session runs. */

@@ -66,6 +66,24 @@ test('a helper that is late or dies costs one screenshot, and what it says after
   expect([rig.screen.started, rig.files().length]).toEqual([3, 2]);
 });
 
+test('whoever presses a key is told when nothing came of it, and once that another program has the key', async () => {
+  const rig = await startCapture();
+  const told = () => rig.events.filter(([name]) => name === 'shortcut-failed').map(([, failed]) => failed);
+  rig.keys.taken.add('Control+L');
+  await rig.session();
+  await rig.ask('stop-session');
+  await rig.session();
+  await expect.poll(rig.keys.held).toContain('Control+D');
+  expect(told()).toEqual([{ ok: false, error: expect.stringContaining('Another program uses') }]);
+
+  rig.screen.before = (command, helper) => command === 'grab' && new Promise(helper.kill);
+  await rig.clock.advance(350);
+  rig.keys.press('Control+D');
+  rig.keys.press('Control+D');
+  await expect.poll(() => told().slice(1)).toEqual([NOT_TAKEN]);
+  expect(rig.window.visible).toBe(true);
+});
+
 test('the capture keys are held exactly while a session runs, and give the focus back', async () => {
   const { keys, ask, notes, screen } = await startCapture();
   await expect.poll(keys.held).toEqual([SESSION_KEY]);

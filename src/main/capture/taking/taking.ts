@@ -2,12 +2,19 @@
 
 import type { Desktop, DeskWindow } from '../../../desktop/desktop.ts';
 import { errorMessage } from '../../../shared/errors.ts';
+import { type Failure, failure } from '../../../shared/reply.ts';
 import type { GuardedHandle } from '../../gate/handle.ts';
+import { diskSentenceFor } from '../../kit/disk-sentences.ts';
 import { createGrabber } from '../grabber/grabber.ts';
 import type { Sessions } from '../session/sessions.ts';
 import { createShortcuts } from './shortcuts.ts';
 import { createScreenshots, type ScreenshotDeps } from './take-screenshot.ts';
 import { createTriggers } from './triggers.ts';
+
+const NOT_STARTED = 'The capture session couldn’t be started. Try again.';
+const KEYS_TAKEN = failure(
+  'Another program uses one of your screenshot keys. Use the button, or choose other keys in Settings.',
+);
 
 export interface TakingDeps extends Omit<ScreenshotDeps, 'grabber'> {
   desktop: Desktop;
@@ -28,11 +35,17 @@ export function createTaking(deps: TakingDeps) {
     return { displays, own: { name: desktop.life.name, pid: desktop.windows.ownerPid } };
   }
 
+  function tellFailure(told: Failure): void {
+    deps.send('shortcut-failed', told);
+    deps.mainWindow()?.show();
+  }
+
   function onStartSession(): void {
     try {
       sessions.startSession(triggers.currentMode(), 'new');
     } catch (error) {
       log(`[capture] Failed to start session: ${errorMessage(error)}`);
+      tellFailure(failure(diskSentenceFor(error) ?? NOT_STARTED));
     }
   }
 
@@ -42,6 +55,7 @@ export function createTaking(deps: TakingDeps) {
     access,
     grabber,
     takeScreenshot: createScreenshots({ ...deps, grabber }),
+    tellFailure,
   });
   const shortcuts = createShortcuts({
     ...deps,
@@ -49,7 +63,8 @@ export function createTaking(deps: TakingDeps) {
     access,
     isSessionActive,
     onStartSession,
-    onCapture: triggers.byShortcut,
+    onCapture: () => void triggers.byShortcut(),
+    onRefused: () => deps.send('shortcut-failed', KEYS_TAKEN),
   });
   triggers.registerRequests(deps.handleAtOnce);
 

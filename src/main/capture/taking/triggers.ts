@@ -13,6 +13,9 @@ const CAPTURE_DEBOUNCE_MS = 350;
 /** Until the window manager reports the window gone, and then for its animation and for the others to repaint. */
 const HIDING = Object.freeze({ looks: 60, lookMs: 25, afterKeyMs: 200, afterClickMs: 300 });
 
+/** Of a key that was pressed twice, or just after its session has ended. */
+const NO_SESSION = failure('no_active_session');
+const IN_FLIGHT = failure('capture_in_flight');
 const NEEDS_X11 = 'Screenshots need an X11 session. Take one with your system’s own tool and paste it here.';
 const NOT_TAKEN = 'The screenshot couldn’t be taken. Try again.';
 
@@ -20,6 +23,8 @@ export interface TriggerDeps extends Pick<ScreenshotDeps, 'grabber' | 'store' | 
   access: ScreenAccess;
   mainWindow(): DeskWindow | null;
   takeScreenshot(wish: Wish): Promise<CaptureFrameEvent | null>;
+  /** Whoever pressed a key is at work in another program, and hears of nothing else. */
+  tellFailure(failure: Failure): void;
 }
 
 export type Triggers = ReturnType<typeof createTriggers>;
@@ -72,8 +77,8 @@ export function createTriggers(deps: TriggerDeps) {
   ): Promise<CaptureFrameEvent | Failure | null> {
     if (deps.access === 'none') return failure(NEEDS_X11);
     const session = store.read();
-    if (!session.active) return failure('no_active_session');
-    if (!beginCapture()) return failure('capture_in_flight');
+    if (!session.active) return NO_SESSION;
+    if (!beginCapture()) return IN_FLIGHT;
     const wish = { mode: readCaptureMode(mode, session.mode), interactive, sessionId: session.session_id };
     try {
       return await withoutOurWindow(byKey, () => deps.takeScreenshot(wish));
@@ -85,10 +90,16 @@ export function createTriggers(deps: TriggerDeps) {
     }
   }
 
+  async function byShortcut(): Promise<void> {
+    if (uiMode !== 'screenshot') return;
+    const taken = await trigger(true, undefined, false);
+    if (taken && 'error' in taken && taken !== NO_SESSION && taken !== IN_FLIGHT) deps.tellFailure(taken);
+  }
+
   return {
+    byShortcut,
     /** The mode in which the shortcut starts a session. */
     currentMode: () => chosenMode ?? readCaptureMode(preferences().defaultCaptureMode),
-    byShortcut: (): void => void (uiMode === 'screenshot' && trigger(true, undefined, false)),
 
     registerRequests(handle: GuardedHandle): void {
       handle('take-screenshot', (_, mode, interactive) => trigger(false, mode, interactive !== false));

@@ -12,6 +12,7 @@ import { outdateStatus, refreshFrames } from './frames.ts';
 import { captureRestoreOnStart } from './restore.ts';
 
 const POLL_MS = 1500;
+const FAILURE_MS = 8000;
 const ignore = () => {};
 
 /** The page's own starts are announced too, before their reply; in their turn they are known already. */
@@ -96,6 +97,7 @@ export function followCapture(app: App): void {
   const { capture, places } = app.stores;
   captureBridge.onSessionStarted(({ session_id, mode }) => void sessionStarted(app, session_id, mode).catch(ignore));
   captureBridge.onSessionStopped(capture.sessionStopped);
+  captureBridge.onShortcutFailed(({ error }) => app.toast(error, FAILURE_MS));
   captureBridge.onCaptureFrame((frame) => {
     if (!capture.get().sessionActive) return;
     outdateStatus(app);

@@ -1,6 +1,8 @@
 // What lies over the screens: one panel at a time, the walkthrough, and the cards that fill the wait for a build.
 
 import type { Cancel, Clock } from '../../shared/clock.ts';
+import type { ExportKind } from '../../shared/export.ts';
+import type { ExportNews } from '../rules/export-news.ts';
 import { closeOverlay, type Overlay, toggleOverlay } from '../rules/screens.ts';
 import { createStore } from './store.ts';
 
@@ -21,7 +23,8 @@ export interface OverlaysState {
   overlay: Overlay | null;
   /** What the export dialog was last opened for. */
   exportTarget: ExportTarget | null;
-  exporting: boolean;
+  /** What is being exported, with the news of it. */
+  exporting: Readonly<Partial<Record<ExportKind, ExportNews>>>;
   /** Until the main process has answered, the panel stays and nothing else can be touched. */
   changingLibrary: boolean;
   /** Counts the changes that ended, for whoever shows where the library lives. */
@@ -40,7 +43,7 @@ export function createOverlaysStore(clock: Clock) {
   const { set, ...store } = createStore<OverlaysState>({
     overlay: null,
     exportTarget: null,
-    exporting: false,
+    exporting: {},
     changingLibrary: false,
     libraryChanges: 0,
     libraryDownloading: false,
@@ -71,7 +74,9 @@ export function createOverlaysStore(clock: Clock) {
       set({ exportTarget });
       show('export');
     },
-    setExporting: (exporting: boolean) => set({ exporting }),
+    /** Without news, that export has ended. */
+    setExporting: (kind: ExportKind, news?: ExportNews) =>
+      set({ exporting: { ...store.get().exporting, [kind]: news } }),
     libraryChangeStarted: () => set({ changingLibrary: true }),
     libraryChangeEnded: () => set({ changingLibrary: false, libraryChanges: store.get().libraryChanges + 1 }),
     setLibraryDownloading: (libraryDownloading: boolean) => set({ libraryDownloading }),

@@ -8,10 +8,12 @@ import { openPopout, requestExport, requestExportOfOpenSop } from '../../command
 import { useStore } from '../../state/store.ts';
 import { Button, type ButtonProps } from '../../ui/Button.tsx';
 
-function ExportButton({ disabled, ...rest }: ButtonProps) {
-  const isExporting = useStore(useApp().stores.overlays, ({ exporting }) => exporting);
+/** While an SOP is being exported, it leads back to the dialog that tells of it. */
+function ExportButton({ onClick, ...rest }: ButtonProps) {
+  const { overlays } = useApp().stores;
+  const isExporting = useStore(overlays, ({ exporting }) => exporting.sop !== undefined);
   return (
-    <Button disabled={disabled || isExporting} {...rest}>
+    <Button {...rest} onClick={isExporting ? () => overlays.open('export') : onClick}>
       {isExporting ? 'Exporting…' : 'Export'}
     </Button>
   );

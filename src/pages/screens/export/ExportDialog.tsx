@@ -15,6 +15,7 @@ import { Modal } from '../../ui/Modal.tsx';
 import { Select } from '../../ui/Select.tsx';
 import { ToggleSwitch } from '../../ui/ToggleSwitch.tsx';
 import { ChoiceCard } from './ChoiceCard.tsx';
+import { ExportUnderWay } from './ExportUnderWay.tsx';
 import { FormatIcon } from './FormatIcon.tsx';
 import { TemplatePreview } from './TemplatePreview.tsx';
 import { useExportLanguages } from './use-export-languages.ts';
@@ -51,6 +52,13 @@ interface ColumnProps {
 }
 
 export default function ExportDialog({ target }: { target: ExportTarget }) {
+  const { overlays } = useApp().stores;
+  const news = useStore(overlays, ({ exporting }) => exporting.sop);
+  if (!news) return <Choices target={target} />;
+  return <ExportUnderWay kind="sop" news={news} onClose={() => overlays.close('export')} />;
+}
+
+function Choices({ target }: { target: ExportTarget }) {
   const app = useApp();
   const titleId = useId();
   const prefs = useStore(app.stores.settings, (settings) => settings.prefs);

@@ -16,6 +16,7 @@ import { Segmented } from '../../ui/Segmented.tsx';
 import { Select } from '../../ui/Select.tsx';
 import { ToggleSwitch } from '../../ui/ToggleSwitch.tsx';
 import { ChoiceCard } from '../export/ChoiceCard.tsx';
+import { ExportUnderWay } from '../export/ExportUnderWay.tsx';
 import { FormatIcon } from '../export/FormatIcon.tsx';
 import { useExportLanguages } from '../export/use-export-languages.ts';
 import './SignoffExportDialog.css';
@@ -54,26 +55,24 @@ export function SignoffExportDialog({ onClose }: { onClose(): void }) {
   const app = useApp();
   const { format, mode, lang, openFolder } = rememberedIn(useStore(app.stores.settings, ({ prefs }) => prefs));
   const [forWhom, setForWhom] = useState('');
-  const [busy, setBusy] = useState(false);
+  const news = useStore(app.stores.overlays, ({ exporting }) => exporting.process);
   const isPackage = mode === 'package';
   const remember = (choice: Preferences) => changeSettings(app, choice);
 
   async function run() {
-    if (busy) return;
-    setBusy(true);
     if (await exportSignoff(app, { forWhom: forWhom.trim(), format, mode, openFolder, ...(isPackage && { lang }) }))
       onClose();
-    setBusy(false);
   }
 
   const buttons = (
     <>
-      <Button onClick={onClose}>{busy ? 'Close' : 'Cancel'}</Button>
-      <Button kind="ink" busy={busy && 'Exporting…'} onClick={run}>
+      <Button onClick={onClose}>Cancel</Button>
+      <Button kind="ink" onClick={run}>
         {isPackage ? `Export full package (${NOUNS[format]})` : `Export ${NOUNS[format]}`}
       </Button>
     </>
   );
+  if (news) return <ExportUnderWay kind="process" news={news} onClose={onClose} />;
   return (
     <Dialog className="signoff-dialog" title="Export signoff sheet" buttons={buttons} onCancel={onClose}>
       <div className="signoff-columns">
@@ -93,7 +92,12 @@ export function SignoffExportDialog({ onClose }: { onClose(): void }) {
             data-autofocus
             value={forWhom}
             onChange={setForWhom}
-            onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && run()}
+            onKeyDown={(event) => {
+              if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+              // The same press would go on to the button that has the focus next.
+              event.preventDefault();
+              void run();
+            }}
           />
           <p>Prints as a “For:” line on the sheet and is added to the file name. Leave blank to fill it in by hand.</p>
           {isPackage && (

@@ -52,6 +52,7 @@ function Viewer({ bridge, doc, chrome }: { bridge: PopoutBridge; doc: DocumentVi
           <span className="cut">Read-only view</span>
         </span>
         <Segmented label="Layout" value={layout} options={LAYOUT_OPTIONS} onChange={swapLayout} />
+        {isRunning && <Button onClick={() => bridge.cancelExport()}>Cancel export</Button>}
         <ExportMenu isRunning={isRunning} onChoose={(format) => start(format, layout)} />
       </header>
       <div role="status">

@@ -30,6 +30,7 @@ test('each row offers what can be done with its version, and the rail stays fold
       unmergeLineageId: 'other',
       change: 'Ask █████.',
     }),
+    row('theirs', '1.3', { copy: true }),
     row('vat', '2.0', { isTip: true, parent_version_id: 'merged', version_kind: 'merge', modified_by: 'Ines' }),
   ];
   const { page } = await openWindow({
@@ -43,8 +44,9 @@ test('each row offers what can be done with its version, and the rail stays fold
   const rail = page.getByRole('region', { name: 'Versions' });
   const offers = (name: string) => rail.getByRole('listitem', { name }).getByRole('button').allTextContents();
   await rail.getByText('Added the hose.').waitFor();
-  expect(await Promise.all(['v2.0', 'v1.2', 'v1.1', 'v1.0', 'Earlier version'].map(offers))).toEqual([
+  expect(await Promise.all(['v2.0', 'v1.3', 'v1.2', 'v1.1', 'v1.0', 'Earlier version'].map(offers))).toEqual([
     ['Viewing', 'Extract', 'Delete current'],
+    ['View'],
     ['View', 'Make current', 'Unmerge', 'Delete'],
     ['Download'],
     ['Remove'],

@@ -27,6 +27,8 @@ export interface HistoryRow {
   historyCached?: true;
   /** Nor is there a placeholder for it: it is still on its way, or was deleted. */
   missing?: true;
+  /** It is a visible file beside the current version, with a row of its own in the library. */
+  copy?: true;
   change?: string;
   version_kind?: string;
   modified_by?: string;

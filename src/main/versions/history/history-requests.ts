@@ -3,6 +3,7 @@
 import { fieldsOf, textOr } from '../../../shared/plain.ts';
 import { failure, type Reply } from '../../../shared/reply.ts';
 import type { ReplyOf } from '../../../shared/requests/declared.ts';
+import type { HistoryRow } from '../../../shared/requests/versions.ts';
 import { healDisplayVersions, orderLineage } from '../../../shared/version-label.ts';
 import { INVALID_ID, NOT_FOUND } from '../../documents/sentences.ts';
 import { isValidSlug } from '../../kit/safe-names.ts';
@@ -42,7 +43,12 @@ export function createHistory(
     const layers = normalizeMergeLayers(tipManifest, nodes, lineageId);
     const ordered = orderLineage(composeHistoryNodes(nodes, tipManifest.version_history));
     const rows = healDisplayVersions(attachChangelogToNodes(ordered, logWithNotes(tipManifest)));
-    const isHere = new Set(nodes.map(({ id }) => id));
+    function placed(row: HistoryRow): HistoryRow {
+      const node = nodes.find(({ id }) => id === row.id);
+      if (!node) return { ...row, missing: true };
+      const told = withMergeOrigin(row, layers, lineageId);
+      return node.archived || node === current.tip ? told : { ...told, copy: true };
+    }
     return {
       ok: true,
       lineageId,
@@ -50,9 +56,7 @@ export function createHistory(
       altVersionExists: current.altVersionExists,
       skippedSyncing,
       dropped,
-      versions: rows.map((row) =>
-        isHere.has(row.id) ? withMergeOrigin(row, layers, lineageId) : { ...row, missing: true },
-      ),
+      versions: rows.map(placed),
       isMerged: layers.length > 0,
       mergeDepth: layers.length,
       nextUnmergeTitle: textOr(layers.at(-1)?.consumed_title),

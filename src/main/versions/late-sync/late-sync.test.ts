@@ -54,6 +54,8 @@ test('both edit an SOP and make a version of it: every state is in its history, 
     expect(await textsInHistory(office, token)).toEqual(['her next', 'hers', 'his', 'his next']);
     expect(await textsBelow(office.room.root)).toEqual(['her next', 'hers', 'his', 'his next']);
   }
+  const copies = (await ann.history(token)).versions.filter(({ copy }) => copy).map(({ id: copyId }) => copyId);
+  expect((await ann.rows()).filter(({ copy }) => copy).map((row) => row.id)).toEqual(copies);
 });
 
 async function twoSops() {

@@ -65,6 +65,8 @@ export function VersionList(props: VersionListProps) {
 const MISSING =
   'Its file isn’t in the library. It may still be on its way, or was deleted on another computer together with the SOP.';
 
+const COPY = 'A file of its own in the library, where you can open, edit or delete it.';
+
 function cloudLabel({ missing }: HistoryRow, isDownloading: boolean): string {
   if (isDownloading) return 'Downloading…';
   return missing ? 'Not here' : 'In cloud';
@@ -85,6 +87,7 @@ function VersionRow(props: RowProps) {
         <b className={isKnown ? 'figure' : undefined}>{label}</b>
         {isKnown && <span className="faint">{kindLabel(row, isFirst)}</span>}
         {isCurrent && <Chip>Current</Chip>}
+        {row.copy && <Chip>Copy</Chip>}
         {row.syncing && <Chip>{cloudLabel(row, isDownloading)}</Chip>}
       </div>
       {isKnown ? (
@@ -98,6 +101,7 @@ function VersionRow(props: RowProps) {
           />
           <p className="version-meta faint">{meta}</p>
           {row.missing && <p className="muted">{MISSING}</p>}
+          {row.copy && <p className="muted">{COPY}</p>}
         </>
       ) : (
         <p className="muted">Still in your cloud storage — download it to view or restore.</p>
@@ -118,7 +122,7 @@ function VersionRow(props: RowProps) {
             >
               {isShowing ? 'Viewing' : 'View'}
             </Action>
-            {!editing && <Changes {...props} />}
+            {!editing && !row.copy && <Changes {...props} />}
           </>
         )}
       </div>

@@ -51,7 +51,7 @@ test('pairs come once the model can be had; one is kept apart, the other merged'
   await button(page, 'Library').click();
   await write('Greet visitors');
   await button(page, 'Duplicates — 2 pairs pending review').waitFor({ timeout: 60_000 });
-  expect(await page.getByRole('img', { name: 'Possible duplicate, open to review' }).count()).toBe(4);
+  expect(await page.getByLabel('Possible duplicate, open to review').count()).toBe(4);
 
   await item(page, 'Clean the vat').click();
   await page.getByText('1 possible duplicate found').waitFor();

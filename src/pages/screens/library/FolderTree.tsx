@@ -133,7 +133,7 @@ function FolderRow(props: FolderTreeProps & { rel: string; hasCursor: boolean })
         {name}
       </span>
       {count > 0 && (
-        <span className="figure" title={countTip}>
+        <span className="figure" title={countTip} aria-hidden>
           {count}
         </span>
       )}
@@ -162,7 +162,7 @@ function Twisty({ isOpen, onToggle }: { isOpen?: boolean | undefined; onToggle?(
 
 function NameRow({ folders, naming, depth }: { folders: FolderTreeState; naming: Naming; depth: number }) {
   return (
-    <div className="library-name-row" style={indent(depth)}>
+    <div className="library-name-row" role="treeitem" tabIndex={-1} aria-level={depth + 1} style={indent(depth)}>
       <Twisty />
       <Icon of={Folder} size={15} />
       <InlineNameField className="grow" {...folders.fieldFor(naming)} />

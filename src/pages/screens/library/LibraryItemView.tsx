@@ -33,7 +33,10 @@ interface LibraryItemViewProps extends ItemFacts, ComponentProps<'div'> {
   onPress: (() => void) | null;
 }
 
-/** `id` names the title; `${id}-facts` and `${id}-by` are what a screen reader says after it. */
+/**
+ * `id` names the title, and so the whole item. The rest is hidden from its name; `${id}-kind`, `${id}-facts` and
+ * `${id}-by` are what a screen reader says after it.
+ */
 type LayoutProps = ItemFacts & { id: string };
 
 export function LibraryItemView(props: LibraryItemViewProps) {
@@ -59,7 +62,7 @@ export function LibraryItemView(props: LibraryItemViewProps) {
       )}
       title={itemTip(item)}
       aria-labelledby={id}
-      aria-describedby={`${id}-facts ${id}-by`}
+      aria-describedby={`${id}-kind ${id}-facts ${id}-by`}
       aria-selected={selected}
       aria-disabled={onPress ? undefined : true}
       onClick={onPress ?? undefined}
@@ -83,21 +86,23 @@ function Card({ id, item, selected, downloading, proposed, flagged }: LayoutProp
   const selecting = selected !== undefined && isSopItem(item);
   return (
     <>
-      <div className="library-card-top" id={`${id}-facts`}>
-        {isProcessItem(item) && <ProcessWord />}
-        {selecting ? <Tick checked={selected} /> : <Extent item={item} />}
-        {isSopItem(item) && item.versionCount > 1 && (
-          <span title={`${item.versionCount} versions in this SOP history`}>
-            {counted(item.versionCount, 'version')}
-          </span>
-        )}
-        {!selecting && <CopyChip item={item} />}
-        {proposed && <ProposedChip title={`${PROPOSED} — open the preview to see it`} />}
-        {flagged && <DuplicateMark />}
+      <div className="library-card-top" aria-hidden>
+        <span className="library-card-facts" id={`${id}-facts`}>
+          {isProcessItem(item) && <ProcessWord />}
+          {selecting ? <Tick checked={selected} /> : <Extent item={item} />}
+          {isSopItem(item) && item.versionCount > 1 && (
+            <span title={`${item.versionCount} versions in this SOP history`}>
+              {counted(item.versionCount, 'version')}
+            </span>
+          )}
+          {!selecting && <CopyChip item={item} />}
+          {proposed && <ProposedChip title={`${PROPOSED} — open the preview to see it`} />}
+          {flagged && <DuplicateMark />}
+        </span>
         <CloudStatusMark item={item} downloading={downloading} />
       </div>
       <Title id={id} item={item} />
-      <div className="library-card-by" id={`${id}-by`}>
+      <div className="library-card-by" id={`${id}-by`} aria-hidden>
         <ConflictMark item={item} />
         <span className="cut">{creatorText(item)}</span>
         {dateText(item) && <span>· {dateText(item)}</span>}
@@ -113,21 +118,21 @@ function Row({ id, item, rootName, selected, downloading, proposed, flagged }: L
       <CloudStatusMark item={item} downloading={downloading} />
       <span className="library-row-main">
         <span className="library-row-title">
-          {isProcessItem(item) && <ProcessWord />}
+          {isProcessItem(item) && <ProcessWord id={`${id}-kind`} aria-hidden />}
           <Title id={id} item={item} />
-          <span className="library-row-marks" id={`${id}-facts`}>
+          <span className="library-row-marks" id={`${id}-facts`} aria-hidden>
             <ConflictMark item={item} />
             <CopyChip item={item} />
             {proposed && <ProposedChip title={PROPOSED} />}
             {flagged && <DuplicateMark />}
           </span>
         </span>
-        <span className="library-row-folder" title={folderPathLabel(rootName, item.folder)}>
+        <span className="library-row-folder" title={folderPathLabel(rootName, item.folder)} aria-hidden>
           <Icon of={Folder} size={13} />
           <span className="cut">{folderName(rootName, item.folder)}</span>
         </span>
       </span>
-      <span className="library-row-facts" id={`${id}-by`}>
+      <span className="library-row-facts" id={`${id}-by`} aria-hidden>
         <span className="cut">
           <Extent item={item} />
           {isSopItem(item) && item.versionCount > 1 && (
@@ -178,9 +183,9 @@ function Extent({ item }: { item: LibraryItem }) {
   );
 }
 
-function ProcessWord() {
+function ProcessWord(props: ComponentProps<'span'>) {
   return (
-    <span className="library-process">
+    <span className="library-process" {...props}>
       <Icon of={ProcessIcon} size={14} />
       Process
     </span>

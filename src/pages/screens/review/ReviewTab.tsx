@@ -29,8 +29,10 @@ export function ReviewTab({ current }: { current: boolean }) {
       onClick={() => openArrivalsFor(app)}
     >
       <span className="top-bar-word">{label}</span>
-      {badge > 0 && <Badge tone="marker">{badge}</Badge>}
-      {procBadge > 0 && <Badge tone="process">{procBadge}</Badge>}
+      <span className="review-counts" aria-hidden>
+        {badge > 0 && <Badge tone="marker">{badge}</Badge>}
+        {procBadge > 0 && <Badge tone="process">{procBadge}</Badge>}
+      </span>
     </Button>
   );
 }

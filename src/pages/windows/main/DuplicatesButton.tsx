@@ -32,7 +32,11 @@ export function DuplicatesButton() {
       onClick={() => openDuplicates(app)}
     >
       <span className="top-bar-word">Duplicates</span>
-      {pending > 0 && <Badge tone="ink">{pending}</Badge>}
+      {pending > 0 && (
+        <Badge tone="ink" aria-hidden>
+          {pending}
+        </Badge>
+      )}
     </Button>
   );
 }

@@ -11,5 +11,5 @@ export async function digestOf(file: string): Promise<string> {
 
 /** Off the main thread: a photo takes longer to hash than a click may wait. */
 export async function digestOfBytes(bytes: Uint8Array): Promise<string> {
-  return Buffer.from(await crypto.subtle.digest('SHA-256', new Uint8Array(bytes))).toString('hex');
+  return Buffer.from(await crypto.subtle.digest('SHA-256', bytes)).toString('hex');
 }

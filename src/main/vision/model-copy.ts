@@ -10,11 +10,6 @@ import type { SubmitFrame } from './submit-frames.ts';
 const COPY = Object.freeze({ longestSide: 1568, quality: 85, smallestCut: 100 });
 const BAR = Object.freeze({ red: 30, green: 58, blue: 95, tolerance: 20, band: 0.15, least: 0.3, widest: 0.8 });
 
-/** Three bytes a pixel. */
-interface Raw extends Size {
-  data: Uint8Array;
-}
-
 function windowCut({ app_bounds: app, monitor }: SubmitFrame, { width, height }: Size): Box {
   const whole = { x: 0, y: 0, width, height };
   if (!app || !monitor) return whole;
@@ -25,11 +20,11 @@ function windowCut({ app_bounds: app, monitor }: SubmitFrame, { width, height }:
   return cut && Math.min(cut.width, cut.height) >= COPY.smallestCut ? cut : whole;
 }
 
-/** The columns of one row of `area` that have the bar's colour. */
-function barIn({ data, width }: Raw, area: Box, row: number) {
-  const near = (at: number, wanted: number) => Math.abs((data[at] ?? 0) - wanted) <= BAR.tolerance;
+/** The columns with the bar's colour in one row of `rows`, which has three bytes a pixel. */
+function barIn(rows: Uint8Array, width: number, row: number) {
+  const near = (at: number, wanted: number) => Math.abs((rows[at] ?? 0) - wanted) <= BAR.tolerance;
   const found = { count: 0, first: 0, last: 0 };
-  for (let column = 0, at = ((area.y + row) * width + area.x) * 3; column < area.width; column++, at += 3) {
+  for (let column = 0, at = row * width * 3; column < width; column++, at += 3) {
     if (!near(at, BAR.red) || !near(at + 1, BAR.green) || !near(at + 2, BAR.blue)) continue;
     if (found.count++ === 0) found.first = column;
     found.last = column;
@@ -37,11 +32,10 @@ function barIn({ data, width }: Raw, area: Box, row: number) {
   return found;
 }
 
-function besideBar(picture: Raw, area: Box): Box {
-  const rows = Array.from({ length: Math.max(1, Math.floor(area.height * BAR.band)) }, (_, row) =>
-    barIn(picture, area, row),
-  );
-  const { count, first, last } = rows.reduce((best, row) => (row.count > best.count ? row : best));
+/** `rows` are the uppermost of the area. */
+function besideBar(rows: Uint8Array, area: Box): Box {
+  const bars = Array.from({ length: rows.length / (area.width * 3) }, (_, row) => barIn(rows, area.width, row));
+  const { count, first, last } = bars.reduce((best, row) => (row.count > best.count ? row : best));
   if (count < BAR.least * area.width || (last - first) / area.width >= BAR.widest) return area;
   const right = area.width - last - 1;
   if (first + right === 0) return area;
@@ -51,12 +45,13 @@ function besideBar(picture: Raw, area: Box): Box {
 /** A JPEG. `bytes` are our own screenshot or have been cleaned. */
 export async function modelCopyOf(bytes: Uint8Array, frame: SubmitFrame): Promise<Buffer> {
   const sharp = await loadSharp();
-  const opaque = sharp(bytes).flatten({ background: 'white' }).toColourspace('srgb');
-  const { data, info } = await opaque.raw().toBuffer({ resolveWithObject: true });
-  const size = { width: info.width, height: info.height };
-  const { x: left, y: top, width, height } = besideBar({ ...size, data }, windowCut(frame, size));
-  return sharp(data, { raw: { ...size, channels: 3 } })
-    .extract({ left, top, width, height })
+  const partOf = ({ x: left, y: top, width, height }: Box) =>
+    sharp(bytes).extract({ left, top, width, height }).flatten({ background: 'white' }).toColourspace('srgb');
+
+  const cut = windowCut(frame, await sharp(bytes).metadata());
+  // Only these rows are unpacked twice.
+  const top = { ...cut, height: Math.max(1, Math.floor(cut.height * BAR.band)) };
+  return partOf(besideBar(await partOf(top).raw().toBuffer(), cut))
     .resize(COPY.longestSide, COPY.longestSide, { fit: 'inside', withoutEnlargement: true })
     .jpeg({ quality: COPY.quality })
     .toBuffer();

@@ -7,6 +7,7 @@ import { codedError } from '../../shared/errors.ts';
 import { BLANK_TITLE, type Manifest, type Step } from '../../shared/manifest.ts';
 import { unlessCancelled } from '../kit/cancelled.ts';
 import type { LogLine } from '../kit/log-file.ts';
+import { sideBySide } from '../kit/side-by-side.ts';
 import type { Pictures } from '../pictures/frame-cache.ts';
 import { pictureSentence } from '../pictures/pixels.ts';
 import { persistOriginalFrame, type SavedFrame, sessionFolderName } from './frame-files.ts';
@@ -17,6 +18,8 @@ import { reconcileFramesToSteps } from './reconcile.ts';
 import { manualCrop, stepCrop } from './step-crop.ts';
 import { frameHasCaptureMetadata, type SubmitFrame } from './submit-frames.ts';
 import { type Shown, UNWRITTEN, type Writer, writeUp } from './write-up.ts';
+
+const FRAMES_AT_ONCE = 2;
 
 /** An SOP that has no id and no package yet. Its pictures lie in a working folder, named by absolute paths. */
 export type DraftDocument = Partial<Omit<Manifest, 'id'>> & { steps: Step[] };
@@ -57,18 +60,15 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
     return { folder: path.join(outputDir, 'frames', name), frames_dir: `dev-library/frames/${name}` };
   }
 
-  async function prepare(frames: SubmitFrame[], folder: string, signal: AbortSignal | undefined) {
-    const saved: SavedFrame[] = [];
-    const shown: Shown[] = [];
-    for (const [at, frame] of frames.entries()) {
+  /** For each frame, in order: its files for the SOP, and what the model sees of it. */
+  function prepare(frames: SubmitFrame[], folder: string, signal: AbortSignal | undefined) {
+    return sideBySide([...frames.entries()], FRAMES_AT_ONCE, async ([at, frame]): Promise<[SavedFrame, Shown]> => {
       const bytes = await unlessCancelled(signal, safeFrame(frame, at + 1));
       // Both have ended before a failure lets the caller remove the folder.
       const work = [persistOriginalFrame(folder, at + 1, bytes), modelCopyOf(bytes, frame)] as const;
       const [file, jpeg] = await Promise.allSettled(work).then(() => Promise.all(work));
-      saved.push(file);
-      shown.push({ jpeg, label: frameLabel(frame, at + 1) });
-    }
-    return { saved, shown };
+      return [file, { jpeg, label: frameLabel(frame, at + 1) }];
+    });
   }
 
   /** `stepFrameIdx` gives each step's place in `frames`, or null for one that the model wrote beyond them. */
@@ -78,17 +78,20 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
     const { folder, frames_dir } = placesFor(session);
     log(`processSession: called with ${frames.length} frame(s), screenSize=${JSON.stringify(screenSize())}`);
 
-    const { saved, shown } = await prepare(frames, folder, signal);
+    const prepared = await prepare(frames, folder, signal);
     const hasCaptureMetadata = frames.some(frameHasCaptureMetadata);
     const system = buildVisionSystemPrompt({ hasCaptureMetadata, language, generateHints });
     const details = { author, department, createdAt: new Date(clock.now()).toISOString() };
-    const written = await writeUp({ client, system, kind, details, log, signal }, shown);
+    const written = await writeUp(
+      { client, system, kind, details, log, signal },
+      prepared.map(([, shown]) => shown),
+    );
 
     const pairings = reconcileFramesToSteps(written.steps.length, frames.length);
     const original_frames: SavedFrame[] = [];
     const steps = pairings.map(({ step, frame }, at) => {
       const { proposedCrop, ...words } = written.steps[step ?? -1] ?? UNWRITTEN;
-      const file = saved[frame ?? -1];
+      const [file] = prepared[frame ?? -1] ?? [];
       if (file) original_frames.push({ ...file, step_number: at + 1 });
       return {
         step_number: at + 1,

@@ -172,6 +172,19 @@ test('both write in one proposal: each text is a proposal, once, though both com
   expect(await proposedTexts(await restartBo())).toEqual(['hers', 'his']);
 });
 
+test.each(['proposal', 'held version'])(
+  'both approve one %s before they hear of each other: the SOP is listed once',
+  async (kind) => {
+    const { id, ann, bo, sync } = await twoOffices(CONFLICT);
+    const version = await (kind === 'proposal' ? bo.propose(id) : bo.holdVersion(id));
+    granted(await bo.rewrite(version, 'second'));
+    await sync();
+    for (const one of [ann, bo]) granted(await (kind === 'proposal' ? one.publish(version) : one.approve(version)));
+    await sync();
+    expect([await textsUnder(ann.root, '*.ostrel'), await ann.cardIds()]).toEqual([['second'], []]);
+  },
+);
+
 test('the maker writes on while the other publishes: the later text is a further proposal', async () => {
   const { id, ann, bo, sync } = await twoOffices();
   const proposal = await bo.propose(id);

@@ -20,7 +20,7 @@ import { isNamedRightly } from '../arrivals/held-sops.ts';
 import { madeFolder } from '../arrivals/owner-folders.ts';
 import { CHANGED_SINCE_SEEN } from '../replies.ts';
 import type { Area } from '../surroundings.ts';
-import { EDIT_MARKERS, editedParent, LIVE_IDENTITY, liveMoved, notApprovable } from './change-record.ts';
+import { approvedTime, EDIT_MARKERS, editedParent, LIVE_IDENTITY, liveMoved, notApprovable } from './change-record.ts';
 
 export interface AppliedChange extends EditedParent {
   ok: true;
@@ -109,7 +109,7 @@ async function applyVersion(area: Area, held: SeenPackage, tip: SeenPackage, mov
     const archived = await noted('archive', () => archiveTipVerbatim(area, tip));
     if (!archived.ok) return refuseChange('version', step);
     step = 'publish';
-    const fields = { ...WITHOUT_MARKERS, updated_at: nowIso(area) };
+    const fields = { ...WITHOUT_MARKERS, updated_at: approvedTime(held.manifest, tip.manifest) };
     await noted('stamp', () => area.packages.stampInto(tip.file, held, fields, archived.tip.signature));
     const restoredFrom = docIdOrNull(held.manifest.restored_from);
     return {

@@ -71,6 +71,15 @@ export function liveMoved(change: StoredManifest, live: StoredManifest, sha: str
   return heldSha !== sha || (heldTime !== null && heldTime !== live.updated_at);
 }
 
+/**
+ * When an approved version was last changed: later than the one that it replaces, and without a clock, so that two
+ * computers that approve it before they hear of each other write the same bytes.
+ */
+export function approvedTime(change: StoredManifest, live: StoredManifest): string {
+  const [made = 0, former = 0] = [change, live].map(({ updated_at }) => Date.parse(textOr(updated_at)) || 0);
+  return new Date(Math.max(made, former + 1)).toISOString();
+}
+
 export const editedParent = ({ id, version }: StoredManifest): EditedParent => ({
   parentWasEdited: true,
   editedVersion: { id: textOr(id), version: textOr(version) },

@@ -13,8 +13,8 @@ import { isValidDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { archiveTipVerbatim } from '../../versions/lineage/archive.ts';
 import { fieldsNamed } from '../../versions/removing/tip-lists.ts';
-import { isChange, isUnchanged, nowIso, removeSeen, sentenceOf } from '../../versions/store.ts';
-import { editedParent, liveMoved } from '../changes/change-record.ts';
+import { isChange, isUnchanged, removeSeen, sentenceOf } from '../../versions/store.ts';
+import { approvedTime, editedParent, liveMoved } from '../changes/change-record.ts';
 import { TIP_UNPUBLISHED } from '../changes/hold-change.ts';
 import type { Area } from '../surroundings.ts';
 import { liesRightly } from './pending-area.ts';
@@ -56,7 +56,8 @@ async function replaceTip(area: Area, proposal: SeenPackage, tip: SeenPackage): 
   const archived = await noted('archive', () => archiveTipVerbatim(area, tip));
   if (!archived.ok) return archived;
 
-  const fields = { ...fieldsNamed({}, PROPOSAL_FIELDS), version_pending: false, updated_at: nowIso(area) };
+  const updated_at = approvedTime(proposal.manifest, tip.manifest);
+  const fields = { ...fieldsNamed({}, PROPOSAL_FIELDS), version_pending: false, updated_at };
   await noted('stamp', () => area.packages.stampInto(tip.file, proposal, fields, archived.tip.signature));
   await tidying('remove-source', () => removeSource(area, proposal)).catch(() => {});
   const { id, version } = proposal.manifest;

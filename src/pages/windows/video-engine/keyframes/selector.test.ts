@@ -47,6 +47,19 @@ test('a screen that never stands still gives only its first picture', () => {
   expect(watch(screens, 1).keyframes).toMatchObject([{ t: 0, frac: null, box: { x0: 0, y0: 0, x1: 639, y1: 359 } }]);
 });
 
+test('what is done beside a face that never stands still is seen, also when that starts or stops', () => {
+  const face = (at: number): Patch => [500, 200, 100, 100, writing(50 + at)];
+  const screens = Array.from({ length: 80 }, (_, at) => [page(Math.floor(at / 16)), ...(at < 60 ? [face(at)] : [])]);
+  const { keyframes } = watch(screens, 1);
+  expect(keyframes.map(({ t }) => t)).toEqual([0, 8.5, 16.5, 24.5, 31, 32.5]);
+  expect(keyframes[1]?.box).toEqual({ x0: 20, y0: 20, x1: 319, y1: 319 });
+});
+
+test('what was changed again and again and then stands for two seconds is a keyframe', () => {
+  const searching = [...Array(12).keys(), 11, 11, 11, 11].map((seed) => [page(seed)]);
+  expect(watch([...searching, ...Array(4).fill([page(20)])], 1).keyframes.map(({ t }) => t)).toEqual([0, 6.5, 8.5]);
+});
+
 test('a keyframe says where the screen changed, and how flat it is there', () => {
   const changeTo = (luma: Patch[4]) => watch([[page(1)], [page(1), [400, 100, 200, 200, luma]]]).keyframes[1];
   expect(changeTo(() => 90)).toEqual({ t: 2.5, frac: 0.1736, flat: 1, box: { x0: 400, y0: 100, x1: 599, y1: 299 } });

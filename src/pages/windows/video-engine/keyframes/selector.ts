@@ -1,11 +1,12 @@
 // Watches a recording as small grey samples and picks the moments at which the screen settled into a new state.
 // It passes over the pointer, motion, scrolling, half-drawn screens and pop-ups that merely closed, and folds a quick
-// run of small edits in one place into the last of them.
+// run of small edits in one place into the last of them. What never stands still counts as standing still.
 
 import { median, roundTo } from '../../../../shared/numbers.ts';
 import { type Box, type Keyframe, SAMPLE_H, SAMPLE_W } from '../../../../shared/recording.ts';
 import { meaningfulChange } from './changes.ts';
-import { boxDetail, countChanged, countEdges, flatness, type Grey, innerArea, overlap } from './measures.ts';
+import { boxDetail, countEdges, flatness, type Grey, innerArea, overlap } from './measures.ts';
+import { createRestlessParts } from './restless-parts.ts';
 import { hasScrolled } from './scroll.ts';
 
 export const KEYFRAME_DEFAULTS = Object.freeze({
@@ -23,6 +24,8 @@ export const KEYFRAME_DEFAULTS = Object.freeze({
 const DISMISSAL = Object.freeze({ area: 0.04, detailLeft: 0.1 });
 const LOADING = Object.freeze({ ofMedian: 0.4, ofNeighbours: 0.55, shortLivedSeconds: 4 });
 const FOLD_OVERLAP = 0.5;
+/** Between two neighbouring samples: parts that were restless come to rest one after another. */
+const ONE_MOMENT_SECONDS = 0.5;
 
 type Limits = Record<keyof typeof KEYFRAME_DEFAULTS, number>;
 
@@ -54,6 +57,7 @@ function verdictsOn(candidates: Candidate[], limits: Limits): ('dismissal' | 'lo
 
 function isInProgress(candidate: Candidate, next: Candidate | undefined, limits: Limits): boolean {
   if (!next || next.t - candidate.t > limits.inProgressSeconds) return false;
+  if (next.t - candidate.t <= ONE_MOMENT_SECONDS) return true;
   const areSmall = Math.max(areaOf(candidate, limits), areaOf(next, limits)) < limits.inProgressArea;
   return areSmall && overlap(candidate.box, next.box) > FOLD_OVERLAP;
 }
@@ -67,6 +71,7 @@ export function createKeyframeSelector(options: Partial<Limits> = {}) {
   const limits = { ...KEYFRAME_DEFAULTS, ...options };
   const { width, height } = limits;
   const whole = { x0: 0, y0: 0, x1: width - 1, y1: height - 1 };
+  const parts = createRestlessParts(limits);
   const candidates: Candidate[] = [];
   const stats = { samples: 0, unsettled: 0, cursor_or_tiny: 0, scroll: 0 };
   /** Judged one sample late, when it is known whether the screen went on moving. */
@@ -84,9 +89,10 @@ export function createKeyframeSelector(options: Partial<Limits> = {}) {
 
   function judgeNewest(motionOut: number): unknown {
     if (!newest) return;
-    const { grey, t, motionIn } = newest;
-    if (!reference) return addCandidate(grey, t, whole, null);
+    const { t, motionIn } = newest;
+    if (!reference) return addCandidate(newest.grey, t, whole, null);
     if (Math.max(motionIn, motionOut) >= limits.stable) return stats.unsettled++;
+    const grey = parts.calmed(newest.grey, reference);
     const change = meaningfulChange(grey, reference, limits);
     if (!change) return stats.cursor_or_tiny++;
     if (!hasScrolled(grey, reference, limits, change)) return addCandidate(grey, t, change.box, change.frac);
@@ -97,7 +103,7 @@ export function createKeyframeSelector(options: Partial<Limits> = {}) {
   function push(grey: Grey, t: number): void {
     if (grey.length !== width * height) throw new Error(`keyframes: expected a ${width}x${height} greyscale frame`);
     stats.samples++;
-    const motion = countChanged(grey, newest?.grey ?? grey, limits.pixelDelta) / grey.length;
+    const motion = parts.follow(grey, newest?.grey ?? grey) / grey.length;
     judgeNewest(motion);
     newest = { grey, t, motionIn: motion };
   }

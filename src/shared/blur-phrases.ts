@@ -1,6 +1,6 @@
 // Takes the phrases of a blur out of a text.
 
-import { countLettersAndDigits, findSpoken, replaceRanges } from './find-words.ts';
+import { countLettersAndDigits, findSpoken, foldLookAlikes, mayBeMisread, replaceRanges } from './find-words.ts';
 
 export const BLUR_MASK = '█████';
 
@@ -12,12 +12,13 @@ export function blurPhraseList(phrases: readonly string[]): string[] {
 
 /**
  * The text with each whole-word occurrence masked, and how many those were.
- * A phrase that was read on a picture may have lost its spaces, so it is found as in speech.
+ * A phrase that was read on a picture may have lost its spaces and be misread, so it is found as in speech.
  */
 export function maskBlurPhrases(text: string, phrases: readonly string[], find = findSpoken) {
   let hits = 0;
   const masked = blurPhraseList(phrases).reduce((result, phrase) => {
-    const ranges = find(result, phrase, true);
+    const misread = mayBeMisread(phrase);
+    const ranges = find(misread ? foldLookAlikes(result) : result, phrase, true, misread);
     hits += ranges.length;
     return replaceRanges(result, ranges, BLUR_MASK);
   }, text);

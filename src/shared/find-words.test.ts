@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { maskBlurPhrases } from './blur-phrases.ts';
-import { findAll, findRunOn, replaceRanges } from './find-words.ts';
+import { findAll, findRunOn, foldLookAlikes, replaceRanges } from './find-words.ts';
 
 test.for([
   ['Ann, (ann) Annual Annann ann_x ann-x', 'Ann', '#, (#) Annual Annann ann_x #-x'],
@@ -14,6 +14,18 @@ test.for([
   ['anything', ' ', 'anything'],
 ])('whole words in "%s": "%s"', ([text = '', value = '', expected]) => {
   expect(replaceRanges(text, findAll(text, value, true), '#')).toBe(expected);
+});
+
+test.for([
+  ['Call O’Brien, O-Brien', "o'brien", 'Call #, O-Brien'],
+  ['lngrid and lllingworth – llingworth', 'Illingworth', 'lngrid and # – #'],
+  ['Cormer Comer Corner Corer', 'Corner', '# # # Corer'],
+  ['kernel', 'kemels', 'kernel'],
+  ['Soren Lindgvist, S0ren', 'Søren Lindqvist', '#, S0ren'],
+  ['Order 110045, order 10045, order 11O045', 'order 110045', '#, order 10045, #'],
+  ['settling, setting', 'Setting', 'settling, #'],
+])('as a text reader may give it: in "%s" is "%s"', ([text = '', value = '', expected]) => {
+  expect(replaceRanges(text, findAll(foldLookAlikes(text), value, true, true), '#')).toBe(expected);
 });
 
 test('where spaces may be lost, a value of four characters is found across them and inside words', () => {

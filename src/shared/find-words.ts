@@ -28,16 +28,56 @@ function cutsWord(text: string, at: number): boolean {
 export const wordAt = (text: string, start: number, end: number): boolean =>
   !cutsWord(text, start) && !cutsWord(text, end);
 
+/** Signs that people type, and readers read, in place of each other. */
+const SAME_SIGNS = ["'’‘ʼ′`´", '-‐‑–—−'];
+const LOOKS_LIKE: Record<string, string> = { q: 'g', i: 'l', 1: 'l', '|': 'l', 0: 'o', 5: 's' };
+/** A shorter value has too many look-alikes that are other words. */
+const LOOK_ALIKE_MIN_LENGTH = 6;
+
+/** Letters with a stroke, which have no plain letter in them for Unicode. */
+const STROKED: Record<string, string> = { ø: 'o', Ø: 'O', đ: 'd', Đ: 'D', ł: 'l', Ł: 'L' };
+
+/** A reader drops accents from words of any length. No offset moves. */
+export const withoutAccents = (text: string): string =>
+  text.replace(/[\u00c0-\u024f]/g, (letter) => STROKED[letter] ?? letter.normalize('NFD').charAt(0));
+
+/** Makes equal the letters that a text reader mistakes for each other, as in "Lindgvist". No offset moves. */
+export const foldLookAlikes = (text: string): string =>
+  withoutAccents(text).replace(/[qi105|]/gi, (character) => LOOKS_LIKE[character.toLowerCase()] ?? character);
+
+export const mayBeMisread = (value: string): boolean => countLettersAndDigits(value) >= LOOK_ALIKE_MIN_LENGTH;
+
+/** An "rn" is also read as "m" or "rm", and of strokes in a row, as in "Ill", one is lost or doubled. */
+const MISREAD_PIECES = /[lI|]{2,}|r[nm]|m|./gu;
+
+function misreadPattern(piece: string, gap: string): string {
+  const { length } = piece;
+  if (/^[lI|]{2}/.test(piece)) return `l(?:${gap}l){${length - 2},${length}}`;
+  return /^r?[nm]$/.test(piece) && piece !== 'n' ? `(?:r${gap}[mn]|m)` : patternOf(foldLookAlikes(piece));
+}
+
+function patternOf(piece: string): string {
+  const signs = SAME_SIGNS.find((group) => group.includes(piece));
+  return signs ? `[${signs}]` : piece.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
+}
+
 const patterns = new Map<string, RegExp>();
 
 /** Every value is searched in thousands of lines. */
-function patternFor(value: string, gap: '\\s+' | '\\s*'): RegExp {
-  let pattern = patterns.get(gap + value);
+function patternFor(value: string, gap: '\\s+' | '\\s*', misread: boolean): RegExp {
+  const key = `${gap}${misread}${value}`;
+  let pattern = patterns.get(key);
   if (!pattern) {
-    const pieces = gap === '\\s+' ? value.trim().split(/\s+/) : [...value.replace(/\s+/g, '')];
-    pattern = new RegExp(pieces.map((piece) => piece.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')).join(gap), 'giu');
+    const keepsWords = gap === '\\s+';
+    const within = keepsWords ? '' : gap;
+    const words = keepsWords ? value.trim().split(/\s+/) : [value.replace(/\s+/g, '')];
+    const piecesOf = (word: string) =>
+      misread
+        ? (withoutAccents(word).match(MISREAD_PIECES) ?? []).map((piece) => misreadPattern(piece, within))
+        : [...word].map(patternOf);
+    pattern = new RegExp(words.map((word) => piecesOf(word).join(within)).join(gap), 'giu');
     if (patterns.size >= PATTERNS_KEPT) patterns.clear();
-    patterns.set(gap + value, pattern);
+    patterns.set(key, pattern);
   }
   return pattern;
 }
@@ -53,23 +93,28 @@ function scan(text: string, pattern: RegExp, words: boolean): TextRange[] {
   return found;
 }
 
-/** In any case, and with any white space between the value's words. With `words`, no match cuts a word. */
-export function findAll(text: string, value: string, words = false): TextRange[] {
-  return value.trim() === '' ? [] : scan(text, patternFor(value, '\\s+'), words);
+/**
+ * In any case, and with any white space between the value's words. With `words`, no match cuts a word. With `misread`,
+ * a reader's mistakes count for nothing; the text must then be a folded one.
+ */
+export function findAll(text: string, value: string, words = false, misread = false): TextRange[] {
+  return value.trim() === '' ? [] : scan(text, patternFor(value, '\\s+', misread), words);
 }
 
 /** For a text or a value whose spaces may be lost: spaces and the ends of words count for nothing. */
-export function findRunOn(text: string, value: string, words = false): TextRange[] {
+export function findRunOn(text: string, value: string, words = false, misread = false): TextRange[] {
   const isLong = value.replace(/\s+/g, '').length >= RUN_ON_MIN_LENGTH;
-  return isLong ? scan(text, patternFor(value, '\\s*'), false) : findAll(text, value, words);
+  return isLong ? scan(text, patternFor(value, '\\s*', misread), false) : findAll(text, value, words, misread);
 }
 
 /** In speech a value is also found with its spaces elsewhere: a screen's "NorthGate" is said "North Gate". */
-export function findSpoken(text: string, value: string, words = false): TextRange[] {
-  const asWritten = findAll(text, value, words);
+export function findSpoken(text: string, value: string, words = false, misread = false): TextRange[] {
+  const asWritten = findAll(text, value, words, misread);
   if (value.replace(/\s+/g, '').length < RUN_ON_MIN_LENGTH) return asWritten;
   const isNew = ([start, end]: TextRange) => asWritten.every(([from, to]) => to <= start || end <= from);
-  return [...asWritten, ...scan(text, patternFor(value, '\\s*'), true).filter(isNew)].sort(([a], [b]) => a - b);
+  return [...asWritten, ...scan(text, patternFor(value, '\\s*', misread), true).filter(isNew)].sort(
+    ([a], [b]) => a - b,
+  );
 }
 
 /** The ranges are in order and don't overlap. */

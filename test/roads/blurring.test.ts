@@ -9,9 +9,10 @@ import { boxOf, lightboxOn } from '../support/lightbox.ts';
 import { orderScreen, SUPPLIER, SUPPLIER_BOX, textOn } from '../support/reading.ts';
 import { says as modelSays, startScriptedModel } from '../support/scripted-model.ts';
 import { pngPicture, readSop, writeSop } from '../support/sop-package.ts';
-import { putFiles, tempFolder } from '../support/temp-folder.ts';
+import { tempFolder } from '../support/temp-folder.ts';
 import { startTestService } from '../support/test-service.ts';
 import { startSignedIn } from './first-steps.ts';
+import { startWithCapture } from './left-capture.ts';
 import { type Computer, newComputer } from './program.ts';
 import { screenOf } from './screen.ts';
 
@@ -33,25 +34,11 @@ function logsOf({ home }: Computer): string {
     .join();
 }
 
-/** As an earlier run would have left it. */
-async function leaveCapture({ userData }: Computer, count: number) {
-  const frames = [];
-  for (let at = 0; at < count; at++) {
-    const name = `captures/ostrel_capture_${at}.png`;
-    putFiles(userData, { [name]: await orderScreen(at * 8) });
-    const told = { capture_mode: 'window', window_title: `Order from ${SUPPLIER}` };
-    frames.push({ ...told, image_path: path.join(userData, name), annotation: at === 1 ? `Call ${SUPPLIER}.` : '' });
-  }
-  putFiles(userData, { 'capture_state.json': JSON.stringify({ active: false, session_id: '1', frames }) });
-}
-
 test('one box hides a name on every screenshot, and the model never gets it', { timeout: ROAD_MS }, async () => {
   const steps = ['Open it.', 'Check it.', 'Post it.', 'Print it.'].map((instruction) => ({ instruction }));
   const model = await startScriptedModel(() => modelSays({ title: 'Receive goods', steps }));
   const computer = await newComputer({ service: await startTestService({ model: model.setting }) });
-  await (await startSignedIn(computer)).quit();
-  await leaveCapture(computer, 4);
-  const program = await computer.start();
+  const program = await startWithCapture(computer, 4);
   const { page } = program;
   const { button } = screenOf(page);
 
@@ -125,6 +112,8 @@ test('a name typed in an older SOP, and boxes on a photo that is turned, stay ou
   await page.keyboard.press('Enter');
   await button(`Replace ${SUPPLIER} in the text, 3 places`).click();
   await page.locator('img[alt="Step 1"][src^="data:image/jpeg"]').waitFor(READING);
+  // Nothing of it is in the file yet, and the top bar does not pretend otherwise.
+  await page.getByRole('banner').getByText('Edited', { exact: true }).waitFor();
 
   // A held field is typed in as it really is, and a held warning may change its place.
   const instruction = field('Step 1 instruction');

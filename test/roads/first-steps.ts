@@ -15,7 +15,7 @@ export async function acceptAgreement({ page }: Shown): Promise<void> {
 export const libraryIsShown = ({ page }: Shown): Promise<void> =>
   page.getByRole('button', { name: 'New SOP' }).first().click({ trial: true });
 
-async function typeCredentials({ page }: Shown, { email, password }: Credentials): Promise<void> {
+export async function typeCredentials({ page }: Shown, { email, password }: Credentials): Promise<void> {
   await page.getByLabel('Email').fill(email);
   await page.getByLabel('Password', { exact: true }).fill(password);
 }

@@ -4,11 +4,14 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import { loadableUrl } from '../../src/shared/page-address.ts';
 import { orderScreen, SUPPLIER } from '../support/reading.ts';
+import { granted } from '../support/reviewer.ts';
 import { says as modelSays, startScriptedModel } from '../support/scripted-model.ts';
 import { createSearch, filesBelow, type Piece } from '../support/searching.ts';
 import { writeSop } from '../support/sop-package.ts';
 import { startTestService } from '../support/test-service.ts';
+import { answerDialog } from './dialogs.ts';
 import { startSignedIn } from './first-steps.ts';
+import { startWithCapture } from './left-capture.ts';
 import { newComputer, type Program } from './program.ts';
 import { screenOf } from './screen.ts';
 
@@ -37,7 +40,7 @@ test('a blurred name is left only where its user was told', { timeout: 400_000 }
     { instruction: `Open the order of ${SUPPLIER}.`, picture: await orderScreen() },
     { instruction: 'Check it.', picture: await orderScreen(8) },
   ];
-  await writeSop(path.join(computer.library, 'goods.ostrel'), { title: `Goods of ${SUPPLIER}`, steps });
+  const { id } = await writeSop(path.join(computer.library, 'goods.ostrel'), { title: `Goods of ${SUPPLIER}`, steps });
   const program = await startSignedIn(computer);
   const { page } = program;
   const { button, says, step } = screenOf(page);
@@ -61,6 +64,11 @@ test('a blurred name is left only where its user was told', { timeout: 400_000 }
 
   const exports = [];
   for (const format of [/PDF/, /Word/, /HTML/, /Markdown/]) exports.push(await exportAs(program, format));
+  // Of the version that still shows it, a copy comes into the cache again.
+  const { versions } = granted(await program.bridge('lineageHistory', id));
+  const again = program.bridge('documentExportHtml', id, undefined, undefined, false, false, versions[0]?.id);
+  await answerDialog(program, 'Save');
+  granted(await again);
   await page.getByRole('listitem', { name: 'v1.0' }).getByRole('button', { name: 'Delete' }).click();
   await says('It goes to the Recycle Bin');
   await button('Delete version').click();
@@ -71,8 +79,60 @@ test('a blurred name is left only where its user was told', { timeout: 400_000 }
   const everything: Piece[] = [...filesBelow(computer.home), ['requests and output', Buffer.from(told)]];
   const placesThatShow = createSearch();
   const showing = await placesThatShow(NAME, everything);
-  expect(showing.filter((place) => !place.includes('Trash')).map((place) => path.basename(place))).toEqual([earlier]);
+  expect(showing.filter((place) => !place.includes('Trash')).map((place) => path.basename(place))).toEqual([
+    earlier,
+    'goods_v1.0.html',
+  ]);
   // The search does see into every kind of export.
   const legible = (await placesThatShow(ORDER_NUMBER, everything)).join();
   expect(exports.filter((name) => !legible.includes(name.replace('.md', '_images')))).toEqual([]);
+});
+
+test('what is made of screenshots on which a name was blurred never shows it', { timeout: 400_000 }, async () => {
+  const model = await startScriptedModel(({ pictures, text }) =>
+    modelSays(pictures.length > 0 ? { steps: pictures.map(() => ({ instruction: 'Check the order.' })) } : text),
+  );
+  const computer = await newComputer({ service: await startTestService({ model: model.setting }) });
+  const stock = await writeSop(path.join(computer.library, 'stock.ostrel'), { title: 'Stock', steps: ['Count it.'] });
+  const program = await startWithCapture(computer, 2);
+  const { page, bridge } = program;
+  const { button } = screenOf(page);
+
+  await page.getByLabel('Text to blur').fill(SUPPLIER);
+  await page.keyboard.press('Enter');
+  await button(`Replace ${SUPPLIER} in the text, 1 place`).click();
+  await expect.poll(() => bridge('stepBlurGate'), SLOW).toMatchObject({ state: 'clear' });
+
+  const [frame] = (await bridge('captureStatus')).frames;
+  const sequence = [{ kind: 'frame', key: frame?.image_path ?? '' } as const];
+  const byHand = granted(await bridge('captureBuildManual', { sequence }));
+  granted(await bridge('arrivalsAdmit', byHand.id));
+  const added = { source: { kind: 'capture' }, anchor: null } as const;
+  granted(await bridge('documentMergeContent', { targetId: stock.id, sources: [added], versionMode: 'edit' }));
+  const source = { kind: 'reprocess', targetId: stock.id } as const;
+  const anew = { targetId: stock.id, source, mode: 'replace', versionMode: 'newVersion' } as const;
+  const { id } = granted(await bridge('documentMergeContent', anew));
+  granted(await bridge('lineageMerge', id, byHand.id, 'Ada'));
+  const translating = bridge('exportDocx', { slug: id, lang: 'de' });
+  await answerDialog(program, 'Save');
+  granted(await translating);
+
+  const step = { type: 'sop', ref_lineage_id: stock.id, title_snapshot: 'Stock', added_at: '' } as const;
+  const week = { title: 'Week', intro: null, steps: [step], author: '', department: '', createdAt: '' };
+  granted(await bridge('arrivalsProcessAdmit', granted(await bridge('processSave', week)).id));
+  const [place] = granted(await bridge('processContaining', stock.id)).processes;
+  if (!place) throw new Error('the process is not in the library');
+  const packing = bridge('processExportSignoff', {
+    ...{ ...place, forWhom: 'Bo', format: 'html', mode: 'package', openFolder: false },
+  });
+  await answerDialog(program, 'Save');
+  granted(await packing);
+  expect([await program.quit(), program.faults]).toEqual([0, []]);
+
+  const told = JSON.stringify([model.requests.map(({ body }) => body), program.output()]);
+  const everything: Piece[] = [...filesBelow(computer.home), ['requests and output', Buffer.from(told)]];
+  const placesThatShow = createSearch();
+  expect(await placesThatShow(NAME, everything)).toEqual([]);
+  const legible = (await placesThatShow(ORDER_NUMBER, everything)).join();
+  for (const place of ['.ostrel ', '.docx', '.html', 'requests']) expect(legible).toContain(place);
 });

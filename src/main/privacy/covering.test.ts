@@ -79,6 +79,18 @@ test('a value is found on screens and across segments, and taken out of what was
 });
 
 test.for([
+  ['Zoë', 'Zoe'],
+  ['Søren', 'Soren'],
+  ['O’Brien', "O'Brien"],
+  ['Ann-Marie', 'Ann–Marie'],
+  ['Illingworth', 'llingworth'],
+  ['Clement', 'Clernent'],
+] as const)('%s is found where the reader gives %s', ([value, read]) => {
+  const screens = [{ t: 0, lines: [lineAt(read)] }];
+  expect(collectItems({ screens, custom: [{ text: value, words: true }] })).toMatchObject([{ count: 1 }]);
+});
+
+test.for([
   ['the words inside it', [45, 0, 110, 20], ['John Smith']],
   ['not the sliver of the next line', [0, 0, 150, 26], ['Dear John Smith']],
   ['each line once, the longest first', [0, 0, 200, 70], ['Order number 4711', 'Dear John Smith']],

@@ -2,22 +2,21 @@
 
 import { createHash } from 'node:crypto';
 import {
-  countLettersAndDigits,
   findAll,
   findRunOn,
   findSpoken,
+  foldLookAlikes,
   keyOf,
+  mayBeMisread,
   replaceRanges,
   type TextRange,
+  withoutAccents,
 } from '../../shared/find-words.ts';
 import { type TextLine, type TextWord, wordsOf } from '../../shared/reading.ts';
 import { type Rect, unionOf } from '../../shared/rects.ts';
 
 export const REDACTED = '[redacted]';
 const MIN_VALUE_LENGTH = 2;
-const LOOKS_LIKE: Record<string, string> = { q: 'g', i: 'l', 1: 'l', 0: 'o', 5: 's' };
-/** A shorter value has too many look-alikes that are other words. */
-const LOOK_ALIKE_MIN_LENGTH = 6;
 
 /** With `words`, only whole words match. */
 export type CustomValue = string | { text: string; words?: boolean };
@@ -54,29 +53,24 @@ export function boxFor(words: readonly TextWord[], start: number, end: number, m
   return [Math.max(0, x - margin), Math.max(0, y - margin), w + 2 * margin, h + 2 * margin];
 }
 
-/** Makes equal what the reader mistakes for each other, such as "Lindqvist" and "Lindgvist". No offset moves. */
-const foldLookAlikes = (text: string): string =>
-  text
-    .replace(/[\u00c0-\u024f]/g, (letter) => letter.normalize('NFD').charAt(0))
-    .replace(/[qi105]/gi, (character) => LOOKS_LIKE[character.toLowerCase()] ?? character);
-
-const mayBeMisread = (value: string) => countLettersAndDigits(value) >= LOOK_ALIKE_MIN_LENGTH;
-
 /** Every line is searched for many values. */
-const foldedLines = new WeakMap<TextLine, string>();
-
-function foldedText(line: TextLine): string {
-  const folded = foldedLines.get(line) ?? foldLookAlikes(line.text);
-  foldedLines.set(line, folded);
-  return folded;
+function createFolded(fold: (text: string) => string) {
+  const folded = new WeakMap<TextLine, string>();
+  return function textOf(line: TextLine): string {
+    const text = folded.get(line) ?? fold(line.text);
+    folded.set(line, text);
+    return text;
+  };
 }
+const foldedText = createFolded(foldLookAlikes);
+const plainText = createFolded(withoutAccents);
 
 /** One box for each place at which the value stands on a screen. */
 export function boxesOfValue(lines: readonly TextLine[], text: string, words: boolean): Rect[] {
-  const folds = mayBeMisread(text);
-  const value = folds ? foldLookAlikes(text) : text;
+  const misread = mayBeMisread(text);
+  const value = withoutAccents(text);
   return lines.flatMap((line) =>
-    (line.runsOn ? findRunOn : findAll)(folds ? foldedText(line) : line.text, value, words)
+    (line.runsOn ? findRunOn : findAll)(misread ? foldedText(line) : plainText(line), value, words, misread)
       .map(([start, end]) => boxFor(wordsOf(line), start, end))
       .filter((box) => box !== null),
   );
@@ -85,8 +79,9 @@ export function boxesOfValue(lines: readonly TextLine[], text: string, words: bo
 /** A value that is said across two segments gives a span in each. */
 function spansOf(segments: readonly Segment[], text: string, words: boolean): Span[] {
   // The value itself may have been read from a screen.
-  const fold = mayBeMisread(text) ? foldLookAlikes : String;
-  const matches = findSpoken(fold(segments.map((segment) => segment.text).join(' ')), fold(text), words);
+  const misread = mayBeMisread(text);
+  const said = segments.map((segment) => segment.text).join(' ');
+  const matches = findSpoken(misread ? foldLookAlikes(said) : said, text, words, misread);
   let next = 0;
   return segments.flatMap((segment, seg) => {
     const begins = next;

@@ -89,6 +89,7 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
     },
     /** The user quits and has given up whatever could not be saved. */
     discardOpenEdits: edits.endAll,
+    isAnyEditOpen: edits.isAnyOpen,
     watchUnreadableChanged: downloads.watchUnreadableChanged,
     stopMaterializationWatches: downloads.stopWatches,
 

@@ -115,6 +115,7 @@ export function createOpenEdits(around: Surroundings, { resolution, folders, sna
   return {
     begin,
     end,
+    isAnyOpen: () => editing.size > 0,
     /** With `check`, only says what would happen. */
     cancel: (token: string, check: boolean) => sopLocks.run(token, () => cancelLocked(token, check)),
     async endAll(): Promise<void> {

@@ -5,6 +5,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { fieldsOf, listOf, textOr } from '../../../shared/plain.ts';
 import { digestOf } from '../../kit/file-digest.ts';
+import type { Sibling } from '../../library/index-tables.ts';
 import { asUuid } from '../../packages/ids.ts';
 import { keptCopyMarker } from '../../packages/kept-copy.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
@@ -13,14 +14,14 @@ import { isUserNote, logWithNotes } from '../changes/change-log.ts';
 import { hasSameContent } from '../commit/version-fields.ts';
 import { moveIntoArchive } from '../lineage/archive.ts';
 import type { StoredLayer } from '../lineage/nodes.ts';
-import { archivedFileOf, readLineageVersions, readSibling, type Siblings } from '../lineage/read-lineage.ts';
+import { archivedFileOf, readLineageVersions, readSibling } from '../lineage/read-lineage.ts';
 import { fieldsNamed, MERGE_FIELDS } from '../removing/tip-lists.ts';
 import { changedElsewhere, removeSeen, type Store, tipOf } from '../store.ts';
 import { visibleVersion } from './stray-versions.ts';
 
 export interface VisibleLineage {
   lineageId: string;
-  siblings: Siblings;
+  siblings: readonly Sibling[];
 }
 
 /** The pairs of lineages that hold a version in common, as after every merge until its removals have arrived. */
@@ -64,15 +65,24 @@ function addsNothing(seen: SeenPackage, other: SeenPackage): boolean {
   return hasSameContent(seen, other) && notes(seen).every((note) => known.some((one) => isDeepStrictEqual(one, note)));
 }
 
+interface Joining {
+  into: VisibleLineage;
+  /** Holds the merged SOP. */
+  tip: SeenPackage;
+  leaving: VisibleLineage;
+  /** A person may have put a second file there on purpose. */
+  keepsTwins?: boolean;
+}
+
 /** A file that holds more than the SOP does stays visible, as a copy of it. */
-async function joinVisible(store: Store, seen: SeenPackage, tip: SeenPackage, into: VisibleLineage): Promise<void> {
+async function joinVisible(store: Store, seen: SeenPackage, { into, tip, keepsTwins }: Joining): Promise<void> {
   const { id, updated_at } = seen.manifest;
   const lineage_id = into.lineageId;
   const archived = archivedFileOf(store, { lineage_id }, id);
   const twin =
     (await visibleVersion(store, id, lineage_id, into.siblings)) ??
     (archived === null ? null : await store.packages.seePackage(archived));
-  if (twin && addsNothing(seen, twin)) return removeSeen(store, seen, { onlyWhile: twin });
+  if (twin && !keepsTwins && addsNothing(seen, twin)) return removeSeen(store, seen, { onlyWhile: twin });
   const asCopy = twin && {
     id: asUuid(await digestOf(seen.file)),
     kept_copy: keptCopyMarker({ of: id, from: null, nowIso: textOr(updated_at) }),
@@ -81,35 +91,59 @@ async function joinVisible(store: Store, seen: SeenPackage, tip: SeenPackage, in
   await store.packages.stampInto(seen.file, seen, fields, seen.signature);
 }
 
-/**
- * Answers whether there was anything to do. What is still on its way is waited for, and work that is cut off is taken up
- * again: the visible files, by which a crossed merge is known, come last. The caller holds both locks.
- */
+/** False while something of it is still on its way. Work that is cut off can be done again: the visible files come last. */
+async function takeIn(store: Store, joining: Joining, other: SeenPackage): Promise<boolean> {
+  const { into, leaving } = joining;
+  const lineage = await readLineageVersions(store, tipOf(other));
+  if (lineage.unlisted || lineage.skippedSyncing > 0) return false;
+  for (const { path, archived, id } of lineage.nodes) {
+    if (!archived) continue;
+    const visible = await visibleVersion(store, id, into.lineageId, into.siblings);
+    const version = await store.packages.seePackage(path);
+    const moved = await moveIntoArchive(store, version, { lineageId: into.lineageId, visible });
+    if (!moved.ok) throw changedElsewhere();
+  }
+  for (const { path } of leaving.siblings) {
+    const node = await readSibling(store, path, leaving.lineageId);
+    if (node) await joinVisible(store, await store.packages.seePackage(node.path), joining);
+  }
+  for (const folder of versionsLineageSourceDirs(store.root, leaving.lineageId))
+    await store.files.rmdir(folder).catch(() => {});
+  return true;
+}
+
+/** The second file of one SOP that a sync client kept, because one person merged the SOP while another edited it. */
+const shareAnId = (a: VisibleLineage, b: VisibleLineage): boolean =>
+  a.siblings.some(({ id }) => b.siblings.some((sibling) => sibling.id === id));
+
+/** Answers whether there was anything to do. The caller holds both locks. */
 export async function settleCrossedMerge(
   store: Store,
   into: VisibleLineage,
   leaving: VisibleLineage,
 ): Promise<boolean> {
-  const tip = await mergedTip(store, into, leaving.lineageId);
-  const other = tip && (await mergedTip(store, leaving, into.lineageId));
-  if (!tip || !other) return false;
-  const lineage = await readLineageVersions(store, tipOf(other));
-  if (lineage.unlisted || lineage.skippedSyncing > 0) return false;
+  const [tip, other] = [
+    await mergedTip(store, into, leaving.lineageId),
+    await mergedTip(store, leaving, into.lineageId),
+  ];
+  if (tip && other) return takeIn(store, { into, tip, leaving }, other);
+  if (!shareAnId(into, leaving)) return false;
+  if (tip) return (await mergeAgain(store, into, leaving, true)) !== null;
+  return other !== null && (await mergeAgain(store, leaving, into, true)) !== null;
+}
 
-  for (const { path, archived, id } of lineage.nodes) {
-    if (!archived) continue;
-    const visible = await visibleVersion(store, id, into.lineageId, into.siblings);
-    const moved = await moveIntoArchive(store, await store.packages.seePackage(path), {
-      lineageId: into.lineageId,
-      visible,
-    });
-    if (!moved.ok) throw changedElsewhere();
-  }
-  for (const { path } of leaving.siblings) {
-    const node = await readSibling(store, path, leaving.lineageId);
-    if (node) await joinVisible(store, await store.packages.seePackage(node.path), tip, into);
-  }
-  for (const folder of versionsLineageSourceDirs(store.root, leaving.lineageId))
-    await store.files.rmdir(folder).catch(() => {});
-  return true;
+/**
+ * An SOP that was merged away is back, because a colleague had edited it meanwhile. When a person merges it again, that
+ * edit becomes a copy of the merged SOP. Answers its current version; null when it never was merged into this one.
+ */
+export async function mergeAgain(
+  store: Store,
+  into: VisibleLineage,
+  back: VisibleLineage,
+  keepsTwins = false,
+): Promise<SeenPackage | null> {
+  const tip = await mergedTip(store, into, back.lineageId);
+  const file = back.siblings[0]?.path;
+  const other = tip && file !== undefined ? await store.packages.seePackage(file) : null;
+  return tip && other && (await takeIn(store, { into, tip, leaving: back, keepsTwins }, other)) ? tip : null;
 }

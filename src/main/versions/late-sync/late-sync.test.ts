@@ -123,6 +123,22 @@ test.each<[string, (scene: Awaited<ReturnType<typeof twoSops>>) => Promise<unkno
   expect(await textsBelow(bo.room.root)).toEqual(texts);
 });
 
+test.each(['the newer', 'the older'])(
+  'an edit of %s SOP that meets its merge becomes a copy of the merged one',
+  async (which) => {
+    const { ann, bo, sync, settle, a1, b1, merge } = await twoSops();
+    const [keeper, consumed] = which === 'the newer' ? [a1, b1] : [b1, a1];
+    await merge(ann, keeper, consumed);
+    await bo.edit(consumed, { steps: stepsSaying('his') });
+    await sync();
+    for (const _again of [1, 2]) await settle();
+    // An SOP that came back whole may be meant to stay, until somebody merges it once more.
+    if (which === 'the older') await merge(ann, b1, a1);
+    expect(await ann.rows()).toMatchObject([{ copy: true }, { id: b1, copies: 1 }]);
+    expect(await textsInHistory(ann, b1)).toEqual(['a0', 'a1', 'b0', 'b1', 'his']);
+  },
+);
+
 test('an SOP that a colleague edited while it was deleted gets its earlier versions back', async () => {
   const { ann, bo, sync, settle } = await twoOffices();
   const id = await ann.add('guide', 'first');

@@ -2,9 +2,11 @@
 // by rules that each computer can follow alone and at any time: they all come to the same files, and no text is lost.
 
 import { errorMessage } from '../../../shared/errors.ts';
+import { textOr } from '../../../shared/plain.ts';
 import { readArchive } from '../../library/listing/version-archive.ts';
+import type { SeenPackage } from '../../packages/package-reader.ts';
 import type { Surroundings } from '../surroundings.ts';
-import { settleCrossedMerge, sharingVersions } from './crossed-merges.ts';
+import { mergeAgain as joinAgain, settleCrossedMerge, sharingVersions } from './crossed-merges.ts';
 import { createDeletedHistories } from './deleted-histories.ts';
 import { settleStray } from './stray-versions.ts';
 
@@ -39,11 +41,18 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
     for (const [lineageId, files] of (await look(lineageIds)).strays) await settleStrays(lineageId, files);
   }
 
+  const visibleIn = (lineageId: string) => ({ lineageId, siblings: index.siblingsOf(lineageId) });
+
   async function settleCrossed(into: string, leaving: string): Promise<boolean> {
-    const [stays, goes] = [into, leaving].map((lineageId) => ({ lineageId, siblings: index.siblingsOf(lineageId) }));
-    const settled = stays && goes && (await settleCrossedMerge(store(), stays, goes));
-    if (settled) say(into, `took in ${leaving}: each had been merged into the other`);
-    return settled === true;
+    const settled = await settleCrossedMerge(store(), visibleIn(into), visibleIn(leaving));
+    if (settled) say(into, `and ${leaving} are one SOP again: their merge had met another merge, or an edit`);
+    return settled;
+  }
+
+  /** The merged SOP's current version, when one of the two had been merged into the other before. The caller holds the locks. */
+  async function mergeAgain(a: SeenPackage, b: SeenPackage): Promise<SeenPackage | null> {
+    const lineageOf = ({ manifest }: SeenPackage) => visibleIn(textOr(manifest.lineage_id));
+    return (await joinAgain(store(), lineageOf(a), lineageOf(b))) ?? joinAgain(store(), lineageOf(b), lineageOf(a));
   }
 
   /** Never fails: a deletion is not held up by this. */
@@ -79,6 +88,8 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
         ...(archive.get(lineageId)?.keys() ?? []),
         ...index.siblingsOf(lineageId).map(({ id }) => id),
       ];
+      // A file must not change its id under the editor. What is left waits for the next sweep.
+      if (documents.isAnyEditOpen()) return;
       let settled = false;
       for (const pair of sharingVersions(new Map(lineageIds.map((id) => [id, new Set(idsOf(id))]))))
         settled = (await documents.lineageLocks.runUnderAll(pair, () => settleCrossed(...pair))) || settled;
@@ -88,5 +99,5 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
     }
   }
 
-  return { beforeMerge, beforeHistoryGoes, sweep };
+  return { beforeMerge, mergeAgain, beforeHistoryGoes, sweep };
 }

@@ -68,7 +68,7 @@ test('a version’s note that is half written is saved by whoever leaves, and Ca
     prepare(fake) {
       fake.library.sops.push(fakeSop('vat', 'Clean the vat'));
       fake.answer('lineage-history', () => ({ ...NO_HISTORY, tipId: 'vat', versions }));
-      fake.answer('document-update-changelog', () => ({ ok: true }));
+      fake.answer('document-update-changelog', ({ versionId, change }) => ({ ok: true, versionId, change }));
     },
   });
   await item(page, 'Clean the vat').click();

@@ -83,13 +83,14 @@ export function Menu({ label, anchor, items, onClose }: MenuProps) {
               type="button"
               role="menuitem"
               aria-label={item.name}
+              aria-description={item.hint}
               className={classes('menu-item', item.danger && 'menu-danger')}
               onClick={() => choose(item)}
               onMouseMove={(event) => event.currentTarget.focus()}
             >
               {item.icon && <Icon of={item.icon} size={15} />}
               {item.label}
-              {item.hint && <small>{item.hint}</small>}
+              {item.hint && <small aria-hidden>{item.hint}</small>}
             </button>
           </Fragment>
         ),

@@ -1,7 +1,8 @@
 // The SOP on top of the reader's stack: a bar with what can be done, and below it the sheet, read or edited.
 
 import { ArrowLeft, Camera, Cloud, History, Trash2, TriangleAlert } from 'lucide-react';
-import { lazy, Suspense } from 'react';
+import { lazy, Suspense, useMemo } from 'react';
+import { allDocs } from '../../../shared/listing.ts';
 import { shownTitle } from '../../../shared/manifest.ts';
 import { useApp, useLibraryRights } from '../../commands/context.ts';
 import { beginEdit } from '../../commands/edit.ts';
@@ -72,6 +73,8 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
   const shown = !editing && reading.status === 'shown' ? reading : null;
   const older = shown && versions.viewed;
   const title = (editing ?? shown?.doc)?.title.trim();
+  const listedTitle = useListedTitle(title === undefined ? entry.id : null);
+  const barTitle = title ?? listedTitle;
   const name = title === undefined ? 'SOP' : `${title || 'SOP'}, ${editing ? 'editing' : 'read'}`;
   const backTip = canGoBack ? 'Back to the previous SOP' : `Back${editing ? '' : ' (Esc)'}`;
   return (
@@ -80,7 +83,7 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
         <Button kind="quiet" icon={ArrowLeft} title={backTip} onClick={() => backFromReader(app)}>
           Back
         </Button>
-        <h1 className="grow cut">{title !== undefined && <BlurredText text={shownTitle(title)} />}</h1>
+        <h1 className="grow cut">{barTitle !== undefined && <BlurredText text={shownTitle(barTitle)} />}</h1>
         {editing ? (
           <EditActions id={entry.id} editing={editing} hasVersions={!waitsAs} />
         ) : (
@@ -151,6 +154,19 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
       </div>
       {versions.dialog && <NewVersionDialog dialog={versions.dialog} busy={versions.busy} />}
     </section>
+  );
+}
+
+/** Until the SOP is read, and when it can't be, the bar still says which one was opened. */
+function useListedTitle(id: string | null): string | undefined {
+  const tree = useStore(useApp().stores.library, ({ listing }) => (id === null ? undefined : listing?.tree));
+  return useMemo(
+    () =>
+      tree &&
+      allDocs(tree)
+        .find((row) => row.id === id)
+        ?.title.trim(),
+    [tree, id],
   );
 }
 

@@ -29,7 +29,12 @@ export function VersionNote({ token, row, isFirst, editable }: VersionNoteProps)
           <BlurredText text={note} />
         </p>
       )}
-      {!note && editable && <p className="grow faint">No note yet — click to add one.</p>}
+      {!note && editable && (
+        // biome-ignore lint/a11y/useKeyWithClickEvents: the button beside it has the keys
+        <p className="grow faint" onClick={() => setOpen(true)}>
+          No note yet — click to add one.
+        </p>
+      )}
       {editable && (
         <IconButton size="small" icon={Pencil} label="Edit this version’s note" onClick={() => setOpen(true)} />
       )}

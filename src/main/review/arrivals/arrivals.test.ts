@@ -75,6 +75,7 @@ test('the sweep takes only what this computer can be sure of', async () => {
     'f.done.json': { machine: MINE, at: ago(DONE_KEPT_MS + 1) },
     'g.claim': { machine: MINE, at: ago(CLAIM_TTL_MS + 1) },
     'h.done.json': 'damaged',
+    'i.done.sync-conflict-20240501-181834-WOEA5XC.json': { machine: MINE, at: 0 },
     [`i.ostrel.discarding.m${MINE}.${ago(CLAIM_TTL_MS + 1)}`]: {},
   };
   for (const [name, fields] of Object.entries({ ...stays, ...goes }))
@@ -84,7 +85,7 @@ test('the sweep takes only what this computer can be sure of', async () => {
     trashed.push(path.basename(file));
     rmSync(file);
   };
-  expect(await sweepMarkers({ ...disk, trash }, dir)).toBe(5);
+  expect(await sweepMarkers({ ...disk, trash }, dir)).toBe(6);
   expect(trashed).toEqual([Object.keys(goes)[0]]);
   expect(readdirSync(dir).sort()).toEqual([...Object.keys(stays), 'i.ostrel'].sort());
 });

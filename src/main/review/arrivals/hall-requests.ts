@@ -17,7 +17,7 @@ import { heldSummary, membersByLineage, THUMB_STEPS } from './listing.ts';
 import { writeOwnerName } from './markers.ts';
 import type { ArrivalNotes } from './notes.ts';
 import { heldDirs, migrateOwner } from './owner-folders.ts';
-import { endOwnDiscards, sweepMarkers } from './sweep.ts';
+import { sweepMarkers } from './sweep.ts';
 import type { Thumbnails } from './thumbnails.ts';
 
 interface Deps {
@@ -27,13 +27,15 @@ interface Deps {
   thumbnails: Thumbnails;
 }
 
+const SWEEP_EVERY_MS = 10 * 60_000;
 const NOT_LISTED = 'Review couldn’t be read. Try again in a moment.';
 
 export function createHallRequests(around: Surroundings, { lookups, orphans, notes, thumbnails }: Deps) {
   const { area, library, owner, reviewerName, log } = around;
+  const sweptAt = new Map<string, number>();
   const isMine = (item: { owner: string }) => lookups.ownReadKeys().includes(item.owner);
 
-  /** Names and markers in other people's folders are left to their computers. */
+  /** Folders are named by their owners' computers alone. */
   async function prepare(): Promise<void> {
     const own = lookups.ownHeldKeys();
     for (const [at, legacy] of owner.legacyKeys().entries()) {
@@ -41,13 +43,17 @@ export function createHallRequests(around: Surroundings, { lookups, orphans, not
       const left = kept > 0 ? `, ${kept} left where they were` : '';
       if (moved + kept > 0) log(`an owner folder moved to its library-salted name: ${moved} file(s) moved${left}`);
     }
-    for (const { dir } of await heldDirs(area(), own)) {
+    for (const { dir } of await heldDirs(area(), own))
       await writeOwnerName(area(), dir, reviewerName()).catch(() => {});
-      await sweepMarkers(area(), dir);
-    }
-    for (const folder of await heldDirs(area(), lookups.visibleKeys())) {
-      if (!own.includes(folder.owner)) await endOwnDiscards(area(), folder.dir);
-    }
+    for (const { dir } of await heldDirs(area(), lookups.visibleKeys())) await sweepNowAndThen(dir);
+  }
+
+  /** This computer's notes lie in everybody's folder, and each has to be read to tell whose it is. */
+  async function sweepNowAndThen(dir: string): Promise<void> {
+    const now = area().clock.now();
+    if (Math.abs(now - (sweptAt.get(dir) ?? 0)) < SWEEP_EVERY_MS) return;
+    sweptAt.set(dir, now);
+    await sweepMarkers(area(), dir);
   }
 
   async function processCards(items: ArrivalItem[]): Promise<ArrivalProcessItem[]> {

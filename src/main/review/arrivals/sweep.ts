@@ -6,6 +6,7 @@ import { finiteOrNull } from '../../../shared/plain.ts';
 import { isSafeFileStem } from '../../kit/safe-names.ts';
 import { placeNew } from '../../kit/write-file.ts';
 import { isValidDocId } from '../../packages/ids.ts';
+import { parseConflictName } from '../../storage/cloud/conflict-names.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import type { Area } from '../surroundings.ts';
 import { CLAIM_TTL_MS } from './claim.ts';
@@ -42,8 +43,14 @@ async function endDiscardWhenOld(
   return true;
 }
 
+/** Two people's notes on one item meet, and the sync client keeps the loser under another name. */
+function nameOfOriginal(name: string): string {
+  const { name: stem, ext } = path.parse(name);
+  return (parseConflictName(stem)?.base ?? stem) + ext;
+}
+
 async function removeWhenOld(disk: MarkerDisk, dir: string, name: string): Promise<boolean> {
-  const { id, kind } = MARKER_NAME.exec(name)?.groups ?? {};
+  const { id, kind } = MARKER_NAME.exec(nameOfOriginal(name))?.groups ?? {};
   if (!isValidDocId(id)) return false;
   const file = path.join(dir, name);
   const read = await readMarker(disk, file);
@@ -66,12 +73,4 @@ export async function sweepMarkers(disk: Sweeping, dir: string): Promise<number>
     if (await sweep(disk, dir, name).catch(() => false)) swept++;
   }
   return swept;
-}
-
-/** In somebody else's folder: their computer would wait a day for a discard that ours did not finish. */
-export async function endOwnDiscards(disk: Sweeping, dir: string): Promise<void> {
-  for (const name of await disk.files.readdir(dir).catch(() => [])) {
-    if (DISCARDING_NAME.exec(name)?.groups?.tag === disk.machine)
-      await endDiscardWhenOld(disk, dir, name).catch(() => false);
-  }
 }

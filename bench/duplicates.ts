@@ -27,6 +27,7 @@ import { type Line, median, medianMs, timed } from './line.ts';
 import { fillLibrary, forEveryFile } from './support/filled-library.ts';
 
 const SOPS = 2000;
+const LATER_MS = 600_000;
 const notNeeded = () => Promise.reject(new Error('Every fingerprint is in the cache.'));
 
 async function comparing(home: string): Promise<Line[]> {
@@ -57,6 +58,7 @@ async function comparing(home: string): Promise<Line[]> {
   const afterEdit: number[] = [];
   for (let edit = 0; edit < 5; edit++) {
     await fingerprint({ ...(await writeSop(path.join(room.root, 'a.ostrel'), { id: 'a', steps: [`Edit ${edit}`] })) });
+    duplicates.scheduleSweep('watcher', LATER_MS, { files: [path.join(room.root, 'a.ostrel')], onlyThese: true });
     afterEdit.push((await timed(() => room.ask('dup-flagged', {}))).ms);
   }
   duplicates.stop();

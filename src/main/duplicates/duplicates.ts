@@ -87,6 +87,7 @@ export function createDuplicates(deps: DuplicatesDeps) {
 
   function stop(): void {
     sweep.stop();
+    catalogue.stop();
     comparer.stop();
   }
 

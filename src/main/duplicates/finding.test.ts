@@ -2,7 +2,7 @@ import { copyFileSync, readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { startDuplicatesRoom, vectorAt } from '../../../test/support/duplicates-room.ts';
-import { pngPicture } from '../../../test/support/sop-package.ts';
+import { pngPicture, writeSop } from '../../../test/support/sop-package.ts';
 import { codedError } from '../../shared/errors.ts';
 import { EMBEDDING_MODEL } from '../models/model-rows.ts';
 import { buildEmbedText } from './fingerprints/embed-text.ts';
@@ -122,6 +122,21 @@ test('copies, placeholders, damaged files and false fingerprints make no pairs',
   expect(await room.pairs()).toEqual(['a+b', 'b+older']);
   expect(room.seen.reads).not.toContain(room.fileOf('away'));
   expect(await room.audit()).toMatchObject({ scanned: 3, unchecked: 4 });
+});
+
+test('a large library is read in a thread, which finds the fingerprints too and is not asked twice', async () => {
+  const first = await startDuplicatesRoom();
+  await first.put('a', 0);
+  await first.put('b', 10);
+  await first.sweep();
+  for (let count = 0; count < 60; count++) await writeSop(first.fileOf(`blank ${count}`), { title: '', steps: [] });
+  writeFileSync(first.fileOf('broken'), 'no package');
+
+  const room = await startDuplicatesRoom(first.home);
+  expect(await room.audit()).toMatchObject({ scanned: 2, unchecked: 1, pairs: [{ score: 0.9848 }] });
+  await room.put('c', 5);
+  expect(await room.audit()).toMatchObject({ scanned: 2, unchecked: 2 });
+  expect(room.seen.reads).toEqual([room.fileOf('c')]);
 });
 
 test('after a restart the cache serves, and only a cut-off file is made again', async () => {

@@ -12,7 +12,8 @@ import type { Asker } from '../versions/changes/ai-sentence.ts';
 import type { DecisionStores, Lineages } from './decisions/decision-stores.ts';
 import { activityEvents, latestVerdictByPair, liveCrossRefsFor } from './decisions/verdicts.ts';
 import { explainDuplicate } from './explanation.ts';
-import { type Catalogue, lineageOf, type Stock } from './fingerprints/catalogue.ts';
+import type { Catalogue, Stock } from './fingerprints/catalogue.ts';
+import { lineageOf } from './fingerprints/described.ts';
 import { fingerprintContentHash } from './fingerprints/embed-text.ts';
 
 interface Deps {

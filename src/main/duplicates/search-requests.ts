@@ -11,7 +11,8 @@ import type { Packages } from '../packages/packages.ts';
 import type { DecisionStores } from './decisions/decision-stores.ts';
 import { deriveThresholdNudge, isSuppressed, latestVerdictByPair, pairKey } from './decisions/verdicts.ts';
 import type { Embed } from './embedding/embed-engine.ts';
-import { type Catalogue, type Catalogued, describe, type Stock } from './fingerprints/catalogue.ts';
+import type { Catalogue, Catalogued, Stock } from './fingerprints/catalogue.ts';
+import { describe } from './fingerprints/described.ts';
 import { buildEmbedText } from './fingerprints/embed-text.ts';
 import type { FingerprintCache } from './fingerprints/fingerprint-cache.ts';
 import type { Comparer } from './ranking/comparer.ts';
@@ -79,8 +80,8 @@ export function createSearchRequests(deps: Deps) {
   }
 
   /** The whole library is compared whatever the scope, so that one table of scores serves every request. */
-  async function auditPairs(request: PlainRecord, givenFloor: number | null) {
-    const [stock, { latest, threshold }] = await Promise.all([catalogue.refreshed(), decided()]);
+  async function auditPairs(request: PlainRecord, givenFloor: number | null, looking: Promise<Stock>) {
+    const [stock, { latest, threshold }] = await Promise.all([looking, decided()]);
     const [candidates, inScope, floor] = [candidatesIn(stock), scopeOf(request), givenFloor ?? threshold];
     const vectors = candidates.map(({ vector }) => vector);
     const pairs: AuditPair[] = [];
@@ -97,7 +98,11 @@ export function createSearchRequests(deps: Deps) {
   }
 
   async function audit(request: PlainRecord): Promise<ReplyOf<'dup-audit'>> {
-    const { stock, inScope, paired, ...found } = await auditPairs(request, numberWithin(request.floor, 0, 1));
+    const { stock, inScope, paired, ...found } = await auditPairs(
+      request,
+      numberWithin(request.floor, 0, 1),
+      catalogue.refreshed(),
+    );
     const sops = stock.sops.filter((sop) => inScope(sop.path));
     const [waiting, away] = [sops.filter(catalogue.lacksFingerprint).length, stock.away.filter(inScope).length];
     // An SOP that is alone has nothing to be compared with, and no model is fetched for it.
@@ -112,8 +117,9 @@ export function createSearchRequests(deps: Deps) {
     };
   }
 
+  /** The page asks this after each listing, which follows the watcher: another walk would find nothing new. */
   async function flagged(request: PlainRecord): Promise<ReplyOf<'dup-flagged'>> {
-    const { pairs, paired } = await auditPairs(request, null);
+    const { pairs, paired } = await auditPairs(request, null, catalogue.current());
     return { ok: true, ids: [...paired].map(({ card }) => card.id), count: pairs.length };
   }
 

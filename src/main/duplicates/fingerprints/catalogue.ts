@@ -2,24 +2,21 @@
 // A package is read again only when the listing found it changed, and a save is followed without a walk.
 
 import path from 'node:path';
-import { MAX_TAGS, type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
-import { listOf, textOr, textOrNull } from '../../../shared/plain.ts';
-import type { SopCard } from '../../../shared/requests/duplicates.ts';
 import { createLocks } from '../../kit/locks.ts';
 import { sideBySide } from '../../kit/side-by-side.ts';
 import type { Library } from '../../library/library.ts';
 import { FILES_AT_ONCE } from '../../library/listing/library-walk.ts';
 import type { PackageFacts } from '../../library/listing/package-facts.ts';
 import type { Packages } from '../../packages/packages.ts';
-import { hasInlineImage } from '../../packages/step-image.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import type { LibraryChange } from '../../storage/watcher/burst.ts';
-import { contentHash, type Vector } from '../embedding/vector.ts';
-import { normalizeTitle } from '../ranking/rank.ts';
-import { buildEmbedText } from './embed-text.ts';
-import { type FingerprintCache, matchingVector, vectorOfModel } from './fingerprint-cache.ts';
+import type { Vector } from '../embedding/vector.ts';
+import { type Described, describe } from './described.ts';
+import type { FingerprintCache } from './fingerprint-cache.ts';
+import { type ReadSop, readInThread } from './reading-thread.ts';
 
-export type Described = ReturnType<typeof describe>;
+/** For fewer files a thread is not worth its start. */
+const WORTH_A_THREAD = 50;
 
 export interface Catalogued extends Described {
   path: string;
@@ -38,33 +35,11 @@ interface Deps {
   cache: FingerprintCache;
 }
 
-export const lineageOf = (manifest: StoredManifest): string => textOrNull(manifest.lineage_id) ?? textOr(manifest.id);
-
-export function describe(manifest: StoredManifest) {
-  const [text, steps] = [buildEmbedText(manifest), stepsOf(manifest)];
-  const hash = text.trim() === '' ? null : contentHash(text);
-  const card: SopCard = {
-    lineageId: lineageOf(manifest),
-    id: textOr(manifest.id),
-    title: textOr(manifest.title),
-    stepCount: steps.filter((step) => step.step_number).length,
-    author: textOrNull(manifest.author),
-    createdAt: textOrNull(manifest.created_at),
-    tags: listOf(manifest.tags)
-      .filter((tag) => typeof tag === 'string')
-      .slice(0, MAX_TAGS),
-  };
-  return {
-    card,
-    plainTitle: normalizeTitle(card.title),
-    /** Null for an SOP without a word. */
-    hash,
-    /** The manifest's own fingerprint, when it is of this text. */
-    ownVector: hash === null ? null : matchingVector(manifest.embedding_fingerprint, hash),
-    /** The same when it may be of an older text, which is better than none. */
-    olderVector: vectorOfModel(manifest.embedding_fingerprint),
-    hasInlinePicture: steps.some(hasInlineImage),
-  };
+interface Wanted {
+  file: string;
+  facts: PackageFacts;
+  /** By which the listing calls it. */
+  id: string;
 }
 
 export type Catalogue = ReturnType<typeof createCatalogue>;
@@ -76,31 +51,50 @@ export function createCatalogue({ library, packages, cache }: Deps) {
   let needsWalk = true;
   const saved = new Set<string>();
   const turns = createLocks();
+  let reading = new AbortController();
 
-  async function read(file: string, facts: PackageFacts, id: string): Promise<Catalogued | null> {
-    const known = described.get(facts);
-    if (known?.card.id === id) return known;
+  async function readHere(file: string): Promise<ReadSop | null> {
     const manifest = await packages.readManifest(file).catch(() => null);
-    if (!manifest) return null;
-    const sop = { ...describe(manifest), path: file };
-    sop.card.id = id;
-    if (sop.hash !== null && !sop.ownVector) await cache.get(sop.hash);
-    described.set(facts, sop);
-    return sop;
+    const sop = manifest && describe(manifest);
+    return sop && { sop, vector: sop.hash !== null && !sop.ownVector ? await cache.get(sop.hash) : null };
+  }
+
+  const knownAs = ({ facts, id }: Wanted): Catalogued | null => {
+    const known = described.get(facts);
+    return known?.card.id === id ? known : null;
+  };
+
+  /** Those that cannot be read are left out. */
+  async function read(wanted: Wanted[], { signal }: AbortController): Promise<Catalogued[]> {
+    const unread = wanted.filter((one) => !knownAs(one));
+    const files = unread.map(({ file }) => file);
+    const found = await (files.length < WORTH_A_THREAD
+      ? sideBySide(files, FILES_AT_ONCE, readHere)
+      : readInThread({ files, cacheDir: cache.dir }, signal));
+    for (const [at, { file, facts, id }] of unread.entries()) {
+      const { sop, vector = null } = found[at] ?? {};
+      if (!sop) continue;
+      if (sop.hash && vector) cache.remember(sop.hash, vector);
+      described.set(facts, { ...sop, card: { ...sop.card, id }, path: file });
+    }
+    return wanted.map(knownAs).filter((sop) => sop !== null);
   }
 
   async function walk() {
+    const own = reading;
     needsWalk = false;
     saved.clear();
     const listed = await library.listedSops();
     const factsAt = new Map<string, PackageFacts>();
-    const sops = await sideBySide(listed, FILES_AT_ONCE, async ({ row, found: { abs, facts } }) => {
-      if (typeof facts !== 'object' || facts.id === null) return null;
-      factsAt.set(abs, facts);
-      return row.copy ? null : read(abs, facts, row.id);
-    });
+    const wanted: Wanted[] = [];
+    for (const { row, found } of listed) {
+      const { abs: file, facts } = found;
+      if (typeof facts !== 'object' || facts.id === null) continue;
+      factsAt.set(file, facts);
+      if (!row.copy) wanted.push({ file, facts, id: row.id });
+    }
     const away = listed.filter(({ row }) => row.syncing).map(({ found }) => found.abs);
-    return { sops: sops.filter((sop) => sop !== null), away, factsAt };
+    return { sops: await read(wanted, own), away, factsAt };
   }
 
   /** False when the file is not the one that was known at this place. */
@@ -109,9 +103,9 @@ export function createCatalogue({ library, packages, cache }: Deps) {
     const facts = before && (await library.probe(file)).facts;
     if (typeof facts !== 'object' || facts.id !== before?.id || facts.lineage_id !== before.lineage_id) return false;
     const old = stock.sops.find((sop) => sop.path === file);
-    const fresh = old && (await read(file, facts, old.card.id));
+    const [fresh] = old ? await read([{ file, facts, id: old.card.id }], reading) : [];
     if (fresh) stock.sops = stock.sops.map((sop) => (sop === old ? fresh : sop));
-    return fresh !== null;
+    return fresh !== undefined || !old;
   }
 
   async function catchUp(): Promise<Stock> {
@@ -119,7 +113,12 @@ export function createCatalogue({ library, packages, cache }: Deps) {
       saved.delete(file);
       needsWalk ||= !walked || !(await followSave(walked, file));
     }
-    if (needsWalk || !walked) walked = await walk();
+    try {
+      if (needsWalk || !walked) walked = await walk();
+    } catch (error) {
+      outdate();
+      throw error;
+    }
     return walked;
   }
 
@@ -144,6 +143,10 @@ export function createCatalogue({ library, packages, cache }: Deps) {
     changed({ files, onlyThese }: LibraryChange): void {
       if (!onlyThese) outdate();
       for (const file of files) if (file.endsWith(OSTREL_EXT)) saved.add(path.resolve(file));
+    },
+    stop(): void {
+      reading.abort();
+      reading = new AbortController();
     },
     /** For another library. */
     forget(): void {

@@ -51,6 +51,11 @@ export function createFingerprintCache(dir: string, clock: Pick<Clock, 'now'>) {
   }
 
   return {
+    dir,
+    /** What another thread has read. */
+    remember(hash: string, vector: Vector): void {
+      if (!known.has(hash)) known.set(hash, vector);
+    },
     /** Only what `get` or `put` has seen; the disk is not asked. */
     peek,
     async get(hash: string): Promise<Vector | null> {

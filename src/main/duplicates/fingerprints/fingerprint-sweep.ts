@@ -9,7 +9,8 @@ import { EMBEDDING_MODEL } from '../../models/model-rows.ts';
 import type { Models } from '../../models/models.ts';
 import type { Packages } from '../../packages/packages.ts';
 import { type Embed, isNotRunning } from '../embedding/embed-engine.ts';
-import { type Catalogue, type Catalogued, describe } from './catalogue.ts';
+import type { Catalogue, Catalogued } from './catalogue.ts';
+import { describe } from './described.ts';
 import { buildEmbedText } from './embed-text.ts';
 import type { FingerprintCache } from './fingerprint-cache.ts';
 

@@ -1,0 +1,28 @@
+// The thread that reads a library. One file at a time, so that it never takes the disk from whoever is saving.
+
+import { parentPort, workerData } from 'node:worker_threads';
+import { systemClock } from '../../../shared/clock.ts';
+import { createPackages } from '../../packages/packages.ts';
+import { describe } from './described.ts';
+import { createFingerprintCache } from './fingerprint-cache.ts';
+import type { ReadingOrder, ReadSop } from './reading-thread.ts';
+
+const AT_A_TIME = 100;
+
+const { files, cacheDir }: ReadingOrder = workerData;
+const { readManifest } = createPackages();
+const cache = createFingerprintCache(cacheDir, systemClock);
+
+async function read(file: string): Promise<ReadSop | null> {
+  const manifest = await readManifest(file).catch(() => null);
+  const sop = manifest && describe(manifest);
+  return sop && { sop, vector: sop.hash !== null && !sop.ownVector ? await cache.get(sop.hash) : null };
+}
+
+let some: (ReadSop | null)[] = [];
+for (const [at, file] of files.entries()) {
+  some.push(await read(file));
+  if (some.length < AT_A_TIME && at < files.length - 1) continue;
+  parentPort?.postMessage(some);
+  some = [];
+}

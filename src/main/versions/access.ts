@@ -13,7 +13,7 @@ import type { Surroundings } from './surroundings.ts';
 
 export type Access = ReturnType<typeof createAccess>;
 
-export const COPY_NO_VERSION =
+const COPY_NO_VERSION =
   'This is a copy of another SOP, so its versions can’t be changed here. Use the main SOP, or delete this copy.';
 export const HELD_REFUSAL =
   'This SOP is waiting in Review. Drafts there can only be edited and previewed. Approve it first.';

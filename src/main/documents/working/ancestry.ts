@@ -8,7 +8,7 @@ import { type Baseline, type Session, textsOf } from './baseline.ts';
 
 /** Stands for history that is missing. */
 export const GAP = '?';
-export const EDIT_SESSIONS_MAX = 64;
+const EDIT_SESSIONS_MAX = 64;
 
 export interface Overwritten {
   lost: boolean;

@@ -9,7 +9,7 @@ import type { StatSignature } from '../../storage/cloud/package-integrity.ts';
 import type { Disk } from '../surroundings.ts';
 import { readRecord } from './working-manifest.ts';
 
-export const BASELINE_BASENAME = '.ostrel-baseline.json';
+const BASELINE_BASENAME = '.ostrel-baseline.json';
 
 export interface PackageAsSeen {
   pkgPath: string;

@@ -22,7 +22,7 @@ export interface Finalizing extends Pick<Packages, 'readManifest' | 'stampManife
   changeTextFor?(tip: StoredManifest): Promise<string | null>;
 }
 
-export const NO_MANIFEST = 'Document has no manifest.';
+const NO_MANIFEST = 'Document has no manifest.';
 
 const RETRY = Object.freeze({ attempts: 4, pauseMs: 200, codes: [...BUSY_CODES, 'EAGAIN', 'ETXTBSY'] });
 

@@ -10,7 +10,7 @@ import { type Lineage, readLineageVersions } from './read-lineage.ts';
 const KINDS = ['incremental', 'replacement', 'revert', 'merge'] as const;
 
 /** A first version's entry often has no id, and is known by its label. */
-export function loggedEntryOf(changelog: unknown, { id, version }: Untested<Manifest>): StoredEntry | undefined {
+function loggedEntryOf(changelog: unknown, { id, version }: Untested<Manifest>): StoredEntry | undefined {
   const entries = entriesOf(changelog);
   return (
     entries.find((entry) => entry.version_id === id) ??

@@ -44,7 +44,7 @@ export const slotOf = ({ root }: Store, lineageId: string, versionId: string): s
 export const isArchived = ({ root }: Store, file: string): boolean =>
   [root, realPathOrNull(root) ?? root].some((spelling) => isInsideVersionArchive(spelling, file));
 
-export function resolveVersionPath(where: {
+function resolveVersionPath(where: {
   root: string;
   lineageId: unknown;
   versionId: unknown;

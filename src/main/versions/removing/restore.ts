@@ -58,7 +58,7 @@ const endOfRestore = endedAs<Outcome<Restored>>('restored', ({ id, version, chan
 }));
 
 /** One write, and only over the very file that was judged to hold nothing of its own. */
-export async function applyRevertContent(
+async function applyRevertContent(
   store: Store,
   tip: SeenPackage,
   prior: SeenPackage,

@@ -5,7 +5,7 @@ import { countLettersAndDigits, findSpoken, foldLookAlikes, mayBeMisread, replac
 export const BLUR_MASK = '█████';
 
 /** Longest first, so that a phrase inside a longer one is not found in what is left of it. */
-export function blurPhraseList(phrases: readonly string[]): string[] {
+function blurPhraseList(phrases: readonly string[]): string[] {
   const usable = phrases.map((phrase) => phrase.trim()).filter((phrase) => countLettersAndDigits(phrase) >= 2);
   return [...new Set(usable)].sort((a, b) => b.length - a.length);
 }

@@ -7,7 +7,7 @@ const WORD_CHARACTER = /[\p{L}\p{N}_]/u;
 const UNSPACED_SCRIPT = /[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u;
 const PATTERNS_KEPT = 2000;
 /** A shorter value would be found inside too many words. */
-export const RUN_ON_MIN_LENGTH = 4;
+const RUN_ON_MIN_LENGTH = 4;
 
 /** Of a script that is written without spaces between its words. */
 export const isUnspaced = (character: string): boolean => UNSPACED_SCRIPT.test(character);

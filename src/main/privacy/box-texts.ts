@@ -15,7 +15,7 @@ export interface BoxText {
 }
 
 /** The reader sometimes breaks a word into pieces that nearly touch. */
-export function joinSplitWords(words: readonly TextWord[], lineText: string, lineHeight: number): TextWord[] {
+function joinSplitWords(words: readonly TextWord[], lineText: string, lineHeight: number): TextWord[] {
   const joined: TextWord[] = [];
   for (const word of words.toSorted((a, b) => a.box[0] - b.box[0])) {
     const last = joined.at(-1);

@@ -15,11 +15,11 @@ import {
 import { type TextLine, type TextWord, wordsOf } from '../../shared/reading.ts';
 import { type Rect, unionOf } from '../../shared/rects.ts';
 
-export const REDACTED = '[redacted]';
+const REDACTED = '[redacted]';
 const MIN_VALUE_LENGTH = 2;
 
 /** With `words`, only whole words match. */
-export type CustomValue = string | { text: string; words?: boolean };
+type CustomValue = string | { text: string; words?: boolean };
 
 export interface Segment {
   start: number;
@@ -46,7 +46,7 @@ export interface SensitiveItem {
 }
 
 /** Around the words that the range touches. */
-export function boxFor(words: readonly TextWord[], start: number, end: number, margin = 4): Rect | null {
+function boxFor(words: readonly TextWord[], start: number, end: number, margin = 4): Rect | null {
   const hit = words.filter(({ at, text }) => at !== undefined && at < end && at + text.length > start);
   if (hit.length === 0) return null;
   const [x, y, w, h] = unionOf(hit.map(({ box, cover }) => cover ?? box));
@@ -76,12 +76,15 @@ export function boxesOfValue(lines: readonly TextLine[], text: string, words: bo
   );
 }
 
+/** The value itself may have been read from a screen. */
+function findInSpeech(said: string, value: string, words = false): TextRange[] {
+  const misread = mayBeMisread(value);
+  return findSpoken(misread ? foldLookAlikes(said) : said, value, words, misread);
+}
+
 /** A value that is said across two segments gives a span in each. */
 function spansOf(segments: readonly Segment[], text: string, words: boolean): Span[] {
-  // The value itself may have been read from a screen.
-  const misread = mayBeMisread(text);
-  const said = segments.map((segment) => segment.text).join(' ');
-  const matches = findSpoken(misread ? foldLookAlikes(said) : said, text, words, misread);
+  const matches = findInSpeech(segments.map((segment) => segment.text).join(' '), text, words);
   let next = 0;
   return segments.flatMap((segment, seg) => {
     const begins = next;
@@ -148,8 +151,8 @@ export function redactSegments<S extends Segment>(
 }
 
 /** Also inside longer words; never inside a marker that is there already. */
-export function redactText(text: string, values: readonly string[], find = findAll): string {
-  const hide = (piece: string, value: string) => replaceRanges(piece, find(piece, value), REDACTED);
+export function redactText(text: string, values: readonly string[]): string {
+  const hide = (piece: string, value: string) => replaceRanges(piece, findInSpeech(piece, value), REDACTED);
   return values
     .filter((value) => value.length >= MIN_VALUE_LENGTH)
     .reduce(

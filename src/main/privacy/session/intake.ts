@@ -15,7 +15,7 @@ import type { ReadingQueue } from './reading-queue.ts';
 import { everyBlur, isSettled, type SessionState, type StepPhoto } from './state.ts';
 import { createTurnFinder, turnPlaces } from './turns.ts';
 
-export const MAX_PHOTOS = 1000;
+const MAX_PHOTOS = 1000;
 
 export interface PhotoItem {
   key: string;

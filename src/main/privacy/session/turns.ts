@@ -16,7 +16,7 @@ async function thumbnail({ grey }: StepPhoto, quarters: number): Promise<Buffer>
 }
 
 /** By how many quarters the old photo must be turned to look like the new one; 0 when that can't be told. */
-export async function turnOf(before: StepPhoto, after: StepPhoto): Promise<number> {
+async function turnOf(before: StepPhoto, after: StepPhoto): Promise<number> {
   const sameShape = after.w === before.w && after.h === before.h;
   const swapped = after.w === before.h && after.h === before.w;
   const wanted = await thumbnail(after, 0);

@@ -60,7 +60,7 @@ test('steps are selected, moved, added, picked and removed from the keyboard alo
 
   await press(page, 'Tab', 'Tab', 'Tab', 'Enter');
   await page.keyboard.type('vat');
-  await page.getByRole('listbox', { name: 'SOPs in the library' }).getByRole('button').first().focus();
+  await page.getByRole('tree', { name: 'SOPs in the library' }).getByRole('treeitem').first().focus();
   await press(page, 'ArrowDown', 'Enter', 'Tab', 'Enter');
   await page.getByText('Added. It goes in as step 4 when you select Done.').waitFor();
   await button(page, 'Done').press('Enter');
@@ -199,6 +199,14 @@ test('a step of a newer release is locked, and whoever may not edit gets no butt
   await item(page, 'week').click();
   await page.getByText('This process is too large to edit here.').waitFor();
   expect(await button(page, 'Edit').count()).toBe(0);
+
+  await button(page, 'Back').click();
+  const mend = main.answer('process-open', () => failure('The drive is gone.'));
+  await item(page, 'week').click();
+  await page.getByRole('alert').getByText('The drive is gone.').waitFor();
+  mend();
+  await button(page, 'Try again').click();
+  await stepAt(page, 1).waitFor();
 });
 
 test('of 5,000 steps and 2,000 SOPs only those in view are drawn', async () => {
@@ -216,7 +224,7 @@ test('of 5,000 steps and 2,000 SOPs only those in view are drawn', async () => {
   await page.locator('li[aria-posinset="4995"]').getByRole('button', { name: 'SOP' }).click();
   await page.keyboard.type('valve');
   await page.getByText('2000 found').waitFor();
-  const options = page.getByRole('listbox', { name: 'SOPs in the library' }).getByRole('option');
+  const options = page.getByRole('tree', { name: 'SOPs in the library' }).getByRole('treeitem');
   expect(await options.count()).toBeLessThan(40);
   await page.keyboard.type(' 1999');
   await expect.poll(() => options.locator('b').allTextContents()).toEqual(['Valve 1999']);

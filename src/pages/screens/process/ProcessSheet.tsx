@@ -4,12 +4,14 @@ import { Folder } from 'lucide-react';
 import { useRef } from 'react';
 import { introText, type Process } from '../../../shared/process.ts';
 import { useApp } from '../../commands/context.ts';
+import { loadProcess } from '../../commands/process/open.ts';
 import { shortLocalDate } from '../../rules/dates.ts';
 import { folderPathLabel } from '../../rules/folders.ts';
 import { changeForm } from '../../rules/process/process-edit.ts';
 import type { ProcessForm } from '../../rules/process/process-form.ts';
 import { stepCountText } from '../../rules/process/step-rows.ts';
 import { useStore } from '../../state/store.ts';
+import { Button } from '../../ui/Button.tsx';
 import { ErrorLine } from '../../ui/ErrorLine.tsx';
 import { Field } from '../../ui/Field.tsx';
 import { Icon } from '../../ui/Icon.tsx';
@@ -23,6 +25,7 @@ const SUMMARY_HINT =
   'Add a short summary (optional). For example: work top to bottom, and initial each step as you finish it.';
 
 export function ProcessSheet() {
+  const app = useApp();
   const scroller = useRef<HTMLDivElement>(null);
   const editing = useProcess(({ edit }) => edit !== null);
   const process = useProcess(({ loaded }) => loaded?.process);
@@ -32,6 +35,11 @@ export function ProcessSheet() {
     <>
       {/* Outside the part that scrolls: a failed save must be seen from anywhere in the list. */}
       <ErrorLine error={error} />
+      {!editing && error && (
+        <div className="process-retry">
+          <Button onClick={() => loadProcess(app)}>Try again</Button>
+        </div>
+      )}
       <div className="process-sheet" ref={scroller}>
         <div className="process-head">
           <p className="process-small">Process</p>

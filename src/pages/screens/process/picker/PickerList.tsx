@@ -55,11 +55,13 @@ export function PickerList(props: PickerListProps) {
   }
 
   function onKeyDown(event: KeyboardEvent) {
+    const at = lines[cursor];
+    const folds = at && !at.row && event.key === (at.open ? 'ArrowLeft' : 'ArrowRight');
     const next = indexAfterKey(event.key, cursor, { count, columns: 1, rowsPerPage: 8 });
-    const presses = ['Enter', ' '].includes(event.key) && !(event.target instanceof HTMLButtonElement);
+    const presses = folds || (['Enter', ' '].includes(event.key) && !(event.target instanceof HTMLButtonElement));
     if (next === null && !presses) return;
     event.preventDefault();
-    if (next === null) press(lines[cursor]);
+    if (presses || next === null) press(at);
     else setCursor(next);
   }
 
@@ -69,13 +71,13 @@ export function PickerList(props: PickerListProps) {
     const { row, depth } = line;
     const tabIndex = index === cursor ? 0 : -1;
     const Sop = asCards ? PickerCard : PickerRow;
-    const said = row
-      ? { role: 'option', 'aria-selected': row.id === selectedId }
-      : { role: 'button', 'aria-expanded': line.open, 'aria-disabled': searching };
+    const said = row ? { 'aria-selected': row.id === selectedId } : { 'aria-expanded': line.open };
     return (
-      // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: the list hears the keys
+      // biome-ignore lint/a11y/useKeyWithClickEvents: the tree hears the keys
       <div
         key={line.key}
+        role="treeitem"
+        aria-level={depth + 1}
         className={classes(
           'picker-line',
           row ? `picker-${asCards ? 'card' : 'row'}` : 'picker-folder',
@@ -98,7 +100,7 @@ export function PickerList(props: PickerListProps) {
   }
 
   return (
-    <div className="picker-list" ref={scroller} role="listbox" aria-label="SOPs in the library" onKeyDown={onKeyDown}>
+    <div className="picker-list" ref={scroller} role="tree" aria-label="SOPs in the library" onKeyDown={onKeyDown}>
       <div ref={list} style={{ height }}>
         {rows.map(drawLine)}
       </div>

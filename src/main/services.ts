@@ -39,6 +39,6 @@ export interface Services {
   eventLog: { shutDown(): Promise<void> };
   popouts: { closeAll(): void };
   video: { dispose(): void };
-  stepBlur: { shutDown(): void };
+  stepBlur: { shutDown(): unknown };
   importJobs: { shutDown(): void };
 }

@@ -171,7 +171,7 @@ function captureMembers(kit: BridgeKit) {
     captureUploadImages: passes('capture-upload-images'),
     documentCreateBlank: passes('document-create-blank'),
 
-    stepBlurOpen: packs('step-blur-open', 'scope'),
+    stepBlurOpen: packs('step-blur-open', 'scope', 'sop'),
     stepBlurPhotos: packs('step-blur-photos', 'scope', 'photos'),
     stepBlurState: packs('step-blur-state', 'scope'),
     stepBlurOp: (scope: BlurScope, op: StepBlurOp) => ask('step-blur-op', { ...op, scope }),

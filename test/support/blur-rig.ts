@@ -7,6 +7,7 @@ import { onTestFinished } from 'vitest';
 import { createSessionStore } from '../../src/main/capture/session/session-store.ts';
 import { createFrameCache } from '../../src/main/pictures/frame-cache.ts';
 import { createStepBlurs } from '../../src/main/privacy/step-blur.ts';
+import { createUnwrittenBlurs } from '../../src/main/privacy/steps/unwritten.ts';
 import { downReading, failedReading } from '../../src/main/text-reading/readings.ts';
 import { systemClock } from '../../src/shared/clock.ts';
 import type { ScreenReading } from '../../src/shared/reading.ts';
@@ -57,6 +58,7 @@ export function startBlurs(home = tempFolder()) {
   });
   const blurs = createStepBlurs({
     ...{ store, guardedHandle, pictures, clock: systemClock, log() {}, scratchRoot: path.join(home, 'blur') },
+    unwritten: createUnwrittenBlurs(path.join(home, 'unwritten.json')),
     makeReader: () => ({ read: (files) => Promise.all(files.map(readOne)), close() {} }),
     resolveFrameUrl: (url) => (url === 'ostrel://frame/known' ? path.join(home, 'known.png') : null),
   });
@@ -70,7 +72,7 @@ export function startBlurs(home = tempFolder()) {
     }
     return {
       view,
-      open: () => ask('step-blur-open', { scope: name }),
+      open: () => ask('step-blur-open', { scope: name, sop: 'vat' }),
       give: (photos?: unknown) => ask('step-blur-photos', { scope: name, photos }),
       op: (op: StepBlurOp) => ask('step-blur-op', { scope: name, ...op }),
       bake: () => ask('step-blur-bake', { scope: name }),

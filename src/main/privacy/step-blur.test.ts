@@ -196,6 +196,20 @@ describe('the pictures of an SOP', () => {
     }
   });
 
+  test('get back after a crash what was blurred and not written, and nothing after an orderly end', async () => {
+    const photos = [{ key: 's', src: asDataUrl(await secretPicture()) }];
+    const { sop, home } = await editing(photos);
+    await sop.op(boxOn('s', 'here'));
+    await expect.poll(() => readdirSync(home)).toContain('unwritten.json');
+    const again = startBlurs(home);
+    expect(await again.sop.open()).toEqual({ ok: true, restored: 1 });
+    await again.sop.give(photos);
+    const reply = await again.sop.bake();
+    expect(Object.keys((reply.ok && reply.images) || {})).toEqual(['s']);
+    await again.shutDown();
+    expect(readdirSync(home)).not.toContain('unwritten.json');
+  });
+
   test('one place is switched off and on again; baking drops the clear copy from the cache', async () => {
     const png = await secretPicture();
     const { sop, baked, pictures, home } = await editing(['s', 't'].map((key) => ({ key, src: asDataUrl(png) })));

@@ -1,6 +1,6 @@
 // The door of step blurring: the page's requests, and the gate that a capture passes before it is sent.
 
-import { fieldsOf, isOneOf } from '../../shared/plain.ts';
+import { fieldsOf, isOneOf, textOr } from '../../shared/plain.ts';
 import { type Failure, failure, type Reply } from '../../shared/reply.ts';
 import { type BlurScope, SCOPES } from '../../shared/requests/step-blur.ts';
 import type { GuardedHandle } from '../gate/handle.ts';
@@ -76,6 +76,12 @@ export function createStepBlurs(deps: StepBlursDeps) {
     });
   }
 
+  function openScope(payload: unknown) {
+    const { scope, sop } = fieldsOf(payload);
+    if (scope !== 'sop') return inScope(payload, scopes.openCapture);
+    return orFailure(() => ({ ok: true as const, restored: scopes.openSop(textOr(sop)) }));
+  }
+
   function inSession<Answer>(
     payload: unknown,
     work: (session: StepBlur, scope: BlurScope) => Answer,
@@ -93,9 +99,7 @@ export function createStepBlurs(deps: StepBlursDeps) {
     return { ok: true, total: photos.length };
   }
 
-  handle('step-blur-open', (_, payload) =>
-    inScope(payload, (scope) => (scope === 'capture' ? scopes.openCapture() : scopes.openSop())),
-  );
+  handle('step-blur-open', (_, payload) => openScope(payload));
   handle('step-blur-close', (_, payload) => inScope(payload, scopes.close));
   handle('step-blur-photos', (_, payload) =>
     inSession(payload, (session, scope) => takePhotos(session, scope, fieldsOf(payload).photos)),

@@ -5,6 +5,7 @@ import type { SessionStore } from '../capture/session/session-store.ts';
 import { READER_MODEL } from '../models/model-rows.ts';
 import type { Models } from '../models/models.ts';
 import { createStepBlurs, type StepBlurs } from '../privacy/step-blur.ts';
+import { createUnwrittenBlurs } from '../privacy/steps/unwritten.ts';
 import { resolveFrameRequest } from '../shell/pages/frame-protocol.ts';
 import { createOcr, type TextReader } from '../text-reading/reader.ts';
 import type { Core } from './core.ts';
@@ -30,5 +31,6 @@ export function wireStepBlur(core: Core, models: Models, store: SessionStore): S
     guardedHandle: gate.guardedHandle,
     makeReader: () => makeReader(core, models),
     scratchRoot: path.join(folders.userData, 'blur'),
+    unwritten: createUnwrittenBlurs(path.join(folders.userData, 'unwritten_blurs.json')),
   });
 }

@@ -93,15 +93,16 @@ export function createBlurSession(scope: BlurScope, bridge: AppBridge, clock: Cl
     });
   }
 
-  function open(photos: BlurPhoto[] | null): void {
+  /** Gives how many blurs it begins with, which a crash had left unwritten. */
+  async function open(photos: BlurPhoto[] | null, sop?: string): Promise<number> {
     close();
-    const opened = bridge.stepBlurOpen(scope).then(
-      ({ ok }) => ok,
-      () => false,
-    );
+    const reply = bridge.stepBlurOpen(scope, sop).catch(() => null);
+    const opened = reply.then((answer) => answer?.ok === true);
     current = { opened, photosTaken: opened, operations: new Set(), viewText: '', isFetchingPreviews: false };
     setPhotos(photos);
     void poll(current);
+    const answer = await reply;
+    return (answer?.ok && answer.restored) || 0;
   }
 
   async function send(own: Activation | null, op: StepBlurOp): Promise<BlurOpReply> {

@@ -74,7 +74,8 @@ export type BlurGateReply = Reply<{ state: BlurGateState; pct: number; reread?: 
 type Scoped<More = unknown> = [request: { scope: BlurScope } & More];
 
 export interface StepBlurRequests {
-  'step-blur-open': { args: Scoped; reply: Reply };
+  /** With the id of the SOP whose pictures will be given. `restored`: the blurs that a crash had left unwritten. */
+  'step-blur-open': { args: Scoped<{ sop?: string }>; reply: Reply<{ restored?: number }> };
   /** The capture's photos are its frames, whatever is sent. */
   'step-blur-photos': { args: Scoped<{ photos: BlurPhoto[] | null }>; reply: Reply<{ total: number }> };
   'step-blur-state': { args: Scoped; reply: Reply<StepBlurView> };

@@ -15,6 +15,7 @@ import { NOT_ACCEPTED, pictureError } from '../../pictures/pixels.ts';
 import type { TextReader } from '../../text-reading/reader.ts';
 import { createStepBlur, type StepBlur, type StepBlurDeps } from '../session/session.ts';
 import { type CaptureCovers, openCaptureCovers, sidOf } from './capture-covers.ts';
+import type { UnwrittenBlurs } from './unwritten.ts';
 
 const MAX_PIXELS = 120_000_000;
 
@@ -24,17 +25,20 @@ export interface ScopesDeps {
   pictures: Pick<Pictures, 'reencodePng'>;
   /** This run's alone. */
   scratchRoot: string;
+  unwritten: UnwrittenBlurs;
   clock: Clock;
   log: LogLine;
 }
 
 export type Scopes = ReturnType<typeof createScopes>;
 
-export function createScopes({ store, makeReader, pictures, scratchRoot, clock, log }: ScopesDeps) {
+export function createScopes({ store, makeReader, pictures, scratchRoot, unwritten, clock, log }: ScopesDeps) {
   const open = new Map<BlurScope, { session: StepBlur; scratchDir: string }>();
   const turns = createLocks();
   let covers: CaptureCovers | undefined;
   let reader: ReturnType<typeof makeReader> | undefined;
+  /** The SOP whose pictures the session holds. */
+  let edited = '';
   let isShutDown = false;
 
   function sweep(): void {
@@ -68,43 +72,50 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, clock, 
     return session;
   }
 
-  function close(scope: BlurScope): void {
+  async function close(scope: BlurScope): Promise<void> {
     const closing = open.get(scope);
     if (!closing) return;
     open.delete(scope);
     closing.session.close();
     rm(closing.scratchDir, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
-    if (scope === 'sop') return;
+    if (scope === 'sop') return unwritten.keep(edited, []);
     covers?.stop();
     covers = undefined;
   }
 
   function openCapture(): CaptureCovers {
-    close('capture');
+    void close('capture');
     covers = openCaptureCovers({ store, clock, log, openSession: (own) => openSession('capture', own) });
     return covers;
   }
 
-  function openSop(): void {
-    close('sop');
-    openSession('sop', { retryMs: [] });
+  /** Gives how many blurs it begins with. Whoever opens it without closing it first has crashed, too. */
+  function openSop(sop: string): number {
+    const restore = unwritten.of(sop);
+    void close('sop');
+    edited = sop;
+    const keep = () => void unwritten.keep(sop, session.snapshot());
+    const session = openSession('sop', { restore, retryMs: [], onChange: (what) => what !== 'read' && keep() });
+    keep();
+    return session.count();
   }
 
   const live = () => (covers?.sid === sidOf(store.read()) ? covers : undefined);
 
   sweep();
   // The copies of a capture that was built or discarded go with it, also when no page is there to say so.
-  store.onChange(() => covers?.session.opened() && !live() && close('capture'));
+  store.onChange(() => covers?.session.opened() && !live() && void close('capture'));
 
   return {
     ...{ openCapture, openSop, close, live },
     session: (scope: BlurScope) => open.get(scope)?.session,
     baked: (scope: BlurScope) => (scope === 'capture' && covers?.baked()) || 0,
-    shutDown(): void {
+    async shutDown(): Promise<void> {
       isShutDown = true;
-      for (const scope of SCOPES) close(scope);
+      const closed = Promise.all(SCOPES.map(close));
       reader?.close();
       sweep();
+      await closed;
     },
   };
 }

@@ -136,6 +136,18 @@ test('a state request that fails counts as the last view', async () => {
   expect(JSON.stringify(saves().at(-1))).toContain(COVERED);
 });
 
+test('who edits an SOP after a crash is told that its blurs are back', async () => {
+  const { app, main, clock, toasts } = await blurring();
+  await doneEditing(app);
+  main.answer('step-blur-open', () => ({ ok: true, restored: 1 }));
+  await openSop(app, 'vat');
+  await clock.advance(0);
+  expect([main.calls('step-blur-open').at(-1), toasts.at(-1)]).toEqual([
+    [{ scope: 'sop', sop: 'vat' }],
+    expect.stringContaining('Your last blurs are back.'),
+  ]);
+});
+
 test('Reprocess first writes what was blurred in Capture Mode, and stands on that file', async () => {
   const { app, main, view, clock, answer, saves, state } = await blurring();
   view.rows = [];

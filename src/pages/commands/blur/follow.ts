@@ -10,6 +10,9 @@ import { watchStore } from '../../state/store.ts';
 import type { App } from '../app.ts';
 import { refreshFrames } from '../capture/frames.ts';
 
+const RESTORED = 'Your last blurs are back. They had not been written into this SOP when Ostrel ended.';
+const NOTICE_MS = 12_000;
+
 /** Runs at every key, so it compares and builds nothing. */
 export function haveSamePictures(a: readonly EditorStep[], b: readonly EditorStep[]): boolean {
   const isSame = (step: EditorStep, other?: EditorStep) =>
@@ -29,6 +32,11 @@ function photosOf({ stores }: App): BlurPhoto[] {
   });
 }
 
+async function openBlurs(app: App, id: string): Promise<void> {
+  const restored = await app.stores.blurs.sop.open(photosOf(app), id);
+  if (restored > 0) app.toast(RESTORED, NOTICE_MS);
+}
+
 function followOpenSop(app: App): void {
   const { openSop, blurs, library, versions } = app.stores;
   let before = openSop.get();
@@ -38,7 +46,7 @@ function followOpenSop(app: App): void {
     if (now.openNo !== was.openNo) {
       const mayEdit = now.activeDoc && !now.isViewOnly && versionEditRight(library.get().rights, now.activeDoc);
       blurs.forgetRows(false);
-      return mayEdit ? blurs.sop.open(photosOf(app)) : blurs.sop.close();
+      return mayEdit ? void openBlurs(app, now.activeId ?? '') : blurs.sop.close();
     }
     const isSame = haveSamePictures(was.activeDoc?.steps ?? [], now.activeDoc?.steps ?? []);
     if (!isSame || now.pictureStamp !== was.pictureStamp) blurs.sop.setPhotos(photosOf(app));
@@ -70,7 +78,7 @@ function followCaptureSession(app: App): void {
     (sessionId) => {
       blurs.forgetRows(true);
       if (sessionId === null) blurs.capture.close();
-      else blurs.capture.open(null);
+      else void blurs.capture.open(null);
     },
   );
   watchStore(

@@ -1,7 +1,7 @@
 // The video engine with its real pages, decoders and speech pipeline, on made recordings.
 
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import sharp from 'sharp';
@@ -17,6 +17,7 @@ import { screenActions } from '../../src/main/video/signals/novelty.ts';
 import { loadableUrl } from '../../src/shared/page-address.ts';
 import type { PreviewFrame } from '../../src/shared/recording.ts';
 import { windowConfig } from '../../vite.config.ts';
+import { cutRecording } from '../support/cut-recording.ts';
 import { fakeClock } from '../support/fake-clock.ts';
 import { modelsHolding, rowFor, startModels } from '../support/local-hub.ts';
 import { madeSpeechModel } from '../support/made-speech-model.ts';
@@ -153,6 +154,20 @@ test.for([
   expect(keyframes).toMatchObject(momentsOf(changes));
   expect(await engine.headingsAt(keyframes)).toEqual(headingsOf(3));
   expect(firstSound(scratchDir)).toEqual(near(speaksAt, 0.15));
+});
+
+test('what was cut out of a recording is in no still, no keyframe and no sound', async () => {
+  const cut = cutRecording(recording('trimmed.mp4'), [
+    [0, 2],
+    [9, 16],
+  ]);
+  const [engine, scratchDir] = [startEngine(), tempFolder({ 'cut.mp4': cut })];
+  const { keyframes, duration } = await engine.analyze(path.join(scratchDir, 'cut.mp4'), { scratchDir });
+  expect(duration).toEqual(near(9, 0.1));
+  expect(keyframes).toMatchObject(momentsOf([0, 2, 4]));
+  expect(await engine.headingsAt([...keyframes, { t: 1.9 }, { t: 3.9 }])).toEqual([...headingsOf(3), 'Home', 'Users']);
+  expect(firstSound(scratchDir)).toEqual(near(5, 0.15));
+  expect(statSync(path.join(scratchDir, 'audio16k.pcm')).size / 32_000).toEqual(near(9, 0.2));
 });
 
 test('without the model a silent recording is read, and a narrated one gets the sentence of the store', async () => {

@@ -28,8 +28,14 @@ function readHeader(bytes: Uint8Array, left: number): { type: string; length: nu
   return { type: String.fromCharCode(...bytes.subarray(4, 8)), length };
 }
 
-/** A fragmented file is walked to its end. `onBox` is a sign of life. */
-export async function readIndexBoxes(ranges: RangeReader, onBox: () => void): Promise<ISOFile> {
+export interface IndexReading {
+  /** A sign of life. */
+  onBox?(): void;
+  /** Leaves out the samples of a fragmented file, which is otherwise walked to its end. */
+  headOnly?: boolean;
+}
+
+export async function readIndexBoxes(ranges: RangeReader, { onBox, headOnly }: IndexReading): Promise<ISOFile> {
   const [file, read] = [createFile(), readingAhead(ranges)];
   let fed = 0;
   for (let offset = 0; offset + HEADER_BYTES <= ranges.size; ) {
@@ -43,10 +49,10 @@ export async function readIndexBoxes(ranges: RangeReader, onBox: () => void): Pr
       // The boxes are fed end to end, but a fragment counts its samples from where it really lies.
       const fragment = type === 'moof' && file.moofs.at(-1);
       if (fragment) fragment.start = offset;
-      if (file.moov && !file.moov.mvex) break;
+      if (file.moov && (headOnly || !file.moov.mvex)) break;
     }
     offset += length;
-    onBox();
+    onBox?.();
   }
   if (!file.moov) throw new Error('demux no index');
   return file;

@@ -1,19 +1,29 @@
 // One track of the recording: what it needs from a decoder, and where and when its samples lie.
 
 import type { ISOFile, SampleEntry } from 'mp4box';
-import { readIndexBoxes } from './index-boxes.ts';
+import { type IndexReading, readIndexBoxes } from './index-boxes.ts';
 import type { RangeReader } from './ranges.ts';
 
 type Trak = ISOFile['moov']['traks'][number];
 
 const RUN_BYTES = 8 * 2 ** 20;
+/** Two clips that are this near to each other were only divided, and nothing lies between them. */
+const SAME_SECONDS = 0.002;
 
 export interface TrackSample {
   offset: number;
   size: number;
-  /** Seconds of the recording as it plays. Negative for what was trimmed away. */
+  /** Seconds of the track's own time. */
   t: number;
   isKey: boolean;
+}
+
+/** What plays without a cut: seconds of the track's own time, and of the recording. Whatever lies in none was cut out. */
+export interface Clip {
+  from: number;
+  to: number;
+  /** When it begins in the recording. */
+  at: number;
 }
 
 export interface Track {
@@ -21,27 +31,37 @@ export interface Track {
   /** Its pictures are stored in another direction than they are shown. */
   isTurned: boolean;
   isFragmented: boolean;
+  /** In the order in which they play. */
+  clips: Clip[];
   /** To be called once, and only for a track that can be decoded: raw sound has 48,000 samples a second. */
   samples(): TrackSample[];
 }
 
-/** What the edit list adds to a sample's own time. A media element obeys it, so the stills do too. */
-function editShift(trak: Trak, movieTimescale: number): number {
-  let delay = 0;
-  for (const { media_time, segment_duration } of trak.edts?.elst?.entries ?? []) {
-    if (media_time >= 0) return delay - media_time / trak.mdia.mdhd.timescale;
-    delay += segment_duration / movieTimescale;
+/** What the edit list says. A media element heeds only where it begins. */
+function clipsOf({ edts, mdia }: Trak, movieTimescale: number): Clip[] {
+  const clips: Clip[] = [];
+  let at = 0;
+  for (const { media_time, segment_duration } of edts?.elst?.entries ?? []) {
+    const length = segment_duration / movieTimescale;
+    const from = media_time / mdia.mdhd.timescale;
+    const last = clips.at(-1);
+    const goesOn =
+      last && Math.abs(last.to - from) < SAME_SECONDS && Math.abs(last.at + last.to - last.from - at) < SAME_SECONDS;
+    if (media_time >= 0 && goesOn) last.to = from + length;
+    else if (media_time >= 0) clips.push({ from, to: from + length, at });
+    at += length;
   }
-  return delay;
+  // Recorders are careless about the length of an uncut track, and the recording's own length ends it anyway.
+  const [first = { from: 0, at }] = clips;
+  return clips.length > 1 ? clips : [{ ...first, to: Number.POSITIVE_INFINITY }];
 }
 
 function samplesOf(file: ISOFile, trak: Trak): TrackSample[] {
   for (const other of file.moov.traks) other.samples = [];
   file.buildTrakSampleLists(trak);
   file.updateSampleLists();
-  const shift = editShift(trak, file.moov.mvhd.timescale);
   const samples = trak.samples.map(({ offset, size, cts, timescale, is_sync }) => {
-    return { offset, size, t: cts / timescale + shift, isKey: is_sync };
+    return { offset, size, t: cts / timescale, isKey: is_sync };
   });
   const isIndexed = samples.length > 0 && samples.every(({ offset, size }) => size > 0 && offset >= 0);
   if (!isIndexed) throw new Error('samples not indexed');
@@ -49,14 +69,24 @@ function samplesOf(file: ISOFile, trak: Trak): TrackSample[] {
 }
 
 /** The first track of that kind, if there is one. */
-export async function readTrack(ranges: RangeReader, kind: 'vide' | 'soun', onBox = () => {}): Promise<Track | null> {
-  const file = await readIndexBoxes(ranges, onBox);
+export async function readTrack(
+  ranges: RangeReader,
+  kind: 'vide' | 'soun',
+  how: IndexReading = {},
+): Promise<Track | null> {
+  const file = await readIndexBoxes(ranges, how);
   const trak = file.moov.traks.find(({ mdia }) => mdia.hdlr.handler === kind);
   const description = trak?.mdia.minf.stbl.stsd.entries[0];
   if (!trak || !description) return null;
   const [across = 1, , , , down = 1] = trak.tkhd.matrix;
   const isTurned = across <= 0 || down <= 0;
-  return { description, isTurned, isFragmented: !!file.moov.mvex, samples: () => samplesOf(file, trak) };
+  return {
+    description,
+    isTurned,
+    isFragmented: !!file.moov.mvex,
+    clips: clipsOf(trak, file.moov.mvhd.timescale),
+    samples: () => samplesOf(file, trak),
+  };
 }
 
 export const liesWithin = ({ offset, size }: TrackSample, ranges: RangeReader) => offset + size <= ranges.size;

@@ -6,8 +6,9 @@ import { linkToEngine } from '../engine-link.ts';
 import { openRanges } from '../mp4/ranges.ts';
 import { createCollector } from './collector.ts';
 import { createReporter } from './reporter.ts';
-import { CUT_SHORT, sampleFrames } from './sample-frames.ts';
+import { sampleFrames } from './sample-frames.ts';
 import { samplePlayback } from './sample-playback.ts';
+import { NOT_TO_BE_PLAYED } from './track-frames.ts';
 
 const engine = linkToEngine();
 
@@ -18,7 +19,7 @@ async function readSlice(): Promise<SliceResult> {
     await sampleFrames(await openRanges(engine), collector, reporter);
     return collector.result({ sampler: 'frames', slowed_at: [] });
   } catch (error) {
-    if (errorCode(error) === CUT_SHORT) throw error;
+    if (errorCode(error) === NOT_TO_BE_PLAYED) throw error;
     const collector = createCollector(slice);
     await engine.post('starting-over');
     const slowedAt = await samplePlayback(engine.mediaUrl, collector, reporter);

@@ -1,70 +1,39 @@
 // Samples a slice with the browser's decoder, as fast as that can go.
 
-import { MultiBufferStream, VisualSampleEntry } from 'mp4box';
-import { codedError } from '../../../../shared/errors.ts';
-import { decoded } from '../mp4/decoding.ts';
+import { codedError, errorMessage } from '../../../../shared/errors.ts';
 import type { RangeReader } from '../mp4/ranges.ts';
-import { liesWithin, readTrack, type Track, type TrackSample, withData } from '../mp4/track.ts';
+import { readTrack, type Track } from '../mp4/track.ts';
 import type { Collector } from './collector.ts';
 import { sampleOfFrame } from './grey.ts';
 import type { Reporter } from './reporter.ts';
+import { NOT_TO_BE_PLAYED, openTrackFrames } from './track-frames.ts';
 
-/** The code of the one failure that playing the recording would only hide. */
-export const CUT_SHORT = 'CUT_SHORT';
-const BOX_HEADER_BYTES = 8;
-const QUEUE_LIMIT = 16;
-
-async function configFor({ description: entry }: Track): Promise<VideoDecoderConfig> {
-  const codec = entry.getCodec();
-  if (!(entry instanceof VisualSampleEntry)) throw new Error(`decoder ${codec}`);
-  const config: VideoDecoderConfig = { codec, codedWidth: entry.width, codedHeight: entry.height };
-  const box = entry.avcC ?? entry.hvcC ?? entry.vpcC ?? entry.av1C;
-  if (box) {
-    const stream = new MultiBufferStream();
-    box.write(stream);
-    config.description = stream.buffer.slice(BOX_HEADER_BYTES, box.size);
-  }
-  if (!(await VideoDecoder.isConfigSupported(config)).supported) throw new Error(`decoder ${codec}`);
-  return config;
+interface Shown {
+  frame: VideoFrame;
+  /** Seconds of the recording. A picture from before its clip shows until the clip's next one. */
+  t: number;
+  /** It is decoded only for the sake of the ones after it. */
+  isRunUp: boolean;
 }
 
-/** Whole groups of pictures, from the key picture before the start. */
-function samplesFor(track: Track, { start, end }: Collector, ranges: RangeReader): TrackSample[] {
-  const all = track.samples();
-  const there = all.filter((sample) => liesWithin(sample, ranges));
-  // A recorder that died in its last fragment has left a good recording up to there.
-  if (there.length < all.length && !track.isFragmented) throw codedError(CUT_SHORT, 'the file is cut short');
-  const first = there.findLastIndex(({ isKey, t }) => isKey && t <= start);
-  const after = there.findIndex(({ isKey, t }) => isKey && t > end);
-  return there.slice(Math.max(0, first), after < 0 ? undefined : after);
-}
-
-export async function sampleFrames(ranges: RangeReader, collector: Collector, reporter: Reporter): Promise<void> {
-  if (!('VideoDecoder' in globalThis)) throw new Error('no WebCodecs');
-  const track = await readTrack(ranges, 'vide', reporter.preparing);
-  if (!track) throw new Error('no video track');
-  // The stills are upright, and so must be what is compared with them.
-  if (track.isTurned) throw new Error('turned picture');
-  const config = await configFor(track);
-  const samples = samplesFor(track, collector, ranges);
-
-  async function* chunks() {
-    for await (const { isKey, t, data } of withData(samples, ranges)) {
-      yield new EncodedVideoChunk({ type: isKey ? 'key' : 'delta', timestamp: Math.round(t * 1e6), data });
+async function* shownFrames(track: Track, ranges: RangeReader, { start, end }: Collector): AsyncGenerator<Shown> {
+  const framesIn = await openTrackFrames(track, ranges);
+  for (const { from, to, at } of track.clips) {
+    const shift = at - from;
+    if (to + shift <= start || at > end) continue;
+    for await (const frame of framesIn(Math.max(from, start - shift), Math.min(to, end - shift))) {
+      const t = frame.timestamp / 1e6;
+      if (t >= to) {
+        frame.close();
+        break;
+      }
+      yield { frame, t: Math.max(t, from) + shift, isRunUp: t < from };
     }
   }
-
-  function start(callbacks: VideoDecoderInit): VideoDecoder {
-    const decoder = new VideoDecoder(callbacks);
-    decoder.configure(config);
-    return decoder;
-  }
-
-  await collect(decoded({ start, chunks: chunks(), queueLimit: QUEUE_LIMIT }), collector, reporter);
 }
 
 /** A picture is held until the next one says how long it was on the screen. */
-async function collect(frames: AsyncIterable<VideoFrame>, collector: Collector, reporter: Reporter): Promise<void> {
+async function collect(frames: AsyncIterable<Shown>, collector: Collector, reporter: Reporter): Promise<void> {
   let held: VideoFrame | null = null;
 
   async function release(shown: VideoFrame | null, until: number): Promise<void> {
@@ -79,11 +48,11 @@ async function collect(frames: AsyncIterable<VideoFrame>, collector: Collector, 
   }
 
   try {
-    for await (const frame of frames) {
-      const [before, t] = [held, frame.timestamp / 1e6];
+    for await (const { frame, t, isRunUp } of frames) {
+      const before = held;
       held = frame;
       await release(before, t);
-      if (t < 0) reporter.preparing();
+      if (isRunUp) reporter.preparing();
       else reporter.progress(t);
       if (t >= collector.end) break;
     }
@@ -92,4 +61,14 @@ async function collect(frames: AsyncIterable<VideoFrame>, collector: Collector, 
   } finally {
     held?.close();
   }
+}
+
+export async function sampleFrames(ranges: RangeReader, collector: Collector, reporter: Reporter): Promise<void> {
+  const track = await readTrack(ranges, 'vide', { onBox: reporter.preparing });
+  if (!track) throw new Error('no video track');
+  const work = collect(shownFrames(track, ranges, collector), collector, reporter);
+  // A media element would show what was cut out.
+  if (track.clips.length > 1)
+    await work.catch((error) => Promise.reject(codedError(NOT_TO_BE_PLAYED, errorMessage(error))));
+  else await work;
 }

@@ -2,6 +2,8 @@
 
 import { clamp } from '../../../../shared/numbers.ts';
 import { linkToEngine } from '../engine-link.ts';
+import { openRanges } from '../mp4/ranges.ts';
+import { openCutStills } from './cut-stills.ts';
 import { createSurface, openPlayer } from './player.ts';
 
 /** At the very end there is no picture any more. */
@@ -12,12 +14,20 @@ const engine = linkToEngine();
 async function serveStills(): Promise<never> {
   const { video, seek } = await openPlayer(engine.mediaUrl);
   const { duration, videoWidth: width, videoHeight: height } = video;
+  const cutStill = await openCutStills(await openRanges(engine));
   await engine.tell('still-ready', { duration, width, height });
   const surface = createSurface(width, height);
   for (;;) {
     const { id, t } = await engine.ask('still-next');
-    await seek(clamp(t, 0, duration - END_MARGIN));
-    surface.draw(video);
+    const wanted = clamp(t, 0, duration - END_MARGIN);
+    if (cutStill) {
+      const frame = await cutStill(wanted);
+      surface.draw(frame);
+      frame.close();
+    } else {
+      await seek(wanted);
+      surface.draw(video);
+    }
     await engine.post('still-result', { id, w: width, h: height }, surface.rgba());
   }
 }

@@ -5,7 +5,7 @@ import { fieldsOf, listOf } from '../../../../shared/plain.ts';
 import { linkToEngine } from '../engine-link.ts';
 import { decoded } from '../mp4/decoding.ts';
 import { openRanges, type RangeReader } from '../mp4/ranges.ts';
-import { liesWithin, readTrack, type Track, withData } from '../mp4/track.ts';
+import { type Clip, liesWithin, readTrack, type Track, type TrackSample, withData } from '../mp4/track.ts';
 import { type Blocks, createBlocks, monoOf } from './blocks.ts';
 
 const QUEUE_LIMIT = 64;
@@ -40,12 +40,11 @@ async function configFor({ description: entry }: Track): Promise<AudioDecoderCon
 
 async function sendSound(track: Track, ranges: RangeReader): Promise<void> {
   const config = await configFor(track);
-  const samples = track.samples().filter((sample) => sample.t >= -RUN_UP_SECONDS && liesWithin(sample, ranges));
-  const startsAt = samples[0]?.t ?? 0;
+  const all = track.samples().filter((sample) => liesWithin(sample, ranges));
 
-  async function* chunks() {
+  async function* chunks(samples: TrackSample[]) {
     for await (const { t, data } of withData(samples, ranges)) {
-      yield new EncodedAudioChunk({ type: 'key', timestamp: Math.round((t - startsAt) * 1e6), data });
+      yield new EncodedAudioChunk({ type: 'key', timestamp: Math.round((t - (samples[0]?.t ?? 0)) * 1e6), data });
     }
   }
 
@@ -56,14 +55,23 @@ async function sendSound(track: Track, ranges: RangeReader): Promise<void> {
   }
 
   let blocks: Blocks | undefined;
-  try {
-    for await (const sound of decoded({ start, chunks: chunks(), queueLimit: QUEUE_LIMIT })) {
+
+  async function sendClip({ from, to, at }: Clip): Promise<void> {
+    const samples = all.filter(({ t }) => t >= from - RUN_UP_SECONDS && t < to);
+    let isPlaced = false;
+    for await (const sound of decoded({ start, chunks: chunks(samples), queueLimit: QUEUE_LIMIT })) {
       // The rate of the decoded sound, for the index may state half of it.
-      blocks ??= createBlocks(sound.sampleRate, startsAt, (block) => engine.post('audio-block', {}, block));
+      blocks ??= createBlocks(sound.sampleRate, (block) => engine.post('audio-block', {}, block));
+      if (!isPlaced) blocks.place((samples[0]?.t ?? 0) - from + at, at, to - from + at);
+      isPlaced = true;
       const mono = monoOf(sound);
       sound.close();
       await blocks.add(mono);
     }
+  }
+
+  try {
+    for (const clip of track.clips) await sendClip(clip);
   } finally {
     await blocks?.finish();
   }

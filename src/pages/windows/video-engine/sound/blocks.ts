@@ -31,27 +31,37 @@ async function resampled(buffer: AudioBuffer, frames: number): Promise<Int16Arra
 
 export type Blocks = ReturnType<typeof createBlocks>;
 
-/** The sound begins at `startsAt` seconds: what lies before 0 is dropped, and a late start is silence. */
-export function createBlocks(sampleRate: number, startsAt: number, send: (block: Int16Array<ArrayBuffer>) => unknown) {
+/** `send` gets one block after another, without a gap: where nothing was placed is silence. */
+export function createBlocks(sampleRate: number, send: (block: Int16Array<ArrayBuffer>) => unknown) {
   const length = BLOCK_SECONDS * sampleRate;
   const buffer = new AudioBuffer({ length, sampleRate });
-  /** Where in the block the next sound goes; before or behind it at first. */
-  let position = Math.round(startsAt * sampleRate);
+  // All positions are counted in samples from the start of the recording.
+  let blockStart = 0;
+  let filledTo = 0;
+  let position = 0;
+  let window = { from: 0, to: 0 };
 
   async function sendBlock(frames: number): Promise<void> {
     await send(await resampled(buffer, frames));
-    position -= frames;
+    buffer.getChannelData(0).fill(0);
+    blockStart += frames;
+  }
+
+  /** In seconds: where the next sound belongs, and between which times it may be heard. */
+  function place(startsAt: number, from: number, to: number): void {
+    position = Math.round(startsAt * sampleRate);
+    window = { from: Math.max(0, Math.round(from * sampleRate)), to: Math.round(to * sampleRate) };
   }
 
   async function add(mono: Float32Array): Promise<void> {
-    for (let rest = mono; rest.length > 0; ) {
-      while (position >= length) await sendBlock(length);
-      const piece = rest.subarray(0, position < 0 ? -position : length - position);
-      if (position >= 0) buffer.getChannelData(0).set(piece, position);
-      position += piece.length;
-      rest = rest.subarray(piece.length);
+    const start = position;
+    position += mono.length;
+    for (let at = Math.max(start, window.from); at < Math.min(position, window.to); at = filledTo) {
+      while (at - blockStart >= length) await sendBlock(length);
+      filledTo = Math.min(position, window.to, blockStart + length);
+      buffer.getChannelData(0).set(mono.subarray(at - start, filledTo - start), at - blockStart);
     }
   }
 
-  return { add, finish: () => position > 0 && sendBlock(position) };
+  return { place, add, finish: () => filledTo > blockStart && sendBlock(filledTo - blockStart) };
 }

@@ -3,6 +3,7 @@ import { editing } from '../../../test/support/pages/editing.ts';
 import { silenceConsole } from '../../../test/support/silence-console.ts';
 import { failure } from '../../shared/reply.ts';
 import { exportChoicesOf } from '../rules/export-choices.ts';
+import { doneEditing } from './edit.ts';
 import { exportSop } from './export.ts';
 
 const VAT = { id: 'vat', versionId: null, language: 'de' };
@@ -29,6 +30,22 @@ test('when the save fails the SOP is not exported, but an earlier version of it 
   await Promise.all([exportSop(app, VAT, AS_PDF), answer('cancel')]);
   await exportSop(app, { ...VAT, versionId: 'older' }, AS_PDF);
   expect(main.calls('export-pdf')).toMatchObject([[{ version_id: 'older' }]]);
+});
+
+test('an export asked for while Done is still writing waits for it, and goes by the copy that the edit went into', async () => {
+  const { app, main, type, toasts } = await editing();
+  const written = Promise.withResolvers<void>();
+  const copy = { id: 'copy', slug: 'copy', forkNotice: 'A copy.', forked: true as const };
+  main.answer('document-save', () =>
+    written.promise.then(() => ({ ok: true, ...copy, step_count: 2, savedUpdatedAt: 'later' })),
+  );
+  main.answer('export-pdf', ({ slug }) => ({ ok: true, path: slug }));
+  type('x');
+  const done = doneEditing(app);
+  const exported = exportSop(app, VAT, AS_PDF);
+  written.resolve();
+  await Promise.all([done, exported]);
+  expect(toasts.at(-1)).toBe('Exported to copy');
 });
 
 test('a dismissed dialog says nothing, a failure says one sentence, and Export can be pressed again', async () => {

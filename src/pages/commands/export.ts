@@ -6,6 +6,7 @@ import type { DocumentView } from '../../shared/sop-view.ts';
 import { type ExportChoices, FORMAT_WORDS } from '../rules/export-choices.ts';
 import { exportNewsOf, GETTING_READY } from '../rules/export-news.ts';
 import type { ExportTarget } from '../state/overlays.ts';
+import { untilStore } from '../state/store.ts';
 import type { App } from './app.ts';
 import { settleOpenSop } from './leave.ts';
 
@@ -50,10 +51,23 @@ function askForExport(
  */
 async function settled(app: App, target: ExportTarget): Promise<ExportTarget | null> {
   const { openSop } = app.stores;
-  if (target.versionId !== null || openSop.get().activeId !== target.id) return target;
-  if (!(await settleOpenSop(app))) return null;
-  // A save that met a colleague's has moved the edit to a copy.
-  return { ...target, id: openSop.get().activeId ?? target.id };
+  const { activeId, openNo } = openSop.get();
+  if (target.versionId !== null || activeId !== target.id) return target;
+
+  // A save that meets a colleague's moves the edit to a copy.
+  let { id } = target;
+  const stopFollowing = openSop.subscribe(() => {
+    const now = openSop.get();
+    if (now.openNo === openNo && now.activeId) id = now.activeId;
+  });
+  try {
+    // Done, pressed a moment ago, may still be writing. It closes the editor, and then all is in the file.
+    await untilStore(openSop, ({ settling }) => settling === 0);
+    const isWhole = openSop.get().openNo === openNo ? await settleOpenSop(app) : !app.saver.refusedBlurs();
+    return isWhole ? { ...target, id } : null;
+  } finally {
+    stopFollowing();
+  }
 }
 
 const newsOf = (app: App, kind: ExportKind) => app.stores.overlays.get().exporting[kind];

@@ -3,6 +3,7 @@
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { loadableUrl } from '../../src/shared/page-address.ts';
+import { drawing, makeDocx, paragraph } from '../support/office-files.ts';
 import { orderScreen, SUPPLIER } from '../support/reading.ts';
 import { granted } from '../support/reviewer.ts';
 import { says as modelSays, startScriptedModel } from '../support/scripted-model.ts';
@@ -86,6 +87,35 @@ test('a blurred name is left only where its user was told', { timeout: 400_000 }
   // The search does see into every kind of export.
   const legible = (await placesThatShow(ORDER_NUMBER, everything)).join();
   expect(exports.filter((name) => !legible.includes(name.replace('.md', '_images')))).toEqual([]);
+});
+
+test('a name that came with a Word file and was blurred in Review is left nowhere', { timeout: 400_000 }, async () => {
+  const made = { title: `Order from ${SUPPLIER}`, steps: [{ instruction: `Call ${SUPPLIER}.` }] };
+  const model = await startScriptedModel(() => modelSays(made));
+  const computer = await newComputer({ service: await startTestService({ model: model.setting }) });
+  const program = await startSignedIn(computer);
+  const { page } = program;
+  const { button, approve } = screenOf(page);
+
+  await button('New SOP').first().click();
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), button('Upload').click()]);
+  const buffer = await makeDocx(paragraph(`Call ${SUPPLIER}.`, drawing('p')), { pictures: { p: await orderScreen() } });
+  await chooser.setFiles({ name: 'order.docx', mimeType: 'application/octet-stream', buffer });
+  await button('Submit to AI').click();
+  await button('Open').click(SLOW);
+  const sentBefore = model.requests.length;
+  await button('Edit').click();
+  await page.getByRole('tab', { name: 'Blurs' }).click();
+  await page.getByLabel('Text to blur').fill(SUPPLIER);
+  await page.keyboard.press('Enter');
+  await button(`Replace ${SUPPLIER} in the text, 2 places`).click();
+  await page.locator('img[alt="Step 1"][src^="data:image/jpeg"]').waitFor(SLOW);
+  await approve();
+  expect([await program.quit(), program.faults]).toEqual([0, []]);
+
+  const told = JSON.stringify([model.requests.slice(sentBefore).map(({ body }) => body), program.output()]);
+  const everything: Piece[] = [...filesBelow(computer.home), ['requests and output', Buffer.from(told)]];
+  expect(await createSearch()(NAME, everything)).toEqual([]);
 });
 
 test('what is made of screenshots on which a name was blurred never shows it', { timeout: 400_000 }, async () => {

@@ -90,6 +90,12 @@ test.each([
   expect(toasts.at(-1)).toContain(notice);
 });
 
+test('who covers a word on the pictures alone is told that the text still shows it', async () => {
+  const { app, toasts } = await blurring();
+  await settleOpenSop(app);
+  expect(toasts.at(-1)).toBe('The text still shows what you blurred on the pictures.');
+});
+
 test('what a blur did not reach and what the save has to say are told together, also to whoever closes the window', async () => {
   const { app, main, hold, toasts, answer } = await blurring({ parent_version_id: 'older' });
   const saved = { ok: true, id: 'vat', step_count: 2, savedUpdatedAt: null } as const;

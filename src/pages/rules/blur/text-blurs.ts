@@ -104,10 +104,12 @@ export function applyTextBlurs<Doc extends DocumentView>(doc: Doc, byPath: Phras
   return { ...masked, tags: [...new Set(masked.tags)] };
 }
 
-/** Writing blurs changes neither the past, nor the SOP's details, nor the file's name. */
+/** Writing blurs changes neither the past, nor the SOP's details, nor the file's name; texts only where that was asked. */
 export function stillShownNotices(doc: DocumentView, phrases: string[], hasEarlierVersions: boolean): string[] {
   const holds = (text: string) => maskBlurPhrases(text, phrases, findRunOn).hits > 0;
   return [
+    countTextBlurHits(listTextPaths(doc), { id: '', on: true, texts: phrases }).n > 0 &&
+      'The text still shows what you blurred on the pictures.',
     hasEarlierVersions && 'Earlier versions still show what you blurred. Delete them in History if nobody may see it.',
     doc.changelog.some(({ change }) => holds(change)) && 'The change log still shows what you blurred.',
     holds(doc.imported_history ?? '') && 'The file still holds what you blurred, in the history imported with it.',

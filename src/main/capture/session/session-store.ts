@@ -58,9 +58,13 @@ export function createSessionStore(file: string) {
   /** Fails, and changes nothing, when frames would be replaced that could not be kept. */
   function write(next: CaptureState): void {
     const previous = read();
-    // Deleting a session's last screenshot must not cost another session that is still on offer.
-    const costsAnother = () =>
-      previous.session_id === next.session_id && (offered() ?? next).session_id !== next.session_id;
+    // Neither deleting a session's last screenshot nor what an edit left may cost another session that is on offer.
+    function costsAnother(): boolean {
+      const kept = offered();
+      if (!kept) return false;
+      const isOwn = previous.session_id === next.session_id;
+      return isOwn ? kept.session_id !== next.session_id : previous.purpose === 'edit' && kept.purpose !== 'edit';
+    }
     if (shouldBackupCaptureState(previous, next) && !costsAnother()) put(backupFile, previous);
     replace(next);
   }
@@ -95,11 +99,14 @@ export function createSessionStore(file: string) {
     clearBackup,
     onChange: (listener: () => void): void => void listeners.push(listener),
 
-    /** Ends the session for good. A backup of another session stays. */
+    /** Ends the session for good. A backup of another session stays; the one that an edit had displaced comes back. */
     reset(): void {
-      const isOwnBackup = readBackup()?.session_id === read().session_id;
-      replace({ active: false, frames: [] });
-      if (isOwnBackup) clearBackup();
+      const ended = read();
+      const isOwnBackup = readBackup()?.session_id === ended.session_id;
+      const displaced = ended.purpose === 'edit' && !isOwnBackup ? offered() : null;
+      const returns = displaced !== null && displaced.purpose !== 'edit';
+      replace(returns ? { ...displaced, active: false } : { active: false, frames: [] });
+      if (isOwnBackup || returns) clearBackup();
     },
 
     /** Answers the frame's index; null when its session has stopped or another has taken its place. */

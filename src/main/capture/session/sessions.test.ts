@@ -51,6 +51,22 @@ test.each([
   expect([again.files(), (await again.status()).recoverable]).toEqual([[], null]);
 });
 
+test.each([
+  ['discarded', 'capture-discard', 1],
+  ['built', 'capture-build-manual', 1],
+  ['stopped without a screenshot', 'stop-session', 0],
+] as const)('what waits for a new SOP is back once the capture for an edit was %s', async (_, ending, shots) => {
+  const { session, ask, notes, status, shoot, keys, files } = await startCapture();
+  await session('a', 'b');
+  await ask('stop-session');
+  await ask('start-session', 'window', { purpose: 'edit' });
+  if (shots > 0) await shoot();
+  await ask(ending);
+  expect([await status(), await notes()]).toMatchObject([{ active: false, purpose: 'new' }, ['a', 'b']]);
+  keys.press('Control+Shift+E');
+  expect([await status(), await notes(), files().length]).toMatchObject([{ active: true }, ['a', 'b'], 4]);
+});
+
 test('a declined offer stays away until another session is kept, and a discard without frames ends it', async () => {
   const { session, ask, status, files } = await startCapture();
   await session('a');

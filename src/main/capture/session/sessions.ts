@@ -50,18 +50,29 @@ export function createSessions({ store, folder, send, clock, log }: SessionsDeps
 
   function setActive(active: boolean): void {
     const state = store.read();
-    if (state.active !== active) store.write({ ...state, active });
+    // An edit that took no screenshots leaves the place to those that wait for a new SOP.
+    if (!active && state.purpose === 'edit' && state.frames.length === 0) store.reset();
+    else if (state.active !== active) store.write({ ...state, active });
+  }
+
+  /** As `open`, and the page is told. */
+  function startSession(mode: CaptureMode, purpose: CapturePurpose): string {
+    const session_id = open(mode, purpose);
+    send('session-started', { session_id, mode });
+    return session_id;
   }
 
   return {
     open,
     setActive,
+    startSession,
 
-    /** As `open`, and the page is told. */
-    startSession(mode: CaptureMode, purpose: CapturePurpose): string {
-      const session_id = open(mode, purpose);
-      send('session-started', { session_id, mode });
-      return session_id;
+    /** Takes up the screenshots that wait for a new SOP; else starts afresh. */
+    startOrResume(mode: CaptureMode): void {
+      const { session_id, frames, purpose, mode: ownMode = mode } = store.read();
+      if (!session_id || frames.length === 0 || purpose === 'edit') return void startSession(mode, 'new');
+      setActive(true);
+      send('session-started', { session_id, mode: ownMode });
     },
 
     stopSession(): void {

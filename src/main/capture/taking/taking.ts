@@ -42,7 +42,7 @@ export function createTaking(deps: TakingDeps) {
 
   function onStartSession(): void {
     try {
-      sessions.startSession(triggers.currentMode(), 'new');
+      sessions.startOrResume(triggers.currentMode());
     } catch (error) {
       log(`[capture] Failed to start session: ${errorMessage(error)}`);
       tellFailure(failure(diskSentenceFor(error) ?? NOT_STARTED));

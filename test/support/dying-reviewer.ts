@@ -39,6 +39,11 @@ const STORIES: Record<string, () => Promise<{ ok: boolean }>> = {
   discard: async () => ann.discard(await write('unwanted')),
   edit: async () => ann.approve(saved('edited', await ann.holdEdit(live, 'edited'))),
   version: async () => ann.approve(await filled(await ann.holdVersion(live), 'versioned')),
+  async orphan() {
+    const proposal = await filled(await ann.propose(live), 'orphaned');
+    granted(await ann.ask('document-delete', live));
+    return ann.approve(proposal);
+  },
   proposal: async () => ann.publish(await filled(await ann.propose(live), 'proposed')),
 };
 

@@ -4,27 +4,19 @@
 import path from 'node:path';
 import type { StoredManifest } from '../../shared/manifest.ts';
 import { textOr } from '../../shared/plain.ts';
-import { failure } from '../../shared/reply.ts';
-import type { ArrivalItem, ArrivalNote, ReviewFailure } from '../../shared/requests/review.ts';
+import type { ArrivalItem, ArrivalNote } from '../../shared/requests/review.ts';
 import { docIdOrNull } from '../packages/ids.ts';
+import { OSTREL_EXT } from '../storage/library-names.ts';
 import { firstVersionFields } from '../versions/removing/split.ts';
 import { fieldsNamed } from '../versions/removing/tip-lists.ts';
-import { manifestOrNull } from '../versions/store.ts';
+import { manifestOrNull, removeSeen } from '../versions/store.ts';
 import { heldSummary } from './arrivals/listing.ts';
-import { clearMarkers } from './arrivals/markers.ts';
 import { EDIT_MARKERS, heldChangeKind } from './changes/change-record.ts';
-import { CHANGED } from './decisions/admit.ts';
 import type { Lookups } from './lookups.ts';
 import { lineageDirs, proposalsIn } from './proposals/pending-area.ts';
-import { moveUnderOwnId } from './proposals/stray-proposals.ts';
 import type { Surroundings } from './surroundings.ts';
 
 export type Orphans = ReturnType<typeof createOrphans>;
-
-interface Made {
-  ok: true;
-  id: string;
-}
 
 const NOTE: ArrivalNote = Object.freeze({
   code: 'sop-gone',
@@ -61,7 +53,9 @@ export function createOrphans({ area, library, documents }: Surroundings, lookup
     for (const item of held)
       items.push(item.kind && (await hasGone(item.lineageId)) ? { ...item, review: NOTE } : item);
     for (const dir of await lineageDirs(area())) {
-      if (await hasGone(path.basename(dir))) items.push(...(await proposalCards(dir)));
+      if (!(await hasGone(path.basename(dir)))) continue;
+      // One that was being released when the program died has both files.
+      items.push(...(await proposalCards(dir)).filter(({ id }) => !held.some((item) => item.id === id)));
     }
     return items;
   }
@@ -85,33 +79,27 @@ export function createOrphans({ area, library, documents }: Surroundings, lookup
     return (await hasGone(lineageId)) ? { file, lineageId } : null;
   }
 
-  async function release(file: string, lineageId: string, expected: string | null): Promise<Made | ReviewFailure> {
-    const seen = await area().packages.seePackage(file);
-    const { title, updated_at } = seen.manifest;
-    if (expected !== null && expected !== updated_at) return CHANGED;
-    const isProposal = path.basename(path.dirname(file)) === lineageId;
-    const dir = isProposal ? await lookups.ownDir() : path.dirname(file);
-    if (dir === null) return failure('The SOP could not be held for review.');
-    // Without a clock, so that two computers make the same file.
-    const fieldsFor = (id: string) => ({
-      ...firstVersionFields(id, textOr(title), textOr(updated_at)),
-      ...{ ...NO_TIES, version_pending: true },
-    });
-    return { ok: true, id: (await moveUnderOwnId(area(), seen, dir, fieldsFor)).id };
-  }
-
-  /** Makes it a new SOP that waits, with an id of its own. Null for anything else than an orphan. */
-  async function asNewSop(id: string, expectUpdatedAt: string | null = null): Promise<Made | ReviewFailure | null> {
+  /**
+   * Makes an orphan a new SOP that waits, under the id that it has. Nothing happens to anything else. It takes no
+   * clock, so that two computers that do this make the same file.
+   */
+  async function release(id: string): Promise<void> {
     const orphan = await find(id);
-    if (!orphan) return null;
-    const { file, lineageId } = orphan;
-    const made = await documents.lineageLocks.run(lineageId, () => release(file, lineageId, expectUpdatedAt));
-    if (!made.ok) return made;
-    await clearMarkers(area(), { dir: path.dirname(file), id });
-    // Unsaved edits go to the rescue.
-    await documents.releaseWorkingCopy(id);
-    return made;
+    if (!orphan) return;
+    await documents.lineageLocks.run(orphan.lineageId, async () => {
+      const seen = await area().packages.seePackage(orphan.file);
+      const { title, updated_at } = seen.manifest;
+      const first = firstVersionFields(textOr(seen.manifest.id), textOr(title), textOr(updated_at));
+      const fields = { ...first, ...NO_TIES, version_pending: true };
+      if (seen.manifest.pending_publish !== true) {
+        return area().packages.stampInto(seen.file, seen, fields, seen.signature);
+      }
+      const dir = await lookups.ownDir();
+      if (dir === null) throw new Error('the owner folder could not be made');
+      await area().packages.stampInto(path.join(dir, id + OSTREL_EXT), seen, fields, 'absent');
+      await removeSeen(area(), seen);
+    });
   }
 
-  return { withOrphans, proposalFor, asNewSop };
+  return { withOrphans, proposalFor, release };
 }

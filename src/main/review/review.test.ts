@@ -48,11 +48,15 @@ test('killed before any one change to the library, Review loses nothing and leav
     );
   }
 
-  const moments = await sideBySide(['process', 'discard', 'edit', 'version', 'proposal'], 4, async (story) => {
-    const { signal, said } = await liveUntil(story, 0);
-    expect(signal).toBeNull();
-    return Array.from({ length: Number(said.at(-1)?.split(' ')[1]) }, (_, n) => ({ story, change: n + 1 }));
-  });
+  const moments = await sideBySide(
+    ['process', 'discard', 'edit', 'version', 'proposal', 'orphan'],
+    4,
+    async (story) => {
+      const { signal, said } = await liveUntil(story, 0);
+      expect(signal).toBeNull();
+      return Array.from({ length: Number(said.at(-1)?.split(' ')[1]) }, (_, n) => ({ story, change: n + 1 }));
+    },
+  );
   expect(moments.every((changes) => changes.length > 3)).toBe(true);
 
   await sideBySide(moments.flat(), 4, async ({ story, change }) => {

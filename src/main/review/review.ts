@@ -110,20 +110,21 @@ export function createReview(options: ReviewOptions) {
   const finalizes = (request: unknown) => fieldsOf(request).finalize === true;
 
   async function approve(id: string, request: unknown): Promise<AdmitReply> {
-    const expectUpdatedAt = textOrNull(fieldsOf(request).expectUpdatedAt);
-    const approval = { id, finalize: finalizes(request), expectUpdatedAt };
+    await orphans.release(id);
+    const approval = {
+      id,
+      finalize: finalizes(request),
+      expectUpdatedAt: textOrNull(fieldsOf(request).expectUpdatedAt),
+    };
     const held = await lookups.heldFor(id);
     const kind = held && heldChangeKind(await manifestOrNull(area(), held.file));
-    if (held && !kind) return approveOne(approval);
-    const made = await orphans.asNewSop(id, expectUpdatedAt);
-    if (made) return made.ok ? approveOne({ id: made.id, finalize: approval.finalize }) : made;
     return held && kind ? approveChange(held, kind, approval) : approveOne(approval);
   }
 
   /** A proposal without its SOP goes the way of every draft, into the Trash. */
   async function discard(id: string): Promise<ReplyOf<'arrivals-discard'>> {
-    const made = (await orphans.proposalFor(id)) === null ? null : await orphans.asNewSop(id);
-    return made?.ok === false ? made : discardOne(made?.id ?? id);
+    if ((await orphans.proposalFor(id)) !== null) await orphans.release(id);
+    return discardOne(id);
   }
 
   const { answering, forReviewers, onItem } = createAnswering(lookups, log);

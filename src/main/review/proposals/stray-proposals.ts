@@ -21,24 +21,16 @@ export function underFreshId({ id: formerId, changelog }: StoredManifest, id = m
   return { id, changelog: listOf(changelog).map(follow) };
 }
 
-/** The id comes from the bytes, so that a second try, or a second computer, makes the same file. Answers the new one. */
-export async function moveUnderOwnId(
-  area: Area,
-  seen: SeenPackage,
-  dir: string,
-  fieldsFor: (id: string) => StoredManifest,
-): Promise<{ id: string; file: string }> {
-  const id = asUuid(await digestOf(seen.file));
-  const file = path.join(dir, id + OSTREL_EXT);
-  await area.packages.stampInto(file, seen, fieldsFor(id), 'absent').catch((error: unknown) => {
+/** The id comes from the bytes, so that a second try, or a second computer, makes the same file. Answers that file. */
+export async function moveToFreshId(area: Area, proposal: SeenPackage): Promise<string> {
+  const fields = underFreshId(proposal.manifest, asUuid(await digestOf(proposal.file)));
+  const file = path.join(path.dirname(proposal.file), fields.id + OSTREL_EXT);
+  await area.packages.stampInto(file, proposal, fields, 'absent').catch((error: unknown) => {
     if (errorCode(error) !== 'EEXIST') throw error;
   });
-  await removeSeen(area, seen);
-  return { id, file };
+  await removeSeen(area, proposal);
+  return file;
 }
-
-export const moveToFreshId = async (area: Area, proposal: SeenPackage): Promise<string> =>
-  (await moveUnderOwnId(area, proposal, path.dirname(proposal.file), (id) => underFreshId(proposal.manifest, id))).file;
 
 const addsNothing = (stray: SeenPackage, owner: SeenPackage): boolean =>
   hasSameContent(stray, owner) || textsOf(owner.manifest.edit_sessions).includes(textOr(stray.manifest.updated_at));

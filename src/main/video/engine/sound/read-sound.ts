@@ -1,6 +1,7 @@
 // Has the audio page decode the recording's sound, stores it, and finds the speech in it as it arrives.
 // A track that can't be decoded is logged and fails nothing: the pictures alone still make an SOP.
 
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { roundTo } from '../../../../shared/numbers.ts';
 import { textOr } from '../../../../shared/plain.ts';
 import { SAMPLE_RATE } from '../../../../shared/video-engine.ts';
@@ -15,6 +16,8 @@ import type { Region } from './window-packing.ts';
 
 const SILENCE_MS = 60_000;
 const BLOCK_BYTES = 16 * 2 ** 20;
+/** A millisecond of work; a whole block at once would hold up the process. */
+const SAMPLES_PER_TURN = 4 * SAMPLE_RATE;
 
 interface Order extends Pick<AnalysisRequest, 'onProgress'> {
   soundFile: SoundFile;
@@ -42,8 +45,12 @@ export async function readSound({ pages, recordingRoutes, clock, log }: Surround
         if (bytes.length % 2 !== 0) return empty(400);
         await order.soundFile.append(bytes).catch(task.fail);
         task.signal.throwIfAborted();
-        windower.push(new Int16Array(bytes.buffer, bytes.byteOffset, bytes.length / 2));
-        samples += bytes.length / 2;
+        const block = new Int16Array(bytes.buffer, bytes.byteOffset, bytes.length / 2);
+        for (let at = 0; at < block.length; at += SAMPLES_PER_TURN) {
+          windower.push(block.subarray(at, at + SAMPLES_PER_TURN));
+          await nextTurn();
+        }
+        samples += block.length;
         lastBlockAt = clock.elapsed();
         order.onProgress?.({ stage: 'audio', seconds: Math.round(samples / SAMPLE_RATE) });
       },

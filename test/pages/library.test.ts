@@ -163,7 +163,7 @@ test('SOPs and folders are dragged onto folders, but no folder into itself', asy
   await page.getByText('Moved to Warehouse').waitFor();
   expect(main.calls('doc-move')).toEqual([[{ slug: 'shift', destRel: 'Warehouse' }]]);
 
-  await folder(page, 'Laboratory').getByRole('button', { name: 'Expand' }).click();
+  await folder(page, 'Laboratory').getByLabel('Expand').click();
   await folder(page, 'Laboratory').dragTo(folder(page, 'Calibration'));
   await folder(page, 'Calibration').dragTo(folder(page, 'Tarn Valley SOPs'));
   await page.getByText('Moved to Tarn Valley SOPs').waitFor();

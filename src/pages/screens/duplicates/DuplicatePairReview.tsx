@@ -97,7 +97,8 @@ function Pair({ target, other, by, explanations, onResolved }: PairProps) {
 
   return (
     <>
-      <div className="dup-desk">
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by the keys */}
+      <section className="dup-desk" aria-label="Comparison" tabIndex={0}>
         <Explanation key={other.score} id={target.id} other={other} known={explanations} />
         {reply === undefined && <Loading>Loading both SOPs to compare…</Loading>}
         <ErrorLine error={reply !== undefined && !compared ? 'Could not load both SOPs to compare.' : null} />
@@ -111,7 +112,7 @@ function Pair({ target, other, by, explanations, onResolved }: PairProps) {
             <StepRows {...compared} />
           </div>
         )}
-      </div>
+      </section>
       <footer className="dup-footer" data-bottom-bar>
         <div className="grow">
           <p className="dup-legend">

@@ -116,7 +116,6 @@ function FolderRow(props: FolderTreeProps & { rel: string; hasCursor: boolean })
       title={name}
       data-rel={rel}
       tabIndex={hasCursor ? 0 : -1}
-      aria-label={name}
       aria-description={countTip}
       aria-level={depthOf(rel) + 1}
       aria-expanded={isOpen}
@@ -149,6 +148,7 @@ function Twisty({ isOpen, onToggle }: { isOpen?: boolean | undefined; onToggle?(
       type="button"
       className="library-twisty"
       tabIndex={-1}
+      aria-hidden
       aria-label={isOpen ? 'Collapse' : 'Expand'}
       onClick={(event) => {
         event.stopPropagation();

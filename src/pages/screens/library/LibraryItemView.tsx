@@ -34,8 +34,8 @@ interface LibraryItemViewProps extends ItemFacts, ComponentProps<'div'> {
 }
 
 /**
- * `id` names the title, and so the whole item. The rest is hidden from its name; `${id}-kind`, `${id}-facts` and
- * `${id}-by` are what a screen reader says after it.
+ * The title alone names an item. The rest is hidden from its name; `${id}-kind`, `${id}-facts` and `${id}-by` are
+ * what a screen reader says after it.
  */
 type LayoutProps = ItemFacts & { id: string };
 
@@ -61,7 +61,6 @@ export function LibraryItemView(props: LibraryItemViewProps) {
         item.syncing && 'library-away',
       )}
       title={itemTip(item)}
-      aria-labelledby={id}
       aria-describedby={`${id}-kind ${id}-facts ${id}-by`}
       aria-selected={selected}
       aria-disabled={onPress ? undefined : true}
@@ -86,8 +85,8 @@ function Card({ id, item, selected, downloading, proposed, flagged }: LayoutProp
   const selecting = selected !== undefined && isSopItem(item);
   return (
     <>
-      <div className="library-card-top" aria-hidden>
-        <span className="library-card-facts" id={`${id}-facts`}>
+      <div className="library-card-top">
+        <span className="library-card-facts" id={`${id}-facts`} aria-hidden>
           {isProcessItem(item) && <ProcessWord />}
           {selecting ? <Tick checked={selected} /> : <Extent item={item} />}
           {isSopItem(item) && item.versionCount > 1 && (
@@ -101,7 +100,7 @@ function Card({ id, item, selected, downloading, proposed, flagged }: LayoutProp
         </span>
         <CloudStatusMark item={item} downloading={downloading} />
       </div>
-      <Title id={id} item={item} />
+      <Title item={item} />
       <div className="library-card-by" id={`${id}-by`} aria-hidden>
         <ConflictMark item={item} />
         <span className="cut">{creatorText(item)}</span>
@@ -119,7 +118,7 @@ function Row({ id, item, rootName, selected, downloading, proposed, flagged }: L
       <span className="library-row-main">
         <span className="library-row-title">
           {isProcessItem(item) && <ProcessWord id={`${id}-kind`} aria-hidden />}
-          <Title id={id} item={item} />
+          <Title item={item} />
           <span className="library-row-marks" id={`${id}-facts`} aria-hidden>
             <ConflictMark item={item} />
             <CopyChip item={item} />
@@ -163,9 +162,9 @@ export function ListHead({ selecting }: { selecting: boolean }) {
   );
 }
 
-function Title({ id, item }: { id: string; item: LibraryItem }) {
+function Title({ item }: { item: LibraryItem }) {
   return (
-    <span className="library-title" id={id} data-drag-image>
+    <span className="library-title" data-drag-image>
       <BlurredText text={item.title} />
     </span>
   );

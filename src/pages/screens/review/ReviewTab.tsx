@@ -24,11 +24,13 @@ export function ReviewTab({ current }: { current: boolean }) {
       icon={Inbox}
       className="review-tab"
       title={title}
-      aria-label={badge + procBadge > 0 ? `${label}: ${title}` : label}
       aria-current={current ? 'page' : undefined}
       onClick={() => openArrivalsFor(app)}
     >
-      <span className="top-bar-word">{label}</span>
+      <span className="top-bar-word" aria-hidden>
+        {label}
+      </span>
+      <span className="unseen">{badge + procBadge > 0 ? `${label}: ${title}` : label}</span>
       <span className="review-counts" aria-hidden>
         {badge > 0 && <Badge tone="marker">{badge}</Badge>}
         {procBadge > 0 && <Badge tone="process">{procBadge}</Badge>}

@@ -27,11 +27,15 @@ export function DuplicatesButton() {
           ? `${counted(pending, 'possible duplicate pair')} to review`
           : 'Review possible duplicate SOPs across your library'
       }
-      aria-label={pending > 0 ? `Duplicates — ${counted(pending, 'pair')} pending review` : 'Duplicates'}
       aria-current={isShowing && !isUnderPanel ? 'page' : undefined}
       onClick={() => openDuplicates(app)}
     >
-      <span className="top-bar-word">Duplicates</span>
+      <span className="top-bar-word" aria-hidden>
+        Duplicates
+      </span>
+      <span className="unseen">
+        {pending > 0 ? `Duplicates — ${counted(pending, 'pair')} pending review` : 'Duplicates'}
+      </span>
       {pending > 0 && (
         <Badge tone="ink" aria-hidden>
           {pending}

@@ -1,11 +1,12 @@
 // Dates as exported files print them.
 
+import { momentOf } from '../../shared/local-day.ts';
+
 const LONG = { year: 'numeric', month: 'long', day: 'numeric' } as const;
 
 /** "March 5, 2024", in local time; the empty text for what is no date. */
 export function formatDateForLocale(value: string, locale: string, form: Intl.DateTimeFormatOptions = LONG): string {
-  // A bare day would be read as midnight in Greenwich, which west of it is the day before.
-  const date = new Date(/^\d{4}-\d{2}-\d{2}$/.test(value) ? `${value}T00:00:00` : value);
+  const date = momentOf(value);
   return Number.isNaN(date.getTime()) ? '' : date.toLocaleDateString(locale, form);
 }
 

@@ -1,10 +1,9 @@
 // Dates as people read them. An unreadable date gives the empty text.
 
+import { momentOf } from '../../shared/local-day.ts';
+
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 const LONG = { year: 'numeric', month: 'long', day: 'numeric' } as const;
-
-/** A bare date would be read as midnight in Greenwich, which west of it is the day before. */
-const momentOf = (stamp: string) => new Date(/^\d{4}-\d{2}-\d{2}$/.test(stamp) ? `${stamp}T00:00:00` : stamp);
 
 function localDate(stamp: string, form: Intl.DateTimeFormatOptions, locale?: string): string {
   const date = momentOf(stamp);

@@ -133,8 +133,7 @@ export async function quitWithUnsaved(app: App): Promise<void> {
   const endSettling = app.stores.openSop.beginSettling();
   let mayClose = false;
   try {
-    mayClose = (await app.saver.settle()) || (await askBeforeQuit(app));
-    mayClose &&= await hasReadNotices(app);
+    mayClose = (await app.saver.settle()) ? await hasReadNotices(app) : await askBeforeQuit(app);
     mayClose &&= await mayAbandonUnbuiltWork(app);
     mayClose &&= await mayAbandonProcess(app);
   } finally {
@@ -159,7 +158,7 @@ async function askBeforeQuit(app: App): Promise<boolean> {
   const answer = await app.ask({ ...notSavedYet(app), ...labels, first: true });
   if (answer !== 'extra') return answer === 'confirm';
   app.saver.resetRetries();
-  return app.saver.settle();
+  return (await app.saver.settle()) && hasReadNotices(app);
 }
 
 /** Runs `work` while nothing can be edited. A second click during a slow save does nothing and gives false. */

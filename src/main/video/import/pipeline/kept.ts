@@ -92,7 +92,6 @@ export interface Kept extends ImportOrder, PipelineDeps {
   rest: (ProcedureOffer & { procedure: PlannedProcedure })[];
   /** Written, and not yet in Review. */
   waiting: FinishedSop[];
-  landingBegun: boolean;
   landed: (ImportedSop & { start: number })[];
   processId?: string;
 }

@@ -13,9 +13,6 @@ const WHOLE_PICTURE = Object.freeze({ x: 0, y: 0, width: 1, height: 1, source: '
 const NUMBER_OR_TIME = /^(?:\d+$|\d{1,4}[:h]\d\d)/i;
 const SAYS_NOTHING = /^(?:meeting|recording|screen|capture|video)$/i;
 
-/** The SOPs are written and stay kept, until their library is open again. */
-export class LandingRefused extends Error {}
-
 interface Draft {
   sop: FinishedSop;
   document: StoredManifest;
@@ -71,8 +68,7 @@ async function assembleDraft(kept: Kept, sop: FinishedSop, wd: string): Promise<
 async function landDraft(kept: Kept, { sop, document, wd }: Draft): Promise<void> {
   const { destination } = kept;
   const refusal = await destination.refusal();
-  if (refusal) throw new LandingRefused(refusal);
-  kept.landingBegun = true;
+  if (refusal) throw new Error(refusal);
   const { id } = await destination.hold(document, wd);
   const { review, start, steps } = sop;
   kept.waiting = kept.waiting.filter((other) => other !== sop);
@@ -98,6 +94,7 @@ async function group(kept: Kept): Promise<void> {
   }
 }
 
+/** Those that could not land stay kept, and are the only ones to land when it is tried again. */
 export async function land(kept: Kept): Promise<void> {
   if (kept.waiting.length === 0) return;
   const folders: string[] = [];

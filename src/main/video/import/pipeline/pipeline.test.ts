@@ -196,11 +196,19 @@ test('SOPs wait for their own library, and land without being written again', as
   expect(rig.asked).toHaveLength(sent);
 });
 
-test('when a later draft cannot land, the job lists those that did', async () => {
+test('when a later draft cannot land, the job lists those that did, and a second try lands the others alone', async () => {
   const rig = await startImportRig();
   rig.library.room = 1;
   await rig.begin({});
-  expect(await rig.ended()).toMatchObject({ state: 'failed', canRetry: false, result: { sops: [{ id: 'sop1' }] } });
+  const failed = { state: 'failed', canRetry: true, error: 'The disk is full.', result: { sops: [{ id: 'sop1' }] } };
+  expect(await rig.ended()).toMatchObject(failed);
+
+  const sent = rig.asked.length;
+  rig.library.room = 9;
+  await rig.jobs.retry();
+  expect((await rig.ended()).result?.sops).toMatchObject([{ id: 'sop1' }, { id: 'sop2' }]);
+  expect([rig.asked.length, rig.held.length]).toEqual([sent, 2]);
+  expect([...rig.groups.values()]).toMatchObject([{ memberIds: ['sop1', 'sop2'] }]);
   await expect.poll(rig.leftovers).toEqual([]);
 });
 

@@ -12,7 +12,7 @@ import { lookForFaces } from './faces.ts';
 import { chooseProcedures, findProcedures } from './find-procedures.ts';
 import { judgeNarration, listen, readRecording } from './first-look.ts';
 import type { Kept, PipelineDeps } from './kept.ts';
-import { LandingRefused, land } from './landing.ts';
+import { land } from './landing.ts';
 import { createStills } from './stills.ts';
 import { writeUp } from './write-up.ts';
 
@@ -67,7 +67,6 @@ function begin(order: ImportOrder, deps: PipelineDeps, link: RunLink): Kept {
     review: null,
     rest: [],
     waiting: [],
-    landingBegun: false,
     landed: [],
   };
   return kept;
@@ -97,7 +96,8 @@ export function videoToProcedures(order: ImportOrder, deps: PipelineDeps): Video
     try {
       await work(kept);
     } catch (error) {
-      canRetry = error instanceof LandingRefused || !(kept.landingBegun || isCeiling(error) || work !== writeAndLand);
+      // What is written only has to land.
+      canRetry = kept.waiting.length > 0 || (work === writeAndLand && !isCeiling(error));
       throw error;
     }
   }

@@ -40,7 +40,7 @@ export function checkSize({ width, height }: Omit<Pixels, 'data'>, maxPixels: nu
   if (!isSide(width) || !isSide(height) || width * height > maxPixels) throw pictureError('image size refused');
 }
 
-export function checkPixels(pixels: Pixels, maxPixels: number): Pixels {
+function checkPixels(pixels: Pixels, maxPixels: number): Pixels {
   checkSize(pixels, maxPixels);
   if (pixels.data.length !== pixels.width * pixels.height * 4) throw pictureError('pixel data refused');
   return pixels;

@@ -10,7 +10,7 @@ import { APP_SCHEME } from '../shell/pages/app-scheme.ts';
 import { sniffImageType } from './picture-type.ts';
 import { checkSize, DEFAULT_MAX_PIXELS, type Decode, NOT_ACCEPTED, type Pixels, pictureError } from './pixels.ts';
 
-export const DECODE_TIMEOUT_MS = 30_000;
+const DECODE_TIMEOUT_MS = 30_000;
 const ORIGIN = `${APP_SCHEME.name}://decoder`;
 const POLICY = "default-src 'none'; connect-src 'self'; img-src blob:";
 

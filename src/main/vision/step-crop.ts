@@ -14,7 +14,7 @@ const pointerOf = ({ mouse_x: x = 0, mouse_y: y = 0 }: SubmitFrame) => ({ x, y }
 const hasArea = (box: Box | undefined): box is Box => box !== undefined && box.width > 0 && box.height > 0;
 
 /** Models also write the box as a text, or its numbers as texts. What is no number fails the later test. */
-export function parseCropHint(raw: unknown): Box | null {
+function parseCropHint(raw: unknown): Box | null {
   if (typeof raw === 'string') return parseCropHint(parseJson(raw) ?? parseJson(/\{[^{}]*\}/.exec(raw)?.[0] ?? ''));
   if (!isRecord(raw)) return null;
   const read = (value: unknown) =>

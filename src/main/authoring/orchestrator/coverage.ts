@@ -32,7 +32,7 @@ const STOP_WORDS = new Set(
   what which where there here now also only just than them they their our out use using click select`.split(/\s+/),
 );
 
-export const contentWords = (text = ''): Words => new Set(text.toLowerCase().match(WORD)).difference(STOP_WORDS);
+const contentWords = (text = ''): Words => new Set(text.toLowerCase().match(WORD)).difference(STOP_WORDS);
 
 const stepText = ({ instruction = '', notes = '' }: Written) => `${instruction} ${notes}`;
 const wordsOfSteps = (steps: readonly Written[]) => steps.map((step) => contentWords(stepText(step)));

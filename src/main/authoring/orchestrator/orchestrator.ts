@@ -23,7 +23,7 @@ export interface Orchestration extends prompts.Style, prompts.Details {
   signal?: AbortSignal;
 }
 
-export const CHUNK_SIZE = 6000;
+const CHUNK_SIZE = 6000;
 const LARGE = Object.freeze({ steps: 40, characters: 15_000 });
 const MAX_TOKENS = Object.freeze({ steps: 8192, details: 2048 });
 

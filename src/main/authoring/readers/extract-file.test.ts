@@ -4,6 +4,7 @@ import { extractFile } from './extract-file.ts';
 test.each([
   ['Notes.TXT', Buffer.from('Größe\r\n'), 'Größe\r\n'],
   ['windows.txt', Buffer.from('\ufeffGröße', 'utf16le'), 'Größe'],
+  ['ansi.txt', Buffer.from('Größe – 5 €'.replace('–', '\x96').replace('€', '\x80'), 'latin1'), 'Größe – 5 €'],
   ['other-end.md', Buffer.from('\ufeff# Größe', 'utf16le').swap16(), '# Größe'],
   ['a-path.txt', Buffer.from(import.meta.filename), import.meta.filename],
 ])('%s is its own text', async (name, bytes, text) => {

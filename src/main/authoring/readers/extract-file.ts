@@ -8,11 +8,16 @@ export const UNSUPPORTED_TYPE = 'EUNSUPPORTEDTYPE';
 
 export const extensionOf = (filename: string): string => path.extname(filename).toLowerCase();
 
-/** What Windows calls "Unicode" is UTF-16 with a byte-order mark. */
-export function extractText(bytes: Uint8Array): string {
+/** What Windows calls "Unicode" is UTF-16 with a byte-order mark, and "ANSI" its code page for western Europe. */
+function extractText(bytes: Uint8Array): string {
   const [first, second] = bytes;
   const utf16 = (first === 0xff && second === 0xfe && 'utf-16le') || (first === 0xfe && second === 0xff && 'utf-16be');
-  return new TextDecoder(utf16 || 'utf-8').decode(bytes);
+  if (utf16) return new TextDecoder(utf16).decode(bytes);
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder('windows-1252').decode(bytes);
+  }
 }
 
 export async function extractFile(bytes: Uint8Array, filename: string): Promise<string> {

@@ -36,7 +36,7 @@ export const IMPORT_PDF_MAX_IMAGE_PIXELS = 40_000_000;
 /** The name of the failure with which a reader meets an encrypted file. */
 export const PASSWORD_FAILURE = 'PasswordException';
 
-export function buildEnrichedText(elements: readonly ImportElement[]): string {
+function buildEnrichedText(elements: readonly ImportElement[]): string {
   const lineOf = (element: ImportElement) =>
     element.type === 'image' ? `\n${markerFor(element.index)}\n` : (element.heading ? '## ' : '') + element.content;
   return elements.map(lineOf).join('\n');

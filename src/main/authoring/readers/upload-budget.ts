@@ -8,12 +8,12 @@ import { SKIPPED_WARNING } from './import-warnings.ts';
 
 type Illustrated = Pick<ImportResult, 'text' | 'images'>;
 
-export const IMPORT_UPLOAD_CAPS: { maxImages: number; maxTotalBytes: number } = IMPORT_IMAGE_CAPS.docx;
+const IMPORT_UPLOAD_CAPS: { maxImages: number; maxTotalBytes: number } = IMPORT_IMAGE_CAPS.docx;
 
 /** No reader writes a higher number: such a marker is the document's own text. */
 const MAX_READER_INDEX = Math.max(IMPORT_IMAGE_CAPS.docx.maxImages, IMPORT_IMAGE_CAPS.pdf.maxImages);
 
-export function offsetScreenshotIndices(text: string, images: ImportedImage[], offset: number): Illustrated {
+function offsetScreenshotIndices(text: string, images: ImportedImage[], offset: number): Illustrated {
   if (offset === 0) return { text, images };
   return { text: shiftMarkers(text, offset), images: images.map((one) => ({ ...one, index: one.index + offset })) };
 }

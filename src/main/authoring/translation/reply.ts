@@ -14,7 +14,7 @@ const LISTS = ['steps', 'warnings', 'changelog'] as const;
 const ALLOWED_TOP_KEYS = [...TOP_TEXTS, ...LISTS];
 const FENCE = '```';
 
-export function extractJsonObject(text: string): string {
+function extractJsonObject(text: string): string {
   const opened = text.trim().replace(/^```(?:json)?\s*/i, '');
   const stripped = opened.endsWith(FENCE) ? opened.slice(0, -FENCE.length).trimEnd() : opened;
   const [first, last] = [stripped.indexOf('{'), stripped.lastIndexOf('}')];
@@ -38,7 +38,7 @@ function topText(parsed: PlainRecord, key: string): string | undefined {
   throw new Error(`"${key}" is present but not a string`);
 }
 
-export function validateShape(parsed: unknown): TranslationPayload {
+function validateShape(parsed: unknown): TranslationPayload {
   if (!isRecord(parsed)) throw new Error('translation is not a JSON object');
   const stray = Object.keys(parsed).find((key) => !isOneOf(ALLOWED_TOP_KEYS, key));
   if (stray !== undefined) throw new Error(`unexpected top-level key "${stray}"`);

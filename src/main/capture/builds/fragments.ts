@@ -56,7 +56,7 @@ export async function removeWorkingDir(wd: string | undefined): Promise<void> {
   if (wd) await rm(wd, { recursive: true, force: true }).catch(() => {});
 }
 
-export function orderUploadedImages(files: readonly UploadedFile[], ordered: boolean): UploadedFile[] {
+function orderUploadedImages(files: readonly UploadedFile[], ordered: boolean): UploadedFile[] {
   return ordered ? [...files] : files.toSorted((a, b) => a.filename.localeCompare(b.filename));
 }
 

@@ -21,7 +21,7 @@ export const renumbered = (frames: CaptureFrame[]): CaptureFrame[] =>
 const captureSessionIdentity = ({ session_id = '', started_at = '', frames }: CaptureState) =>
   [session_id, started_at, frames.length].join('|');
 
-export function shouldBackupCaptureState(previous: CaptureState, next: CaptureState): boolean {
+function shouldBackupCaptureState(previous: CaptureState, next: CaptureState): boolean {
   if (previous.frames.length === 0) return false;
   return (
     next.frames.length === 0 ||

@@ -27,8 +27,6 @@ export interface TriggerDeps extends Pick<ScreenshotDeps, 'grabber' | 'store' | 
   tellFailure(failure: Failure): void;
 }
 
-export type Triggers = ReturnType<typeof createTriggers>;
-
 export function createTriggers(deps: TriggerDeps) {
   const { grabber, store, preferences, clock, log } = deps;
   let chosenMode: CaptureMode | undefined;

@@ -200,6 +200,13 @@ test('"Select all" takes the SOPs that were found, and no process', async () => 
   await waitForFocus(button(page, 'Select'));
   expect(main.calls('document-delete')).toEqual([['filling']]);
   expect(await titles(page)).toEqual([SHIFT, 'Production start']);
+
+  await button(page, 'Clear all').click();
+  await button(page, 'Select').click();
+  await item(page, SHIFT).click();
+  await item(page, 'Receive a short delivery').click();
+  await button(page, 'Merge').click();
+  await page.getByText(`Merge “Receive a short delivery” into “${SHIFT}”`).waitFor();
 });
 
 test('when the folder on screen vanishes its parent shows; a failed listing changes nothing', async () => {

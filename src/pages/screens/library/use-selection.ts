@@ -11,7 +11,8 @@ export function useSelection(rel: string) {
     /** Null outside select mode. */
     selected: selection?.ids ?? null,
     begin: () => replace(new Set()),
-    toggle: (id: string) => replace(new Set([id]).symmetricDifference(selection?.ids ?? new Set<string>())),
+    /** In the order of picking: of two SOPs that are merged, the first one keeps. */
+    toggle: (id: string) => replace(new Set(selection?.ids).symmetricDifference(new Set([id]))),
     replace,
     end: () => setSelection(null),
   };

@@ -46,6 +46,7 @@ export interface PageDeps {
 
 const KEEPER_BINDING = 'tellDesktop';
 const LETTER_INCHES = { paperWidth: 8.5, paperHeight: 11 };
+const PRINT_CHUNK_BYTES = 2 ** 18;
 
 export function createPage(deps: PageDeps): PageHost {
   const { rules, profile } = deps;
@@ -225,12 +226,12 @@ function prepare({ session }: Target, { rules, onStage }: PageDeps): Promise<unk
   ]);
 }
 
-/** As a stream, because one DevTools message cannot hold a long document. */
+/** As a stream, because one DevTools message cannot hold a long document, and reading a large one takes too long. */
 async function print(session: Target['session'], sheet: Protocol.Page.PrintToPDFRequest): Promise<Uint8Array> {
   const { stream: handle = '' } = await session.send('Page.printToPDF', { ...sheet, transferMode: 'ReturnAsStream' });
   const chunks: Buffer[] = [];
   for (let ended = false; !ended; ) {
-    const { data, eof, base64Encoded } = await session.send('IO.read', { handle });
+    const { data, eof, base64Encoded } = await session.send('IO.read', { handle, size: PRINT_CHUNK_BYTES });
     chunks.push(Buffer.from(data, base64Encoded ? 'base64' : 'utf8'));
     ended = eof;
   }

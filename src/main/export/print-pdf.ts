@@ -9,7 +9,20 @@ import type { Bytes } from './workshop/jobs.ts';
 
 export const PRINT_SCHEME: SchemeGrant = { name: 'ostrel-print', standard: true };
 
+const PIECE_BYTES = 2 ** 18;
 const PDF_OPTIONS = Object.freeze({ paper: 'Letter', backgrounds: true, marginInches: 0.4 });
+
+/** Handed over whole, a long page would be copied several times in one go. */
+function inPieces(bytes: Bytes): ReadableStream<Bytes> {
+  let at = 0;
+  return new ReadableStream({
+    pull(stream) {
+      if (at < bytes.length) stream.enqueue(bytes.subarray(at, at + PIECE_BYTES));
+      else stream.close();
+      at += PIECE_BYTES;
+    },
+  });
+}
 
 export function createPrinter({ profiles, windows }: Pick<Desktop, 'profiles' | 'windows'>) {
   /** By address, while they are being printed. */
@@ -22,7 +35,8 @@ export function createPrinter({ profiles, windows }: Pick<Desktop, 'profiles' | 
     made.allowRequests(({ url, type }) => /^data:/i.test(url) || (type === 'mainFrame' && pages.has(url)));
     made.serve(PRINT_SCHEME.name, async ({ url }) => {
       const headers = { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' };
-      return new Response(pages.get(url), { status: pages.has(url) ? 200 : 404, headers });
+      const page = pages.get(url);
+      return new Response(page && inPieces(page), { status: page ? 200 : 404, headers });
     });
     return made;
   }

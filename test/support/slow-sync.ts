@@ -22,7 +22,14 @@ function bringLevel(root: string, wanted: Map<string, Buffer>): void {
   }
 }
 
-export function slowSync(here: string, there: string, copyMark = ' (2)'): () => void {
+/** Each conflict has a time of its own, as with a real client. */
+export function conflictMarks(): () => string {
+  let count = 0;
+  return () => `.sync-conflict-20240501-${String(++count).padStart(6, '0')}-WOEA5XC`;
+}
+
+export function slowSync(here: string, there: string, copyMark: string | (() => string) = ' (2)'): () => void {
+  const mark = typeof copyMark === 'string' ? () => copyMark : copyMark;
   let agreed = new Map<string, Buffer>();
   return function carry() {
     const [ours, theirs] = [filesIn(here), filesIn(there)];
@@ -32,7 +39,7 @@ export function slowSync(here: string, there: string, copyMark = ' (2)'): () => 
       const changed = [a, b].filter((side) => !same(side, base));
       const [kept, other] = changed.length > 0 ? changed.filter((side) => side !== undefined) : [base];
       if (kept) merged.set(name, kept);
-      if (other && !same(kept, other)) merged.set(name.replace(/(\.\w+)?$/, `${copyMark}$1`), other);
+      if (other && !same(kept, other)) merged.set(name.replace(/(\.\w+)?$/, `${mark()}$1`), other);
     }
     for (const root of [here, there]) bringLevel(root, merged);
     agreed = merged;

@@ -2,12 +2,8 @@
 // The lineage with the smaller id takes in the other, so every computer comes to the same SOP by itself.
 
 import { isDeepStrictEqual } from 'node:util';
-import type { StoredManifest } from '../../../shared/manifest.ts';
-import { fieldsOf, listOf, textOr } from '../../../shared/plain.ts';
-import { digestOf } from '../../kit/file-digest.ts';
+import { fieldsOf, listOf } from '../../../shared/plain.ts';
 import type { Sibling } from '../../library/index-tables.ts';
-import { asUuid } from '../../packages/ids.ts';
-import { keptCopyMarker } from '../../packages/kept-copy.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
 import { isUserNote, logWithNotes } from '../changes/change-log.ts';
@@ -17,6 +13,7 @@ import type { StoredLayer } from '../lineage/nodes.ts';
 import { archivedFileOf, readLineageVersions, readSibling } from '../lineage/read-lineage.ts';
 import { fieldsNamed, MERGE_FIELDS } from '../removing/tip-lists.ts';
 import { changedElsewhere, removeSeen, type Store, tipOf } from '../store.ts';
+import { fieldsOfCopy } from './overtaken-edits.ts';
 import { visibleVersion } from './stray-versions.ts';
 
 export interface VisibleLineage {
@@ -76,18 +73,14 @@ interface Joining {
 
 /** A file that holds more than the SOP does stays visible, as a copy of it. */
 async function joinVisible(store: Store, seen: SeenPackage, { into, tip, keepsTwins }: Joining): Promise<void> {
-  const { id, updated_at } = seen.manifest;
+  const { id } = seen.manifest;
   const lineage_id = into.lineageId;
   const archived = archivedFileOf(store, { lineage_id }, id);
   const twin =
     (await visibleVersion(store, id, lineage_id, into.siblings)) ??
     (archived === null ? null : await store.packages.seePackage(archived));
   if (twin && !keepsTwins && addsNothing(seen, twin)) return removeSeen(store, seen, { onlyWhile: twin });
-  const asCopy = twin && {
-    id: asUuid(await digestOf(seen.file)),
-    kept_copy: keptCopyMarker({ of: id, from: null, nowIso: textOr(updated_at) }),
-  };
-  const fields: StoredManifest = { lineage_id, ...fieldsNamed(tip.manifest, MERGE_FIELDS), ...asCopy };
+  const fields = { lineage_id, ...fieldsNamed(tip.manifest, MERGE_FIELDS), ...(twin && (await fieldsOfCopy(seen))) };
   await store.packages.stampInto(seen.file, seen, fields, seen.signature);
 }
 

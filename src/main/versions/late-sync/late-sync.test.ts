@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { stepsSaying } from '../../../../test/support/documents-room.ts';
-import { slowSync } from '../../../../test/support/slow-sync.ts';
+import { conflictMarks, slowSync } from '../../../../test/support/slow-sync.ts';
 import { tempFolder } from '../../../../test/support/temp-folder.ts';
 import {
   done,
@@ -12,12 +12,10 @@ import {
   versionedLibrary,
 } from '../../../../test/support/versioned-library.ts';
 
-const CONFLICT = '.sync-conflict-20240501-181834-WOEA5XC';
-
 async function twoOffices() {
   const clock = runningClock();
   const [ann, bo] = [await versionedLibrary(tempFolder(), clock), await versionedLibrary(tempFolder(), clock)];
-  const carry = slowSync(ann.room.root, bo.room.root, CONFLICT);
+  const carry = slowSync(ann.room.root, bo.room.root, conflictMarks());
   async function sync(): Promise<void> {
     carry();
     await Promise.all([ann, bo].map(({ room }) => room.library.index.refresh()));
@@ -56,6 +54,21 @@ test('both edit an SOP and make a version of it: every state is in its history, 
   }
   const copies = (await ann.history(token)).versions.filter(({ copy }) => copy).map(({ id: copyId }) => copyId);
   expect((await ann.rows()).filter(({ copy }) => copy).map((row) => row.id)).toEqual(copies);
+});
+
+test('an edit that meets a new version becomes a copy, and hides nothing', async () => {
+  const { ann, bo, sync, settle } = await twoOffices();
+  const id = await ann.add('guide', 'first');
+  await sync();
+  await ann.edit(id, { steps: stepsSaying('hers') });
+  const token = await bo.commit(id);
+  await bo.edit(token, { steps: stepsSaying('his') });
+  await sync();
+  for (const _again of [1, 2]) await settle();
+  for (const office of [ann, bo]) {
+    expect(await office.rows()).toMatchObject([{ id: token, copies: 1 }, { copy: true }]);
+    expect(await textsInHistory(office, token)).toEqual(['first', 'hers', 'his']);
+  }
 });
 
 async function twoSops() {

@@ -8,6 +8,7 @@ import type { SeenPackage } from '../../packages/package-reader.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { mergeAgain as joinAgain, settleCrossedMerge, sharingVersions } from './crossed-merges.ts';
 import { createDeletedHistories } from './deleted-histories.ts';
+import { settleOvertakenEdits } from './overtaken-edits.ts';
 import { settleStray } from './stray-versions.ts';
 
 export type LateSync = ReturnType<typeof createLateSync>;
@@ -91,6 +92,15 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
       // A file must not change its id under the editor. What is left waits for the next sweep.
       if (documents.isAnyEditOpen()) return;
       let settled = false;
+      for (const lineageId of lineageIds) {
+        const siblings = index.siblingsOf(lineageId);
+        if (siblings.length === 1 || !siblings.some(({ id }) => archive.get(lineageId)?.has(id))) continue;
+        const settle = () => settleOvertakenEdits(store(), lineageId, index.siblingsOf(lineageId));
+        const count = await documents.lineageLocks.run(lineageId, settle);
+        if (count > 0)
+          say(lineageId, `${count} edit(s) of a version that was no longer the current one are copies now`);
+        settled ||= count > 0;
+      }
       for (const pair of sharingVersions(new Map(lineageIds.map((id) => [id, new Set(idsOf(id))]))))
         settled = (await documents.lineageLocks.runUnderAll(pair, () => settleCrossed(...pair))) || settled;
       if (settled) await index.refresh();

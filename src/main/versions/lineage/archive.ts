@@ -32,7 +32,8 @@ export type Restamped = { tipRestamped?: true };
 export const NO_ROOT = refuse('root', 'Library root could not be resolved.');
 
 const KEPT_NOTE = 'An earlier copy of this version, kept when the next version was made.';
-const CROSSED_NOTE = 'This version as another computer had it. Both had changed it before they heard of each other.';
+export const CROSSED_NOTE =
+  'This version as another computer had it. Both had changed it before they heard of each other.';
 const NOT_KEPT = refuse(
   'stale-prearchive',
   'This SOP’s history holds an earlier copy of this version that couldn’t be set aside just now, so no new version was made. Your edits are safe. Try again in a moment.',

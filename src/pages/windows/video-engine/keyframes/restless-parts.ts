@@ -21,32 +21,33 @@ export function createRestlessParts({ width, height, pixelDelta }: Size & { pixe
   /** A bit for each of the last eight steps. */
   const moves = new Uint8Array(columns * Math.ceil(height / SIDE));
   const isRestless = new Uint8Array(moves.length);
+  /** Of each part, in the latest step. */
+  const changed = new Uint8Array(moves.length);
 
-  /** The ends of the part's rows, as positions in a picture. */
-  function* rowsOf(part: number) {
-    const [left, top] = [(part % columns) * SIDE, Math.floor(part / columns) * SIDE];
-    const right = Math.min(width, left + SIDE);
-    for (let y = top; y < Math.min(height, top + SIDE); y++) yield [y * width + left, y * width + right] as const;
-  }
-
-  function countChanged(now: Grey, before: Grey, part: number): number {
-    let count = 0;
-    for (const [start, end] of rowsOf(part)) {
-      for (let at = start; at < end; at++) if (Math.abs((now[at] ?? 0) - (before[at] ?? 0)) > pixelDelta) count++;
+  function countChanges(now: Grey, before: Grey): void {
+    changed.fill(0);
+    if (now === before) return;
+    for (let y = 0, at = 0; y < height; y++) {
+      const row = Math.floor(y / SIDE) * columns;
+      for (let x = 0; x < width; x++, at++) {
+        if (Math.abs((now[at] ?? 0) - (before[at] ?? 0)) <= pixelDelta) continue;
+        const part = row + Math.floor(x / SIDE);
+        changed[part] = (changed[part] ?? 0) + 1;
+      }
     }
-    return count;
   }
 
   /** Takes the step from one sample to the next. Counts the pixels that it changed outside the restless parts. */
   function follow(now: Grey, before: Grey): number {
+    countChanges(now, before);
     let total = 0;
     for (let part = 0; part < moves.length; part++) {
-      const changed = now === before ? 0 : countChanged(now, before, part);
-      const latest = (((moves[part] ?? 0) << 1) & 0xff) | (changed > 0 ? 1 : 0);
+      const count = changed[part] ?? 0;
+      const latest = (((moves[part] ?? 0) << 1) & 0xff) | (count > 0 ? 1 : 0);
       moves[part] = latest;
       const restless = isRestless[part] ? (latest & LATEST_STEPS) > 0 : bitsIn(latest) >= MANY_MOVES;
       isRestless[part] = restless ? 1 : 0;
-      if (!restless) total += changed;
+      if (!restless) total += count;
     }
     return total;
   }
@@ -55,8 +56,12 @@ export function createRestlessParts({ width, height, pixelDelta }: Size & { pixe
   function calmed(grey: Grey, other: Grey): Grey {
     if (!isRestless.includes(1)) return grey;
     const calm = grey.slice();
-    for (const [part, restless] of isRestless.entries()) {
-      if (restless) for (const [start, end] of rowsOf(part)) calm.set(other.subarray(start, end), start);
+    for (let y = 0; y < height; y++) {
+      for (let column = 0; column < columns; column++) {
+        if (!isRestless[Math.floor(y / SIDE) * columns + column]) continue;
+        const [start, end] = [y * width + column * SIDE, y * width + Math.min(width, (column + 1) * SIDE)];
+        calm.set(other.subarray(start, end), start);
+      }
     }
     return calm;
   }

@@ -1,18 +1,22 @@
 import { expect, test } from 'vitest';
 import { outlineOf } from './text-outline.ts';
 
-test('each line of a list is one step, whatever marks it, and a marked warning stays a warning', () => {
-  const list = [
-    '## 1. Cleaning',
+test('each line of a list and each row of a table is one step, and a marked warning stays a warning', () => {
+  const marked = [
     '1. Open the lid. Wait.',
     'a) Lift it. Hold it.',
     '1.1. Turn it. Stop.',
     'iv. Go. Now.',
+    '(3) Look. Wait.',
   ];
-  const { title, steps, warnings } = outlineOf([...list, '• Warning: hot', 'Close it. Lock it.'].join('\n'));
+  const others = ['• Warning: hot', 'Pump | 1. Start it. Listen.', 'Close it. Lock it.'];
+  const { title, steps, warnings } = outlineOf(['## 1. Cleaning', ...marked, ...others].join('\n'));
   expect([title, steps.map(({ instruction }) => instruction), warnings]).toEqual([
     'Cleaning',
-    ['Open the lid. Wait.', 'Lift it. Hold it.', 'Turn it. Stop.', 'Go. Now.', 'Close it.', 'Lock it.'],
+    [
+      ...['Open the lid. Wait.', 'Lift it. Hold it.', 'Turn it. Stop.', 'Go. Now.', 'Look. Wait.'],
+      ...['Pump | 1. Start it. Listen.', 'Close it.', 'Lock it.'],
+    ],
     ['hot'],
   ]);
 });

@@ -13,8 +13,10 @@ export interface Outline {
 
 const PICTURE_ALONE = 'Do what this picture shows.';
 const BULLET = /^[-–*+•◦▪]\s+/;
-/** "2.1.", "b)" and "iv." number the items within a step. */
-const INNER_NUMBER = /^(?:\d{1,3}(?:\.\d{1,3})+|[a-z]|[ivx]{2,5})[.)]\s+/i;
+/** "2.1.", "b)", "(3)" and "iv." number the items within a step. */
+const INNER_NUMBER = /^\(?(?:\d{1,3}(?=\))|\d{1,3}(?:\.\d{1,3})+|[a-z]|[ivx]{2,5})[.)]\s+/i;
+/** A table's row is one line. */
+const BETWEEN_CELLS = ' | ';
 const WARNING = /^(?:warning|caution)\b[\s:!.–—-]*/i;
 const NUMBER_IN_LINE = /(?<=^|\s)(?<!\bstep )(\d{1,3})[.)](?=\s+\S)/gi;
 
@@ -41,7 +43,8 @@ function cutAtRunningNumbers(lines: string[]): string[] {
 
 function instructionsOf(line: string): string[] {
   const item = NUMBERED_RE.exec(line) ?? BULLET.exec(line) ?? INNER_NUMBER.exec(line);
-  return (item ? [line.slice(item[0].length).trim()] : sentencesOf(line)).filter(Boolean);
+  const text = line.slice(item?.[0].length ?? 0).trim();
+  return (item || text.includes(BETWEEN_CELLS) ? [text] : sentencesOf(text)).filter(Boolean);
 }
 
 export function outlineOf(text: string): Outline {

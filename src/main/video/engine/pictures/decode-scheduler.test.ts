@@ -28,6 +28,14 @@ test('a stalled slice goes first again, under a new id and with one page fewer',
   expect([scheduler.coveredTo(), scheduler.finished()]).toEqual([120, false]);
 });
 
+test('slices that stall together cost one page, and go on in their order', () => {
+  const scheduler = createDecodeScheduler({ duration: 240, concurrency: 4 });
+  scheduler.take(0);
+  expect(scheduler.checkStalls(15_000)).toHaveLength(4);
+  expect(scheduler.take(15_000).map(({ from }) => from)).toEqual([0, 60, 120]);
+  expect(scheduler.stats()).toMatchObject({ stalls: 1, concurrency: 3 });
+});
+
 test('a page that starts over may report earlier times again', () => {
   const scheduler = createDecodeScheduler({ duration: 60, concurrency: 1 });
   scheduler.take(0);

@@ -80,16 +80,15 @@ export function createDecodeScheduler(options: Options) {
     return running.delete(id);
   }
 
+  /** Pages that stop together have met a busy computer or its sleep, which is one stall and costs one page. */
   function checkStalls(now: number): (RunningSlice & { at: number })[] {
     const stalled = [...running.values()].filter(({ movedAt }) => now - movedAt >= o.stallMs);
-    return stalled.map((slice) => {
-      const { id, from, to } = slice;
-      running.delete(id);
-      if (++stalls > o.maxStalls) throw new Error('The video could not be decoded: playback keeps stopping.');
-      queue.unshift({ from, to });
-      limit = Math.max(1, limit - 1);
-      return { id, from, to, at: reached(slice) };
-    });
+    if (stalled.length === 0) return [];
+    if (++stalls > o.maxStalls) throw new Error('The video could not be decoded: playback keeps stopping.');
+    limit = Math.max(1, limit - 1);
+    queue.unshift(...stalled.map(({ from, to }) => ({ from, to })));
+    for (const { id } of stalled) running.delete(id);
+    return stalled.map((slice) => ({ id: slice.id, from: slice.from, to: slice.to, at: reached(slice) }));
   }
 
   /** The end of what is read from the start without a gap. */

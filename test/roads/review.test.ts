@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { loadableUrl } from '../../src/shared/page-address.ts';
 import { item } from '../support/locators.ts';
-import { pngPicture, writeSop } from '../support/sop-package.ts';
+import { pngPicture, readSop, writeSop } from '../support/sop-package.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { ADA } from '../support/test-service.ts';
 import { person, registerLibrary } from '../support/test-team.ts';
@@ -79,6 +79,21 @@ test('a contributor sends two SOPs and proposes a version; an editor groups, app
   await confirm(ada.page, 'Publish');
   await adas.says('Published version 1.1');
   expect([await everyTextIn(library), ada.faults, bo.faults]).toEqual([[['proposed, and polished']], [], []]);
+}, 240_000);
+
+test('a proposal whose SOP was deleted waits in Review, and becomes an SOP of its own', async () => {
+  const { library, ada, bo } = await twoComputers('contributor');
+  const adas = screenOf(ada.page);
+  await newVersionSaying(bo, 'proposed');
+  const { manifest } = await readSop(path.join(library, 'guide.ostrel'));
+  await ada.bridge('documentDelete', `${manifest.id}`);
+  await reviewTab(ada.page, ': 1 SOP waiting').click();
+  await card(ada.page, /no longer in the library/).click();
+  await adas.button('Edit').click();
+  await adas.field('Step 1 instruction').fill('proposed, and kept');
+  await adas.saved();
+  await adas.approve();
+  expect([await everyTextIn(library), ada.faults, bo.faults]).toEqual([[['proposed, and kept']], [], []]);
 }, 240_000);
 
 test('under two lanes an edit, a version and a restore each wait; an overtaken edit can only be discarded', async () => {

@@ -13,7 +13,7 @@ import { deriveStem } from '../packages/ids.ts';
 import { OSTREL_EXT } from '../storage/library-names.ts';
 import type { Surroundings } from './surroundings.ts';
 
-export const CASCADE_MAX_CANDIDATES = 40;
+const CASCADE_MAX_CANDIDATES = 40;
 
 export interface OpenOptions {
   /** Names the open in its progress events. Without one, none are sent. */

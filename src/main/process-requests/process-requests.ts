@@ -51,6 +51,7 @@ export function createProcessRequests({ guardedHandle, ...given }: Options) {
   return {
     findProcess: finder.find,
     processStepsView: opener.processStepsView,
+    keepsOldTitle: (...sop: Parameters<typeof writer.keepsOldTitle>) => writer.keepsOldTitle(...sop).catch(() => true),
     // For the processes that wait in Review.
     admitProcess: (...held: Parameters<typeof writer.admit>) => writer.admit(...held).catch(failed),
     editProcess: (...edit: Parameters<typeof writer.edit>) =>

@@ -211,3 +211,18 @@ test.each([
   });
   expect(processFiles()).toEqual([]);
 });
+
+test('a title that is blurred in an SOP leaves its processes, but for one that cannot be written', async () => {
+  const { room, root, edited, ask } = await start();
+  const sop = await writeSop(path.join(root, 'orders.ostrel'), { title: 'Orders of Acme' });
+  const week = writeProcess(root, 'week', { steps: [sopStep(sop), noteStep('Rest')] });
+  const sending = await edited(week, (edit) => removeStep(edit, 1));
+  const blurred = { lineageId: sop.lineage_id, title: 'Orders of █████', isHeldEdit: false };
+  expect(await room.processes.keepsOldTitle({ ...blurred, isHeldEdit: true })).toBe(true);
+  expect(await room.processes.keepsOldTitle(blurred)).toBe(false);
+  expect(readProcess(root, 'week').steps[0].title_snapshot).toBe('Orders of █████');
+  // Nobody who was editing it is held up.
+  expect(await ask('process-update', sending)).toMatchObject({ ok: true });
+  writeProcess(root, 'long', { steps: Array(5001).fill(sopStep(sop)) });
+  expect(await room.processes.keepsOldTitle(blurred)).toBe(true);
+});

@@ -12,11 +12,13 @@ import type {
   ProcessSaveReply,
   ProcessUpdatePayload,
 } from '../../shared/requests/processes.ts';
+import type { BlurredSop } from '../documents/in-review.ts';
 import { retryBusy, retryBusyResult } from '../kit/busy-retry.ts';
 import { pathExists } from '../kit/files.ts';
 import { asUuid, deriveStem, nextFreeStem } from '../packages/ids.ts';
 import { readProcessFile, writeProcessFile } from '../processes/process-file.ts';
 import { editedProcess, hasEditsBeyond, type Moment, mintNewProcess } from '../processes/process-records.ts';
+import { retitled } from '../processes/retitle.ts';
 import { PROCESS_EXT } from '../storage/library-names.ts';
 import { type Finder, SAYS } from './finding.ts';
 import type { Surroundings } from './surroundings.ts';
@@ -113,6 +115,23 @@ export function createWriter({ library, documents, review, root, trash, files, c
       return written.ok ? savedAs(process, found.slug, found.folderRel) : written;
     });
 
+  /**
+   * After a blur in an SOP's title. The library gets an edit that waits in Review only later, so there it writes nothing.
+   * It takes no lock: whoever holds that of a process may wait for its SOPs, and this runs within the save of one.
+   */
+  async function keepsOldTitle({ lineageId, title, isHeldEdit }: Omit<BlurredSop, 'token'>): Promise<boolean> {
+    let isStale = false;
+    for (const place of lineageId === null ? [] : await finder.containing(lineageId)) {
+      const found = await finder.find(place);
+      const process = found.ok && lineageId && retitled(found.process, lineageId, title);
+      if (!process) continue;
+      const beforeRename = () => requireUnchanged(found.abs, found.process);
+      const isWritten = !isHeldEdit && (await writeProcessFile(found.abs, process, { beforeRename, files, clock })).ok;
+      isStale ||= !isWritten;
+    }
+    return isStale;
+  }
+
   const move = (place: Untested<ProcessPlace>, destRel: unknown) =>
     locked(place.id, async () => {
       const found = await finder.find(place);
@@ -133,5 +152,5 @@ export function createWriter({ library, documents, review, root, trash, files, c
       return { ok: true };
     });
 
-  return { save, admit, edit, update, move, remove };
+  return { save, admit, edit, update, keepsOldTitle, move, remove };
 }

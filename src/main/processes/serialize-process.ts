@@ -8,9 +8,9 @@ import { asWritten, keepsContent } from './kept-content.ts';
 
 export const PROCESS_READ_ONLY_MESSAGE =
   'This process has more steps, history or detail than this version of Ostrel can change, so it opens read-only and its file was left as it is. Your changes are still on screen.';
-export const PROCESS_UNSAVEABLE_MESSAGE =
+const PROCESS_UNSAVEABLE_MESSAGE =
   'This process has content from a newer or damaged file that can’t be saved here. Your changes are still on screen.';
-export const PROCESS_TOO_LARGE_MESSAGE =
+const PROCESS_TOO_LARGE_MESSAGE =
   'This process is too large to save. Remove some steps or shorten its text, then try again.';
 
 const fits = (text: string) => Buffer.byteLength(text) <= MAX_JSON_FILE_BYTES;

@@ -70,7 +70,7 @@ function factsOf({ file, manifest, signature }: SeenPackage): CardFacts | null {
 }
 
 /** What the packages said when they were last read. One whose time and size are unchanged costs one stat. */
-export type KnownCards = ReturnType<typeof createKnownCards>;
+type KnownCards = ReturnType<typeof createKnownCards>;
 
 export const createKnownCards = () =>
   createLruCache<string, { signature: StatSignature; facts: CardFacts | null }>({

@@ -25,9 +25,9 @@ export const MARKER_ENDINGS = Object.freeze({
   folder: '.folder.json',
 });
 
-export type MarkerKind = keyof typeof MARKER_ENDINGS;
+type MarkerKind = keyof typeof MARKER_ENDINGS;
 
-export type MarkerRead =
+type MarkerRead =
   | { state: 'read'; fields: PlainRecord }
   | { state: 'empty'; mtimeMs: number; fields?: undefined }
   | { state: 'missing' | 'unfit'; fields?: undefined };

@@ -8,7 +8,7 @@ import { retryBusy } from '../../kit/busy-retry.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import { type ItemPlace, type MarkerDisk, markerPath, readMarker, writeMarker } from './marker-file.ts';
 
-export const FOLDER_MAX = 1024;
+const FOLDER_MAX = 1024;
 export const OWNER_FILE = 'owner.json';
 const NAME_MAX = 80;
 

@@ -18,7 +18,7 @@ export interface OwnerFolder {
   dir: string;
 }
 
-export const isOwnerKey = (name: string): boolean => /^[um]-[0-9a-f]{32}$/.test(name);
+const isOwnerKey = (name: string): boolean => /^[um]-[0-9a-f]{32}$/.test(name);
 
 /** The entries of a hidden folder that are folders and no links. Throws when the library itself cannot be read. */
 export async function foldersUnder({ root, files }: Area, segments: string[]): Promise<string[]> {

@@ -20,7 +20,7 @@ import type { Area } from '../surroundings.ts';
 
 export type Thumbnails = ReturnType<typeof createThumbnails>;
 
-export const THUMB_EDGE = 480;
+const THUMB_EDGE = 480;
 const JPEG_QUALITY = 78;
 const MAX_IMAGE_BYTES = 40 * 1024 * 1024;
 const STEP_KEY = /^(?:[\w-]{1,80}|n:\d{1,5})$/;

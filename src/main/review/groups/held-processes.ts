@@ -10,6 +10,7 @@ import type { WriteOptions } from '../../kit/write-file.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import { CHANGED_ELSEWHERE } from '../../process-requests/writing.ts';
 import { readProcessFile, writeProcessFile } from '../../processes/process-file.ts';
+import { retitled } from '../../processes/retitle.ts';
 import { PROCESS_EXT } from '../../storage/library-names.ts';
 import { nowIso } from '../../versions/store.ts';
 import { heldFolder } from '../arrivals/held-folder.ts';
@@ -105,20 +106,14 @@ export const replaceHeldProcess = (area: Area, held: HeldProcess, process: Proce
 export const removeApprovedProcess = (area: Area, held: HeldProcess) =>
   removeHeldProcess(area, held, (file) => requireUnchanged(area, held).then(() => area.files.unlink(file)));
 
-/**
- * A process notes the titles of its SOPs, and a title that was just blurred must not stay there. The process keeps its
- * `updated_at`: to whoever is editing it, nothing has changed. Never fails.
- */
+/** In everybody's folders. Never fails. */
 export async function retitleInHeldProcesses(area: Area, lineageId: string, title: string): Promise<void> {
-  const isStale = (step: ProcessStep) =>
-    isSopStep(step) && step.ref_lineage_id === lineageId && step.title_snapshot !== title;
   for (const folder of await heldDirs(area, EVERY_OWNER)) {
     for (const id of await idsIn(area, folder)) {
       const held = await readIn(area, folder, id);
-      if (!held || held.process._readOnly || !held.process.steps.some(isStale)) continue;
-      const steps = held.process.steps.map((step) => (isStale(step) ? { ...step, title_snapshot: title } : step));
-      const written = await replaceHeldProcess(area, held, { ...held.process, steps });
-      if (!written.ok) area.log(`held process ${id} keeps an old title: ${written.error}`);
+      const process = held && retitled(held.process, lineageId, title);
+      const written = process && (await replaceHeldProcess(area, held, process));
+      if (written?.ok === false) area.log(`held process ${id} keeps an old title: ${written.error}`);
     }
   }
 }

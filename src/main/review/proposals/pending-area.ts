@@ -39,7 +39,7 @@ export async function findProposalPath(area: Area, id: string): Promise<string |
 export const liesRightly = (file: string, { id, lineage_id }: StoredManifest): boolean =>
   id === stemOfPackage(file) && lineage_id === path.basename(path.dirname(file));
 
-export const proposalSummary = (manifest: StoredManifest): ProposalSummary => ({
+const proposalSummary = (manifest: StoredManifest): ProposalSummary => ({
   id: textOr(manifest.id),
   lineage_id: textOr(manifest.lineage_id),
   parent_version_id: textOrNull(manifest.parent_version_id),

@@ -9,7 +9,7 @@ import type { Files } from '../kit/files.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import type { Library } from '../library/library.ts';
 import type { Packages } from '../packages/packages.ts';
-import type { InReview } from './in-review.ts';
+import type { BlurredSop, InReview } from './in-review.ts';
 import type { SaveOpinion } from './saving/verdict.ts';
 
 export interface Surroundings {
@@ -44,6 +44,8 @@ export interface Surroundings {
   onSopDeleted?(lineageId: string): Promise<unknown>;
   /** Hears that something was blurred in an SOP, and drops what was made from it before. Must not fail. */
   onBlurred?(lineageId: string | null): Promise<unknown>;
+  /** Gives an SOP's blurred title to the processes that use it. True when one keeps the old. Must not fail. */
+  keepsOldTitle?(sop: Omit<BlurredSop, 'token'>): Promise<boolean>;
   saveOpinion?: SaveOpinion;
   /** Hears of a package whose text may be new. Must not fail. */
   scheduleFingerprint?(pkg: string): void;

@@ -168,6 +168,7 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
       Promise.all([record('doc-deleted', { lineageId }), versions.beforeHistoryGoes(lineageId)]),
     onBlurred: (lineageId) =>
       Promise.allSettled([pictures.clearCache(), lineageId && later.duplicates().dropExplanations(lineageId)]),
+    keepsOldTitle: (sop) => later.processes().keepsOldTitle(sop),
     saveOpinion: shadow?.saveOpinion,
     scheduleFingerprint,
     pruneDuplicateRecords: (lineageId) => later.duplicates().pruneLineage(lineageId),

@@ -1,6 +1,7 @@
 // One edit save: merge into the working copy, so that the edit outlives a crash, then seal.
 // It runs under the locks that the document service takes.
 
+import { hasBlurredText } from '../../../shared/blurred-runs.ts';
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
 import { type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
 import { listOf, textOr, type Untested } from '../../../shared/plain.ts';
@@ -56,6 +57,7 @@ interface Deps {
 
 const NO_STEPS = 'This save carried no steps, so it was refused to protect the SOP. Reopen it and try again.';
 const HELD_NOTICE = 'Your edit is waiting in Review. The SOP changes once it’s approved.';
+const OLD_TITLE = 'A process that uses this SOP still holds its old title.';
 const UNBOUND: SaveFailure = Object.freeze({
   ok: false,
   retryable: true,
@@ -116,7 +118,10 @@ export function createEditSaver(around: Surroundings, deps: Deps) {
     const lineageId = docIdOrNull(doc.lineage_id);
     await around.onBlurred?.(lineageId);
     const isHeldEdit = toReview || isValidDocId(doc.edit_of);
-    return review().afterBlurs({ token: slug, lineageId, title: textOr(doc.title), isHeldEdit });
+    const title = textOr(doc.title);
+    const sop = { token: slug, lineageId, title, isHeldEdit };
+    const isStale = hasBlurredText(title) && (await around.keepsOldTitle?.(sop));
+    return [isStale && OLD_TITLE, await review().afterBlurs(sop)].filter(Boolean).join(' ') || null;
   }
 
   /** Sealed from memory: left in the working copy, the rescue would bring the edit into the library past Review. */

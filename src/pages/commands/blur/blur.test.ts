@@ -80,11 +80,8 @@ test('no autosave writes a blur; settling does, after a pending turn, and leaves
 test.each([
   [{ author: 'Acme Ltd' }, 'The author, department or category still shows'],
   [{ imported_history: '2019: checked with Acme' }, 'in the history imported with it'],
-  [{ title: 'Orders of Acme', lineage_id: 'vat' }, 'The processes that use this SOP still hold its old title.'],
 ])('the user is told where a blur does not reach: %o', async (facts, notice) => {
-  const { app, main, hold, toasts } = await blurring(facts);
-  const week = { id: 'week', slug: 'week', title: 'Week', folderRel: '', step_count: 1 };
-  main.answer('process-containing', () => ({ ok: true, processes: [week] }));
+  const { app, hold, toasts } = await blurring(facts);
   hold();
   await settleOpenSop(app);
   expect(toasts.at(-1)).toContain(notice);

@@ -16,7 +16,6 @@ const LOOK_EVERY_MS = 200;
 const ATTEMPTS = 3;
 
 const STILL_READING = 'Still reading the steps. Your blurs are written once every step is read.';
-const IN_PROCESSES = 'The processes that use this SOP still hold its old title.';
 const NOT_WRITTEN = 'Could not write the blurs. Nothing was changed.';
 const NOTHING_TO_TELL: BlursWritten = { refusal: null, notice: '' };
 
@@ -50,19 +49,12 @@ function withCovers(doc: EditorDoc, images: Map<string, string>): EditorDoc {
   return images.size > 0 ? { ...doc, steps } : doc;
 }
 
-/** A process notes the titles of its SOPs when it is saved. */
-async function processNotice({ bridge }: App, { lineage_id }: EditorDoc): Promise<string[]> {
-  const reply = lineage_id ? await bridge.processContaining(lineage_id).catch(() => null) : null;
-  return reply?.ok && reply.processes.length > 0 ? [IN_PROCESSES] : [];
-}
-
-async function whatIsLeft(app: App, before: EditorDoc, doc: EditorDoc, view: StepBlurView): Promise<string> {
-  const { history } = app.stores.versions.get();
+function whatIsLeft({ stores }: App, doc: EditorDoc, view: StepBlurView): string {
+  const { history } = stores.versions.get();
   const phrases = view.rows.flatMap(({ on, texts }) => (on ? texts : []));
   const notices = [
     readerNote(view, 'step', (key) => stepNumberIn(doc, key)) ?? [],
     stillShownNotices(doc, phrases, history ? history.versions.length > 1 : doc.parent_version_id !== null),
-    doc.title === before.title ? [] : await processNotice(app, doc),
   ];
   return notices.flat().join(' ');
 }
@@ -74,7 +66,7 @@ async function takeIn(app: App, doc: EditorDoc, view: StepBlurView, images: Map<
   blurs.releaseAll();
   if (written === doc) return '';
   app.editor.overwrite(written);
-  const notice = await whatIsLeft(app, doc, written, view);
+  const notice = whatIsLeft(app, written, view);
   blurs.setNotice(notice);
   if (images.size > 0) await Promise.all(view.rows.map(({ id }) => blurs.sop.apply({ op: 'remove', id })));
   return notice;

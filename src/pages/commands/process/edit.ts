@@ -1,6 +1,6 @@
 // Beginning, saving and giving up the edit of a process, and the picking of SOPs for it.
 
-import { allDocs, type ListingRow, rowsByLineage } from '../../../shared/listing.ts';
+import { type ListingRow, rowsByLineage } from '../../../shared/listing.ts';
 import type { Reply } from '../../../shared/reply.ts';
 import {
   addNote,
@@ -107,13 +107,14 @@ export const canBePicked = (row: ListingRow): boolean => !row.syncing && row.lin
 export async function pickSop(app: App, row: ListingRow): Promise<void> {
   const { process } = app.stores;
   const { edit } = process.get();
-  if (!edit?.addPane || !canBePicked(row)) return;
-  if (!edit.addPane.added.includes(row.id) && lineagesIn(edit.form).has(row.lineage_id)) {
+  const { id, lineage_id: lineageId } = row;
+  if (!edit?.addPane || !canBePicked(row) || lineageId === null) return;
+  if (!edit.addPane.added.includes(lineageId) && lineagesIn(edit.form).has(lineageId)) {
     process.closeQuestion();
     const text = `“${row.title || 'That SOP'}” is already in this process. Add it again anyway?`;
     if (!(await process.ask({ text, no: 'Skip', yes: 'Add again' }))) return;
   }
-  process.change((now) => togglePick(now, row.id));
+  process.change((now) => togglePick(now, lineageId, id));
 }
 
 export function cancelAdding({ stores: { process } }: App): void {
@@ -125,8 +126,8 @@ export function cancelAdding({ stores: { process } }: App): void {
 export function finishAdding(app: App): void {
   const { process, library } = app.stores;
   const { listing } = library.get();
-  const listed = new Map((listing ? allDocs(listing.tree) : []).map((row) => [row.id, row]));
-  const picked = process.get().edit?.addPane?.added.flatMap((id) => listed.get(id) ?? []) ?? [];
+  const listed = listing && rowsByLineage(listing.tree);
+  const picked = process.get().edit?.addPane?.added.flatMap((lineageId) => listed?.get(lineageId) ?? []) ?? [];
   const steps = picked.map((row) => newSopStep(row, isoNow(app)));
   process.closeQuestion();
   process.change((edit) => closeAddPane(edit, steps));

@@ -48,7 +48,7 @@ test.each<[string, (edit: ProcessEdit) => ProcessEdit, string]>([
     (edit) => closeAddPane(openAddPane(blankAfter(edit, -1), 2), [sop('C'), sop('D')]),
     'A A [C] D n B *',
   ],
-  ['a pick that has not gone in yet', (edit) => togglePick(openAddPane(edit, 0), 'C'), '[A] A n B *'],
+  ['a pick that has not gone in yet', (edit) => togglePick(openAddPane(edit, 0), 'C', 'c1'), '[A] A n B *'],
 ])('%s', (_, change, expected) => {
   const steps = [sop('A'), sop('A'), { ...newNoteStep(''), text_title: 'n' }, sop('B')];
   expect(shown(change(beginProcessEdit({ ...blankForm({ author: '', department: '' }, 0), steps })))).toBe(expected);

@@ -13,7 +13,7 @@ import {
 
 export interface AddPane {
   afterIdx: number;
-  /** The ids of the picked SOPs, in the order of picking. */
+  /** The lineages of the picked SOPs, in the order of picking: a new version keeps its place among them. */
   added: readonly string[];
   previewId: string | null;
 }
@@ -117,11 +117,11 @@ export function openAddPane(edit: ProcessEdit, afterIdx: number): ProcessEdit {
 export const previewSop = (edit: ProcessEdit, previewId: string): ProcessEdit =>
   edit.addPane ? { ...edit, addPane: { ...edit.addPane, previewId } } : edit;
 
-export function togglePick(edit: ProcessEdit, id: string): ProcessEdit {
+export function togglePick(edit: ProcessEdit, lineageId: string, previewId: string): ProcessEdit {
   if (!edit.addPane) return edit;
   const { afterIdx, added } = edit.addPane;
-  const picks = added.includes(id) ? added.filter((other) => other !== id) : [...added, id];
-  return { ...edit, addPane: { afterIdx, added: picks, previewId: id } };
+  const picks = added.includes(lineageId) ? added.filter((other) => other !== lineageId) : [...added, lineageId];
+  return { ...edit, addPane: { afterIdx, added: picks, previewId } };
 }
 
 /** Closes the pane; `steps` go in where it was opened. */

@@ -63,6 +63,7 @@ export function insertPointText(afterIdx: number, count: number): string {
 }
 
 /** The number that an SOP gets, or would get, when the picks go in. */
-export function addedStepNumber({ afterIdx, added }: AddPane, id: string): number {
-  return afterIdx + 2 + (added.includes(id) ? added.indexOf(id) : added.length);
+export function addedStepNumber({ afterIdx, added }: AddPane, lineageId: string | null): number {
+  const place = added.indexOf(lineageId ?? '');
+  return afterIdx + 2 + (place < 0 ? added.length : place);
 }

@@ -14,6 +14,8 @@ import { SopPicker } from './picker/SopPicker.tsx';
 import { ReaderPane } from './ReaderPane.tsx';
 import { stepCountOf, useProcess } from './use-process.ts';
 
+const isPicked = (added: AddPane['added'], { lineage_id }: ListingRow) => added.includes(lineage_id ?? '');
+
 const useListing = () => useStore(useApp().stores.library, ({ listing }) => listing);
 
 export function AddingList({ pane: { afterIdx, added, previewId } }: { pane: AddPane }) {
@@ -25,7 +27,7 @@ export function AddingList({ pane: { afterIdx, added, previewId } }: { pane: Add
   function addButton(row: ListingRow, tabIndex: number) {
     const shared = { size: 'small', tabIndex, onClick: () => pickSop(app, row) } as const;
     if (!canBePicked(row)) return null;
-    if (added.includes(row.id)) {
+    if (isPicked(added, row)) {
       const words = { 'aria-label': `${row.title} added. Take it out`, title: 'Added. Select to take it out again.' };
       return (
         <Button {...shared} {...words} icon={Check} aria-pressed>
@@ -77,8 +79,8 @@ export function AddingPreview({ pane }: { pane: AddPane }) {
       </>
     );
   }
-  const picked = pane.added.includes(row.id);
-  const number = addedStepNumber(pane, row.id);
+  const picked = isPicked(pane.added, row);
+  const number = addedStepNumber(pane, row.lineage_id);
   return (
     <>
       <div className="process-pane-bar">

@@ -4,6 +4,7 @@ import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { useApp } from '../../commands/context.ts';
 import { backFromProcess } from '../../commands/process/edit.ts';
 import { clampLeftWidth, historyRailMode } from '../../rules/process/pane-widths.ts';
+import { BlurredText } from '../../sheet/BlurredText.tsx';
 import type { ProcessState } from '../../state/process.ts';
 import { Button } from '../../ui/Button.tsx';
 import { useEscape } from '../../ui/use-escape.ts';
@@ -91,7 +92,9 @@ function Question({ text, no, yes, answer }: NonNullable<ProcessState['question'
   }, []);
   return (
     <div className="process-question" data-bottom-bar role="alertdialog" aria-label={text}>
-      <p>{text}</p>
+      <p>
+        <BlurredText text={text} />
+      </p>
       <Button ref={safeAnswer} onClick={() => answer(false)}>
         {no}
       </Button>

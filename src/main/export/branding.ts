@@ -15,13 +15,6 @@ export interface Branding {
   processBannerText: string;
 }
 
-export const NO_BRANDING: Branding = Object.freeze({
-  color: DEFAULT_BRAND_COLOR,
-  logo: null,
-  sopBannerText: '',
-  processBannerText: '',
-});
-
 /** A logo that is missing or no picture is left out. */
 export async function readBranding(
   { documentBranding }: Preferences,

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { fakeDesktop } from '../../../../test/support/fake-desktop.ts';
 import type { GuardedHandle } from '../../gate/handle.ts';
 import { createWindowRegistry } from '../../gate/window-registry.ts';
-import { NO_BRANDING } from '../branding.ts';
+import { readBranding } from '../branding.ts';
 import { cascadePlace } from './popout-window.ts';
 import { createPopouts } from './popouts.ts';
 
@@ -16,7 +16,7 @@ function start() {
     exportSop,
     newerVersionOf: async () => null,
     registry: createWindowRegistry(),
-    branding: async () => NO_BRANDING,
+    branding: () => readBranding({}, Promise.reject),
     log() {},
   };
   createPopouts(deps);

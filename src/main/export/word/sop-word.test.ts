@@ -3,7 +3,7 @@ import { elementsIn, HOSTILE, readWord } from '../../../../test/support/exported
 import { pngPicture } from '../../../../test/support/sop-package.ts';
 import { type ExportTemplate, TEMPLATES } from '../../../shared/export.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
-import { type Branding, NO_BRANDING } from '../branding.ts';
+import { type Branding, readBranding } from '../branding.ts';
 import { type SopContents, toExportSop } from '../export-sop.ts';
 import { sopWord } from './sop-word.ts';
 
@@ -12,7 +12,9 @@ const EMU_PER_PIXEL = 9525;
 async function wordOf(doc: StoredManifest, more: Partial<SopContents & Branding> & { template?: ExportTemplate } = {}) {
   const contents = { lang: 'en', translatedFrom: null, hints: true, includeChangelog: true, ...more };
   const sop = toExportSop(doc, [pngPicture(160, 90)], contents);
-  return readWord(await sopWord(sop, { ...NO_BRANDING, ...more }, more.template ?? 'standard'));
+  return readWord(
+    await sopWord(sop, { ...(await readBranding({}, Promise.reject)), ...more }, more.template ?? 'standard'),
+  );
 }
 
 afterEach(() => vi.unstubAllEnvs());

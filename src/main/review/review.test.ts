@@ -141,6 +141,20 @@ test('two changes approved over one SOP: both texts survive', async () => {
 
 const CONFLICT = '.sync-conflict-20240501-181834-WOEA5XC';
 
+test.each([CONFLICT, ' (2)', ' (conflicted copy 2024-05-01 181834)', '_conflict-20240501-181834'])(
+  'both write in one draft, and the sync client adds "%s" to a name: each text has a card',
+  async (copyMark) => {
+    const { ann, bo, sync } = await twoOffices(copyMark);
+    const draft = await ann.write('Vat');
+    await sync();
+    granted(await ann.rewrite(draft, 'hers'));
+    granted(await bo.rewrite(draft, 'his'));
+    await sync();
+    const views = await Promise.all((await bo.cardIds()).map(bo.open));
+    expect(views.map(({ steps }) => steps[0]?.instruction).sort()).toEqual(['hers', 'his']);
+  },
+);
+
 async function proposedTexts(reviewer: Reviewer): Promise<unknown[]> {
   const proposals = [...(await reviewer.review.waitingProposals()).values()].flat();
   const views = await Promise.all(proposals.map(({ id }) => reviewer.open(id)));

@@ -7,7 +7,7 @@ import { textOr, textOrNull } from '../../../shared/plain.ts';
 import type { MarkerNote } from '../../../shared/requests/review.ts';
 import { isSafeFileStem } from '../../kit/safe-names.ts';
 import { isValidDocId, stemOfPackage } from '../../packages/ids.ts';
-import { copyLabel, parseConflictName } from '../../storage/cloud/conflict-names.ts';
+import { copyLabel } from '../../storage/cloud/conflict-names.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import type { Area } from '../surroundings.ts';
 import type { ItemPlace } from './marker-file.ts';
@@ -31,12 +31,14 @@ export const isHoldable = (manifest: StoredManifest, id: unknown): boolean =>
   manifest.pending_publish !== true &&
   textOrNull(manifest.parent_version_id) === null;
 
-/** Null unless the stem is a sync client's name for a copy of the id's file. */
+/**
+ * Null unless the stem is that of a copy of the id's file. Nobody names files in a hidden folder by hand, so whatever
+ * follows the id is a sync client's work, also that of one whose names we do not know.
+ */
 export function copyLabelOf(stem: string, id: unknown): string | null {
   if (!isValidDocId(id) || stem === id || !isSafeFileStem(stem) || !stem.startsWith(id)) return null;
   // An id has hyphens of its own, which would be taken for a computer's name.
-  const named = `x${stem.slice(id.length)}`;
-  return parseConflictName(named)?.base === 'x' ? copyLabel(named) : null;
+  return copyLabel(`x${stem.slice(id.length)}`);
 }
 
 export function heldCopyOf(stem: string, { id }: StoredManifest): { token: string; label: string } | null {

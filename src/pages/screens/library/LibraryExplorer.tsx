@@ -1,6 +1,6 @@
 // The library browser: folders on the left; on the right one folder with everything below it.
 
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { ListingRow, ProcessRow } from '../../../shared/listing.ts';
 import type { Favorite } from '../../../shared/requests/shell.ts';
 import {
@@ -29,7 +29,7 @@ import { useContextMenu } from './use-context-menu.tsx';
 import { useFolderTree } from './use-folder-tree.ts';
 import { useMoveDrag } from './use-move-drag.ts';
 import { useSelection } from './use-selection.ts';
-import { useShownItems } from './use-shown-items.ts';
+import { type ShownItems, useShownItems } from './use-shown-items.ts';
 import { type Slot, VirtualLibraryView } from './VirtualLibraryView.tsx';
 
 interface LibraryExplorerProps {
@@ -141,21 +141,14 @@ export function LibraryExplorer(props: LibraryExplorerProps) {
           className="library-items"
           {...menuOn(folderName(rootName, rel), () => (shown.filtering || selected ? [] : menus.list(rel)))}
         >
-          {shown.view === 'list' && shown.items.length > 0 && <ListHead selecting={selected !== null} />}
-          {shown.items.length > 0 ? (
-            <VirtualLibraryView
-              listKey={JSON.stringify([rel, shown.sort, shown.filtering && shown.filters])}
-              label={`Documents in ${folderName(rootName, rel)}`}
-              view={shown.view}
-              items={shown.items}
-              selecting={selected !== null}
-              drawItem={drawItem}
-            />
-          ) : shown.filtering ? (
-            <NoMatches type={shown.filters.type} />
-          ) : (
-            <EmptyFolder isRoot={rel === LIBRARY_ROOT_REL} mayCreate={rights.create} />
-          )}
+          <Items
+            shown={shown}
+            rel={rel}
+            label={`Documents in ${folderName(rootName, rel)}`}
+            selecting={selected !== null}
+            mayCreate={rights.create}
+            drawItem={drawItem}
+          />
         </div>
       </div>
 
@@ -170,5 +163,31 @@ export function LibraryExplorer(props: LibraryExplorerProps) {
         />
       )}
     </div>
+  );
+}
+
+interface ItemsProps {
+  shown: ShownItems;
+  rel: string;
+  label: string;
+  selecting: boolean;
+  mayCreate: boolean;
+  drawItem(item: LibraryItem, slot: Slot): ReactNode;
+}
+
+function Items({ shown, rel, label, selecting, mayCreate, drawItem }: ItemsProps) {
+  const { items, view, sort, filters, filtering } = shown;
+  if (items.length === 0) {
+    if (filtering) return <NoMatches type={filters.type} />;
+    return <EmptyFolder isRoot={rel === LIBRARY_ROOT_REL} mayCreate={mayCreate} />;
+  }
+  return (
+    <>
+      {view === 'list' && <ListHead selecting={selecting} />}
+      <VirtualLibraryView
+        listKey={JSON.stringify([rel, sort, filtering && filters])}
+        {...{ label, view, items, selecting, drawItem }}
+      />
+    </>
   );
 }

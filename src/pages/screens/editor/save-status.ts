@@ -4,14 +4,16 @@ import { useApp } from '../../commands/context.ts';
 import type { OpenSopState } from '../../state/open-sop/open-sop.ts';
 import { useStore } from '../../state/store.ts';
 
-export type SaveStatus = 'saved' | 'edited' | 'save-error' | 'saving' | 'view-only';
+export type SaveStatus = 'saved' | 'edited' | 'blurs-wait' | 'save-error' | 'saving' | 'view-only';
 
-function saveStatusOf({ activeId, isViewOnly, slow, docStatus, pendingInputs }: OpenSopState): SaveStatus | null {
+function saveStatusOf(open: OpenSopState): SaveStatus | null {
+  const { activeId, isViewOnly, slow, docStatus, pendingInputs, unwrittenBlurs } = open;
   if (activeId === null) return null;
   if (isViewOnly) return 'view-only';
   if (slow) return 'saving';
   if (docStatus === 'save-error') return docStatus;
-  return docStatus === 'edited' || pendingInputs > 0 ? 'edited' : 'saved';
+  if (docStatus === 'edited' || pendingInputs > 0) return 'edited';
+  return unwrittenBlurs ? 'blurs-wait' : 'saved';
 }
 
 /** Null while no SOP is open in the editor. */

@@ -1,9 +1,10 @@
 // The strip across the top of the window: where you are at the left, the places and the save status at the right.
 
 import { Check, Eye, Library, Pencil } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { useApp } from '../../commands/context.ts';
 import { goToPlace } from '../../commands/leave.ts';
-import { useSaveStatus } from '../../screens/editor/save-status.ts';
+import { type SaveStatus, useSaveStatus } from '../../screens/editor/save-status.ts';
 import { OpenSopExportButton } from '../../screens/export/ExportButtons.tsx';
 import { ReviewTab } from '../../screens/review/ReviewTab.tsx';
 import { useStore } from '../../state/store.ts';
@@ -19,22 +20,24 @@ const SAVE_ERROR_HINT =
   'Your last change could not be saved — the file may be read-only or in a sync folder. ' +
   'Your edit is kept; fix access and try again.';
 
-const STATUS_LOOKS = {
+const BLURS_HINT = 'Your text is saved. The blurs go into the SOP when you leave the editor.';
+
+const STATUS_LOOKS: Record<SaveStatus, { word: string; sign: ReactNode; hint?: string }> = {
   saved: { word: 'Saved', sign: <Icon of={Check} size={14} stroke={2} /> },
   edited: { word: 'Edited', sign: <Icon of={Pencil} size={12} /> },
+  'blurs-wait': { word: 'Edited', sign: <Icon of={Pencil} size={12} />, hint: BLURS_HINT },
   saving: { word: 'Saving…', sign: <Spinner /> },
-  'save-error': { word: 'Couldn’t save', sign: <Icon of={Pencil} size={12} /> },
+  'save-error': { word: 'Couldn’t save', sign: <Icon of={Pencil} size={12} />, hint: SAVE_ERROR_HINT },
   'view-only': { word: 'View only', sign: <Icon of={Eye} size={14} /> },
 };
 
-function SaveStatus() {
+function SaveSign() {
   const status = useSaveStatus();
   if (!status) return null;
-  const { word, sign } = STATUS_LOOKS[status];
-  const failed = status === 'save-error';
+  const { word, sign, hint } = STATUS_LOOKS[status];
   // Only a failure is read out: "Edited" and "Saved" take turns with every sentence typed.
   return (
-    <span className="top-bar-status" role={failed ? 'alert' : undefined} title={failed ? SAVE_ERROR_HINT : undefined}>
+    <span className="top-bar-status" role={status === 'save-error' ? 'alert' : undefined} title={hint}>
       {sign}
       <span className="top-bar-word">{word}</span>
     </span>
@@ -64,7 +67,7 @@ export function TopBar() {
     <header className="top-bar" inert={changingLibrary}>
       {inLibrary && <FolderCrumbs />}
       <div className="top-bar-end">
-        <SaveStatus />
+        <SaveSign />
         <OpenSopExportButton />
         <UpdateButton />
         <Button

@@ -16,6 +16,24 @@ const REVISION =
   spawnSync('git', ['rev-parse', '--short', 'HEAD'], { cwd: import.meta.dirname, encoding: 'utf8' }).stdout?.trim() ??
   '';
 
+const OWN_FILES = "default-src 'none'; script-src 'self'; style-src 'self'; font-src 'self'";
+
+/** The head of every page that a person sees. Its "may-load" names what its policy allows beside scripts, styles and fonts. */
+const sharedHead: Plugin = {
+  name: 'shared-head',
+  transformIndexHtml: {
+    order: 'pre',
+    handler: (html) =>
+      html.replace(
+        /<meta name="may-load" content="([^"]*)" \/>/,
+        (_, more) => `<meta charset="utf-8" />
+    <meta http-equiv="Content-Security-Policy" content="${OWN_FILES}; ${more}; base-uri 'none'; form-action 'none'" />
+    <meta name="viewport" content="width=device-width, initial-scale=1" />
+    <meta name="color-scheme" content="light dark" />`,
+      ),
+  },
+};
+
 /** Each kind is a build of its own, so that no window waits for a file that it only shares with another. */
 export function windowConfig(kind: string): InlineConfig {
   const root = path.join(WINDOWS, kind);
@@ -24,7 +42,7 @@ export function windowConfig(kind: string): InlineConfig {
     base: './',
     envPrefix: 'OSTREL_BUILD_',
     define: { 'import.meta.env.OSTREL_BUILD_REVISION': JSON.stringify(REVISION) },
-    plugins: [react()],
+    plugins: [react(), sharedHead],
     // The inference runtime is served from its package; without this, 27 MB of it would be copied here unused.
     resolve: { conditions: ['onnxruntime-web-use-extern-wasm', ...defaultClientConditions] },
     worker: { format: 'es' },

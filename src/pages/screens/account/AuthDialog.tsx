@@ -3,8 +3,9 @@
 import { useState } from 'react';
 import { useApp } from '../../commands/context.ts';
 import { Button } from '../../ui/Button.tsx';
-import { NEW_PASSWORD_HINT, newPasswordRefusal, tidyEmail } from './credentials.ts';
+import { tidyEmail } from './credentials.ts';
 import { EmailStep, FieldStep, Links, Notice, SignInSheet, SubmitStep } from './SignInSheet.tsx';
+import { NEW_PASSWORD_HINT, useNewPassword } from './use-new-password.ts';
 import { useRequest } from './use-request.ts';
 
 type AuthMode = 'signin' | 'signup';
@@ -27,8 +28,7 @@ interface AuthDialogProps {
 export function AuthDialog({ email, notice, onEmailChange, onAuthSuccess, onForgotPassword }: AuthDialogProps) {
   const { bridge, toast } = useApp();
   const [mode, setMode] = useState<AuthMode>('signin');
-  const [password, setPassword] = useState('');
-  const [confirmation, setConfirmation] = useState('');
+  const secret = useNewPassword();
   const { busy, error, setError, run } = useRequest();
   const isNew = mode === 'signup';
 
@@ -36,20 +36,18 @@ export function AuthDialog({ email, notice, onEmailChange, onAuthSuccess, onForg
     if (busy) return;
     setMode(next);
     setError(null);
-    setPassword('');
-    setConfirmation('');
+    secret.forget();
   }
 
   async function submit() {
-    const refusal = isNew && newPasswordRefusal(password, confirmation);
+    const refusal = isNew && secret.refusal();
     if (refusal) return refusal;
-    const reply = await (isNew ? bridge.authSignup : bridge.authLogin)(tidyEmail(email), password);
+    const reply = await (isNew ? bridge.authSignup : bridge.authLogin)(tidyEmail(email), secret.password);
     if (!reply.ok) return reply.error || 'Something went wrong — try again';
     if (reply.memoryOnly) toast(NO_KEY_RING, NO_KEY_RING_MS);
     await onAuthSuccess();
     // The form is gone by now, unless the check that follows a sign-in did not find it.
-    setPassword('');
-    setConfirmation('');
+    secret.forget();
     return 'Your sign-in didn’t go through. Try again.';
   }
 
@@ -65,23 +63,12 @@ export function AuthDialog({ email, notice, onEmailChange, onAuthSuccess, onForg
       {notice && !isNew && <Notice>{notice}</Notice>}
       <EmailStep data-autofocus value={email} onChange={onEmailChange} />
       <FieldStep
+        {...secret.first}
         label="Password"
-        type="password"
         autoComplete={isNew ? 'new-password' : 'current-password'}
         placeholder={isNew ? NEW_PASSWORD_HINT : 'Your password'}
-        value={password}
-        onChange={setPassword}
       />
-      {isNew && (
-        <FieldStep
-          label="Confirm password"
-          type="password"
-          autoComplete="new-password"
-          placeholder="Re-enter password"
-          value={confirmation}
-          onChange={setConfirmation}
-        />
-      )}
+      {isNew && <FieldStep {...secret.again} label="Confirm password" placeholder="Re-enter password" />}
       <SubmitStep error={error} busy={busy && 'Please wait…'}>
         {MODE_NAMES[mode]}
       </SubmitStep>

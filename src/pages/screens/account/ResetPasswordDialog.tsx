@@ -3,8 +3,9 @@
 import { useState } from 'react';
 import { useApp } from '../../commands/context.ts';
 import { Button } from '../../ui/Button.tsx';
-import { NEW_PASSWORD_HINT, newPasswordRefusal, tidyEmail } from './credentials.ts';
+import { tidyEmail } from './credentials.ts';
 import { EmailStep, FieldStep, Headline, Links, OutboxNote, SignInSheet, SubmitStep } from './SignInSheet.tsx';
+import { NEW_PASSWORD_HINT, useNewPassword } from './use-new-password.ts';
 import { useRequest } from './use-request.ts';
 
 type ResetStep = 'email' | 'check-inbox' | 'set-password';
@@ -78,16 +79,14 @@ function CheckInbox({ email, onCancel, goTo }: StepProps) {
 function SetPassword({ initialToken, onResetSuccess, onCancel }: StepProps) {
   const { bridge } = useApp();
   const [token, setToken] = useState(initialToken);
-  const [password, setPassword] = useState('');
-  const [confirmation, setConfirmation] = useState('');
+  const secret = useNewPassword();
   const { busy, error, run } = useRequest();
-  const secret = { type: 'password', autoComplete: 'new-password', readOnly: busy };
 
   async function submit() {
     if (!token.trim()) return 'Paste the reset token from your email above';
-    const refusal = newPasswordRefusal(password, confirmation);
+    const refusal = secret.refusal();
     if (refusal) return refusal;
-    const reply = await bridge.authResetPassword(token.trim(), password);
+    const reply = await bridge.authResetPassword(token.trim(), secret.password);
     if (!reply.ok) return reply.error || 'Password reset failed — try again';
     onResetSuccess();
   }
@@ -108,20 +107,13 @@ function SetPassword({ initialToken, onResetSuccess, onCancel }: StepProps) {
         onChange={setToken}
       />
       <FieldStep
-        {...secret}
+        {...secret.first}
         data-autofocus={initialToken ? true : undefined}
         label="New password"
         placeholder={NEW_PASSWORD_HINT}
-        value={password}
-        onChange={setPassword}
+        readOnly={busy}
       />
-      <FieldStep
-        {...secret}
-        label="Confirm new password"
-        placeholder="Re-enter password"
-        value={confirmation}
-        onChange={setConfirmation}
-      />
+      <FieldStep {...secret.again} label="Confirm new password" placeholder="Re-enter password" readOnly={busy} />
       <SubmitStep error={error} busy={busy && 'Resetting…'}>
         Set new password
       </SubmitStep>

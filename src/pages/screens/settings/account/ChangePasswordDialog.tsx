@@ -4,10 +4,15 @@ import { useApp } from '../../../commands/context.ts';
 import { Button } from '../../../ui/Button.tsx';
 import { Dialog } from '../../../ui/Dialog.tsx';
 import { Field } from '../../../ui/Field.tsx';
+import { useNewPassword } from '../../account/use-new-password.ts';
 import { useRequest } from '../../account/use-request.ts';
 
 const TITLE = 'Change password';
 const CLOSE_AFTER_MS = 900;
+const REFUSALS = {
+  tooShort: `New password must be at least ${MIN_PASSWORD_LENGTH} characters.`,
+  different: "New passwords don't match.",
+};
 
 function Updated({ onClose }: { onClose(): void }) {
   const { clock } = useApp();
@@ -23,18 +28,16 @@ function Updated({ onClose }: { onClose(): void }) {
 export function ChangePasswordDialog({ onClose }: { onClose(): void }) {
   const { bridge } = useApp();
   const [current, setCurrent] = useState('');
-  const [password, setPassword] = useState('');
-  const [confirmation, setConfirmation] = useState('');
+  const secret = useNewPassword(REFUSALS);
   const [updated, setUpdated] = useState(false);
   const { busy, error, run } = useRequest();
   const form = useId();
-  const secret = { type: 'password', required: true, readOnly: busy, autoComplete: 'new-password' };
+  const shared = { required: true, readOnly: busy };
 
   async function change() {
-    if (password.length < MIN_PASSWORD_LENGTH)
-      return `New password must be at least ${MIN_PASSWORD_LENGTH} characters.`;
-    if (password !== confirmation) return "New passwords don't match.";
-    const reply = await bridge.authChangePassword(current, password);
+    const refusal = secret.refusal();
+    if (refusal) return refusal;
+    const reply = await bridge.authChangePassword(current, secret.password);
     if (!reply.ok) return reply.error || 'Password change failed.';
     setUpdated(true);
   }
@@ -71,15 +74,16 @@ export function ChangePasswordDialog({ onClose }: { onClose(): void }) {
     >
       <form id={form} className="password-form" onSubmit={submit}>
         <Field
-          {...secret}
+          {...shared}
           data-autofocus
+          type="password"
           autoComplete="current-password"
           label="Current password"
           value={current}
           onChange={setCurrent}
         />
-        <Field {...secret} label="New password" value={password} onChange={setPassword} />
-        <Field {...secret} label="Confirm new password" value={confirmation} onChange={setConfirmation} />
+        <Field {...shared} {...secret.first} label="New password" />
+        <Field {...shared} {...secret.again} label="Confirm new password" />
       </form>
     </Dialog>
   );

@@ -15,7 +15,7 @@ export function couldLoseWork(app: App): boolean {
 
 /** Saves nothing: what could be lost has been asked about. Screenshots stay on disk, as ever. */
 export function forgetWork(app: App): void {
-  const { openSop, reader, process, places, capture } = app.stores;
+  const { openSop, reader, process, places, capture, overlays } = app.stores;
   beginMove(app);
   if (openSop.get().activeId !== null) closeEditor(app);
   reader.setNav(EMPTY_NAV);
@@ -24,6 +24,7 @@ export function forgetWork(app: App): void {
   releasePreviews(capture.get().setAside ?? { items: [] });
   capture.forgetMaterial();
   capture.forgetSession();
+  overlays.forgetFeedback();
   places.showScreen('library');
   resetLibrary(app);
 }

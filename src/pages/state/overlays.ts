@@ -19,8 +19,13 @@ export interface ExportTarget {
   language: string;
 }
 
+const NOTHING_TYPED = { request: '', subject: '', message: '' };
+export type TypedFeedback = typeof NOTHING_TYPED;
+
 export interface OverlaysState {
   overlay: Overlay | null;
+  /** What stands in the feedback panel's fields. It outlasts the panel. */
+  feedback: TypedFeedback;
   /** What the export dialog was last opened for. */
   exportTarget: ExportTarget | null;
   /** What is being exported, with the news of it. */
@@ -42,6 +47,7 @@ export type OverlaysStore = ReturnType<typeof createOverlaysStore>;
 export function createOverlaysStore(clock: Clock) {
   const { set, ...store } = createStore<OverlaysState>({
     overlay: null,
+    feedback: NOTHING_TYPED,
     exportTarget: null,
     exporting: {},
     changingLibrary: false,
@@ -70,6 +76,8 @@ export function createOverlaysStore(clock: Clock) {
     toggle: (name: Overlay) => show(toggleOverlay(store.get().overlay, name)),
     /** Without a name, whichever is open. */
     close: (name?: Overlay) => show(name ? closeOverlay(store.get().overlay, name) : null),
+    typeFeedback: (change: Partial<TypedFeedback>) => set({ feedback: { ...store.get().feedback, ...change } }),
+    forgetFeedback: () => set({ feedback: NOTHING_TYPED }),
     openExport(exportTarget: ExportTarget) {
       set({ exportTarget });
       show('export');

@@ -2,6 +2,7 @@
 
 import { useState } from 'react';
 import { useApp } from '../../commands/context.ts';
+import { useStore } from '../../state/store.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Field } from '../../ui/Field.tsx';
 import { SidePanel } from '../../ui/SidePanel.tsx';
@@ -11,15 +12,11 @@ import './FeedbackPanel.css';
 const CONTACT_ADDRESS: string | undefined = import.meta.env.OSTREL_BUILD_CONTACT;
 
 const TABS = { request: 'Request a feature', contact: 'Contact us' };
-const NOTHING_TYPED = { request: '', subject: '', message: '' };
 
-interface Typing {
-  typed: typeof NOTHING_TYPED;
-  type(change: Partial<typeof NOTHING_TYPED>): void;
-}
-
-function ContactTab({ typed: { subject, message }, type }: Typing) {
-  const { bridge } = useApp();
+function ContactTab() {
+  const { bridge, stores } = useApp();
+  const { subject, message } = useStore(stores.overlays, ({ feedback }) => feedback);
+  const type = stores.overlays.typeFeedback;
   const query = `subject=${encodeURIComponent(subject.trim() || 'Ostrel feedback')}&body=${encodeURIComponent(message)}`;
   return (
     <section className="feedback-section">
@@ -48,8 +45,9 @@ function ContactTab({ typed: { subject, message }, type }: Typing) {
   );
 }
 
-function OpenPanel({ typed, type }: Typing) {
+export default function FeedbackPanel() {
   const { overlays } = useApp().stores;
+  const request = useStore(overlays, ({ feedback }) => feedback.request);
   const [tab, setTab] = useState('request');
   return (
     <SidePanel
@@ -68,15 +66,10 @@ function OpenPanel({ typed, type }: Typing) {
         </div>
       )}
       {tab === 'contact' ? (
-        <ContactTab typed={typed} type={type} />
+        <ContactTab />
       ) : (
-        <RequestTab text={typed.request} onText={(request) => type({ request })} />
+        <RequestTab text={request} onText={(text) => overlays.typeFeedback({ request: text })} />
       )}
     </SidePanel>
   );
-}
-
-export default function FeedbackPanel({ show }: { show: boolean }) {
-  const [typed, setTyped] = useState(NOTHING_TYPED);
-  return show && <OpenPanel typed={typed} type={(change) => setTyped((before) => ({ ...before, ...change }))} />;
 }

@@ -1,6 +1,6 @@
 // What lies over the screens while no gate stands: the panels, the walkthrough, the waits and the cards. Each loads at its first use.
 
-import { lazy, type ReactNode, Suspense, useState } from 'react';
+import { lazy, type ReactNode, Suspense } from 'react';
 import { cancelBuild } from '../../commands/capture/build.ts';
 import { useApp } from '../../commands/context.ts';
 import { cancelProcessDownload } from '../../commands/process/open.ts';
@@ -29,17 +29,14 @@ export function Layers() {
   const sopDownloading = useStore(library, ({ hydratingId }) => hydratingId !== null);
   const processDownload = useStore(app.stores.process, ({ download }) => download);
   const blurQuestion = useStore(app.stores.blurs, ({ gateQuestion }) => gateQuestion);
-  // Once opened it stays mounted, with what was typed into it.
-  const [hasFeedback, setHasFeedback] = useState(false);
-  if (overlay === 'feedback' && !hasFeedback) setHasFeedback(true);
 
   return (
     <>
       <Layer when={overlay === 'settings'}>
         <SettingsPanel />
       </Layer>
-      <Layer when={hasFeedback}>
-        <FeedbackPanel show={overlay === 'feedback'} />
+      <Layer when={overlay === 'feedback'}>
+        <FeedbackPanel />
       </Layer>
       <Layer when={overlay === 'export'}>{exportTarget && <ExportDialog target={exportTarget} />}</Layer>
       <Layer when={introShowing}>

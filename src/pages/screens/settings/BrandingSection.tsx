@@ -120,7 +120,7 @@ function ColorRow() {
         />
         <Button
           className="figure"
-          aria-label="Color format"
+          aria-label={`Color format ${format.toUpperCase()}`}
           disabled={lock.locked}
           onClick={() => notation.set({ format: nextColorFormat(format) })}
         >

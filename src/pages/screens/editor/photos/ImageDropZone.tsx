@@ -52,12 +52,13 @@ export function ImageDropZone({ edit, stepId, compact }: ImageDropZoneProps) {
     void photo.take(event.dataTransfer.files[0]);
   }
 
+  const words = photo.reading ? 'Adding the photo…' : 'Drop or paste a photo, or click to browse';
   return (
     <button
       type="button"
       ref={zone}
       className={classes('edit-drop', compact && 'edit-drop-compact', isOver && 'edit-drop-over')}
-      aria-label="Add a photo to this step"
+      aria-label={`Add a photo to this step. ${words}`}
       aria-busy={photo.reading}
       onClick={photo.choose}
       onDragOver={onDragOver}
@@ -65,7 +66,7 @@ export function ImageDropZone({ edit, stepId, compact }: ImageDropZoneProps) {
       onDrop={onDrop}
     >
       {photo.reading ? <Spinner /> : <Icon of={Upload} />}
-      {photo.reading ? 'Adding the photo…' : 'Drop or paste a photo, or click to browse'}
+      {words}
     </button>
   );
 }

@@ -46,7 +46,7 @@ export function createInReview(
     if (held) return { kind: 'held', file: held.file };
     const file = mayPropose(capabilities()) ? await lookups.proposalPathFor(token) : null;
     if (file === null) return null;
-    return { kind: (await orphans.proposalFor(token)) === null ? 'proposal' : 'held', file };
+    return { kind: (await orphans.isOrphan(file)) ? 'held' : 'proposal', file };
   }
 
   async function whyGone(token: string, formerFile: string | null): Promise<string | null> {

@@ -60,10 +60,13 @@ export function createOrphans({ area, library, documents }: Surroundings, lookup
     return items;
   }
 
-  /** Only for those who may add SOPs to the library. */
+  /** Only to those who may add SOPs to the library is it one. */
+  const isOrphan = async (proposal: string): Promise<boolean> =>
+    lookups.scope().land && hasGone(path.basename(path.dirname(proposal)));
+
   async function proposalFor(id: string): Promise<string | null> {
-    const file = lookups.scope().land ? await lookups.proposalPathFor(id) : null;
-    return file !== null && (await hasGone(path.basename(path.dirname(file)))) ? file : null;
+    const file = await lookups.proposalPathFor(id);
+    return file !== null && (await isOrphan(file)) ? file : null;
   }
 
   /** The file of a change or a proposal that has lost its SOP, with the lineage. */
@@ -101,5 +104,5 @@ export function createOrphans({ area, library, documents }: Surroundings, lookup
     });
   }
 
-  return { withOrphans, proposalFor, release };
+  return { withOrphans, isOrphan, proposalFor, release };
 }

@@ -15,12 +15,11 @@ export interface Slice {
   to: number;
 }
 
+/** Before its JSON stand the thumbs as bare bytes, laid end to end; the query "thumbs" tells how many there are. */
 export interface SliceResult {
   keyframes: Keyframe[];
   stats: Record<string, unknown>;
   thumbTimes: number[];
-  /** Base64 of the thumbs, laid end to end. */
-  thumbs: string;
 }
 
 export interface RecordingFacts {

@@ -17,6 +17,7 @@ import type { KeyframeSlice } from '../door.ts';
 import type { Call } from '../hidden-pages.ts';
 
 const MAX_KEYFRAMES = 20_000;
+const RESULT_BYTES = 64 * 2 ** 20;
 const THUMB_BYTES = THUMB_W * THUMB_H;
 
 export const secondsOrNull = (value: unknown) => numberWithin(value, 0, 10_000_000);
@@ -27,8 +28,23 @@ function boxOrNull([left, top, right, bottom]: unknown[]): Box | null {
   return x0 === null || y0 === null || x1 === null || y1 === null ? null : { x0, y0, x1, y1 };
 }
 
+export interface SliceReport {
+  /** Of a page that could not read its slice. */
+  error: string | null;
+  result: Untested<SliceResult>;
+  thumbs: Uint8Array;
+}
+
+export async function readSliceReport(call: Call): Promise<SliceReport> {
+  const bytes = await call.bytes(RESULT_BYTES);
+  const length = numberWithin(call.number('thumbs'), 0, bytes.length) ?? 0;
+  const result = fieldsOf<SliceResult & { error: string }>(JSON.parse(String(bytes.subarray(length))));
+  const error = result.error === undefined ? null : textOr(result.error);
+  return { error, result, thumbs: bytes.subarray(0, length) };
+}
+
 /** Null when its thumbs and their times don't fit. */
-export function readSliceResult(result: Untested<SliceResult>, { from, to }: Slice): KeyframeSlice | null {
+export function readSlice({ result, thumbs: bytes }: SliceReport, { from, to }: Slice): KeyframeSlice | null {
   const timeOrNull = (value: unknown) => numberWithin(value, from - 0.01, to + 3);
 
   function readKeyframe(entry: unknown): Keyframe[] {
@@ -40,7 +56,6 @@ export function readSliceResult(result: Untested<SliceResult>, { from, to }: Sli
   }
 
   const times = listOf(result.thumbTimes).map(timeOrNull);
-  const bytes = Buffer.from(textOr(result.thumbs), 'base64');
   if (bytes.length !== times.length * THUMB_BYTES || !times.every((t) => t !== null)) return null;
   const thumbs = times.map((t, at) => ({ t, px: bytes.subarray(at * THUMB_BYTES, (at + 1) * THUMB_BYTES) }));
   const keyframes = listOf(result.keyframes).slice(0, MAX_KEYFRAMES).flatMap(readKeyframe);

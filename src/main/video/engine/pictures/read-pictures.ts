@@ -1,16 +1,15 @@
 // Reads a recording's pictures in several decode pages at once, one for each running slice.
 
 import type { Clock } from '../../../../shared/clock.ts';
-import { type PlainRecord, textOr } from '../../../../shared/plain.ts';
+import { textOr } from '../../../../shared/plain.ts';
 import type { AnalysisRequest } from '../door.ts';
 import type { Routes } from '../hidden-pages.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { runTask, type Task, watchOver } from '../task.ts';
 import { createDecodeScheduler, type RunningSlice } from './decode-scheduler.ts';
-import { readPreview, readSliceResult, secondsOrNull } from './page-reports.ts';
+import { readPreview, readSlice, readSliceReport, type SliceReport, secondsOrNull } from './page-reports.ts';
 
 const NOT_DECODED = 'The video could not be decoded.';
-const RESULT_BYTES = 64 * 2 ** 20;
 const GAP_MS = Object.freeze({ progress: 250, preview: 200 });
 
 interface Order extends Pick<AnalysisRequest, 'onKeyframeSlice' | 'onPreview' | 'onProgress'> {
@@ -62,8 +61,8 @@ function runSlices(around: Surroundings, order: Order, scheduler: Scheduler, tas
       if (frame && isPreviewDue()) onPreview?.(frame);
     },
     async 'slice-result'(call) {
-      const result = await call.json(RESULT_BYTES);
-      task.attempt(() => takeResult(slice, result));
+      const report = await readSliceReport(call);
+      task.attempt(() => takeReport(slice, report));
     },
   });
 
@@ -75,9 +74,9 @@ function runSlices(around: Surroundings, order: Order, scheduler: Scheduler, tas
     }
   }
 
-  function takeResult(slice: RunningSlice, result: PlainRecord): void {
-    if (result.error !== undefined) log(`slice ${slice.id}: ${textOr(result.error).slice(0, 200)}`);
-    const found = result.error === undefined ? readSliceResult(result, slice) : null;
+  function takeReport(slice: RunningSlice, report: SliceReport): void {
+    if (report.error !== null) log(`slice ${slice.id}: ${report.error.slice(0, 200)}`);
+    const found = report.error === null ? readSlice(report, slice) : null;
     if (!found) throw new Error(NOT_DECODED);
     if (!scheduler.complete(slice.id)) return;
     closers.get(slice.id)?.();

@@ -12,13 +12,18 @@ const LEAD_IN_SECONDS = 3;
 /** Times that were whole microseconds once. */
 const EPSILON = 1e-6;
 
+export interface CollectedSlice {
+  record: SliceResult;
+  thumbs: Uint8Array<ArrayBuffer>[];
+}
+
 export type Collector = ReturnType<typeof createCollector>;
 
 export function createCollector({ from, to }: Slice) {
   const selector = createKeyframeSelector();
   const start = Math.max(0, from - LEAD_IN_SECONDS);
   const thumbTimes: number[] = [];
-  const thumbs: string[] = [];
+  const thumbs: Uint8Array<ArrayBuffer>[] = [];
   let mark = Math.ceil(start / MARK_SECONDS) * MARK_SECONDS;
 
   const wantsBefore = (t: number) => mark < t - EPSILON && mark < to;
@@ -30,15 +35,14 @@ export function createCollector({ from, to }: Slice) {
       if (grey) selector.push(grey, mark);
       if (!thumb || mark < from) continue;
       thumbTimes.push(mark);
-      // A thumb's length is a multiple of three, so these texts can be joined.
-      thumbs.push(btoa(String.fromCharCode(...thumb)));
+      thumbs.push(thumb);
     }
   }
 
-  function result(more: SliceResult['stats']): SliceResult {
+  function result(more: SliceResult['stats']): CollectedSlice {
     const { keyframes, stats } = selector.finish();
     const own = keyframes.filter(({ t }) => t >= from);
-    return { keyframes: own, stats: { ...stats, ...more }, thumbTimes, thumbs: thumbs.join('') };
+    return { record: { keyframes: own, stats: { ...stats, ...more }, thumbTimes }, thumbs };
   }
 
   return { start, end: to, nextMark: () => mark, wantsBefore, fillUntil, result, latest: selector.latestCandidate };

@@ -1,10 +1,9 @@
 // A decode page: reads one slice of the recording and tells the engine its keyframes and thumbs.
 
 import { errorCode, errorMessage } from '../../../../shared/errors.ts';
-import type { SliceResult } from '../../../../shared/video-engine.ts';
 import { linkToEngine } from '../engine-link.ts';
 import { openRanges } from '../mp4/ranges.ts';
-import { createCollector } from './collector.ts';
+import { type CollectedSlice, createCollector } from './collector.ts';
 import { createReporter } from './reporter.ts';
 import { sampleFrames } from './sample-frames.ts';
 import { samplePlayback } from './sample-playback.ts';
@@ -12,7 +11,7 @@ import { NOT_TO_BE_PLAYED } from './track-frames.ts';
 
 const engine = linkToEngine();
 
-async function readSlice(): Promise<SliceResult> {
+async function readSlice(): Promise<CollectedSlice> {
   const [slice, reporter] = [await engine.ask('slice'), createReporter(engine)];
   try {
     const collector = createCollector(slice);
@@ -27,6 +26,11 @@ async function readSlice(): Promise<SliceResult> {
   }
 }
 
+function send({ record, thumbs }: CollectedSlice): Promise<void> {
+  const picture = new Blob(thumbs);
+  return engine.post('slice-result', { thumbs: picture.size }, new Blob([picture, JSON.stringify(record)]));
+}
+
 readSlice()
-  .then((result) => engine.tell('slice-result', result))
+  .then(send)
   .catch((error) => engine.tellFailure('slice-result', error));

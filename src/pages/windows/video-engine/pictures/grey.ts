@@ -19,7 +19,7 @@ export function greyOfRgb(pixels: ArrayLike<number>, { width, height }: Size, re
 }
 
 /** Each new pixel is the mean of those that it covers. Video's usual luma runs only from 16 to 235. */
-export function sampleGrey(luma: Grey, from: Size, to: Size, isFullRange = true): Grey {
+export function sampleGrey(luma: Grey, from: Size, to: Size, isFullRange = true): Uint8Array<ArrayBuffer> {
   const scaled = new Uint8ClampedArray(to.width * to.height);
   const [black, gain] = isFullRange ? [0, 1] : [16, 255 / 219];
   const lefts = Int32Array.from({ length: to.width + 1 }, (_, x) => (x * from.width) / to.width);

@@ -260,3 +260,45 @@ test('a picture that is too large to turn says so and stays as it is', async () 
   await box.closed();
   expect(saves()).toEqual([]);
 });
+
+test('with the keyboard alone a mark, a label and a blur are placed, moved and sized, and a picture framed', async () => {
+  const { page, main, file, box, marks, button } = await editPictures(WIDE, WIDE);
+  const picture = (name: RegExp) => box.dialog.getByRole('application', { name });
+  const keys = /adds a mark/;
+
+  await box.control('Box').press('Enter');
+  await picture(keys).press('Enter');
+  await press(page, 'ArrowRight', 'ArrowDown', 'Shift+ArrowRight');
+  await box.control('Text').press('Enter');
+  await picture(keys).press('Enter');
+  await page.keyboard.type('Here');
+  await press(page, 'Enter', 'ArrowLeft');
+  // With no mark in hand the arrows lead to the next step, as ever.
+  await press(page, 'Escape', 'ArrowRight');
+  await box.shows(2);
+  expect(marks(0)).toMatchObject([
+    { type: 'rect', ...near({ x: 41, y: 41, w: 21, h: 20 }) },
+    { type: 'text', text: 'Here', ...near({ x: 39, y: 50 }) },
+  ]);
+
+  await box.control('Done').click();
+  for (const channel of ['step-blur-open', 'step-blur-photos', 'step-blur-op'] as const) {
+    main.answer(channel, () => ({ ok: true }));
+  }
+  await button('Done').click();
+  await button('Edit').click();
+  await box.open(1);
+  await box.control('Blur').press('Enter');
+  await picture(/blur box/).press('Enter');
+  await press(page, 'ArrowUp', 'Shift+ArrowDown', 'Enter');
+  const boxes = () => main.calls('step-blur-op').flatMap(([op]) => (op.op === 'box' ? [op.box] : []));
+  await expect.poll(boxes).toEqual([[0.4, expect.closeTo(0.39), 0.2, expect.closeTo(0.11)]]);
+
+  await box.control('Frame').press('Enter');
+  await picture(/Frame the picture/).press('+');
+  await press(page, 'ArrowLeft');
+  await box.control('Done').press('Enter');
+  const framing = () => file.doc.steps[0]?.crop_hint;
+  await expect.poll(framing).toMatchObject({ source: 'user', width: expect.closeTo(1 / 1.1), y: expect.closeTo(0.05) });
+  expect(framing()?.x).toBeGreaterThan(0.046);
+});

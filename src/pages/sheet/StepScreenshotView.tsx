@@ -1,12 +1,13 @@
 // A picture in its 16:9 frame, which the user may frame anew: drag to pan, wheel to zoom, double-click to reset.
 // The owner keeps the framing.
 
-import { type PointerEvent, type ReactNode, useState } from 'react';
+import { type KeyboardEvent, type PointerEvent, type ReactNode, useState } from 'react';
 import type { Mark } from '../../shared/marks.ts';
 import type { CropView } from '../../shared/sop-view.ts';
 import { classes } from '../ui/classes.ts';
+import { arrowOf } from '../ui/keys.ts';
 import { useWheel } from '../ui/use-wheel.ts';
-import { type Framing, normalizeCrop, panCrop, WHOLE_PICTURE, wheelZoomCrop } from './framing.ts';
+import { type Framing, normalizeCrop, panCrop, WHOLE_PICTURE, wheelZoomCrop, zoomCropAt } from './framing.ts';
 import { MarkLayer } from './MarkLayer.tsx';
 import { cropStyle, cropWidth } from './picture.ts';
 import './StepImage.css';
@@ -42,7 +43,15 @@ export function StepScreenshotView(props: StepScreenshotViewProps) {
   );
 }
 
-/** Lies over the picture and takes the pointer. */
+const KEYS_HINT = 'Frame the picture: the arrows move it, plus and minus zoom.';
+const KEY_PIXELS = 8;
+const ZOOM_KEYS = new Map([
+  ['+', 1.1],
+  ['=', 1.1],
+  ['-', 1 / 1.1],
+]);
+
+/** Lies over the picture and takes the pointer, and the keys while it has the focus. */
 function FramingGrip({ framing, onChange }: { framing: Framing; onChange: ChangeFraming }) {
   const [grip, setGrip] = useState<HTMLElement | null>(null);
   // A pan is measured from its press, so that rounding does not add up.
@@ -66,9 +75,22 @@ function FramingGrip({ framing, onChange }: { framing: Framing; onChange: Change
     onChange((now) => panCrop(now, press.from.x, press.from.y, dx, dy, clientWidth, ...pictureSize()));
   }
 
+  function onKeyDown(event: KeyboardEvent) {
+    const { clientWidth } = event.currentTarget;
+    const [by, zoom, size] = [arrowOf(event.key), ZOOM_KEYS.get(event.key), pictureSize()];
+    if (by) onChange((now) => panCrop(now, now.x, now.y, by.x * KEY_PIXELS, by.y * KEY_PIXELS, clientWidth, ...size));
+    else if (zoom) onChange((now) => zoomCropAt(now, zoom, 0.5, 0.5, ...size));
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  const focusable = { tabIndex: 0, onKeyDown };
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: a surface for the pointer; its owner offers the buttons
     <div
+      {...focusable}
+      role="application"
+      aria-label={KEYS_HINT}
       ref={setGrip}
       className={classes('framing-grip', press && 'framing-grip-held')}
       onPointerDown={onPointerDown}

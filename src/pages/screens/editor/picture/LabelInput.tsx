@@ -11,12 +11,14 @@ interface LabelInputProps {
   change(to: Change): void;
 }
 
-export function LabelInput({ draft: { anchor, text, size }, box, change }: LabelInputProps) {
+export function LabelInput({ draft: { anchor, text, size, byKeys }, box, change }: LabelInputProps) {
   function onKeyDown(event: KeyboardEvent) {
     // While a word is being composed, both keys belong to the input method.
     if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
     event.preventDefault();
+    const picture = event.currentTarget.closest<HTMLElement>('.picture-surface');
     change(event.key === 'Enter' ? finishLabel : (edit) => ({ ...edit, label: null }));
+    if (byKeys) picture?.focus();
   }
 
   return (

@@ -1,6 +1,6 @@
 // The picture with its marks, letterboxed in the lightbox's view, and the pointer that draws on it.
 
-import { type MouseEvent, type PointerEvent, type ReactNode, useMemo, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, type PointerEvent, type ReactNode, useMemo, useState } from 'react';
 import type { MarkBox } from '../../../../shared/mark-primitives.ts';
 import { MAX_MARKS, markBaseSizes } from '../../../../shared/marks.ts';
 import { isOneOf } from '../../../../shared/plain.ts';
@@ -17,6 +17,7 @@ import { useStore } from '../../../state/store.ts';
 import { HANDLES } from '../marks/edit.ts';
 import { FramingOutline, Selection } from './Guides.tsx';
 import { draftMark, dragTo, editLabel, liveMarks, markAt, type Pressed, press, release } from './gesture.ts';
+import { PICTURE_KEYS_HINT, pressKey } from './keyboard.ts';
 import { LabelInput } from './LabelInput.tsx';
 import type { PictureEdit } from './picture-edit.ts';
 import type { PictureSession } from './picture-session.ts';
@@ -48,7 +49,7 @@ export function MarkSurface({ session, stage, size, src, alt, covers }: MarkSurf
       style={{ left: percent(rect.x), top: percent(rect.y), width: percent(rect.w), height: percent(rect.h) }}
       data-tool={edit.tool}
       data-cursor={cursorOf(edit, isOverMark, zoom)}
-      {...(edit.tool !== 'blur' && handlers)}
+      {...(edit.tool !== 'blur' && { ...handlers, ...keyboardOf(session) })}
     >
       <img src={src} alt={alt} draggable={false} />
       {covers}
@@ -73,6 +74,20 @@ export function MarkSurface({ session, stage, size, src, alt, covers }: MarkSurf
     </div>
   );
 }
+
+/** While the picture has the focus, the arrows are for its mark in hand and not for the next step. */
+const keyboardOf = (session: PictureSession) => ({
+  tabIndex: 0,
+  role: 'application',
+  'aria-label': PICTURE_KEYS_HINT,
+  onKeyDown(event: KeyboardEvent) {
+    const pressed = event.target === event.currentTarget ? pressKey(session.get().edit, event) : null;
+    if (!pressed) return;
+    event.preventDefault();
+    event.stopPropagation();
+    session.change(() => pressed);
+  },
+});
 
 const percent = (fraction: number) => `${fraction * 100}%`;
 

@@ -41,6 +41,8 @@ export interface LabelDraft {
   text: string;
   color?: string;
   size?: number;
+  /** The picture had the focus, and gets it back. */
+  byKeys?: boolean;
 }
 
 /** One step of the user's: whether it changed the marks, and what it goes back to. */

@@ -143,3 +143,15 @@ test('dragging over what is said selects whole words, also across segments, and 
     '<b>[redacted]</b> knows',
   ]);
 });
+
+test('a box that could not be added yet outlasts a visit to the library', async () => {
+  const { page, main, review, button, picture } = await openReview([{}]);
+  const mend = main.answer('video-import-privacy-op', () => failure('Not now.'));
+  await dragOver(picture, [190, 100, 30, 20]);
+  await page.getByText('Kept here, not added yet: Not now.').waitFor();
+  await button('Library').click();
+  await picture.waitFor({ state: 'detached' });
+  mend();
+  await page.getByRole('complementary', { name: 'Video import' }).getByRole('button').first().click();
+  await expect.poll(async () => (await review.snapshot()).blurs.length).toBe(1);
+});

@@ -2,6 +2,7 @@
 
 import type { TimeRange } from '../../shared/recording.ts';
 import type { ImportJob, LivePreview, VideoLiveEvent } from '../../shared/video-import.ts';
+import type { DrawnBox } from './privacy-review/edits.ts';
 import { createStore } from './store.ts';
 
 const KEPT = Object.freeze({ lines: 200, shots: 120 });
@@ -32,6 +33,8 @@ export function createVideoStore() {
   const { set, ...store } = createStore(NOTHING);
   // A store of its own: previews come four times a second, and only the canvas follows them.
   const { set: setPreview, ...preview } = createStore(NO_PREVIEW);
+
+  let drawnAside: { importId: string; boxes: DrawnBox[] } | null = null;
 
   function showPreview(frame: LivePreview): void {
     const { t, slice, w, h, rgba } = frame;
@@ -66,8 +69,18 @@ export function createVideoStore() {
       set({ job, ...(job.state === 'running' && { isSeen: false }), ...(isAnother && { heard: [], shots: [] }) });
     },
     clear(): void {
+      drawnAside = null;
       set(NOTHING);
       setPreview(NO_PREVIEW);
+    },
+    /** What was drawn in the privacy review and not taken yet, from one visit of its screen to the next. */
+    keepDrawn(importId: string, boxes: DrawnBox[]): void {
+      drawnAside = { importId, boxes };
+    },
+    takeDrawn(importId: string): DrawnBox[] {
+      const boxes = drawnAside?.importId === importId ? drawnAside.boxes : [];
+      drawnAside = null;
+      return boxes;
     },
     markSeen: () => set({ isSeen: true }),
     setChoosingSource: (choosingSource: boolean) => set({ choosingSource }),

@@ -25,26 +25,33 @@ interface Props {
 }
 
 function useReviewDesk(): { desk: ReviewDesk | null; error: string } {
-  const { bridge, clock } = useApp();
+  const { bridge, clock, stores } = useApp();
+  const { video } = stores;
   const [desk, setDesk] = useState<ReviewDesk | null>(null);
   const [error, setError] = useState('');
   useEffect(() => {
     const follower = followReview(bridge);
     let opened: ReviewDesk | undefined;
+    let importId = '';
     const stop = follower.subscribe(() => {
       const { loaded, error } = follower.get();
       setError(error);
       if (!loaded) return;
-      opened ??= createReviewDesk(loaded, bridge, clock);
+      if (!opened) {
+        opened = createReviewDesk(loaded, bridge, clock);
+        importId = loaded.id;
+        for (const { t, rect } of video.takeDrawn(importId)) opened.edits.draw(t, rect);
+      }
       opened.follow(loaded.state);
       setDesk(opened);
     });
     return () => {
       stop();
       follower.close();
+      if (opened) video.keepDrawn(importId, opened.edits.undelivered());
       opened?.close();
     };
-  }, [bridge, clock]);
+  }, [bridge, clock, video]);
   return { desk, error };
 }
 

@@ -39,9 +39,16 @@ async function untilNothingHoldsThePage({ stores }: App): Promise<void> {
   for (let held = firstHeld(); held; held = firstHeld()) await held.end();
 }
 
+/** Notes, tags and the like go where they belong when their field is left. One that is merely taken away says nothing. */
+function leaveField(): void {
+  const field = globalThis.document?.activeElement;
+  if (field && field instanceof HTMLElement) field.blur();
+}
+
 /** False when the user stays where they are. */
 async function makeWay(app: App): Promise<boolean> {
   const { openSop: editor, overlays, places } = app.stores;
+  leaveField();
   // A panel would cover what the link opens, and before that any question.
   overlays.close();
   if (places.get().aiProcess?.mode === 'resubmit' && !(await cancelAiDraft(app, LOSE_ADDITIONS))) return false;

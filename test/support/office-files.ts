@@ -21,6 +21,7 @@ export interface DocxParts {
   pictures?: Record<string, Uint8Array>;
   styles?: string;
   numbering?: string;
+  footnotes?: string;
   /** As Word saves "Strict Open XML". */
   strict?: boolean;
   /** What stands before the document's first element. */
@@ -28,7 +29,7 @@ export interface DocxParts {
 }
 
 export function makeDocx(body: string, parts: DocxParts = {}): Promise<Buffer> {
-  const { pictures = {}, styles, numbering = '', strict = false, prologue = '' } = parts;
+  const { pictures = {}, styles, numbering = '', footnotes = '', strict = false, prologue = '' } = parts;
   const names = strict ? { ...NS, ...STRICT_NS } : NS;
   const namespaces = declared(names);
   const zip = new ZipFile();
@@ -40,6 +41,7 @@ export function makeDocx(body: string, parts: DocxParts = {}): Promise<Buffer> {
   add('_rels/document.xml.rels', `<Relationships>${relationships.join('')}</Relationships>`);
   const heading = '<w:style w:type="paragraph" w:styleId="Heading1"/>';
   add('styles.xml', `<w:styles ${namespaces}>${styles ?? heading}</w:styles>`);
+  add('footnotes.xml', `<w:footnotes ${namespaces}>${footnotes}</w:footnotes>`);
   add('numbering.xml', `<w:numbering ${namespaces}>${numbering}</w:numbering>`);
   for (const [name, bytes] of Object.entries(pictures)) add(`media/${name}`, bytes);
   zip.end();

@@ -94,6 +94,14 @@ test('lists keep the numbers that Word prints, on every level and in every part 
   }
 });
 
+test('a footnote stands where the text refers to it', async () => {
+  const reference = '<w:r><w:footnoteReference w:id="2"/></w:r>';
+  const footnotes = `<w:footnote w:id="2">${paragraph(' Hot.', reference)}${paragraph('Wear gloves.')}</w:footnote>`;
+  expect((await read(paragraph('Open it', `${reference}${run('!')}`), { footnotes })).text).toBe(
+    'Open it (Hot. Wear gloves.)!',
+  );
+});
+
 test('a text that its writer hid stays hidden, and a file of the "Strict" kind keeps its pictures', async () => {
   const hidden = (how: string) => `<w:r><w:rPr>${how}</w:rPr><w:t>secret</w:t></w:r>`;
   const styles = '<w:style w:type="character" w:styleId="Inner"><w:rPr><w:vanish/></w:rPr></w:style>';

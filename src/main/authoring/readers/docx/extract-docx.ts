@@ -8,7 +8,7 @@ import { createElementList, type ImportResult, PASSWORD_FAILURE } from '../impor
 import { shownPictureType } from '../picture-type.ts';
 import { createListNumbers } from './list-numbers.ts';
 import { readStyles } from './styles.ts';
-import { walkBody } from './walk-body.ts';
+import { readNotes, walkBody } from './walk-body.ts';
 import { childOf, childrenOf, parseXml } from './word-xml.ts';
 
 const DAMAGED = 'This Word document is damaged and can’t be read.';
@@ -67,6 +67,7 @@ export async function extractDocx(bytes: Buffer): Promise<ImportResult> {
   const optional = (name: string) => parts.xml(name).catch(() => undefined);
   const styles = readStyles(await optional('word/styles.xml'));
   const listNumber = createListNumbers(await optional('word/numbering.xml'), styles);
+  const notes = readNotes([await optional('word/footnotes.xml'), await optional('word/endnotes.xml')]);
   const document = await parts.xml('word/document.xml');
   if (!document) throw new Error('[docx extract] word/document.xml not found in ZIP');
   const body = childOf(childOf(document, 'w:document'), 'w:body');
@@ -82,7 +83,7 @@ export async function extractDocx(bytes: Buffer): Promise<ImportResult> {
     else list.addPicture(content, type);
   }
 
-  for (const piece of walkBody(body, { styles, listNumber })) {
+  for (const piece of walkBody(body, { styles, listNumber, notes })) {
     const entry = 'pictureId' in piece && pictures.get(piece.pictureId);
     if (entry) await offerPicture(entry);
     if ('text' in piece) list.addText(piece.text, piece.heading);

@@ -1,6 +1,6 @@
 // Walks the body of a Word file and names, in reading order, its texts and the pictures that it refers to.
 
-import type { Element } from '@xmldom/xmldom';
+import type { Document, Element } from '@xmldom/xmldom';
 import { isHeadingParagraph } from './headings.ts';
 import { BULLET } from './list-numbers.ts';
 import type { StyleChain } from './styles.ts';
@@ -13,10 +13,16 @@ export interface Setting {
   styles: StyleChain;
   /** What Word prints before the paragraph; empty for most. */
   listNumber(paragraph: Element): string;
+  /** By their kind and id, such as "w:footnote 2". */
+  notes: ReadonlyMap<string, Element>;
 }
 
 /** In the order in which the pictures of one paragraph are taken. */
 const PICTURE_HOLDERS = ['w:drawing', 'w:pict', 'w:object'];
+const NOTE_REFERENCES = new Map([
+  ['w:footnoteReference', 'w:footnote'],
+  ['w:endnoteReference', 'w:endnote'],
+]);
 const BLANKS = new Set(['w:tab', 'w:ptab', 'w:br', 'w:cr']);
 /** Formatting, and what tracked changes keep of text that is no longer in this place. */
 const PASSED_OVER = new Set(['w:pPr', 'w:rPr', 'w:del', 'w:moveFrom']);
@@ -37,6 +43,20 @@ function isHidden(run: Element, styles: StyleChain): boolean {
   return isOn(places.map((place) => childOf(place, 'w:vanish')).find(Boolean));
 }
 
+/** The footnotes and endnotes of the parts that hold them. */
+export function readNotes(parts: (Document | undefined)[]): Map<string, Element> {
+  const notes = parts.flatMap((part) => childrenOf(childrenOf(part)[0]));
+  return new Map(notes.map((note) => [`${nameOf(note)} ${attributeOf(note, 'w', 'id')}`, note]));
+}
+
+/** A note stands in brackets where the text refers to it. One that refers to others says nothing of them. */
+function noteText(reference: Element, name: string, setting: Setting): string {
+  const note = setting.notes.get(`${NOTE_REFERENCES.get(name)} ${attributeOf(reference, 'w', 'id')}`);
+  const paragraphs = childrenOf(note).map((child) => readParagraph(child, { ...setting, notes: new Map() }).text);
+  const text = paragraphs.filter(Boolean).join(' ');
+  return text && ` (${text})`;
+}
+
 interface Paragraph {
   text: string;
   pictures: BodyPiece[];
@@ -44,7 +64,8 @@ interface Paragraph {
   numberAlone: string;
 }
 
-function readParagraph(paragraph: Element, { styles, listNumber }: Setting): Paragraph {
+function readParagraph(paragraph: Element, setting: Setting): Paragraph {
+  const { styles, listNumber } = setting;
   const texts: string[] = [];
   const pictures = PICTURE_HOLDERS.map((): BodyPiece[] => []);
   /** Of the innermost paragraph, until its first word. */
@@ -65,6 +86,7 @@ function readParagraph(paragraph: Element, { styles, listNumber }: Setting): Par
     if (PASSED_OVER.has(name) || (name === 'w:r' && isHidden(element, styles))) return;
     if (name === 'w:t') addText(element.textContent ?? '');
     if (name === 'w:noBreakHyphen') addText('-');
+    if (NOTE_REFERENCES.has(name)) addText(noteText(element, name, setting));
     if (BLANKS.has(name) || name === 'w:p') addBlank();
     const pictureId = pictureIdOf(element, name);
     if (pictureId) pictures[holder]?.push({ pictureId });

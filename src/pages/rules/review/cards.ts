@@ -11,8 +11,10 @@ export interface ArrivalCaps {
 }
 
 export interface ArrivalGroup extends Omit<ArrivalProcessItem, 'members' | 'memberIds'> {
-  /** Its SOPs that wait here. */
+  /** Its SOPs that wait here: whoever decides on the process decides on all of them. */
   members: ArrivalItem[];
+  /** Those that a search leaves to be shown. */
+  found: ArrivalItem[];
   /** How many it lists. */
   total: number;
 }
@@ -113,7 +115,8 @@ export function groupArrivals(items: ArrivalItem[], processes: ArrivalProcessIte
   const byId = new Map(items.map((item) => [item.id, item]));
   const groups = processes.map(({ memberIds, members: listed, ...process }): ArrivalGroup => {
     const members = [...new Set(memberIds)].flatMap((id) => byId.get(id) ?? []);
-    return { ...process, title: process.title || 'Working session', members, total: listed || members.length };
+    const title = process.title || 'Working session';
+    return { ...process, title, members, found: members, total: listed || members.length };
   });
   const taken = new Set(groups.flatMap(({ members }) => members));
   return { groups, standalone: items.filter((item) => !taken.has(item)) };
@@ -122,17 +125,22 @@ export function groupArrivals(items: ArrivalItem[], processes: ArrivalProcessIte
 /** An SOP matches when its title holds every word. While there are words, a process shows only for a matching member. */
 export function searchArrivals(items: ArrivalItem[], processes: ArrivalProcessItem[], search: string) {
   const words = search.toLowerCase().split(/\s+/).filter(Boolean);
-  const matching = items.filter(({ title }) => words.every((word) => title.toLowerCase().includes(word)));
-  const { groups, standalone } = groupArrivals(matching, processes);
-  return { standalone, groups: groups.filter(({ members }) => words.length === 0 || members.length > 0) };
+  const matches = ({ title }: ArrivalItem) => words.every((word) => title.toLowerCase().includes(word));
+  const { groups, standalone } = groupArrivals(items, processes);
+  return {
+    standalone: standalone.filter(matches),
+    groups: groups
+      .map((group) => ({ ...group, found: group.members.filter(matches) }))
+      .filter(({ found }) => words.length === 0 || found.length > 0),
+  };
 }
 
 export function processDraftModel(
   group: ArrivalGroup,
   { caps, busy = false, open = false }: { caps: ArrivalCaps; busy?: boolean; open?: boolean },
 ) {
-  const { id, title, members, total, waiting } = group;
-  const titles = members.length > 0 ? members.map((member) => shownTitle(member.title)) : group.titles;
+  const { id, title, members, found, total, waiting } = group;
+  const titles = members.length > 0 ? found.map((member) => shownTitle(member.title)) : group.titles;
   const isPartlyHere = members.length > 0 && members.length < total;
   return {
     ...{ id, title, busy, open, waiting: waiting !== undefined },

@@ -44,7 +44,7 @@ test('a process takes its members out of the list, and a search keeps it only fo
     [{ id: 'Alone' }],
   ]);
   expect(searchArrivals(items, processes, ' VAT dra')).toMatchObject({
-    groups: [{ members: [{ id: 'Drain the vat' }] }],
+    groups: [{ found: [{ id: 'Drain the vat' }], members: [{ id: 'Rinse' }, { id: 'Drain the vat' }] }],
     standalone: [],
   });
 });

@@ -18,7 +18,7 @@ import { useArrivalCaps } from './use-caps.ts';
 export function ProcessDraftCard({ group }: { group: ArrivalGroup }) {
   const app = useApp();
   const { review } = app.stores;
-  const { id, members } = group;
+  const { id, members, found } = group;
   const hasMembers = members.length > 0;
   const busy = useStore(review, (state) => state.busy.has(id));
   const open = useStore(review, (state) => hasMembers && state.openGroups.includes(id));
@@ -79,7 +79,10 @@ export function ProcessDraftCard({ group }: { group: ArrivalGroup }) {
           )}
         </div>
       </Card>
-      {open && members.map((item, at) => <ArrivalCard key={item.id} item={item} processId={id} number={at + 1} />)}
+      {open &&
+        found.map((item) => (
+          <ArrivalCard key={item.id} item={item} processId={id} number={members.indexOf(item) + 1} />
+        ))}
     </>
   );
 }

@@ -85,6 +85,7 @@ test('a proposal whose SOP was deleted waits in Review, and becomes an SOP of it
   const { library, ada, bo } = await twoComputers('contributor');
   const adas = screenOf(ada.page);
   await newVersionSaying(bo, 'proposed');
+  await item(ada.page, 'Guide').getByText('Proposed').waitFor();
   const { manifest } = await readSop(path.join(library, 'guide.ostrel'));
   await ada.bridge('documentDelete', `${manifest.id}`);
   await reviewTab(ada.page, ': 1 SOP waiting').click();

@@ -7,6 +7,7 @@ import { isLexicallyUnder } from '../kit/path-confine.ts';
 
 export const VERSIONS_SUBDIR = 'versions';
 export const ARRIVALS_SUBDIR = 'arrivals';
+export const PENDING_SUBDIR = 'pending';
 /** Holds only what is being written: it is neither moved nor downloaded. */
 export const TMP_SUBDIR = 'tmp';
 export const FLAT_STORE_SUBDIRS = ['verdicts', 'crossrefs', 'dup-explains'] as const;
@@ -19,7 +20,7 @@ export const LEGACY_VERSIONS_DIR = '.versions';
 export const legacyFlatDir = (store: FlatStore): string => `.${store}`;
 
 export const versionsSegments = (...below: string[]) => [INTERNAL_PARENT, VERSIONS_SUBDIR, ...below];
-export const pendingSegments = (...below: string[]) => [INTERNAL_PARENT, 'pending', ...below];
+export const pendingSegments = (...below: string[]) => [INTERNAL_PARENT, PENDING_SUBDIR, ...below];
 export const arrivalsSegments = (...below: string[]) => [INTERNAL_PARENT, ARRIVALS_SUBDIR, ...below];
 export const backupsSegments = (...below: string[]) => [INTERNAL_PARENT, 'backups', ...below];
 export const flatStoreSegments = (store: FlatStore) => [INTERNAL_PARENT, store];

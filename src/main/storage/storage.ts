@@ -115,6 +115,7 @@ export function createStorage(deps: StorageDeps) {
         getRoot: root,
         onChange,
         onDraftsChange: () => send('arrivals-changed'),
+        onProposalsChange: () => send('library-changed'),
         log: note,
       });
       note(`start: ${JSON.stringify(await watcher.start())}`);

@@ -1,9 +1,9 @@
-// Which changes under the library's root matter. Of the hidden folder only the arrivals area does.
+// Which changes under the library's root matter. Of the hidden folder only what waits does: drafts and proposals.
 
 import path from 'node:path';
 import { INTERNAL_PARENT } from '../../kit/internal-folder.ts';
 import { isLibraryFileName, isSkippedFolder, OS_CRUFT, OSTREL_EXT } from '../library-names.ts';
-import { ARRIVALS_SUBDIR } from '../library-store.ts';
+import { ARRIVALS_SUBDIR, PENDING_SUBDIR } from '../library-store.ts';
 
 const IGNORED_EXTS = ['.tmp', '.temp', '.partial', '.crdownload', '.download', '.icloud', '.swp', '.swx', '.lock'];
 
@@ -13,12 +13,12 @@ const IGNORED_EXTS = ['.tmp', '.temp', '.partial', '.crdownload', '.download', '
  */
 export const NEVER_WATCHED = [
   /(^|[\\/])\.(?!ostrel_library([\\/]|$))/,
-  /(^|[\\/])\.ostrel_library[\\/](?!arrivals([\\/]|$))/,
+  /(^|[\\/])\.ostrel_library[\\/](?!(?:arrivals|pending)([\\/]|$))/,
 ];
 
 /** What a path would be if it mattered. Whether a `folder` is one, only the disk can tell. */
 export interface Watched {
-  area: 'library' | 'arrivals';
+  area: 'library' | 'arrivals' | 'proposals';
   as: 'file' | 'folder';
 }
 
@@ -27,19 +27,25 @@ function isIgnoredName(name: string): boolean {
   return IGNORED_EXTS.includes(path.extname(name).toLowerCase());
 }
 
-function inArrivals([owner, name, ...deeper]: string[]): Watched | null {
-  // The area and its first owner folder are made in one go, before the system watches either.
-  if (owner === undefined) return { area: 'arrivals', as: 'folder' };
-  if (isIgnoredName(owner) || deeper.length > 0) return null;
-  if (name === undefined) return { area: 'arrivals', as: 'folder' };
+/** Below the area lie folders, each of one owner or one lineage, and in them the packages. */
+function inWaiting(area: 'arrivals' | 'proposals', [folder, name, ...deeper]: string[]): Watched | null {
+  // The area and its first folder are made in one go, before the system watches either.
+  if (folder === undefined) return { area, as: 'folder' };
+  if (isIgnoredName(folder) || deeper.length > 0) return null;
+  if (name === undefined) return { area, as: 'folder' };
   const isDraft = !isIgnoredName(name) && (name.endsWith(OSTREL_EXT) || name.endsWith('.done.json'));
-  return isDraft ? { area: 'arrivals', as: 'file' } : null;
+  return isDraft ? { area, as: 'file' } : null;
+}
+
+function inHidden([area, ...below]: string[]): Watched | null {
+  if (area === PENDING_SUBDIR) return inWaiting('proposals', below);
+  return area === ARRIVALS_SUBDIR ? inWaiting('arrivals', below) : null;
 }
 
 /** `relative` is the path below the root, so the root's own name never counts against it. */
 export function classifyWatched(relative: string): Watched | null {
   const segments = relative.split(path.sep);
-  if (segments[0] === INTERNAL_PARENT) return segments[1] === ARRIVALS_SUBDIR ? inArrivals(segments.slice(2)) : null;
+  if (segments[0] === INTERNAL_PARENT) return inHidden(segments.slice(1));
   // The listing's own rule decides about the folders above: whatever it shows is kept fresh.
   if (segments.some(isSkippedFolder)) return null;
   const name = path.basename(relative);

@@ -12,13 +12,14 @@ const PATIENCE = { timeout: 10_000, interval: 10 };
 const MORE = 'and maybe more';
 
 async function watching(root: string, options: Partial<WatcherOptions> = {}) {
-  const heard: (string[] | 'arrivals')[] = [];
+  const heard: (string[] | 'arrivals' | 'proposals')[] = [];
   const lines: string[] = [];
   const watcher = createLibraryWatcher({
     getRoot: () => root,
     onChange: ({ files, onlyThese }) =>
       heard.push([...files.map((file) => path.relative(root, file)), ...(onlyThese ? [] : [MORE])]),
     onDraftsChange: () => heard.push('arrivals'),
+    onProposalsChange: () => heard.push('proposals'),
     log: (line) => lines.push(line),
     debounceMs: 50,
     retryMs: 50,
@@ -50,10 +51,14 @@ describe('on a real disk', () => {
     expect(await after(() => fs.rmSync(path.join(root, 'a.ostrel')))).toEqual([MORE]);
   });
 
-  test('a library’s very first draft is heard', async () => {
+  test.each([
+    ['draft', 'arrivals/ana', 'arrivals'],
+    ['proposal', 'pending/lineage', 'proposals'],
+  ])('a library’s very first %s is heard, and so is the next', async (_, folder, area) => {
     const root = tempFolder({ '.ostrel_library/x': '' });
     const { after } = await watching(root);
-    expect(await after(() => putFiles(root, { '.ostrel_library/arrivals/ana/a.ostrel': '' }))).toBe('arrivals');
+    for (const name of ['a', 'b'])
+      expect(await after(() => putFiles(root, { [`.ostrel_library/${folder}/${name}.ostrel`]: '' }))).toBe(area);
   });
 
   test('changes deep inside a folder are still heard after it was moved in, and after it was renamed', async () => {

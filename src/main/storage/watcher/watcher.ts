@@ -27,6 +27,8 @@ export interface WatcherOptions {
   getRoot(): string;
   onChange(change: LibraryChange): unknown;
   onDraftsChange(): unknown;
+  /** The listing tells of them, though no SOP of it has changed. */
+  onProposalsChange(): unknown;
   log: LogLine;
   debounceMs?: number;
   retryMs?: number;
@@ -71,6 +73,11 @@ export function createLibraryWatcher(options: WatcherOptions) {
       onEnd: (change) => endBurst('onChange', () => options.onChange(change)),
     }),
     arrivals: createBurst({ debounceMs, clock, onEnd: () => endBurst('onDraftsChange', options.onDraftsChange) }),
+    proposals: createBurst({
+      debounceMs,
+      clock,
+      onEnd: () => endBurst('onProposalsChange', options.onProposalsChange),
+    }),
   };
 
   function hear(root: string, relative: string, type: WatchEvent['type']): void {
@@ -175,8 +182,7 @@ export function createLibraryWatcher(options: WatcherOptions) {
 
   function cancelTimers(): void {
     cancelRetry?.();
-    bursts.library.cancel();
-    bursts.arrivals.cancel();
+    for (const burst of Object.values(bursts)) burst.cancel();
   }
 
   return {

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import { loadableUrl } from '../../src/shared/page-address.ts';
 import { drawing, makeDocx, paragraph } from '../support/office-files.ts';
+import { sopStep, writeProcess } from '../support/process-room.ts';
 import { orderScreen, SUPPLIER } from '../support/reading.ts';
 import { granted } from '../support/reviewer.ts';
 import { says as modelSays, startScriptedModel } from '../support/scripted-model.ts';
@@ -41,7 +42,8 @@ test('a blurred name is left only where its user was told', { timeout: 400_000 }
     { instruction: `Open the order of ${SUPPLIER}.`, picture: await orderScreen() },
     { instruction: 'Check it.', picture: await orderScreen(8) },
   ];
-  const { id } = await writeSop(path.join(computer.library, 'goods.ostrel'), { title: `Goods of ${SUPPLIER}`, steps });
+  const sop = await writeSop(path.join(computer.library, 'goods.ostrel'), { title: `Goods of ${SUPPLIER}`, steps });
+  writeProcess(computer.library, 'week', { steps: [sopStep(sop)] });
   const program = await startSignedIn(computer);
   const { page } = program;
   const { button, says, step } = screenOf(page);
@@ -66,8 +68,8 @@ test('a blurred name is left only where its user was told', { timeout: 400_000 }
   const exports = [];
   for (const format of [/PDF/, /Word/, /HTML/, /Markdown/]) exports.push(await exportAs(program, format));
   // Of the version that still shows it, a copy comes into the cache again.
-  const { versions } = granted(await program.bridge('lineageHistory', id));
-  const again = program.bridge('documentExportHtml', id, undefined, undefined, false, false, versions[0]?.id);
+  const { versions } = granted(await program.bridge('lineageHistory', sop.id));
+  const again = program.bridge('documentExportHtml', sop.id, undefined, undefined, false, false, versions[0]?.id);
   await answerDialog(program, 'Save');
   granted(await again);
   await page.getByRole('listitem', { name: 'v1.0' }).getByRole('button', { name: 'Delete' }).click();

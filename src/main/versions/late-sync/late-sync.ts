@@ -93,12 +93,10 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
       if (documents.isAnyEditOpen()) return;
       let settled = false;
       for (const lineageId of lineageIds) {
-        const siblings = index.siblingsOf(lineageId);
-        if (siblings.length === 1 || !siblings.some(({ id }) => archive.get(lineageId)?.has(id))) continue;
+        if (!index.siblingsOf(lineageId).some(({ id }) => archive.get(lineageId)?.has(id))) continue;
         const settle = () => settleOvertakenEdits(store(), lineageId, index.siblingsOf(lineageId));
         const count = await documents.lineageLocks.run(lineageId, settle);
-        if (count > 0)
-          say(lineageId, `${count} edit(s) of a version that was no longer the current one are copies now`);
+        if (count > 0) say(lineageId, `${count} version(s) that another state of them had hidden can be seen again`);
         settled ||= count > 0;
       }
       for (const pair of sharingVersions(new Map(lineageIds.map((id) => [id, new Set(idsOf(id))]))))

@@ -1,5 +1,5 @@
-// One person edited an SOP while another made a new version of it. Then two files are visible: the new version, and the
-// edit, which still bears the id of the version that lies in the archive and so hides it. It becomes a copy of its own.
+// A history shows each version once, and its visible file before the archived one. Where the two hold different states,
+// as when one person edited a version while another made the next one of it, the archived state would be hidden.
 
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
@@ -9,7 +9,7 @@ import { asUuid } from '../../packages/ids.ts';
 import { keptCopyMarker } from '../../packages/kept-copy.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { hasSameContent } from '../commit/version-fields.ts';
-import { CROSSED_NOTE } from '../lineage/archive.ts';
+import { CROSSED_NOTE, giveWay } from '../lineage/archive.ts';
 import { deriveTip } from '../lineage/nodes.ts';
 import { archivedFileOf, isSameFile, readLineageVersions, readSibling } from '../lineage/read-lineage.ts';
 import { type Store, tipOf } from '../store.ts';
@@ -20,29 +20,36 @@ export async function fieldsOfCopy({ file, manifest }: SeenPackage): Promise<Sto
   return { id: asUuid(await digestOf(file)), kept_copy, version_note: CROSSED_NOTE };
 }
 
-/** Answers how many files became copies. The caller holds the lineage's lock. */
+/** The archive's state of a version that is visible in another one. */
+async function otherStateOf(store: Store, lineage_id: string, seen: SeenPackage): Promise<SeenPackage | null> {
+  const slot = archivedFileOf(store, { lineage_id }, seen.manifest.id);
+  const archived = slot === null ? null : await store.packages.seePackage(slot).catch(() => null);
+  return archived && archived.manifest.id === seen.manifest.id && !hasSameContent(seen, archived) ? archived : null;
+}
+
+/** Answers how many versions got an id of their own. The caller holds the lineage's lock. */
 export async function settleOvertakenEdits(
   store: Store,
   lineageId: string,
   siblings: readonly Sibling[],
 ): Promise<number> {
-  const { packages } = store;
   const visible: SeenPackage[] = [];
   for (const sibling of siblings) {
     const node = await readSibling(store, sibling.path, lineageId);
-    if (node) visible.push(await packages.seePackage(node.path));
+    if (node) visible.push(await store.packages.seePackage(node.path));
   }
   const [first] = visible;
-  if (!first || visible.length === 1) return 0;
-  const { tip: current } = deriveTip((await readLineageVersions(store, tipOf(first), siblings)).nodes);
+  const lineage = first && (await readLineageVersions(store, tipOf(first), siblings));
+  const current = lineage && deriveTip(lineage.nodes).tip;
+  if (!current) return 0;
 
   let count = 0;
   for (const seen of visible) {
-    const slot = archivedFileOf(store, { lineage_id: lineageId }, seen.manifest.id);
-    if (!current || isSameFile(seen.file, current.path) || slot === null) continue;
-    const archived = await packages.seePackage(slot).catch(() => null);
-    if (!archived || archived.manifest.id !== seen.manifest.id || hasSameContent(seen, archived)) continue;
-    await packages.stampInto(seen.file, seen, await fieldsOfCopy(seen), seen.signature);
+    const archived = await otherStateOf(store, lineageId, seen);
+    if (!archived) continue;
+    // The current version keeps its id, as after a new version that was deleted again.
+    if (isSameFile(seen.file, current.path)) await giveWay(store, archived, seen);
+    else await store.packages.stampInto(seen.file, seen, await fieldsOfCopy(seen), seen.signature);
     count++;
   }
   return count;

@@ -167,6 +167,12 @@ export async function archivePackageInto(
   return { ok: true, archivePath: slot, existed };
 }
 
+/** An archived state of a version that is visible, and has been changed since, becomes a version of its own. */
+export async function giveWay(store: Store, archived: SeenPackage, visible: SeenPackage): Promise<void> {
+  await keepUnderFreshId(store, archived, { version_note: 'An earlier copy of this version.' });
+  await removeSeen(store, archived, { onlyWhile: visible });
+}
+
 /**
  * Moves a version that lies where nothing looks for it into its slot in the lineage's archive. `visible` is the file
  * outside the archive that bears its id, if any. When that or the slot holds another state of it, both stay.

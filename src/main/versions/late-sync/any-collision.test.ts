@@ -1,0 +1,96 @@
+// Two people do whatever they like with the same SOPs, and a sync program brings it together afterwards.
+
+import { expect, test } from 'vitest';
+import { stepsSaying } from '../../../../test/support/documents-room.ts';
+import { seededDice } from '../../../../test/support/seeded.ts';
+import { conflictMarks, slowSync } from '../../../../test/support/slow-sync.ts';
+import { tempFolder } from '../../../../test/support/temp-folder.ts';
+import {
+  runningClock,
+  textsBelow,
+  type VersionedLibrary,
+  versionedLibrary,
+} from '../../../../test/support/versioned-library.ts';
+
+const COMMANDS = [
+  ...['edit', 'edit', 'edit', 'commit', 'commit', 'restore', 'delete', 'delete version', 'delete current'],
+  ...['merge', 'unmerge', 'split'],
+] as const;
+
+/** One command of one person; answers what it was, for the story of a failed run. */
+async function act(office: VersionedLibrary, text: string, dice: ReturnType<typeof seededDice>): Promise<string> {
+  const { ask, room, rows, history } = office;
+  const pick = <T>(list: readonly T[]): T | undefined => list[dice.below(list.length)];
+  const listed = (await rows()).filter(({ copy }) => !copy).sort((a, b) => a.filename.localeCompare(b.filename));
+  const [command, sop, other] = [pick(COMMANDS), pick(listed), pick(listed)];
+  if (!sop || !other) return 'nothing left';
+  const token = sop.id;
+  const earlier = (await history(token)).versions.filter((one) => !one.isTip && !one.missing && !one.copy);
+  const versionId = pick(earlier)?.id ?? token;
+  if (command === 'edit') await room.save(await room.open(token), { steps: stepsSaying(text) });
+  if (command === 'commit')
+    await ask('document-commit-version', { token, version_kind: 'incremental', origin: 'existing' });
+  if (command === 'restore') await ask('document-revert-to-version', { token, versionId });
+  if (command === 'delete') await ask('document-delete', token);
+  if (command === 'delete version') await ask('version-delete', { token, versionId });
+  if (command === 'delete current') await ask('version-delete-current', { token });
+  if (command === 'merge') await ask('lineage-merge', { keeperId: token, otherId: other.id });
+  if (command === 'unmerge') await ask('lineage-unmerge', { token });
+  if (command === 'split') await ask('lineage-split', { token, versionId, title: `Split ${text}` });
+  await room.library.index.refresh();
+  return `${text}: ${command} ${sop.title} ${sop.version}`;
+}
+
+/** What the versions say that somebody can open from the library. */
+async function textsShown({ ask, rows, history }: VersionedLibrary, story: string): Promise<Set<unknown>> {
+  const shown = new Set<unknown>();
+  for (const { id: token } of await rows()) {
+    for (const { id: versionId, missing } of (await history(token)).versions) {
+      if (missing) continue;
+      const view = await ask('document-load-version', { token, versionId });
+      expect(view, `opens after ${story}`).toMatchObject({ ok: true });
+      if (view.ok) for (const step of view.steps) shown.add(step.instruction);
+    }
+  }
+  return shown;
+}
+
+test.each([17, 18, 22, 23])('whatever two people do at once, no text is lost or hidden (seed %i)', async (seed) => {
+  const [clock, dice] = [runningClock(), seededDice(seed)];
+  const offices = [await versionedLibrary(tempFolder(), clock), await versionedLibrary(tempFolder(), clock)] as const;
+  const [ann, bo] = offices;
+  const carry = slowSync(ann.room.root, bo.room.root, conflictMarks());
+  async function sync(): Promise<void> {
+    carry();
+    for (const { room } of offices) await room.library.index.refresh();
+  }
+  for (const name of ['a', 'b']) await ann.grow(await ann.add(name, `${name}0`), `${name}1`);
+  await sync();
+
+  const steps: string[] = [];
+  for (const round of [1, 2, 3]) {
+    const before = new Set(await textsBelow(ann.room.root));
+    for (const [who, office] of [['Ann', ann] as const, ['Bo', bo] as const])
+      for (const turn of [1, 2]) steps.push(await act(office, `${who} ${round}.${turn}`, dice));
+    const story = steps.join('; ');
+    const written = (await textsBelow(ann.room.root, bo.room.root)).filter((text) => !before.has(text));
+    await sync();
+    for (const _again of [1, 2, 3]) {
+      for (const { room } of offices) await room.versions.settleLateSync();
+      await sync();
+    }
+
+    const inLibrary = await textsBelow(ann.room.root);
+    expect(await textsBelow(bo.room.root), `alike after ${story}`).toEqual(inLibrary);
+    const kept = new Set([...inLibrary, ...(await textsBelow(ann.room.bin, bo.room.bin))]);
+    expect(
+      written.filter((text) => !kept.has(text)),
+      `lost after ${story}`,
+    ).toEqual([]);
+    const shown = await textsShown(ann, story);
+    expect(
+      inLibrary.filter((text) => !shown.has(text)),
+      `hidden after ${story}`,
+    ).toEqual([]);
+  }
+});

@@ -40,13 +40,25 @@ export function readStepRow(view: ProcessStepView, index: number, rootLabel: str
   return { key, kind: 'sop', state, title, line: sopLine(doc, rootLabel), docId: doc.id, drift };
 }
 
-export function editStepRow(step: ProcessEditStep, rows: LineageRows, rootLabel: string): ProcessStepRow {
+/** `opened`: the steps as the process was opened. Only they tell an SOP that is still in the cloud from one that has gone. */
+export function editStepRow(
+  step: ProcessEditStep,
+  rows: LineageRows,
+  rootLabel: string,
+  opened: readonly ProcessStepView[] = [],
+): ProcessStepRow {
   const { key } = step;
   if (step.type === 'unsupported') return unsupportedRow(key, step.title);
   if (step.type === 'text') return noteRow(key, step.text_title, step.text_body);
   const title = step.title_snapshot || 'Untitled SOP';
   const doc = rows.get(step.ref_lineage_id ?? '');
-  if (!doc) return { key, kind: 'sop', state: 'missing', title, line: AWAY_LINES.missing };
+  if (!doc) {
+    const isAway = opened.some(
+      (view) => view.state === 'syncing' && 'refLineageId' in view && view.refLineageId === step.ref_lineage_id,
+    );
+    const state = isAway ? 'syncing' : 'missing';
+    return { key, kind: 'sop', state, title, line: AWAY_LINES[state] };
+  }
   return { key, kind: 'sop', state: 'ok', title, line: sopLine(doc, rootLabel), docId: doc.id, drift: null };
 }
 

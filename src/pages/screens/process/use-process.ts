@@ -36,10 +36,11 @@ export function useStepRow(index: number): ProcessStepRow | null {
   const tree = useStore(useApp().stores.library, ({ listing }) => listing?.tree);
   const rootLabel = useRootLabel();
   const step = useProcess(({ edit, loaded }) => (edit?.form.steps ?? loaded?.steps)?.[index]);
+  const opened = useProcess(({ loaded }) => loaded?.steps);
   return useMemo(() => {
     if (!step) return null;
     if (!('key' in step)) return readStepRow(step, index, rootLabel);
     if (tree && !lineageRows.has(tree)) lineageRows.set(tree, rowsByLineage(tree));
-    return editStepRow(step, (tree && lineageRows.get(tree)) ?? NO_ROWS, rootLabel);
-  }, [step, index, tree, rootLabel]);
+    return editStepRow(step, (tree && lineageRows.get(tree)) ?? NO_ROWS, rootLabel, opened);
+  }, [step, index, tree, rootLabel, opened]);
 }

@@ -4,7 +4,7 @@
 import type { Clock } from '../../../../shared/clock.ts';
 import { errorMessage } from '../../../../shared/errors.ts';
 import { failure, type Reply } from '../../../../shared/reply.ts';
-import type { GoChoices, ImportGate, ImportJob, ImportJobState } from '../../../../shared/video-import.ts';
+import type { ImportJob, ImportJobState } from '../../../../shared/video-import.ts';
 import type { SendEvent } from '../../../gate/handle.ts';
 import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import { diskSentenceFor } from '../../../kit/disk-sentences.ts';
@@ -44,7 +44,7 @@ export function createImportJobs(deps: JobDeps) {
   const runner = createRunner({ ...deps, belongings, shelf, herald });
   let shown: ImportJob | null = null;
   let starting = false;
-  const isBusy = () => runner.current() !== null || starting;
+  const isBusy = () => runner.isRunning() || starting;
 
   function launch(material: Material, label: string, work: (link: RunLink) => Promise<void>): void {
     shown = material.job;
@@ -124,17 +124,6 @@ export function createImportJobs(deps: JobDeps) {
     return OK;
   }
 
-  function go(choices: GoChoices): Reply {
-    const running = runner.current();
-    if (!running) return failure('Nothing is waiting to start.');
-    if (running.job.go) return failure('This import has already started.');
-    running.run.go(choices);
-    return OK;
-  }
-
-  const answer = (gate: ImportGate, indices?: number[]): Reply =>
-    runner.current()?.run.answer(gate, indices) ? OK : failure('The import is not waiting for that.');
-
   function letGoOfAll(): void {
     runner.letGo();
     shelf.drop();
@@ -159,10 +148,10 @@ export function createImportJobs(deps: JobDeps) {
   }
 
   return {
-    ...{ start, go, retry, writeMore, forget, shutdown },
-    cancel: runner.cancel,
-    privacyDone: () => answer('privacy'),
-    choose: (indices: number[]) => answer('choose', indices),
+    ...{ start, retry, writeMore, forget, shutdown },
+    ...{ go: runner.go, cancel: runner.cancel },
+    privacyDone: () => runner.answer('privacy'),
+    choose: (indices: number[]) => runner.answer('choose', indices),
     dismissFailed: () => dismiss('failed'),
     dismissRest: () => dismiss('done'),
     status: (): ImportJobState => (shown ? snapshotOf(shown, clock.now()) : IDLE),

@@ -1,9 +1,10 @@
-// The run under way, from its launch to its end. One that is cancelled and does not stop is let go: it ends unseen, and
-// then gives back what it holds.
+// The run under way, from its launch to its end, with the user's answers to what it asks. One that is cancelled and does
+// not stop is let go: it ends unseen, and then gives back what it holds.
 
 import type { Cancel, Clock } from '../../../../shared/clock.ts';
 import { errorMessage } from '../../../../shared/errors.ts';
 import { failure, type Reply } from '../../../../shared/reply.ts';
+import type { GoChoices, ImportGate } from '../../../../shared/video-import.ts';
 import { isCancelled } from '../../../kit/cancelled.ts';
 import type { LogLine } from '../../../kit/log-file.ts';
 import type { RunLink } from '../contract.ts';
@@ -94,6 +95,16 @@ export function createRunner({ belongings, shelf, herald, clock, log, ...deps }:
     return { ok: true };
   }
 
+  function go(choices: GoChoices): Reply {
+    if (!current) return failure('Nothing is waiting to start.');
+    if (current.job.go) return failure('This import has already started.');
+    current.run.go(choices);
+    return { ok: true };
+  }
+
+  const answer = (gate: ImportGate, indices?: number[]): Reply =>
+    current?.run.answer(gate, indices) ? { ok: true } : failure('The import is not waiting for that.');
+
   /** Nobody is told, and nothing of it is kept. */
   function letGo(): void {
     current?.stopGrace?.();
@@ -102,5 +113,5 @@ export function createRunner({ belongings, shelf, herald, clock, log, ...deps }:
     belongings.follow(Promise.try(deps.releaseEngine));
   }
 
-  return { launch, cancel, letGo, current: () => current };
+  return { launch, go, answer, cancel, letGo, isRunning: () => current !== null };
 }

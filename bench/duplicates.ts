@@ -63,7 +63,11 @@ async function comparing(home: string): Promise<Line[]> {
   }
   duplicates.stop();
 
-  const catalogue = createCatalogue({ ...room, cache: createFingerprintCache(cacheDir, systemClock) });
+  const catalogue = createCatalogue({
+    ...room,
+    cache: createFingerprintCache(cacheDir, systemClock),
+    clock: systemClock,
+  });
   const sweepMs = await medianMs(5, async () => (await catalogue.refreshed()).sops.filter(catalogue.lacksFingerprint));
   const listing = { limit: listingMs, against: 'a repeated listing', aim: 2 };
   return [

@@ -32,9 +32,9 @@ export async function startDuplicatesRoom(home = tempFolder(), user = 'Ann') {
     clock: { ...systemClock, after: (ms, run) => (ms < 10_000 ? systemClock.after(0, run) : () => {}) },
     library: {
       probe: room.library.probe,
-      listedSops() {
+      listedSops(since) {
         seen.walks++;
-        return room.library.listedSops();
+        return room.library.listedSops(since);
       },
     },
     packages: {

@@ -156,7 +156,7 @@ export function createLibrary(options: LibraryOptions) {
   return {
     index,
     getLibrary: () => lister.getLibrary(root()),
-    listedSops: () => lister.listedSops(root()),
+    listedSops: (since?: number) => lister.listedSops(root(), since),
     probe,
     findCopyPath: (token: string) => findCopyPath(root(), token),
     findPackagePath: (stem: string) => findPackagePath(root(), stem),

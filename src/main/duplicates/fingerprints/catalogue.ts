@@ -2,6 +2,7 @@
 // A package is read again only when the listing found it changed, and a save is followed without a walk.
 
 import path from 'node:path';
+import type { Clock } from '../../../shared/clock.ts';
 import { createLocks } from '../../kit/locks.ts';
 import { sideBySide } from '../../kit/side-by-side.ts';
 import type { Library } from '../../library/library.ts';
@@ -33,6 +34,7 @@ interface Deps {
   library: Pick<Library, 'listedSops' | 'probe'>;
   packages: Pick<Packages, 'readManifest'>;
   cache: FingerprintCache;
+  clock: Pick<Clock, 'elapsed'>;
 }
 
 interface Wanted {
@@ -44,11 +46,13 @@ interface Wanted {
 
 export type Catalogue = ReturnType<typeof createCatalogue>;
 
-export function createCatalogue({ library, packages, cache }: Deps) {
+export function createCatalogue({ library, packages, cache, clock }: Deps) {
   /** The listing hands out the same facts for as long as a file's path, time and size stay the same. */
   let described = new WeakMap<PackageFacts, Catalogued>();
   let walked: (Stock & { factsAt: Map<string, PackageFacts> }) | null = null;
   let needsWalk = true;
+  /** No walk that began earlier will do. */
+  let outdatedAt = 0;
   const saved = new Set<string>();
   const turns = createLocks();
   let reading = new AbortController();
@@ -84,7 +88,7 @@ export function createCatalogue({ library, packages, cache }: Deps) {
     const own = reading;
     needsWalk = false;
     saved.clear();
-    const listed = await library.listedSops();
+    const listed = await library.listedSops(outdatedAt);
     const factsAt = new Map<string, PackageFacts>();
     const wanted: Wanted[] = [];
     for (const { row, found } of listed) {
@@ -111,7 +115,7 @@ export function createCatalogue({ library, packages, cache }: Deps) {
   async function catchUp(): Promise<Stock> {
     for (const file of saved) {
       saved.delete(file);
-      needsWalk ||= !walked || !(await followSave(walked, file));
+      if (needsWalk || !walked || !(await followSave(walked, file))) outdate();
     }
     try {
       if (needsWalk || !walked) walked = await walk();
@@ -127,6 +131,7 @@ export function createCatalogue({ library, packages, cache }: Deps) {
 
   function outdate(): void {
     needsWalk = true;
+    outdatedAt = clock.elapsed();
   }
 
   /** Of the SOP's present text. */

@@ -44,6 +44,16 @@ describe('the tree', () => {
     });
   });
 
+  test('a walk serves whoever needs none that began later', async () => {
+    const { library, ask, put } = openLibrary();
+    await put('a');
+    await ask('library-list');
+    const asked = performance.now();
+    await put('b');
+    const titles = async (since?: number) => (await library.listedSops(since)).map(({ row }) => row.title);
+    expect([await titles(0), await titles(asked), await titles()]).toEqual([['a'], ['a', 'b'], ['a', 'b']]);
+  });
+
   test('broken and strange packages take nothing else with them', async () => {
     const { ask, put, at, fileOf } = openLibrary();
     await put('sound', { updated_at: day(1) });

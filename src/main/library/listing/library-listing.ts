@@ -1,5 +1,6 @@
 // A fresh look at the whole library: its folders with their rows, and the same SOPs by department.
 
+import { type Clock, systemClock } from '../../../shared/clock.ts';
 import {
   allDocs,
   type DepartmentRow,
@@ -14,7 +15,7 @@ import { FILES_AT_ONCE, isRead, probePackages, type WalkedFolder, walkFolders } 
 import type { PathOfId } from './lineage-roles.ts';
 import type { ProbePackage } from './package-probe.ts';
 import { processRows } from './process-rows.ts';
-import { sopRows } from './sop-rows.ts';
+import { type ListedSop, sopRows } from './sop-rows.ts';
 import { healedLabel, readArchive } from './version-archive.ts';
 
 interface Deps {
@@ -22,19 +23,26 @@ interface Deps {
   pathOfId: PathOfId;
   log: LogLine;
   platform: NodeJS.Platform;
+  clock?: Pick<Clock, 'elapsed'>;
 }
 
-export function createLister({ probe, pathOfId, log, platform }: Deps) {
-  async function listSops(root: string, folders: WalkedFolder[]) {
+export function createLister({ probe, pathOfId, log, platform, clock = systemClock }: Deps) {
+  /** Only there to spare somebody the next walk, so it may go whenever memory is short. */
+  let last: { root: string; beganAt: number; sops: WeakRef<ListedSop[]> } | null = null;
+
+  async function listSops(root: string) {
+    const beganAt = clock.elapsed();
+    const folders = await walkFolders(root);
     const packages = await probePackages(folders, probe);
     const archive = await readArchive(root, new Set(packages.filter(isRead).map(({ facts }) => facts.lineage_id)));
-    return { sops: sopRows(packages, archive, pathOfId), archive };
+    const sops = sopRows(packages, archive, pathOfId);
+    last = { root, beganAt, sops: new WeakRef(sops) };
+    return { sops, archive, folders };
   }
 
   /** The tree shows each version's label as its history does; the departments keep the stored label. */
   async function getLibrary(root: string): Promise<{ departments: Departments; tree: LibraryTree }> {
-    const folders = await walkFolders(root);
-    const { sops, archive } = await listSops(root, folders);
+    const { sops, archive, folders } = await listSops(root);
     const docs = sops.map(({ row }) => row);
     const tree = treeOf(folders, docs, await processRows(folders, log, platform));
     const departments = departmentsOf(allDocs(tree));
@@ -47,7 +55,13 @@ export function createLister({ probe, pathOfId, log, platform }: Deps) {
     return { departments, tree };
   }
 
-  return { getLibrary, listedSops: async (root: string) => (await listSops(root, await walkFolders(root))).sops };
+  /** A walk that began no earlier than `since` will do. */
+  async function listedSops(root: string, since = Number.POSITIVE_INFINITY): Promise<ListedSop[]> {
+    const known = last && last.root === root && last.beganAt >= since ? last.sops.deref() : undefined;
+    return known ?? (await listSops(root)).sops;
+  }
+
+  return { getLibrary, listedSops };
 }
 
 /** Newest first; what is still syncing comes last. */

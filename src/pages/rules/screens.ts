@@ -1,6 +1,4 @@
-// Which screen and which overlay the main window shows, and when the reader has to make way.
-
-import type { NavEntry } from './nav-stack.ts';
+// Which screen and which overlay the main window shows.
 
 export type Screen = 'library' | 'sop' | 'process';
 export type Overlay = 'settings' | 'feedback' | 'export';
@@ -26,21 +24,4 @@ export function toggleOverlay(current: Overlay | null, name: Overlay): Overlay |
 
 export function closeOverlay(current: Overlay | null, name: Overlay): Overlay | null {
   return current === name ? null : current;
-}
-
-interface ReaderSetting {
-  screen: Screen;
-  /** How many entries the reader's stack has. */
-  entries: number;
-  aiProcess?: boolean;
-  hasActiveDoc?: boolean;
-  current?: NavEntry | null;
-  activeId?: string | null;
-}
-
-export function shouldCloseReader({ screen, entries, aiProcess, hasActiveDoc, current, activeId }: ReaderSetting) {
-  if (screen === 'library' || entries === 0) return false;
-  if (screen === 'process') return true;
-  const isLoadingIntoEditor = current?.mode === 'edit' && current.id === activeId;
-  return !(aiProcess || hasActiveDoc || isLoadingIntoEditor);
 }

@@ -173,7 +173,7 @@ test('the reader follows a discarded draft to the one that replaced it', async (
 });
 
 test('a thumbnail is small, made once by the decoder, and never of the picture that an edited one hides', async () => {
-  const { root, ann } = await reviewTeam();
+  const { root, ann, bo } = await reviewTeam();
   const [captured, blurred] = [pngPicture(960, 540, [255, 0, 0]), pngPicture(960, 540, [0, 0, 255])];
   const decoded: Uint8Array[] = [];
   ann.set.decode = async (bytes) => {
@@ -196,8 +196,12 @@ test('a thumbnail is small, made once by the decoder, and never of the picture t
   expect(existsSync(made.path)).toBe(false);
 
   const again = granted(await thumb('step-1'));
-  await ann.discard('a');
-  expect(existsSync(again.path)).toBe(false);
+  granted(await bo.save(await bo.open('a'), { overview: 'changed on another computer' }));
+  const third = granted(await thumb('step-1'));
+  expect([existsSync(again.path), existsSync(third.path)]).toEqual([false, true]);
+  granted(await bo.discard('a'));
+  await ann.list();
+  expect(existsSync(third.path)).toBe(false);
 });
 
 test('notes are checked, cut and capped, also in a file that was edited by hand', async () => {

@@ -72,6 +72,9 @@ export function createHallRequests(around: Surroundings, { lookups, orphans, not
       const held = await timing.step('drafts', lookups.listVisible);
       const own = notes.annotate(held.map((item) => ({ ...item, mine: isMine(item) })));
       const items = await timing.step('without an SOP', () => orphans.withOrphans(own)).catch(() => own);
+      // Those of an SOP in the library show a process's members.
+      const shown = new Set(items.map(({ id }) => id));
+      await thumbnails.keepThumbsOf((id) => shown.has(id) || library.index.pathOf(id) !== null);
       return { ok: true, items, processes: await timing.step('processes', () => processCards(held)).catch(() => []) };
     } catch (error) {
       log(`the list failed: ${errorMessage(error)}`);

@@ -54,6 +54,8 @@ async function shownImageBytes(opened: PackageFile, pkg: string, key: string): P
   return null;
 }
 
+const nameFor = (...facts: unknown[]) => createHash('sha256').update(facts.join('|')).digest('hex').slice(0, 16);
+
 export function createThumbnails({ area, cacheDir, decode }: { area(): Area; cacheDir: string; decode: Decode }) {
   async function render(pkg: string, key: string): Promise<Buffer | null> {
     const bytes = await area().packages.withPackage(pkg, (opened) => shownImageBytes(opened, pkg, key));
@@ -71,14 +73,19 @@ export function createThumbnails({ area, cacheDir, decode }: { area(): Area; cac
     const { files, clock } = area();
     const found = isValidDocId(id) && STEP_KEY.test(key) && (await files.stat(pkg).catch(() => null));
     if (!found) return null;
-    const state = createHash('sha256').update([id, key, found.mtimeMs, found.size, THUMB_EDGE].join('|'));
-    const file = path.join(cacheDir, id, `${state.digest('hex')}.jpg`);
+    const folder = path.join(cacheDir, id);
+    const state = nameFor(found.mtimeMs, found.size, THUMB_EDGE);
+    const file = path.join(folder, `${state}-${nameFor(key)}.jpg`);
     if ((await files.stat(file).catch(() => null))?.size) return file;
 
     const jpeg = await render(pkg, key).catch(() => null);
     if (!jpeg) return null;
-    await files.mkdir(path.dirname(file), { recursive: true });
+    await files.mkdir(folder, { recursive: true });
     await writeFileSafely(file, jpeg, { files, clock });
+    // An older picture may show what somebody has blurred since, on whichever computer.
+    for (const name of await files.readdir(folder)) {
+      if (!name.startsWith(state)) await files.rm(path.join(folder, name), { force: true }).catch(() => {});
+    }
     return file;
   }
 
@@ -88,5 +95,13 @@ export function createThumbnails({ area, cacheDir, decode }: { area(): Area; cac
     await files.rm(path.join(cacheDir, id), { recursive: true, force: true }).catch(() => {});
   }
 
-  return { thumbnailFor, dropThumbsFor };
+  /** The others were decided on elsewhere. Never fails. */
+  async function keepThumbsOf(isNeeded: (id: string) => boolean): Promise<void> {
+    for (const id of await area()
+      .files.readdir(cacheDir)
+      .catch(() => []))
+      if (!isNeeded(id)) await dropThumbsFor(id);
+  }
+
+  return { thumbnailFor, dropThumbsFor, keepThumbsOf };
 }

@@ -59,4 +59,9 @@ test('a window that opens on a paused import shows it, says why, and can put it 
   await page.getByRole('alertdialog').getByRole('button', { name: 'Put away' }).click();
   await page.getByRole('button', { name: 'New SOP' }).click({ trial: true });
   expect(await dock.count()).toBe(0);
+
+  main.emit('video-import-progress', { ...job, id: 'another' });
+  await dock.waitFor();
+  main.emit('video-import-progress', { state: 'idle', elapsedMs: 0 });
+  await dock.waitFor({ state: 'detached' });
 });

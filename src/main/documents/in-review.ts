@@ -40,7 +40,10 @@ export interface InReview {
   /** Fails by throwing. */
   holdNew(doc: StoredManifest & { id: string }, folderRel: string, seal: SealInto): Promise<void>;
   holdEdit(edit: HeldEdit): Promise<Reply<{ id: string }>>;
-  /** Drops a draft's thumbnails, and its old title from the groups it waits in. Answers a sentence when a backup keeps what was blurred. Never fails. */
+  /**
+   * Drops a draft's thumbnails, and its old title from the groups that it waits in. Answers a sentence when a backup
+   * keeps what was blurred. Never fails.
+   */
   afterBlurs(sop: BlurredSop): Promise<string | null>;
   /** Sets rescued work beside the draft that it was made on. False when that cannot be done now. */
   returnBeside(formerFile: string, doc: StoredManifest, seal: SealInto): Promise<boolean>;

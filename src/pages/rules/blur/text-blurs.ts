@@ -104,7 +104,7 @@ export function applyTextBlurs<Doc extends DocumentView>(doc: Doc, byPath: Phras
   return { ...masked, tags: [...new Set(masked.tags)] };
 }
 
-/** Writing blurs changes neither the past, the SOP's details nor the file's name, and texts only where that was asked. */
+/** Writing blurs changes neither the past, the SOP's details nor its file's name, and texts only on request. */
 export function stillShownNotices(doc: DocumentView, phrases: string[], hasEarlierVersions: boolean): string[] {
   const holds = (text: string) => maskBlurPhrases(text, phrases, findRunOn).hits > 0;
   return [

@@ -172,4 +172,31 @@ describe('deleting', () => {
     expect(toast()).toBe(told);
     expect(ids.filter(row)).toEqual(ids.filter((id) => id === 'meter'));
   });
+
+  test('many are deleted a few at a time, and counted; none once another library is open', async () => {
+    const { main, clock, app, agree, toast } = await listedLibrary();
+    main.answer('document-delete', () => ({ ok: true }));
+    const deletes = main.hold('document-delete');
+    const ids = Array.from({ length: 30 }, (_, n) => `sop-${n}`);
+    const deleting = bulkDeleteSops(app, ids);
+    agree();
+    const first = await deletes.next();
+    await clock.advance(0);
+    expect(main.calls('document-delete').length).toBe(4);
+    first.release();
+    await clock.advance(0);
+    expect(toast()).toBe('Deleting: 1 of 30');
+    deletes.end();
+    await deleting;
+    expect([toast(), main.calls('document-delete').length]).toEqual(['30 documents deleted', 30]);
+
+    const more = main.hold('document-delete');
+    const cutShort = bulkDeleteSops(app, ids);
+    agree();
+    await more.next();
+    app.stores.overlays.libraryChangeEnded();
+    more.end();
+    await cutShort;
+    expect([toast(), main.calls('document-delete').length]).toEqual(['4 of 30 documents deleted', 34]);
+  });
 });

@@ -9,6 +9,9 @@ import { answerOf } from './answer-of.ts';
 import type { App } from './app.ts';
 
 const REFRESH_DELAY_MS = 1500;
+const DELETED_AT_ONCE = 4;
+/** More than these are deleted under a count. */
+const FEW = 20;
 const RECYCLE_BIN = 'the Recycle Bin (the Trash on a Mac), where you can restore';
 const EXPORTS_STAY = 'Any exported copies stay where they are.';
 
@@ -86,6 +89,32 @@ export async function deleteSop(app: App, id: string, title: string, hooks: Dele
   return reply.ok;
 }
 
+/**
+ * For work through a list, which must end when another library opens: a copy of this one has SOPs of the same ids,
+ * and nobody decided on those.
+ */
+export function sameLibrary({ stores: { overlays } }: App): () => boolean {
+  const { libraryChanges } = overlays.get();
+  return () => overlays.get().libraryChanges === libraryChanges;
+}
+
+/** Answers with those that stay. A few at a time: on macOS and Windows each one starts a program of the system. */
+async function deleteEach(app: App, ids: string[]): Promise<Set<string>> {
+  const waiting = ids.values();
+  const failed = new Set<string>();
+  let done = 0;
+  const isSame = sameLibrary(app);
+  async function takeTurns() {
+    for (const id of waiting) {
+      const reply = isSame() ? await answerOf(app.bridge.documentDelete(id), 'Delete failed') : null;
+      if (!reply?.ok) failed.add(id);
+      if (++done < ids.length && ids.length > FEW) app.toast(`Deleting: ${done} of ${ids.length}`);
+    }
+  }
+  await Promise.all(Array.from({ length: DELETED_AT_ONCE }, takeTurns));
+  return failed;
+}
+
 /** False when the user backed out. */
 export async function bulkDeleteSops(app: App, ids: string[]): Promise<boolean> {
   const n = ids.length;
@@ -94,8 +123,8 @@ export async function bulkDeleteSops(app: App, ids: string[]): Promise<boolean> 
 
   const { library } = app.stores;
   library.hideDocs(ids);
-  const replies = await Promise.all(ids.map((id) => answerOf(app.bridge.documentDelete(id), 'Delete failed')));
-  const { deleted = [], failed = [] } = Object.groupBy(ids, (_id, at) => (replies[at]?.ok ? 'deleted' : 'failed'));
+  const stayed = await deleteEach(app, ids);
+  const { deleted = [], failed = [] } = Object.groupBy(ids, (id) => (stayed.has(id) ? 'failed' : 'deleted'));
   library.deletesEnded(deleted, failed);
   if (failed.length === 0) app.toast(`${counted(n, 'document')} deleted`);
   else if (deleted.length === 0) app.toast('Failed to delete the documents');

@@ -1,5 +1,6 @@
 // Approving and discarding, from a card, from the reader or from the process page. Each ends in one toast.
 
+import { failure } from '../../../shared/reply.ts';
 import type { AdmitReply, ArrivalItem, ProcessAdmitReply } from '../../../shared/requests/review.ts';
 import { type ArrivalCaps, type ArrivalGroup, mayApprove } from '../../rules/review/cards.ts';
 import {
@@ -15,11 +16,12 @@ import {
 import { answerOf } from '../answer-of.ts';
 import type { App } from '../app.ts';
 import { leavePlace } from '../leave.ts';
-import { refreshLibrary } from '../library.ts';
+import { refreshLibrary, sameLibrary } from '../library.ts';
 import { openArrivalsFor, reloadReview } from './hall.ts';
 
 type Seen = Pick<ArrivalItem, 'id' | 'updatedAt'>;
 
+const ANOTHER_LIBRARY = 'Another library is open now.';
 const LONG_TEXT = 60;
 const LONG_TOAST_MS = 9000;
 
@@ -79,8 +81,9 @@ export async function approveHeldProcess(app: App, id: string): Promise<void> {
 /** The main process drops each discarded member from the process, and the process once too few are left. */
 async function discardMembers(app: App, members: ArrivalItem[]): Promise<string> {
   const errors: string[] = [];
+  const isSame = sameLibrary(app);
   for (const { id } of members) {
-    const reply = await discard(app, id, 'An SOP could not be discarded.');
+    const reply = isSame() ? await discard(app, id, 'An SOP could not be discarded.') : failure(ANOTHER_LIBRARY);
     if (!reply.ok) errors.push(reply.error);
   }
   const gone = members.length - errors.length;
@@ -113,11 +116,12 @@ export async function approveAll(
   if ((await app.ask(approveAllQuestion(caps.land, items, groups))) !== 'confirm') return;
 
   const outcomes: Outcome[] = [];
+  const isSame = sameLibrary(app);
   await app.stores.review.whileBusy('all', async () => {
-    for (const { id } of groups) outcomes.push(...outcomesOfProcess(await admitProcess(app, id)));
+    for (const { id } of groups) if (isSame()) outcomes.push(...outcomesOfProcess(await admitProcess(app, id)));
     // Originals first: once a copy is in the library, the original's id is taken.
     for (const item of items.toSorted((a, b) => Number(a.copy ?? 0) - Number(b.copy ?? 0)))
-      outcomes.push(await admit(app, item));
+      if (isSame()) outcomes.push(await admit(app, item));
   });
   tell(app, arrivalsOutcomeText(outcomes));
   await reloadBoth(app);

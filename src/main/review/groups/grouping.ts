@@ -9,7 +9,8 @@ import { profileText } from '../../packages/text-cleaners.ts';
 import { createProcess, makeStep } from '../../processes/process-format.ts';
 import { manifestOrNull, nowIso } from '../../versions/store.ts';
 import { lineageOfHeld } from '../arrivals/held-sops.ts';
-import { markFolder, markHand, readFolder } from '../arrivals/markers.ts';
+import type { ItemPlace } from '../arrivals/marker-file.ts';
+import { clearMarkers, markFolder, markHand, readFolder } from '../arrivals/markers.ts';
 import { heldChangeKind } from '../changes/change-record.ts';
 import type { Lookups } from '../lookups.ts';
 import type { Surroundings } from '../surroundings.ts';
@@ -40,14 +41,20 @@ export function createGrouping({ area }: Surroundings, lookups: Lookups) {
     return held && { ...held, manifest: await manifestOrNull(area(), held.file) };
   }
 
+  /** Its notes come first, so that no computer ever sees the process without them. */
+  async function place(item: ItemPlace, process: Process, { folder, hand }: { folder: string | null; hand?: true }) {
+    if (hand) await markHand(area(), item).catch(() => {});
+    if (folder !== null) await markFolder(area(), item, folder).catch(() => {});
+    const written = await writeHeldProcess(area(), item.dir, process, { createOnly: true });
+    if (!written.ok) await clearMarkers(area(), item);
+    return written;
+  }
+
   /**
    * Written beside its members; when they have several makers, into one's own folder, for it tells all their titles.
    * Null when fewer than two of them still wait; throws when it cannot be written.
    */
-  async function holdArrivalsProcess({ memberIds, replace, folderRel, ...fields }: Group) {
-    const replaced = replace && (await readHeldProcess(area(), lookups.visibleKeys(), replace));
-    if (replaced) await removeHeldProcess(area(), replaced, area().trash);
-
+  async function writeGroup({ memberIds, folderRel, ...fields }: Omit<Group, 'replace'>) {
     const now = nowIso(area());
     const members = (await Promise.all(memberIds.map(memberOf))).flatMap((member) =>
       member?.manifest && isValidDocId(member.manifest.lineage_id)
@@ -61,10 +68,16 @@ export function createGrouping({ area }: Surroundings, lookups: Lookups) {
     const recorded = typeof folderRel === 'string' ? { folder: folderRel } : await readFolder(area(), first);
     const dir = members.every((member) => member.dir === first.dir) ? first.dir : await lookups.ownDir();
     if (dir === null) throw new Error('The process could not be held for review.');
-    const written = await writeHeldProcess(area(), dir, process);
+    const written = await place({ dir, id: process.id }, process, { folder: recorded?.folder ?? (recorded && '') });
     if (!written.ok) throw new Error(written.error);
-    if (recorded) await markFolder(area(), { dir, id: process.id }, recorded.folder ?? '').catch(() => {});
     return { id: process.id, title: process.title };
+  }
+
+  async function holdArrivalsProcess({ replace, ...wanted }: Group) {
+    const made = await writeGroup(wanted);
+    const replaced = replace && (await readHeldProcess(area(), lookups.visibleKeys(), replace));
+    if (replaced) await removeHeldProcess(area(), replaced, area().trash);
+    return made;
   }
 
   async function group(request: unknown): Promise<ReplyOf<'arrivals-process-group'>> {
@@ -86,16 +99,15 @@ export function createGrouping({ area }: Surroundings, lookups: Lookups) {
     members.sort((a, b) => a.madeMs - b.madeMs);
 
     const typed = textOr(title).replace(/\s+/g, ' ').trim().slice(0, TITLE_MAX);
-    await dropFromHeldProcesses(
-      area(),
-      lookups.visibleKeys(),
-      members.map(({ lineageId }) => lineageId),
-    );
-    const made = await holdArrivalsProcess({
+    const made = await writeGroup({
       title: typed || sessionTitle(members[0]?.madeMs || area().clock.now()),
       memberIds: members.map(({ id }) => id),
       ...{ author: profileText(author), department: profileText(department) },
     });
+    if (made) {
+      const lineageIds = members.map(({ lineageId }) => lineageId);
+      await dropFromHeldProcesses(area(), lookups.visibleKeys(), lineageIds, made.id);
+    }
     return made ? { ok: true, ...made } : failure('The SOPs could not be grouped.');
   }
 
@@ -103,10 +115,8 @@ export function createGrouping({ area }: Surroundings, lookups: Lookups) {
     const { id, title } = process;
     const dir = await lookups.ownDir();
     if (dir === null) return failure('The process could not be held for review.');
-    const written = await writeHeldProcess(area(), dir, process, { createOnly: true });
+    const written = await place({ dir, id }, process, { folder: folderRel, hand: true });
     if (!written.ok) return written;
-    await markHand(area(), { dir, id }).catch(() => {});
-    await markFolder(area(), { dir, id }, folderRel).catch(() => {});
     await lookups.nameOwner(dir);
     return { ok: true, id, title, held: true };
   }

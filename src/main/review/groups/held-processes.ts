@@ -156,17 +156,33 @@ async function dropPatiently(area: Area, keys: OwnerKeys, id: string, lineageIds
   return 'failed';
 }
 
-/** Takes the SOPs out of every held process, or of the one named. With fewer than two left it is no process any more. */
+/** Takes the SOPs out of every held process but the given one. With fewer than two left one is no process any more. */
 export async function dropFromHeldProcesses(
   area: Area,
   keys: OwnerKeys,
   lineageIds: string[],
-  onlyId?: string,
+  exceptId?: string,
 ): Promise<ReplyOf<'arrivals-process-remove-member'>> {
-  const rows = onlyId ? [] : await listHeldProcesses(area, keys);
-  const affected = rows.filter(({ members }) => members.some((member) => lineageIds.includes(member)));
+  const rows = await listHeldProcesses(area, keys);
+  const affected = rows.filter(
+    ({ id, members }) => id !== exceptId && members.some((member) => lineageIds.includes(member)),
+  );
+  return dropFromEach(
+    area,
+    keys,
+    lineageIds,
+    affected.map(({ id }) => id),
+  );
+}
+
+export async function dropFromEach(
+  area: Area,
+  keys: OwnerKeys,
+  lineageIds: string[],
+  ids: string[],
+): Promise<ReplyOf<'arrivals-process-remove-member'>> {
   const counts = { changed: 0, dissolved: 0, failed: 0 };
-  for (const id of onlyId ? [onlyId] : affected.map((row) => row.id)) {
+  for (const id of ids) {
     const outcome = await dropPatiently(area, keys, id, lineageIds);
     if (outcome) counts[outcome]++;
   }

@@ -11,7 +11,7 @@ import { readWaiting } from '../arrivals/markers.ts';
 import type { Lookups } from '../lookups.ts';
 import type { Surroundings } from '../surroundings.ts';
 import {
-  dropFromHeldProcesses,
+  dropFromEach,
   NOT_IN_REVIEW,
   readHeldProcess,
   removeHeldProcess,
@@ -59,7 +59,7 @@ export function createHeldProcessRequests({ area, documents, processes, log }: S
     if (!isValidDocId(docId)) return failure('Invalid id');
     const member = await lookups.heldFor(docId);
     const manifest = member && (await manifestOrNull(area(), member.file));
-    return dropFromHeldProcesses(area(), lookups.visibleKeys(), [manifest ? lineageOfHeld(manifest) : docId], id);
+    return dropFromEach(area(), lookups.visibleKeys(), [manifest ? lineageOfHeld(manifest) : docId], [id]);
   }
 
   return { open, update, ungroup, removeMember };

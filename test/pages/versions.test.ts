@@ -81,3 +81,22 @@ test('a version’s note that is half written is saved by whoever leaves, and Ca
   await button(page, 'Edit').waitFor();
   expect(main.calls('document-update-changelog')).toMatchObject([[{ versionId: 'vat', change: 'Added the hose.' }]]);
 });
+
+test('a copy that is open is what the history shows, and the current version is one click away', async () => {
+  const versions = [row('copy', '1.1', { isTip: true, copy: true }), row('vat', '1.2', { parent_version_id: 'old' })];
+  const { page } = await openWindow({
+    prepare(main) {
+      main.library.sops.push(fakeSop('copy', 'Clean the vat'));
+      main.answer('lineage-history', () => ({ ...NO_HISTORY, tipId: 'vat', versions }));
+      main.answer('document-load-version', () => fakeSop('vat', 'Clean the tank').doc);
+    },
+  });
+  await item(page, 'Clean the vat').click();
+  const action = (version: string, name: string) =>
+    page.getByRole('listitem', { name: version }).getByRole('button', { name, exact: true });
+  await action('v1.1', 'Viewing').waitFor();
+  await action('v1.2', 'View').click();
+  await action('v1.2', 'Viewing').waitFor();
+  await action('v1.1', 'View').click();
+  await action('v1.1', 'Viewing').waitFor();
+});

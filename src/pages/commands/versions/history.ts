@@ -13,8 +13,8 @@ export async function loadHistory(app: App, token: string): Promise<void> {
   if (!isLatest()) return;
   if (!reply.ok) return versions.learn(token, { error: versions.get().history ? '' : reply.error });
   const { viewed } = versions.get();
-  const isStillOlder = viewed?.id !== reply.tipId && reply.versions.some(({ id }) => id === viewed?.id);
-  versions.learn(token, { history: reply, error: '', viewed: isStillOlder ? viewed : null });
+  const isStillOther = reply.versions.some(({ id, isTip }) => id === viewed?.id && !isTip);
+  versions.learn(token, { history: reply, error: '', viewed: isStillOther ? viewed : null });
 }
 
 export function viewCurrent(app: App, token: string): void {

@@ -1,7 +1,7 @@
 // The side panel of an SOP. It can be folded away, and stays as it was left.
 
 import { Droplet, History, PanelRightClose, PanelRightOpen } from 'lucide-react';
-import { type KeyboardEvent, type ReactNode, useId, useState } from 'react';
+import { type ReactNode, useId, useState } from 'react';
 import { useApp } from '../../commands/context.ts';
 import { useStore } from '../../state/store.ts';
 import type { RailTab } from '../../state/versions.ts';
@@ -9,6 +9,7 @@ import { Badge } from '../../ui/Badges.tsx';
 import { IconButton } from '../../ui/Button.tsx';
 import { classes } from '../../ui/classes.ts';
 import { Icon } from '../../ui/Icon.tsx';
+import { walkTabs } from '../../ui/keys.ts';
 import './Rail.css';
 
 interface RailProps {
@@ -18,12 +19,6 @@ interface RailProps {
 }
 
 const TABS = { history: { label: 'History', icon: History }, blurs: { label: 'Blurs', icon: Droplet } };
-
-function focusOtherTab(event: KeyboardEvent<HTMLElement>) {
-  if (!event.key.startsWith('Arrow')) return;
-  event.preventDefault();
-  event.currentTarget.querySelector<HTMLElement>('[role="tab"]:not(:focus)')?.focus();
-}
 
 export function Rail({ history, blurs }: RailProps) {
   const { versions } = useApp().stores;
@@ -41,7 +36,7 @@ export function Rail({ history, blurs }: RailProps) {
       aria-label={blurs ? 'History and blurs' : 'History'}
     >
       <header>
-        <div role="tablist" aria-orientation={shown ? 'horizontal' : 'vertical'} onKeyDown={focusOtherTab}>
+        <div role="tablist" aria-orientation={shown ? 'horizontal' : 'vertical'} onKeyDown={walkTabs}>
           {tabs.map((tab) => (
             <button
               key={tab}

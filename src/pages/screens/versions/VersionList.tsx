@@ -54,7 +54,7 @@ export function VersionList(props: VersionListProps) {
             row={row}
             rows={rows}
             isCurrent={row.id === currentId}
-            isShowing={row.id === (viewed?.id ?? currentId)}
+            isShowing={viewed ? row.id === viewed.id : row.isTip}
           />
         ))}
       </ol>
@@ -118,7 +118,7 @@ function VersionRow(props: RowProps) {
             <Action
               disabled={isShowing || editing}
               title={editing ? 'Finish editing (Done) to view another version' : undefined}
-              onClick={() => (isCurrent ? viewCurrent(app, token) : viewVersion(app, token, row))}
+              onClick={() => (row.isTip ? viewCurrent(app, token) : viewVersion(app, token, row))}
             >
               {isShowing ? 'Viewing' : 'View'}
             </Action>

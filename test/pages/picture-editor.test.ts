@@ -267,7 +267,7 @@ test('with the keyboard alone a mark, a label and a blur are placed, moved and s
   const keys = /adds a mark/;
 
   await box.control('Box').press('Enter');
-  await picture(keys).press('Enter');
+  await press(page, 'Enter', 'Enter');
   await press(page, 'ArrowRight', 'ArrowDown', 'Shift+ArrowRight');
   await box.control('Text').press('Enter');
   await picture(keys).press('Enter');

@@ -86,6 +86,7 @@ export function PictureEditor({ step, index, src, stage, ref, api, onClose }: Pi
         onRotate={unturned && (() => session.rotate(src, unturned))}
         onCancel={onClose}
         onDone={done}
+        toPicture={() => stage.frameEl.querySelector<HTMLElement>('[role="application"]')?.focus()}
       />
       <OptionsBar session={session}>
         <PhotoActions

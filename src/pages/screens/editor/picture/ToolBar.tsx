@@ -19,9 +19,11 @@ interface ToolBarProps {
   onRotate: (() => void) | null;
   onCancel(): void;
   onDone(): void;
+  /** Gives the picture the focus, for whoever works without a pointer. */
+  toPicture(): void;
 }
 
-export function ToolBar({ session, onRotate, onCancel, onDone }: ToolBarProps) {
+export function ToolBar({ session, onRotate, onCancel, onDone, toPicture }: ToolBarProps) {
   const edit = useStore(session, (state) => state.edit);
   const turning = useStore(session, (state) => state.turning);
   const isReading = useStore(useApp().stores.blurs.sop, ({ view }) => isReadingBlurs(view));
@@ -36,7 +38,10 @@ export function ToolBar({ session, onRotate, onCancel, onDone }: ToolBarProps) {
               kind="quiet"
               title={title}
               aria-pressed={id === edit.tool}
-              onClick={() => session.change((now) => switchTool(now, id))}
+              // Pressed once more with a key, a tool leads on to the picture.
+              onClick={({ detail }) =>
+                id === edit.tool && detail === 0 ? toPicture() : session.change((now) => switchTool(now, id))
+              }
             >
               {label}
             </Button>

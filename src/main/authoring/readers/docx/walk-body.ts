@@ -36,11 +36,10 @@ function pictureIdOf(element: Element, name: string): string {
 /** Whoever hid a text in Word does not expect it in an SOP. */
 function isHidden(run: Element, styles: StyleChain): boolean {
   const properties = childOf(run, 'w:rPr');
-  const places = [
-    properties,
-    ...styles(valOf(childOf(properties, 'w:rStyle'))).map((style) => childOf(style, 'w:rPr')),
-  ];
-  return isOn(places.map((place) => childOf(place, 'w:vanish')).find(Boolean));
+  const own = childOf(properties, 'w:vanish');
+  if (own || !properties) return isOn(own);
+  const chain = styles(valOf(childOf(properties, 'w:rStyle')));
+  return chain.length > 0 && isOn(chain.map((style) => childOf(childOf(style, 'w:rPr'), 'w:vanish')).find(Boolean));
 }
 
 /** The footnotes and endnotes of the parts that hold them. */

@@ -35,8 +35,12 @@ export function childrenOf(parent: Node | undefined): Element[] {
   return children;
 }
 
-export const childOf = (parent: Node | undefined, name: string): Element | undefined =>
-  childrenOf(parent).find((child) => nameOf(child) === name);
+export function childOf(parent: Node | undefined, name: string): Element | undefined {
+  for (let node = parent?.firstChild; node; node = node.nextSibling) {
+    if (node instanceof Element && nameOf(node) === name) return node;
+  }
+  return undefined;
+}
 
 /** Empty when it is missing. */
 export const attributeOf = (element: Element | undefined, prefix: keyof typeof STRICT_NS, name: string): string =>

@@ -2,7 +2,7 @@
 // One that is stuck or gone is replaced when there is work for it; a hung page would never end a reload.
 
 import { numberWithin } from '../../../../shared/numbers.ts';
-import type { Untested } from '../../../../shared/plain.ts';
+import { textOr, type Untested } from '../../../../shared/plain.ts';
 import type { RecordingFacts } from '../../../../shared/video-engine.ts';
 import { loadSharp } from '../../../pictures/load-sharp.ts';
 import type { Routes } from '../hidden-pages.ts';
@@ -53,8 +53,12 @@ export function createStills({ pages, recordingRoutes, clock, log }: Surrounding
   const routes: Routes = {
     ...recordingRoutes,
     async 'still-ready'(call) {
-      const given = readFacts(await call.json());
-      if (!given) return onLost();
+      const told = await call.json();
+      const given = readFacts(told);
+      if (!given) {
+        log(`the still page: ${textOr(told.error, 'no length or size').slice(0, 200)}`);
+        return onLost();
+      }
       facts ??= given;
       opening?.finish(facts);
     },

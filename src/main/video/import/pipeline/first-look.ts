@@ -11,8 +11,8 @@ import type { Kept } from './kept.ts';
 
 /** Speech this close to a stretch of activity is heard too. */
 const CONTEXT_SECONDS = 30;
-/** At most this share of the picture high, and at least this many times as wide. */
-const TEXT_LINE = Object.freeze({ height: 0.1, ratio: 2 });
+/** At most this share of the picture high, at least this many times as wide, and so new: in a meeting, text is small. */
+const TEXT_LINE = Object.freeze({ height: 0.1, ratio: 2, novelty: 4 });
 const LIVE = Object.freeze({ lines: 20, chars: 300 });
 
 const speechLanguage = ({ meta }: Kept) => meta.language.split('-')[0];
@@ -21,7 +21,8 @@ const byTime = (a: { t: number }, b: { t: number }) => a.t - b.t;
 /** Freshly typed text is as uneven as a camera's picture; but it is new, and has the shape of a line. */
 function showsCamera({ box }: Keyframe, score?: ScreenAction): boolean {
   const [width, height] = box ? [box.x1 - box.x0 + 1, box.y1 - box.y0 + 1] : [0, SAMPLE_H];
-  const isTyping = score?.novel && height <= SAMPLE_H * TEXT_LINE.height && width >= height * TEXT_LINE.ratio;
+  const isNew = score !== undefined && score.novelty >= TEXT_LINE.novelty;
+  const isTyping = isNew && height <= SAMPLE_H * TEXT_LINE.height && width >= height * TEXT_LINE.ratio;
   return score?.camera === true && !isTyping;
 }
 

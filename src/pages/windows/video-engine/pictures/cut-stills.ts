@@ -1,6 +1,7 @@
 // The pictures of a recording with cuts in it. A media element heeds only where such a recording begins, and shows what
 // was cut out; so these are decoded here.
 
+import { clamp } from '../../../../shared/numbers.ts';
 import type { RangeReader } from '../mp4/ranges.ts';
 import { readTrack } from '../mp4/track.ts';
 import { openTrackFrames } from './track-frames.ts';
@@ -9,12 +10,13 @@ import { openTrackFrames } from './track-frames.ts';
 export async function openCutStills(ranges: RangeReader): Promise<((t: number) => Promise<VideoFrame>) | null> {
   // What has no index that we can read has no cuts that a media element could read.
   const track = await readTrack(ranges, 'vide', { headOnly: true }).catch(() => null);
-  if (!track || track.clips.length < 2) return null;
+  const [first, ...others] = track?.clips ?? [];
+  if (!track || !first || others.length === 0) return null;
   const framesIn = await openTrackFrames(track, ranges);
 
   return async (t) => {
-    const { from, to, at } = track.clips.findLast((clip) => clip.at <= t) ?? { from: 0, to: 0, at: 0 };
-    const wanted = Math.min(from + t - at, to);
+    const { from, to, at } = others.findLast((clip) => clip.at <= t) ?? first;
+    const wanted = clamp(from + t - at, from, to);
     let shown: VideoFrame | null = null;
     for await (const frame of framesIn(wanted, wanted)) {
       const isLater = frame.timestamp / 1e6 > wanted || frame.timestamp / 1e6 >= to;

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { GovernedPosition } from '../../src/shared/capabilities.ts';
 import { startDuplicatesRoom } from '../support/duplicates-room.ts';
-import { button, dialogs, item } from '../support/locators.ts';
+import { button, dialogs, item, press, waitForFocus } from '../support/locators.ts';
 import { openWindow } from './window.ts';
 
 const REAL = [
@@ -76,6 +76,13 @@ test('Duplicates is reached from Review too, and a toast leaves its buttons free
   const toastBottom = () =>
     page.getByText('Preparing images').evaluate((toast) => toast.getBoundingClientRect().bottom);
   await expect.poll(toastBottom).toBeLessThan(footer?.y ?? 0);
+
+  const tab = (name: string) => page.getByRole('tab', { name });
+  await tab('To review').focus();
+  for (const name of ['Activity', 'To review', 'Activity']) {
+    await press(page, 'ArrowRight');
+    await waitForFocus(tab(name));
+  }
 });
 
 test('a refused Separate says why and keeps the pair; a failed explanation can be asked again', async () => {

@@ -1,5 +1,7 @@
 // Whose a key is, and what it is called on this computer.
 
+import type { KeyboardEvent as ReactKeyboardEvent } from 'react';
+
 const IS_MAC = /Mac/.test(navigator.platform);
 
 export const UNDO_KEYS = IS_MAC ? '⌘Z' : 'Ctrl+Z';
@@ -18,6 +20,16 @@ const ARROWS = new Map([
 
 /** The way in which an arrow key points; undefined for any other key. */
 export const arrowOf = (key: string): { x: number; y: number } | undefined => ARROWS.get(key);
+
+/** In a list of tabs the arrows lead from one to the next, and around. */
+export function walkTabs(event: ReactKeyboardEvent<HTMLElement>): void {
+  const way = arrowOf(event.key);
+  if (!way) return;
+  event.preventDefault();
+  const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
+  const at = tabs.findIndex((tab) => tab.matches(':focus'));
+  tabs.at((at + way.x + way.y) % tabs.length)?.focus();
+}
 
 type Chord = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>;
 

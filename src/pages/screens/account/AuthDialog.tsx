@@ -3,6 +3,7 @@
 import { useState } from 'react';
 import { useApp } from '../../commands/context.ts';
 import { Button } from '../../ui/Button.tsx';
+import { walkTabs } from '../../ui/keys.ts';
 import { tidyEmail } from './credentials.ts';
 import { EmailStep, FieldStep, Links, Notice, SignInSheet, SubmitStep } from './SignInSheet.tsx';
 import { NEW_PASSWORD_HINT, useNewPassword } from './use-new-password.ts';
@@ -53,7 +54,7 @@ export function AuthDialog({ email, notice, onEmailChange, onAuthSuccess, onForg
 
   return (
     <SignInSheet label={MODE_NAMES[mode]} onSubmit={() => run(submit)}>
-      <div className="sign-in-tabs" role="tablist">
+      <div className="sign-in-tabs" role="tablist" onKeyDown={walkTabs}>
         {MODES.map((tab) => (
           <button key={tab} type="button" role="tab" aria-selected={tab === mode} onClick={() => switchTo(tab)}>
             {MODE_NAMES[tab]}

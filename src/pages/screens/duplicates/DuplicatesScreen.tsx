@@ -18,6 +18,7 @@ import { useStore } from '../../state/store.ts';
 import { IconButton } from '../../ui/Button.tsx';
 import { classes } from '../../ui/classes.ts';
 import { ErrorLine } from '../../ui/ErrorLine.tsx';
+import { walkTabs } from '../../ui/keys.ts';
 import { Loading } from '../../ui/Spinner.tsx';
 import { ActivityList } from './ActivityList.tsx';
 import { DuplicatePairReview } from './DuplicatePairReview.tsx';
@@ -115,7 +116,7 @@ function QueueHeader({ isOpen, count, onFold }: { isOpen: boolean; count: number
 
 function QueueTabs({ tab, onChange }: { tab: Tab; onChange(tab: Tab): void }) {
   return (
-    <div className="dups-tabs" role="tablist" aria-label="Duplicate review sections">
+    <div className="dups-tabs" role="tablist" aria-label="Duplicate review sections" onKeyDown={walkTabs}>
       {TABS.map(({ name, label }) => (
         <button key={name} type="button" role="tab" aria-selected={name === tab} onClick={() => onChange(name)}>
           {label}

@@ -5,6 +5,7 @@ import { useApp } from '../../commands/context.ts';
 import { useStore } from '../../state/store.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Field } from '../../ui/Field.tsx';
+import { walkTabs } from '../../ui/keys.ts';
 import { SidePanel } from '../../ui/SidePanel.tsx';
 import { RequestTab } from './RequestTab.tsx';
 import './FeedbackPanel.css';
@@ -57,7 +58,7 @@ export default function FeedbackPanel() {
       onClose={() => overlays.close('feedback')}
     >
       {CONTACT_ADDRESS && (
-        <div className="feedback-tabs" role="tablist">
+        <div className="feedback-tabs" role="tablist" onKeyDown={walkTabs}>
           {Object.entries(TABS).map(([name, label]) => (
             <button key={name} type="button" role="tab" aria-selected={name === tab} onClick={() => setTab(name)}>
               {label}

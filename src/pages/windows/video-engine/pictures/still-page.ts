@@ -14,8 +14,8 @@ const engine = linkToEngine();
 async function serveStills(): Promise<never> {
   const { video, seek } = await openPlayer(engine.mediaUrl);
   const { duration, videoWidth: width, videoHeight: height } = video;
-  const cutStill = await openCutStills(await openRanges(engine));
   await engine.tell('still-ready', { duration, width, height });
+  const cutStill = await openCutStills(await openRanges(engine));
   const surface = createSurface(width, height);
   for (;;) {
     const { id, t } = await engine.ask('still-next');

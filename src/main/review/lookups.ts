@@ -34,10 +34,12 @@ export function createLookups({ area, library, documents, versions, capabilities
     async (token: string): Promise<T | null> =>
       index.pathOf(token) === null ? find(token) : null;
 
+  const decidedBy = (id: string): Promise<MarkerNote | null> => firstNote(area(), visibleKeys(), id);
+
   /** A decision takes the package away before it leaves its note; until then its claim says who it is. */
   async function handledBy(id: string): Promise<MarkerNote | null> {
     const claimed = await firstNote(area(), visibleKeys(), id, readClaim);
-    const done = await firstNote(area(), visibleKeys(), id);
+    const done = await decidedBy(id);
     return done ?? (claimed && isFresh(claimed, area().clock.now()) ? claimed : null);
   }
 
@@ -61,7 +63,7 @@ export function createLookups({ area, library, documents, versions, capabilities
   }
 
   return {
-    ...{ scope, ownHeldKeys, ownReadKeys, visibleKeys, handledBy, currentOf, seeCurrent },
+    ...{ scope, ownHeldKeys, ownReadKeys, visibleKeys, decidedBy, handledBy, currentOf, seeCurrent },
     isVisible: () => scope().see !== 'none',
     listVisible: () => listHeld(area(), visibleKeys(), index.pathOf, known),
     listEverybodys: () => listHeld(area(), EVERY_OWNER, index.pathOf, known),

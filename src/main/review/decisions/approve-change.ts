@@ -77,7 +77,7 @@ export function createChangeApprover(around: Surroundings, lookups: Lookups, dec
   async function changeSteps(held: HeldPackage, kind: ChangeKind, approval: Approval): Promise<AdmitReply> {
     if (!lookups.scope().land) return deciding.sendForApproval(held);
     const applied = await applyChange(held.file, kind, textOr(approval.expectUpdatedAt));
-    if (!applied.ok) return (await isPlainFile(area(), held.file)) ? applied : deciding.notFound(held.id);
+    if (!applied.ok) return (await isPlainFile(area(), held.file)) ? applied : deciding.goneMeanwhile(held.id);
 
     const { source, ...told } = applied;
     await deciding.noteDone(held, 'approved');

@@ -41,7 +41,7 @@ export function createProcessApprover(around: Surroundings, { lookups, deciding,
   /** Reads the process again: its maker may have saved it while the members were added. */
   async function saveProcess(id: string, counts: { admitted: number; unfinished: number }): Promise<ProcessAdmitReply> {
     const held = await find(id);
-    if (!held) return { ...(await deciding.notFound(id)), ...counts };
+    if (!held) return { ...(await deciding.goneMeanwhile(id)), ...counts };
     const { rel, ...gone } = await destinationOf(area(), held);
     const saved = await noted(
       'save-process',

@@ -7,7 +7,7 @@ import { granted, HELD, textsUnder } from '../../../../test/support/reviewer.ts'
 import { placesPackage } from '../../../../test/support/sop-in-room.ts';
 import { writeSop } from '../../../../test/support/sop-package.ts';
 import { type FileCall, failWith } from '../../../../test/support/watched-files.ts';
-import { CHANGED_SINCE_SEEN, NOT_YOURS } from '../replies.ts';
+import { CHANGED_SINCE_SEEN, NOT_WAITING, NOT_YOURS } from '../replies.ts';
 
 test('a contributor sends an SOP, and an editor approves it into its folder, finished and under a free name', async () => {
   const { root, ann, cy } = await reviewTeam();
@@ -293,6 +293,19 @@ test('notes in a group outlive its members, and an edit that lands while a membe
   granted(await ann.ask('arrivals-process-group', { ids: [four, five], title: 'Rest' }));
   granted(await ann.discard(five));
   expect(ann.trashed.filter((file) => file.endsWith('.osproc'))).toHaveLength(1);
+});
+
+test('whoever approves a group that is taken apart meanwhile is not told that he is doing it', async () => {
+  const { ann, bo } = await reviewTeam();
+  const { id } = granted(
+    await ann.ask('arrivals-process-group', { ids: [await ann.write('One'), await ann.write('Two')], title: '' }),
+  );
+  ann.set.onFileCall = async ({ to }) => {
+    if (!to.endsWith('one.ostrel')) return;
+    ann.set.onFileCall = undefined;
+    granted(await bo.ask('arrivals-process-ungroup', { id }));
+  };
+  expect(await ann.ask('arrivals-process-admit', { id })).toMatchObject({ admitted: 2, error: NOT_WAITING });
 });
 
 test('an unplugged library is not an empty Review', async () => {

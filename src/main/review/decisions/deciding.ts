@@ -69,6 +69,9 @@ export function createDeciding(
 
   const notFound = async (id: string) => already(await lookups.handledBy(id));
 
+  /** Under a claim of our own, which says nothing about who was faster. */
+  const goneMeanwhile = async (id: string) => already(await lookups.decidedBy(id));
+
   /** Traces one decision. `endOf` is asked only of one that was carried out. */
   function tracedAs<Reply extends { ok: boolean }>(
     rule: TraceRule,
@@ -88,5 +91,5 @@ export function createDeciding(
     );
   }
 
-  return { tracedAs, underClaim, sendForApproval, noteDone, tidyAfter, tidyThisComputer, notFound };
+  return { tracedAs, underClaim, sendForApproval, noteDone, tidyAfter, tidyThisComputer, notFound, goneMeanwhile };
 }

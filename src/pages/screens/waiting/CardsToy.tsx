@@ -93,7 +93,8 @@ export default function CardsToy({ build, onCancelBuild, onClose }: CardsToyProp
         <span className="toy-wordmark">
           Ostrel<span>.</span>
         </span>
-        <div className="toy-status" role="status">
+        {/* Not on Cancel: the key that submitted may still be held. */}
+        <div className="toy-status" role="status" tabIndex={-1} data-autofocus={build && true}>
           {build ? <BuildStatus ready={build !== 'building'} /> : <p className="toy-eyebrow">Just for fun</p>}
         </div>
         {build === 'building' && (

@@ -152,11 +152,15 @@ describe('the analysis', () => {
     expect([engine.open(), engine.clock.pending()]).toEqual([[], 0]);
   });
 
-  test('gives up on a still page that says nothing', async () => {
+  test('gives up on a still page that no longer reads the recording', async () => {
     const engine = startEngine();
     const ended = failureOf(engine.analyze());
-    await engine.pageNamed('still');
-    await engine.clock.advance(30_000);
+    const still = await engine.pageNamed('still');
+    await engine.clock.advance(20_000);
+    await still.call('media', undefined, { range: 'bytes=0-9' }).then((answer) => answer.arrayBuffer());
+    await engine.clock.advance(20_000);
+    expect(engine.open('still')).toHaveLength(1);
+    await engine.clock.advance(10_000);
     expect(await ended).toMatchObject({ message: 'The video could not be opened.' });
   });
 

@@ -12,6 +12,7 @@ import { runTask, type Task } from '../task.ts';
 import { createStillQueue } from './still-queue.ts';
 
 const NOT_OPENED = 'The video could not be opened.';
+/** Without a sign of life. A busy computer, or a recording on a slow disk, may take longer. */
 const OPENING_MS = 30_000;
 const MAX_PIXELS = 50_000_000;
 
@@ -33,6 +34,7 @@ export function createStills({ pages, recordingRoutes, clock, log }: Surrounding
   let facts: RecordingFacts | null = null;
   let opening: Task<RecordingFacts> | null = null;
   let closePage: (() => void) | null = null;
+  let stopPatience = () => {};
   let news = Promise.withResolvers<void>();
 
   const queue = createStillQueue<Buffer>({
@@ -50,8 +52,17 @@ export function createStills({ pages, recordingRoutes, clock, log }: Surrounding
   });
   closed.addEventListener('abort', () => news.resolve());
 
+  function waitForFacts(): void {
+    stopPatience();
+    if (!facts) stopPatience = clock.after(OPENING_MS, () => opening?.fail(new Error(NOT_OPENED)));
+  }
+
   const routes: Routes = {
     ...recordingRoutes,
+    media(call) {
+      if (opening && !opening.signal.aborted) waitForFacts();
+      return recordingRoutes.media?.(call);
+    },
     async 'still-ready'(call) {
       const told = await call.json();
       const given = readFacts(told);
@@ -95,8 +106,8 @@ export function createStills({ pages, recordingRoutes, clock, log }: Surrounding
   function open(signal: AbortSignal): Promise<RecordingFacts> {
     return runTask(signal, (task) => {
       opening = task;
-      const stopTimer = clock.after(OPENING_MS, () => task.fail(new Error(NOT_OPENED)));
-      task.signal.addEventListener('abort', stopTimer);
+      waitForFacts();
+      task.signal.addEventListener('abort', () => stopPatience());
       openPage();
     });
   }

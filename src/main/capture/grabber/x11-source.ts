@@ -122,6 +122,9 @@ export async function openX11Source(): Promise<ScreenSource> {
     return extension && calledBack<CursorImage>(extension.GetCursorImage).catch(() => null);
   };
 
+  /** The last one counts. */
+  let focusWishes = 0;
+
   return {
     async survey(scene) {
       const [all, active] = await Promise.all([manager.shownWindows(), manager.activeId()]);
@@ -134,6 +137,8 @@ export async function openX11Source(): Promise<ScreenSource> {
     },
 
     async grab(scene, display, withPointer) {
+      // Without the pointer the user picks on our overlay next, which must not lose the keys to a late wish.
+      if (!withPointer) focusWishes++;
       const whole = await calledBack<{ width: number; height: number }>((done) => client.GetGeometry(root, done));
       const area = intersection(inWholeUnits(scaled(display.bounds, scaleOf(scene))), { ...whole, x: 0, y: 0 });
       if (!area) throw new Error('the display is not on the screen');
@@ -153,7 +158,8 @@ export async function openX11Source(): Promise<ScreenSource> {
 
     /** Our window takes the keys only when it is back, which the browser does in its own time. */
     async giveFocusBack({ own }, windowId) {
-      for (let look = 0; look < FOCUS.looks; look++) {
+      const wish = ++focusWishes;
+      for (let look = 0; look < FOCUS.looks && wish === focusWishes; look++) {
         const active = await manager.activeId();
         if (active && (await manager.appOf(active)) === own.name) return manager.activate(windowId);
         await sleep(FOCUS.pauseMs);

@@ -171,13 +171,15 @@ export function createIdIndex({ root, readPackages, readPackage, log, onDuplicat
     pathOf: (id: string): string | null => tables.paths.get(id) ?? null,
     lastKnownPathOf: (id: string): string | null => lastKnown.pathOfId.get(id) ?? null,
     lastKnownLineageAt: (file: string): string | null => lastKnown.lineageAtPath.get(file) ?? null,
-    siblingsOf: (lineageId: string): Sibling[] => structuredClone(tables.lineages.get(lineageId)?.siblings ?? []),
+    siblingsOf: (lineageId: string): Sibling[] =>
+      tables.lineages.get(lineageId)?.siblings.map((sibling) => ({ ...sibling })) ?? [],
     pathsOfLineage: (lineageId: string): string[] =>
       tables.lineages.get(lineageId)?.siblings.map(({ path }) => path) ?? [],
     /** By lineage, the visible package that stands for its current version. */
     currents: (): Map<string, Readonly<Sibling>> =>
       new Map(tables.lineages.entries().map(([id, { preferred }]) => [id, preferred])),
     lineageIds: (): string[] => [...tables.lineages.keys()],
+    mergedLineages: (): string[] => [...tables.merged],
     duplicates: (): readonly Duplicate[] => tables.duplicates,
     titles: (): string[] => [...tables.titles.values()].filter(Boolean),
     currentIdForStaleToken,

@@ -22,12 +22,15 @@ export interface IndexTables {
   lineages: Map<string, { preferred: Sibling; siblings: Sibling[] }>;
   /** By file. */
   titles: Map<string, string>;
+  /** The lineages that others were merged into. */
+  merged: Set<string>;
 }
 
 export function buildIndexTables(found: Member[]): IndexTables {
   const packages = found.filter(({ facts }) => facts.id !== null);
   const titles = new Map(packages.map(({ abs, facts }) => [abs, facts.title]));
-  const tables: IndexTables = { paths: new Map(), duplicates: [], lineages: new Map(), titles };
+  const merged = new Set(packages.flatMap(({ facts }) => (facts.merged && facts.lineage_id) || []));
+  const tables: IndexTables = { paths: new Map(), duplicates: [], lineages: new Map(), titles, merged };
 
   for (const [id, holders] of Map.groupBy(packages, ({ facts }) => facts.id)) {
     const [owner] = holders.sort(byOwnName);

@@ -1,6 +1,7 @@
 // What every operation on versions stands on: the library's files, and refusals that carry a code beside their sentence.
 // The operations take no lock. Whoever calls one that writes holds the lock of its lineage.
 
+import path from 'node:path';
 import type { Clock } from '../../shared/clock.ts';
 import { codedError, errorCode, errorMessage } from '../../shared/errors.ts';
 import type { StoredManifest } from '../../shared/manifest.ts';
@@ -79,6 +80,8 @@ export function removeSeen(
   seen: Source,
   { onlyWhile }: { onlyWhile?: Source } = {},
 ): Promise<void> {
+  // A file is never needless on its own account.
+  if (onlyWhile && path.resolve(onlyWhile.file) === path.resolve(seen.file)) return Promise.reject(changedElsewhere());
   async function remove(): Promise<void> {
     if ((onlyWhile && !(await isUnchanged(onlyWhile))) || !(await isUnchanged(seen))) throw changedElsewhere();
     await files.unlink(seen.file);

@@ -2,7 +2,7 @@
 // The lineage with the smaller id takes in the other, so every computer comes to the same SOP by itself.
 
 import { isDeepStrictEqual } from 'node:util';
-import { fieldsOf, listOf } from '../../../shared/plain.ts';
+import { fieldsOf, listOf, textOr } from '../../../shared/plain.ts';
 import type { Sibling } from '../../library/index-tables.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
@@ -12,7 +12,7 @@ import { moveIntoArchive } from '../lineage/archive.ts';
 import type { StoredLayer } from '../lineage/nodes.ts';
 import { archivedFileOf, readLineageVersions, readSibling } from '../lineage/read-lineage.ts';
 import { fieldsNamed, MERGE_FIELDS } from '../removing/tip-lists.ts';
-import { changedElsewhere, removeSeen, type Store, tipOf } from '../store.ts';
+import { changedElsewhere, manifestOrNull, removeSeen, type Store, tipOf } from '../store.ts';
 import { fieldsOfCopy } from './overtaken-edits.ts';
 import { visibleVersion } from './stray-versions.ts';
 
@@ -21,19 +21,15 @@ export interface VisibleLineage {
   siblings: readonly Sibling[];
 }
 
-/** The pairs of lineages that hold a version in common, as after every merge until its removals have arrived. */
-export function sharingVersions(idsOf: ReadonlyMap<string, Iterable<string>>): [string, string][] {
-  const holderOf = new Map<string, string>();
-  const pairs = new Map<string, [string, string]>();
-  for (const [lineageId, ids] of idsOf) {
-    for (const id of ids) {
-      const other = holderOf.get(id) ?? lineageId;
-      holderOf.set(id, other);
-      const pair: [string, string] = other < lineageId ? [other, lineageId] : [lineageId, other];
-      if (other !== lineageId) pairs.set(pair.join(), pair);
-    }
+/** The lineages that were merged into this one and are visible all the same. */
+export async function consumedBy(store: Store, { lineageId, siblings }: VisibleLineage): Promise<string[]> {
+  const consumed = new Set<string>();
+  for (const { path } of siblings) {
+    const node = await readSibling(store, path, lineageId);
+    const layers = node && (await manifestOrNull(store, node.path))?.merge_layers;
+    for (const layer of listOf(layers)) consumed.add(textOr(fieldsOf<StoredLayer>(layer).consumed_lineage_id));
   }
-  return [...pairs.values()];
+  return [...consumed];
 }
 
 const hasConsumed = ({ manifest }: SeenPackage, lineageId: string): boolean =>
@@ -136,7 +132,9 @@ export async function mergeAgain(
   keepsTwins = false,
 ): Promise<SeenPackage | null> {
   const tip = await mergedTip(store, into, back.lineageId);
-  const file = back.siblings[0]?.path;
-  const other = tip && file !== undefined ? await store.packages.seePackage(file) : null;
+  const file = tip && back.siblings[0]?.path;
+  // The index may still name a file that has joined the merged SOP meanwhile.
+  const node = file ? await readSibling(store, file, back.lineageId) : null;
+  const other = node && (await store.packages.seePackage(node.path));
   return tip && other && (await takeIn(store, { into, tip, leaving: back, keepsTwins }, other)) ? tip : null;
 }

@@ -1,6 +1,6 @@
 // Two computers on one library, between which a sync program carries changes over only after both have made theirs.
 
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { stepsSaying } from '../../../../test/support/documents-room.ts';
 import { conflictMarks, slowSync } from '../../../../test/support/slow-sync.ts';
 import { tempFolder } from '../../../../test/support/temp-folder.ts';
@@ -71,10 +71,11 @@ test('an edit that meets a new version becomes a copy, and hides nothing', async
   }
 });
 
-async function twoSops() {
+/** The rules look at the ids, so each story is tried with both orders of them. */
+async function twoSops(ids: string) {
   const offices = await twoOffices();
   const { ann, sync } = offices;
-  const [a0, b0] = [await ann.add('a', 'a0'), await ann.add('b', 'b0')];
+  const [a0, b0] = [await ann.add('a', 'a0', { id: `${ids[0]}-a` }), await ann.add('b', 'b0', { id: `${ids[1]}-b` })];
   const [a1 = ''] = await ann.grow(a0, 'a1');
   const [b1 = ''] = await ann.grow(b0, 'b1');
   await sync();
@@ -83,74 +84,76 @@ async function twoSops() {
   return { ...offices, a1, b1, merge };
 }
 
-test('crosswise merges come to one SOP, which can be parted again', async () => {
-  const { ann, bo, sync, settle, a1, b1, merge } = await twoSops();
-  await merge(ann, a1, b1);
-  await merge(bo, b1, a1);
-  await sync();
-  for (const _again of [1, 2]) await settle();
-
-  for (const office of [ann, bo]) {
-    expect(await office.chains()).toEqual([['1.0 a0', '1.1 b0', '1.2 a1', '2.0 b1']]);
-    expect(await textsBelow(office.room.root)).toEqual(['a0', 'a1', 'b0', 'b1']);
-  }
-  done(await ann.ask('lineage-unmerge', { token: b1 }));
-  expect(await ann.chains()).toEqual([
-    ['1.0 a0', '1.1 a1'],
-    ['1.0 b0', '1.1 b1'],
-  ]);
-});
-
-test.each<[string, (scene: Awaited<ReturnType<typeof twoSops>>) => Promise<unknown>]>([
-  [
-    'both go on writing',
-    async ({ ann, bo, a1, b1, merge }) => {
-      await merge(ann, a1, b1);
-      await merge(bo, b1, a1);
-      await ann.edit(b1, { steps: stepsSaying('hers') });
-      await bo.edit(b1, { steps: stepsSaying('his') });
-    },
-  ],
-  [
-    'one had made a newer version before, the other makes one after',
-    async ({ ann, bo, a1, b1, merge }) => {
-      const [his = ''] = await bo.grow(a1, 'his');
-      await merge(ann, a1, b1);
-      await merge(bo, b1, his);
-      await ann.grow(b1, 'hers');
-    },
-  ],
-])('crosswise merges lose no text when %s', async (_when, meanwhile) => {
-  const scene = await twoSops();
-  const { ann, bo, sync, settle } = scene;
-  await meanwhile(scene);
-  await sync();
-  for (const _again of [1, 2, 3]) await settle();
-
-  const rows = await ann.rows();
-  expect(rows.filter(({ copy }) => !copy)).toHaveLength(1);
-  expect(new Set(rows.map(({ lineage_id }) => lineage_id)).size).toBe(1);
-  const texts = await textsInHistory(ann, `${rows.find(({ copy }) => !copy)?.id}`);
-  expect([...new Set(texts)]).toEqual(expect.arrayContaining(['a0', 'a1', 'b0', 'hers', 'his']));
-  expect(texts).toEqual(await textsBelow(ann.room.root));
-  expect(await textsBelow(bo.room.root)).toEqual(texts);
-});
-
-test.each(['the newer', 'the older'])(
-  'an edit of %s SOP that meets its merge becomes a copy of the merged one',
-  async (which) => {
-    const { ann, bo, sync, settle, a1, b1, merge } = await twoSops();
-    const [keeper, consumed] = which === 'the newer' ? [a1, b1] : [b1, a1];
-    await merge(ann, keeper, consumed);
-    await bo.edit(consumed, { steps: stepsSaying('his') });
+describe.each(['12', '21'])('whichever lineage has the smaller id (%s)', (ids) => {
+  test('crosswise merges come to one SOP, which can be parted again', async () => {
+    const { ann, bo, sync, settle, a1, b1, merge } = await twoSops(ids);
+    await merge(ann, a1, b1);
+    await merge(bo, b1, a1);
     await sync();
     for (const _again of [1, 2]) await settle();
-    // An SOP that came back whole may be meant to stay, until somebody merges it once more.
-    if (which === 'the older') await merge(ann, b1, a1);
-    expect(await ann.rows()).toMatchObject([{ copy: true }, { id: b1, copies: 1 }]);
-    expect(await textsInHistory(ann, b1)).toEqual(['a0', 'a1', 'b0', 'b1', 'his']);
-  },
-);
+
+    for (const office of [ann, bo]) {
+      expect(await office.chains()).toEqual([['1.0 a0', '1.1 b0', '1.2 a1', '2.0 b1']]);
+      expect(await textsBelow(office.room.root)).toEqual(['a0', 'a1', 'b0', 'b1']);
+    }
+    done(await ann.ask('lineage-unmerge', { token: b1 }));
+    expect(await ann.chains()).toEqual([
+      ['1.0 a0', '1.1 a1'],
+      ['1.0 b0', '1.1 b1'],
+    ]);
+  });
+
+  test.each<[string, (scene: Awaited<ReturnType<typeof twoSops>>) => Promise<unknown>]>([
+    [
+      'both go on writing',
+      async ({ ann, bo, a1, b1, merge }) => {
+        await merge(ann, a1, b1);
+        await merge(bo, b1, a1);
+        await ann.edit(b1, { steps: stepsSaying('hers') });
+        await bo.edit(b1, { steps: stepsSaying('his') });
+      },
+    ],
+    [
+      'one had made a newer version before, the other makes one after',
+      async ({ ann, bo, a1, b1, merge }) => {
+        const [his = ''] = await bo.grow(a1, 'his');
+        await merge(ann, a1, b1);
+        await merge(bo, b1, his);
+        await ann.grow(b1, 'hers');
+      },
+    ],
+  ])('crosswise merges lose no text when %s', async (_when, meanwhile) => {
+    const scene = await twoSops(ids);
+    const { ann, bo, sync, settle } = scene;
+    await meanwhile(scene);
+    await sync();
+    for (const _again of [1, 2, 3]) await settle();
+
+    const rows = await ann.rows();
+    expect(rows.filter(({ copy }) => !copy)).toHaveLength(1);
+    expect(new Set(rows.map(({ lineage_id }) => lineage_id)).size).toBe(1);
+    const texts = await textsInHistory(ann, `${rows.find(({ copy }) => !copy)?.id}`);
+    expect([...new Set(texts)]).toEqual(expect.arrayContaining(['a0', 'a1', 'b0', 'hers', 'his']));
+    expect(texts).toEqual(await textsBelow(ann.room.root));
+    expect(await textsBelow(bo.room.root)).toEqual(texts);
+  });
+
+  test.each(['the newer', 'the older'])(
+    'an edit of %s SOP that meets its merge becomes a copy of the merged one',
+    async (which) => {
+      const { ann, bo, sync, settle, a1, b1, merge } = await twoSops(ids);
+      const [keeper, consumed] = which === 'the newer' ? [a1, b1] : [b1, a1];
+      await merge(ann, keeper, consumed);
+      await bo.edit(consumed, { steps: stepsSaying('his') });
+      await sync();
+      for (const _again of [1, 2]) await settle();
+      // An SOP that came back whole may be meant to stay, until somebody merges it once more.
+      if (which === 'the older') await merge(ann, b1, a1);
+      expect(await ann.rows()).toMatchObject([{ copy: true }, { id: b1, copies: 1 }]);
+      expect(await textsInHistory(ann, b1)).toEqual(['a0', 'a1', 'b0', 'b1', 'his']);
+    },
+  );
+});
 
 test('an SOP that a colleague edited while it was deleted gets its earlier versions back', async () => {
   const { ann, bo, sync, settle } = await twoOffices();

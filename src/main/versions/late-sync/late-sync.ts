@@ -1,17 +1,22 @@
 // Sync programs often bring two people's changes together late. This puts in order what then lies in the library,
 // by rules that each computer can follow alone and at any time: they all come to the same files, and no text is lost.
 
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorMessage } from '../../../shared/errors.ts';
 import { textOr } from '../../../shared/plain.ts';
 import { readArchive } from '../../library/listing/version-archive.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import type { Surroundings } from '../surroundings.ts';
-import { mergeAgain as joinAgain, settleCrossedMerge, sharingVersions } from './crossed-merges.ts';
+import { consumedBy, mergeAgain as joinAgain, settleCrossedMerge } from './crossed-merges.ts';
 import { createDeletedHistories } from './deleted-histories.ts';
 import { settleOvertakenEdits } from './overtaken-edits.ts';
 import { settleStray } from './stray-versions.ts';
 
+type Archive = Awaited<ReturnType<typeof readArchive>>;
 export type LateSync = ReturnType<typeof createLateSync>;
+
+/** A library may hold many thousands, and the program must go on answering. */
+const LINEAGES_AT_A_TIME = 1000;
 
 export function createLateSync({ library, documents, capabilities, userDataDir, store, log }: Surroundings) {
   const { index } = library;
@@ -75,6 +80,35 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
     }
   }
 
+  async function showHiddenStates(lineageIds: string[], archive: Archive): Promise<boolean> {
+    let settled = false;
+    for (const [at, lineageId] of lineageIds.entries()) {
+      if (at % LINEAGES_AT_A_TIME === 0) await nextTurn();
+      if (!index.siblingsOf(lineageId).some(({ id }) => archive.get(lineageId)?.has(id))) continue;
+      const settle = () => settleOvertakenEdits(store(), lineageId, index.siblingsOf(lineageId));
+      const count = await documents.lineageLocks.run(lineageId, settle);
+      if (count > 0) say(lineageId, `${count} version(s) that another state of them had hidden can be seen again`);
+      settled ||= count > 0;
+    }
+    return settled;
+  }
+
+  async function settleMerges(): Promise<boolean> {
+    let settled = false;
+    for (const lineageId of index.mergedLineages()) {
+      const consumed = await consumedBy(store(), visibleIn(lineageId));
+      for (const other of consumed.filter((id) => index.siblingsOf(id).length > 0)) {
+        // The smaller id takes in the other, on every computer.
+        const [into, leaving] = other < lineageId ? [other, lineageId] : [lineageId, other];
+        const settle = () => settleCrossed(into, leaving);
+        if (!(await documents.lineageLocks.runUnderAll([into, leaving], settle))) continue;
+        settled = true;
+        await index.refresh();
+      }
+    }
+    return settled;
+  }
+
   /** Part of the background sweep. Never fails. */
   async function sweep(): Promise<void> {
     if (!capabilities().can.replaceTip) return;
@@ -85,23 +119,10 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
       for (const [lineageId, files] of strays)
         await documents.lineageLocks.run(lineageId, () => settleStrays(lineageId, files));
 
-      const idsOf = (lineageId: string) => [
-        ...(archive.get(lineageId)?.keys() ?? []),
-        ...index.siblingsOf(lineageId).map(({ id }) => id),
-      ];
       // A file must not change its id under the editor. What is left waits for the next sweep.
       if (documents.isAnyEditOpen()) return;
-      let settled = false;
-      for (const lineageId of lineageIds) {
-        if (!index.siblingsOf(lineageId).some(({ id }) => archive.get(lineageId)?.has(id))) continue;
-        const settle = () => settleOvertakenEdits(store(), lineageId, index.siblingsOf(lineageId));
-        const count = await documents.lineageLocks.run(lineageId, settle);
-        if (count > 0) say(lineageId, `${count} version(s) that another state of them had hidden can be seen again`);
-        settled ||= count > 0;
-      }
-      for (const pair of sharingVersions(new Map(lineageIds.map((id) => [id, new Set(idsOf(id))]))))
-        settled = (await documents.lineageLocks.runUnderAll(pair, () => settleCrossed(...pair))) || settled;
-      if (settled) await index.refresh();
+      const settled = [await showHiddenStates(lineageIds, archive), await settleMerges()];
+      if (settled.includes(true)) await index.refresh();
     } catch (error) {
       log(`[late-sync] ${errorMessage(error)}`);
     }

@@ -186,6 +186,7 @@ export async function moveIntoArchive(
   const opened = await openSlot(store, lineageId, id);
   if (!opened.ok) return opened;
   const { slot } = opened;
+  if (realPathOrNull(version.file) === slot) return { ok: true };
   const held = visible ?? opened.held;
   if (held && hasSameContent(version, held)) {
     await removeSeen(store, version, { onlyWhile: held });

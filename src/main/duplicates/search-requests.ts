@@ -11,10 +11,11 @@ import type { Packages } from '../packages/packages.ts';
 import type { DecisionStores } from './decisions/decision-stores.ts';
 import { deriveThresholdNudge, isSuppressed, latestVerdictByPair, pairKey } from './decisions/verdicts.ts';
 import type { Embed } from './embedding/embed-engine.ts';
-import type { Catalogue, Catalogued, Stock } from './fingerprints/catalogue.ts';
+import type { Catalogue, Stock } from './fingerprints/catalogue.ts';
 import { describe } from './fingerprints/described.ts';
 import { buildEmbedText } from './fingerprints/embed-text.ts';
 import type { FingerprintCache } from './fingerprints/fingerprint-cache.ts';
+import type { Catalogued } from './fingerprints/sop-reader.ts';
 import type { Comparer } from './ranking/comparer.ts';
 import { rankDuplicates } from './ranking/rank.ts';
 

@@ -5,7 +5,7 @@ import type { Packages } from '../packages/packages.ts';
 import { inlineImageB64 } from '../packages/step-image.ts';
 import type { Pictures } from '../pictures/frame-cache.ts';
 import { loadSharp } from '../pictures/load-sharp.ts';
-import type { Catalogued } from './fingerprints/catalogue.ts';
+import type { Catalogued } from './fingerprints/sop-reader.ts';
 
 const SIZE = Object.freeze({ width: 96, height: 64 });
 

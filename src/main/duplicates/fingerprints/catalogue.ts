@@ -4,24 +4,15 @@
 import path from 'node:path';
 import type { Clock } from '../../../shared/clock.ts';
 import { createLocks } from '../../kit/locks.ts';
-import { sideBySide } from '../../kit/side-by-side.ts';
 import type { Library } from '../../library/library.ts';
-import { FILES_AT_ONCE } from '../../library/listing/library-walk.ts';
 import type { PackageFacts } from '../../library/listing/package-facts.ts';
 import type { Packages } from '../../packages/packages.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import type { LibraryChange } from '../../storage/watcher/burst.ts';
 import type { Vector } from '../embedding/vector.ts';
-import { type Described, describe } from './described.ts';
+import type { Described } from './described.ts';
 import type { FingerprintCache } from './fingerprint-cache.ts';
-import { type ReadSop, readInThread } from './reading-thread.ts';
-
-/** For fewer files a thread is not worth its start. */
-const WORTH_A_THREAD = 50;
-
-export interface Catalogued extends Described {
-  path: string;
-}
+import { type Catalogued, createSopReader, type ListedFile } from './sop-reader.ts';
 
 export interface Stock {
   /** In the order of the walk. */
@@ -37,18 +28,10 @@ interface Deps {
   clock: Pick<Clock, 'elapsed'>;
 }
 
-interface Wanted {
-  file: string;
-  facts: PackageFacts;
-  /** By which the listing calls it. */
-  id: string;
-}
-
 export type Catalogue = ReturnType<typeof createCatalogue>;
 
 export function createCatalogue({ library, packages, cache, clock }: Deps) {
-  /** The listing hands out the same facts for as long as a file's path, time and size stay the same. */
-  let described = new WeakMap<PackageFacts, Catalogued>();
+  const reader = createSopReader({ packages, cache });
   let walked: (Stock & { factsAt: Map<string, PackageFacts> }) | null = null;
   let needsWalk = true;
   /** No walk that began earlier will do. */
@@ -57,40 +40,13 @@ export function createCatalogue({ library, packages, cache, clock }: Deps) {
   const turns = createLocks();
   let reading = new AbortController();
 
-  async function readHere(file: string): Promise<ReadSop | null> {
-    const manifest = await packages.readManifest(file).catch(() => null);
-    const sop = manifest && describe(manifest);
-    return sop && { sop, vector: sop.hash !== null && !sop.ownVector ? await cache.get(sop.hash) : null };
-  }
-
-  const knownAs = ({ facts, id }: Wanted): Catalogued | null => {
-    const known = described.get(facts);
-    return known?.card.id === id ? known : null;
-  };
-
-  /** Those that cannot be read are left out. */
-  async function read(wanted: Wanted[], { signal }: AbortController): Promise<Catalogued[]> {
-    const unread = wanted.filter((one) => !knownAs(one));
-    const files = unread.map(({ file }) => file);
-    const found = await (files.length < WORTH_A_THREAD
-      ? sideBySide(files, FILES_AT_ONCE, readHere)
-      : readInThread({ files, cacheDir: cache.dir }, signal));
-    for (const [at, { file, facts, id }] of unread.entries()) {
-      const { sop, vector = null } = found[at] ?? {};
-      if (!sop) continue;
-      if (sop.hash && vector) cache.remember(sop.hash, vector);
-      described.set(facts, { ...sop, card: { ...sop.card, id }, path: file });
-    }
-    return wanted.map(knownAs).filter((sop) => sop !== null);
-  }
-
   async function walk() {
-    const own = reading;
+    const { signal } = reading;
     needsWalk = false;
     saved.clear();
     const listed = await library.listedSops(outdatedAt);
     const factsAt = new Map<string, PackageFacts>();
-    const wanted: Wanted[] = [];
+    const wanted: ListedFile[] = [];
     for (const { row, found } of listed) {
       const { abs: file, facts } = found;
       if (typeof facts !== 'object' || facts.id === null) continue;
@@ -98,7 +54,7 @@ export function createCatalogue({ library, packages, cache, clock }: Deps) {
       if (!row.copy) wanted.push({ file, facts, id: row.id });
     }
     const away = listed.filter(({ row }) => row.syncing).map(({ found }) => found.abs);
-    return { sops: await read(wanted, own), away, factsAt };
+    return { sops: await reader.read(wanted, signal), away, factsAt };
   }
 
   /** False when the file is not the one that was known at this place. */
@@ -107,7 +63,7 @@ export function createCatalogue({ library, packages, cache, clock }: Deps) {
     const facts = before && (await library.probe(file)).facts;
     if (typeof facts !== 'object' || facts.id !== before?.id || facts.lineage_id !== before.lineage_id) return false;
     const old = stock.sops.find((sop) => sop.path === file);
-    const [fresh] = old ? await read([{ file, facts, id: old.card.id }], reading) : [];
+    const [fresh] = old ? await reader.read([{ file, facts, id: old.card.id }], reading.signal) : [];
     if (fresh) stock.sops = stock.sops.map((sop) => (sop === old ? fresh : sop));
     return fresh !== undefined || !old;
   }
@@ -155,7 +111,7 @@ export function createCatalogue({ library, packages, cache, clock }: Deps) {
     },
     /** For another library. */
     forget(): void {
-      described = new WeakMap();
+      reader.forget();
       cache.forget();
       outdate();
     },

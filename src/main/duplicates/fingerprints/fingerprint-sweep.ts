@@ -9,10 +9,11 @@ import { EMBEDDING_MODEL } from '../../models/model-rows.ts';
 import type { Models } from '../../models/models.ts';
 import type { Packages } from '../../packages/packages.ts';
 import { type Embed, isNotRunning } from '../embedding/embed-engine.ts';
-import type { Catalogue, Catalogued } from './catalogue.ts';
+import type { Catalogue } from './catalogue.ts';
 import { describe } from './described.ts';
 import { buildEmbedText } from './embed-text.ts';
 import type { FingerprintCache } from './fingerprint-cache.ts';
+import type { Catalogued } from './sop-reader.ts';
 
 const WAIT_MS = Object.freeze({ pause: 150, signal: 1200, progress: 30_000, firstRetry: 30_000, lastRetry: 600_000 });
 /** A text may have failed only because its page was killed. */

@@ -6,11 +6,12 @@ import { drawing, makeDocx, makePdf, paragraph, plainPixels } from '../../../../
 import { pngPicture } from '../../../../test/support/sop-package.ts';
 import type { Helper } from '../../../desktop/desktop.ts';
 import { createHelpers } from '../../../desktop/helpers/helpers.ts';
+import { cancelledError } from '../../kit/cancelled.ts';
 import type { ImportLimits } from './import-records.ts';
 import { readUpload } from './read-upload.ts';
 
 /** Whatever the outcome, no process may be left. */
-async function read(name: string, bytes: Uint8Array, limits: Partial<ImportLimits> = {}) {
+async function read(name: string, bytes: Uint8Array, limits: Partial<ImportLimits> & { signal?: AbortSignal } = {}) {
   const real = createHelpers();
   const endings: Promise<unknown>[] = [];
   function start(...args: Parameters<typeof real.start>): Helper {
@@ -28,6 +29,13 @@ test('text and pictures come back from the reader’s process', async () => {
   expect(Buffer.from(word.images[0]?.imageBytes ?? [])).toEqual(picture);
   const pdf = await read('B.PDF', makePdf([{ lines: ['Close'], pictures: [plainPixels(4, 4, [1, 2, 3])] }]));
   expect(pdf).toMatchObject({ text: 'Close\n\n[SCREENSHOT 1]\n', images: [{ index: 1, contentType: 'image/png' }] });
+});
+
+test('a reading that is called off says so, and ends its process', async () => {
+  const stopper = new AbortController();
+  const reading = read('a.docx', await makeDocx(paragraph('Open')), { signal: stopper.signal });
+  stopper.abort(cancelledError('Canceled.'));
+  await expect(reading).rejects.toThrow(/^Canceled\.$/);
 });
 
 test('an external entity is not followed', async () => {

@@ -48,6 +48,7 @@ export function classify(error: unknown): FailureClass {
 export function describeError(error: unknown): string {
   const status = statusOf(error);
   if (status === 429) return 'the AI rate limit (429 Too many requests)';
+  if (status === 401) return 'your sign-in has ended; sign in again, and then try again';
   if (isBrokenLine(error)) return 'the Ostrel service can’t be reached';
   return `${status === null ? '' : `${status} `}${cleanLine(errorMessage(error), 160) || 'unknown error'}`;
 }

@@ -56,6 +56,7 @@ test.each([1, 2, 3])('the limits hold under random arrivals, failures and cancel
 test.each([
   [refusal(500), [1750, 3500, 7000], '500 No. — still refused after 4 tries'],
   [refusal(400), [], '400 No.'],
+  [refusal(401), [], 'your sign-in has ended; sign in again'],
   [refusal(429, { 'retry-after': '7' }), [10_000, 10_000, 10_000], 'the AI rate limit (429 Too many requests)'],
   [refusal(429, { 'retry-after': '600' }), [123_000, 123_000, 123_000], 'the AI rate limit'],
   [refusal(429, { 'retry-after': 'Friday' }), [63_000, 60_000, 60_000], 'the AI rate limit'],

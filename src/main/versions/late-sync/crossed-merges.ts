@@ -63,7 +63,10 @@ interface Joining {
   /** Holds the merged SOP. */
   tip: SeenPackage;
   leaving: VisibleLineage;
-  /** A person may have put a second file there on purpose. */
+  /**
+   * Only where every computer moves the versions the same way may one go because the other is there: else each of two
+   * computers could remove the other's. Besides, a person may have put a second file there on purpose.
+   */
   keepsTwins?: boolean;
 }
 
@@ -82,14 +85,14 @@ async function joinVisible(store: Store, seen: SeenPackage, { into, tip, keepsTw
 
 /** False while something of it is still on its way. Work that is cut off can be done again: the visible files come last. */
 async function takeIn(store: Store, joining: Joining, other: SeenPackage): Promise<boolean> {
-  const { into, leaving } = joining;
+  const { into, leaving, keepsTwins } = joining;
   const lineage = await readLineageVersions(store, tipOf(other));
   if (lineage.unlisted || lineage.skippedSyncing > 0) return false;
   for (const { path, archived, id } of lineage.nodes) {
     if (!archived) continue;
     const visible = await visibleVersion(store, id, into.lineageId, into.siblings);
     const version = await store.packages.seePackage(path);
-    const moved = await moveIntoArchive(store, version, { lineageId: into.lineageId, visible });
+    const moved = await moveIntoArchive(store, version, { lineageId: into.lineageId, visible, keepsTwins });
     if (!moved.ok) throw changedElsewhere();
   }
   for (const { path } of leaving.siblings) {
@@ -117,8 +120,8 @@ export async function settleCrossedMerge(
   ];
   if (tip && other) return takeIn(store, { into, tip, leaving }, other);
   if (!shareAnId(into, leaving)) return false;
-  if (tip) return (await mergeAgain(store, into, leaving, true)) !== null;
-  return other !== null && (await mergeAgain(store, leaving, into, true)) !== null;
+  if (tip) return (await mergeAgain(store, into, leaving)) !== null;
+  return other !== null && (await mergeAgain(store, leaving, into)) !== null;
 }
 
 /**
@@ -129,12 +132,11 @@ export async function mergeAgain(
   store: Store,
   into: VisibleLineage,
   back: VisibleLineage,
-  keepsTwins = false,
 ): Promise<SeenPackage | null> {
   const tip = await mergedTip(store, into, back.lineageId);
   const file = tip && back.siblings[0]?.path;
   // The index may still name a file that has joined the merged SOP meanwhile.
   const node = file ? await readSibling(store, file, back.lineageId) : null;
   const other = node && (await store.packages.seePackage(node.path));
-  return tip && other && (await takeIn(store, { into, tip, leaving: back, keepsTwins }, other)) ? tip : null;
+  return tip && other && (await takeIn(store, { into, tip, leaving: back, keepsTwins: true }, other)) ? tip : null;
 }

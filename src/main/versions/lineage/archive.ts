@@ -180,7 +180,7 @@ export async function giveWay(store: Store, archived: SeenPackage, visible: Seen
 export async function moveIntoArchive(
   store: Store,
   version: SeenPackage,
-  { lineageId, visible }: { lineageId: string; visible: SeenPackage | null },
+  { lineageId, visible, keepsTwins }: { lineageId: string; visible: SeenPackage | null; keepsTwins?: boolean },
 ): Promise<Outcome> {
   const id = textOr(version.manifest.id);
   const opened = await openSlot(store, lineageId, id);
@@ -189,7 +189,7 @@ export async function moveIntoArchive(
   if (realPathOrNull(version.file) === slot) return { ok: true };
   const held = visible ?? opened.held;
   if (held && hasSameContent(version, held)) {
-    await removeSeen(store, version, { onlyWhile: held });
+    if (!keepsTwins) await removeSeen(store, version, { onlyWhile: held });
     return { ok: true };
   }
   const fields = { lineage_id: lineageId };

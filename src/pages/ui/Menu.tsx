@@ -82,14 +82,14 @@ export function Menu({ label, anchor, items, onClose }: MenuProps) {
             <button
               type="button"
               role="menuitem"
-              aria-label={item.name}
               aria-description={item.hint}
               className={classes('menu-item', item.danger && 'menu-danger')}
               onClick={() => choose(item)}
               onMouseMove={(event) => event.currentTarget.focus()}
             >
               {item.icon && <Icon of={item.icon} size={15} />}
-              {item.label}
+              <span aria-hidden={item.name !== undefined}>{item.label}</span>
+              {item.name && <span className="unseen">{item.name}</span>}
               {item.hint && <small aria-hidden>{item.hint}</small>}
             </button>
           </Fragment>

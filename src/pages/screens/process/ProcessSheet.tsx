@@ -127,7 +127,7 @@ function StepsHeading() {
   return (
     <>
       <div className="process-steps-heading">
-        <h3>Steps{count > 0 && <span className="faint"> · {count}</span>}</h3>
+        <h2>Steps{count > 0 && <span className="faint"> · {count}</span>}</h2>
         {kinds && <span className="process-small">{kinds}</span>}
       </div>
       {!kinds && count === 0 && (

@@ -154,4 +154,9 @@ test('a box that could not be added yet outlasts a visit to the library', async 
   mend();
   await page.getByRole('complementary', { name: 'Video import' }).getByRole('button').first().click();
   await expect.poll(async () => (await review.snapshot()).blurs.length).toBe(1);
+
+  // One more, with the keys alone.
+  await page.getByRole('application').press('Enter');
+  for (const key of ['ArrowLeft', 'Shift+ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await expect.poll(async () => (await review.snapshot()).blurs[1]?.box).toEqual([125, 72, 64, 20]);
 });

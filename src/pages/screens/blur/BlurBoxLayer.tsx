@@ -1,16 +1,15 @@
 // Lies over a picture: it shows the covers, lets the user drag a new one, and offers to remove one from this place.
 
 import { Eraser } from 'lucide-react';
-import { type KeyboardEvent, type PointerEvent, useState } from 'react';
-import { clamp } from '../../../shared/numbers.ts';
+import { type PointerEvent, useState } from 'react';
 import type { Rect } from '../../../shared/rects.ts';
 import type { BlurCover } from '../../../shared/requests/step-blur.ts';
 import { useApp } from '../../commands/context.ts';
 import { boxFromDrag, coverBoxStyle } from '../../rules/blur/view.ts';
 import { useStore } from '../../state/store.ts';
 import { Button } from '../../ui/Button.tsx';
-import { arrowOf } from '../../ui/keys.ts';
 import { Segmented } from '../../ui/Segmented.tsx';
+import { useKeyedBox } from './use-keyed-box.ts';
 import './BlurBoxLayer.css';
 
 const LEAST_PIXELS = 4;
@@ -31,39 +30,6 @@ const nameOf = ({ id, box }: BlurCover) => `${id} ${box}`;
 function pointOf({ currentTarget, clientX, clientY }: PointerEvent) {
   const { left, top, width, height } = currentTarget.getBoundingClientRect();
   return { x: (clientX - left) / width, y: (clientY - top) / height };
-}
-
-const FIRST_BOX: Rect = [0.4, 0.4, 0.2, 0.1];
-const LEAST_SHARE = 0.01;
-const KEYS_HINT = 'Enter begins a blur box and draws it. The arrows move it, and with Shift they size it.';
-
-function changedByKey([x, y, w, h]: Rect, by: { x: number; y: number }, sizes: boolean): Rect {
-  const [dx, dy] = [by.x / 100, by.y / 100];
-  if (sizes) return [x, y, clamp(w + dx, LEAST_SHARE, 1 - x), clamp(h + dy, LEAST_SHARE, 1 - y)];
-  return [clamp(x + dx, 0, 1 - w), clamp(y + dy, 0, 1 - h), w, h];
-}
-
-/** A box that is made with the keys. Leaving it draws it: whoever has placed it believes that something is hidden. */
-function useKeyedBox(onDraw: (box: Rect) => void) {
-  const [box, setBox] = useState<Rect | null>(null);
-
-  function finish() {
-    setBox(null);
-    if (box) onDraw(box);
-  }
-
-  function onKeyDown(event: KeyboardEvent) {
-    if (event.target !== event.currentTarget) return;
-    const by = arrowOf(event.key);
-    if (event.key === 'Enter') box ? finish() : setBox(FIRST_BOX);
-    else if (box && event.key === 'Escape') setBox(null);
-    else if (box && by) setBox(changedByKey(box, by, event.shiftKey));
-    else return;
-    event.preventDefault();
-    event.stopPropagation();
-  }
-
-  return { box, props: { tabIndex: 0, role: 'application', 'aria-label': KEYS_HINT, onKeyDown, onBlur: finish } };
 }
 
 /** Covers that take no pointer. */

@@ -11,6 +11,7 @@ import { Button, IconButton } from '../../../../ui/Button.tsx';
 import { classes } from '../../../../ui/classes.ts';
 import { Icon } from '../../../../ui/Icon.tsx';
 import { Spinner } from '../../../../ui/Spinner.tsx';
+import { useKeyedBox } from '../../../blur/use-keyed-box.ts';
 import { Hatch, placed } from '../Hatch.tsx';
 import { Scrubber } from './Scrubber.tsx';
 import { StageBoxes } from './StageBoxes.tsx';
@@ -37,6 +38,8 @@ export function ReviewStage({ desk }: { desk: ReviewDesk }) {
   const isZoomed = zooming.zoom > 1;
   const pans = useStageKeys(desk, view, isZoomed) && isZoomed;
   const { live, handlers } = useStagePointer(desk, view, frame, pans);
+  const keyed = useKeyedBox((rect) => desk.edits.draw(t, rect));
+  const inHand = live ?? keyed.box;
   const scale = width / size.w;
 
   return (
@@ -45,7 +48,7 @@ export function ReviewStage({ desk }: { desk: ReviewDesk }) {
       <div className="privacy-desk">
         <div ref={view} className={classes('privacy-view', isZoomed && 'is-zoomed')}>
           <div className={classes('privacy-canvas', pans && 'pans', live && 'is-drawing')} {...handlers}>
-            <div ref={frame} className="privacy-frame" style={{ width, height }}>
+            <div {...keyed.props} ref={frame} className="privacy-frame" style={{ width, height }}>
               {picture ? (
                 <img
                   key={t}
@@ -57,9 +60,9 @@ export function ReviewStage({ desk }: { desk: ReviewDesk }) {
                 'Still loading…'
               )}
               <StageBoxes desk={desk} t={t} picture={picture} scale={scale} />
-              {live && live[2] * live[3] > 0 && (
-                <div className="privacy-box" data-state="on" style={placed(live)}>
-                  <Hatch rect={live} picture={picture} scale={scale} />
+              {inHand && inHand[2] * inHand[3] > 0 && (
+                <div className="privacy-box" data-state="on" style={placed(inHand)}>
+                  <Hatch rect={inHand} picture={picture} scale={scale} />
                 </div>
               )}
             </div>

@@ -6,9 +6,12 @@ import { isTypingInField } from '../../../../ui/keys.ts';
 
 const STEPS: Record<string, number> = { ArrowRight: 1, ArrowLeft: -1 };
 
-function isForTheReview({ target, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+function isForTheReview(event: KeyboardEvent): boolean {
+  const { target, ctrlKey, metaKey, altKey } = event;
   if (ctrlKey || metaKey || altKey || !(target instanceof Element)) return false;
   if (target.closest('dialog, select, [role="menu"], [role="listbox"]')) return false;
+  // The screen itself has the focus: the arrows move the box in hand.
+  if (target.matches('[role="application"]') && event.key !== ' ') return false;
   return target.matches('[type="range"]') || !isTypingInField(target);
 }
 

@@ -54,6 +54,7 @@ export function createProcessRequests({ guardedHandle, ...given }: Options) {
     keepsOldTitle: (...sop: Parameters<typeof writer.keepsOldTitle>) => writer.keepsOldTitle(...sop).catch(() => true),
     // For the processes that wait in Review.
     admitProcess: (...held: Parameters<typeof writer.admit>) => writer.admit(...held).catch(failed),
+    isAdmitted: writer.isAdmitted,
     editProcess: (...edit: Parameters<typeof writer.edit>) =>
       writer.edit(...edit).then((process) => ({ ok: true as const, process }), failed),
   };

@@ -78,6 +78,9 @@ export function createWriter({ library, documents, review, root, trash, files, c
     return rows.some(({ id }) => id === ownId) ? null : ownId;
   }
 
+  /** Whether the library's process of this id knows every edit of it. */
+  const isAdmitted = async (source: Process): Promise<boolean> => (await idToAdmit(source, await moment())) === null;
+
   /** An approved process keeps its id, history and time, so two computers that approve it write the same bytes. */
   async function admit(source: Process, folderRel: string | null): Promise<Reply> {
     const now = await moment();
@@ -152,5 +155,5 @@ export function createWriter({ library, documents, review, root, trash, files, c
       return { ok: true };
     });
 
-  return { save, admit, edit, update, keepsOldTitle, move, remove };
+  return { save, admit, isAdmitted, edit, update, keepsOldTitle, move, remove };
 }

@@ -252,6 +252,17 @@ describe('a held process', () => {
     expect(await notesOnceApproved(bo)).toEqual(['first', 'later']);
   });
 
+  test('that loses an SOP while the other approves it does not come back', async () => {
+    const { ann, bo, sync } = await twoOffices(CONFLICT);
+    const ids = [await ann.write('One'), await ann.write('Two'), await ann.write('Three')];
+    const { id } = granted(await ann.ask('arrivals-process-group', { ids, title: 'Week' }));
+    await sync();
+    granted(await bo.ask('arrivals-process-admit', { id }));
+    granted(await ann.ask('arrivals-process-remove-member', { id, docId: `${ids[0]}` }));
+    await sync();
+    for (const reviewer of [ann, bo]) expect((await reviewer.list()).processes).toEqual([]);
+  });
+
   test('that both approve is in the library once', async () => {
     const { id, ann, bo, sync } = await scene();
     for (const reviewer of [ann, bo]) granted(await reviewer.ask('arrivals-process-admit', { id }));

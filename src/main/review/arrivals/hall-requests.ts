@@ -8,7 +8,7 @@ import type { ArrivalItem, ArrivalProcessItem, ThumbReply } from '../../../share
 import { pathExists } from '../../kit/files.ts';
 import * as timing from '../../kit/step-timing.ts';
 import { FOLDER_GONE } from '../../storage/storage-root.ts';
-import { listHeldProcesses, readHeldProcess, sopMembers } from '../groups/held-processes.ts';
+import { listHeldProcesses, readHeldProcess, removeAdmittedAgain, sopMembers } from '../groups/held-processes.ts';
 import type { Lookups } from '../lookups.ts';
 import type { Orphans } from '../orphans.ts';
 import type { Surroundings } from '../surroundings.ts';
@@ -57,6 +57,9 @@ export function createHallRequests(around: Surroundings, { lookups, orphans, not
   }
 
   async function processCards(items: ArrivalItem[]): Promise<ArrivalProcessItem[]> {
+    await removeAdmittedAgain(area(), lookups.visibleKeys(), around.processes().isAdmitted).catch((error: unknown) =>
+      log(`an approved process stays listed for now: ${errorMessage(error)}`),
+    );
     const itemOf = membersByLineage(items, library.index.pathOf);
     return (await listHeldProcesses(area(), lookups.visibleKeys())).map(({ owner, hand, members, ...facts }) => ({
       ...facts,

@@ -16,8 +16,8 @@ import { nowIso } from '../../versions/store.ts';
 import { heldFolder } from '../arrivals/held-folder.ts';
 import { isPlainFile } from '../arrivals/held-sops.ts';
 import { newestFirst } from '../arrivals/listing.ts';
-import type { ItemPlace } from '../arrivals/marker-file.ts';
-import { clearMarkers, readHand, readOwnerName, readWaiting } from '../arrivals/markers.ts';
+import { type ItemPlace, MARKER_ENDINGS } from '../arrivals/marker-file.ts';
+import { clearMarkers, readDone, readHand, readOwnerName, readWaiting } from '../arrivals/markers.ts';
 import { EVERY_OWNER, heldDirs, type OwnerFolder, type OwnerKeys } from '../arrivals/owner-folders.ts';
 import type { Area } from '../surroundings.ts';
 import { settleProcessCopies } from './process-copies.ts';
@@ -75,6 +75,25 @@ async function idsIn({ files, log }: Area, { owner, dir }: OwnerFolder): Promise
     if (!name.startsWith('.')) log(`held process file skipped, ${why}: ${owner}/${JSON.stringify(name)}`);
     return [];
   });
+}
+
+/**
+ * An edit of a waiting process beats its removal by an approval elsewhere, and the sync client brings it back. When
+ * nothing was written in it since, it goes again.
+ */
+export async function removeAdmittedAgain(
+  area: Area,
+  keys: OwnerKeys,
+  isAdmitted: (process: Process) => Promise<boolean>,
+): Promise<void> {
+  for (const folder of await heldDirs(area, keys)) {
+    const names = new Set(await area.files.readdir(folder.dir).catch(() => []));
+    for (const id of await idsIn(area, folder)) {
+      const held = names.has(id + MARKER_ENDINGS.done) ? await readIn(area, folder, id) : null;
+      if (!held || (await readDone(area, held))?.op !== 'approved') continue;
+      if (await isAdmitted(held.process)) await removeHeldProcess(area, held, area.trash);
+    }
+  }
 }
 
 export async function listHeldProcesses(area: Area, keys: OwnerKeys) {

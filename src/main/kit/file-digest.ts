@@ -11,5 +11,8 @@ export async function digestOf(file: string): Promise<string> {
 
 /** Off the main thread: a photo takes longer to hash than a click may wait. */
 export async function digestOfBytes(bytes: Uint8Array): Promise<string> {
-  return Buffer.from(await crypto.subtle.digest('SHA-256', bytes)).toString('hex');
+  const { buffer, byteOffset, length } = bytes;
+  // The same memory: a copy of each picture would keep the garbage collector busy.
+  const view = buffer instanceof ArrayBuffer ? new Uint8Array(buffer, byteOffset, length) : new Uint8Array(bytes);
+  return Buffer.from(await crypto.subtle.digest('SHA-256', view)).toString('hex');
 }

@@ -8,6 +8,7 @@ import type { SendEvent } from '../../gate/handle.ts';
 import { type ActiveOrg, requestOrg } from '../../gate/org-pin.ts';
 import { unlessCancelled } from '../../kit/cancelled.ts';
 import type { MessageReply, MessageRequest } from './ai-messages.ts';
+import { bodyOf } from './request-body.ts';
 
 const LIMITS = Object.freeze({ retries: 2, firstPauseMs: 500, longestPauseMs: 10_000, timeoutMs: 600_000 });
 const ORG_ID = /^[A-Za-z0-9-]{1,64}$/;
@@ -92,7 +93,7 @@ export function createAiClient(deps: AiClientDeps) {
     const response = await deps.fetch(`${address}/v1/messages`, {
       method: 'POST',
       headers: headersFor(options),
-      body: JSON.stringify(request),
+      body: bodyOf(request),
       // Somebody's documents must not follow a redirect to another host.
       redirect: 'error',
       signal: options.signal ? AbortSignal.any([options.signal, timeout]) : timeout,

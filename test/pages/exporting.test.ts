@@ -18,6 +18,8 @@ test('an export tells how far it is, goes on behind a closed dialog, and ends wh
   await button(page, 'Export').click();
   await button(page, 'Export HTML').press('Enter');
   await page.getByText('Getting ready…').waitFor();
+  main.emit('image-prep-progress', { done: 1, total: 12 });
+  await page.getByText('Preparing images: 1 of 12').waitFor();
   main.emit('export-progress', { kind: 'process', stage: 'writing' });
   main.emit('export-progress', { kind: 'sop', stage: 'pictures', done: 3, total: 12 });
   await page.getByText('Pictures: 3 of 12').waitFor();

@@ -7,6 +7,7 @@ import { followBlurs } from './blur/follow.ts';
 import { followCapture } from './capture/follow.ts';
 import { followDuplicates } from './duplicates.ts';
 import { saveWhatFailed, watchOpenSop } from './edit.ts';
+import { isExporting } from './export.ts';
 import { greetNewUser, showIntro } from './intro.ts';
 import { watchKeepDownloaded } from './keep-downloaded.ts';
 import { quitWithUnsaved } from './leave.ts';
@@ -52,7 +53,8 @@ function followMainProcess(app: App) {
     if (code === 429) app.toast('Slow down — rate limit reached. Try again in a minute.');
   });
   bridge.onImagePrepProgress(({ done, total }) => {
-    if (done < total) app.toast(`Preparing images: ${done} of ${total}`);
+    // An export from this window has a dialog that says so.
+    if (done < total && !isExporting(app)) app.toast(`Preparing images: ${done} of ${total}`);
   });
   bridge.onConfirmQuitUnsaved(() => void quitWithUnsaved(app));
 }

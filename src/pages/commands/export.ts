@@ -1,10 +1,10 @@
 // Exporting an SOP, and showing it in a window of its own. The main process asks where to save; the page only reports.
 
-import type { ExportKind, ExportResult } from '../../shared/export.ts';
+import { EXPORT_KINDS, type ExportKind, type ExportResult } from '../../shared/export.ts';
 import { getLanguage } from '../../shared/languages.ts';
 import type { DocumentView } from '../../shared/sop-view.ts';
 import { type ExportChoices, FORMAT_WORDS } from '../rules/export-choices.ts';
-import { exportNewsOf, GETTING_READY } from '../rules/export-news.ts';
+import { type ExportNews, exportNewsOf, GETTING_READY, preparing } from '../rules/export-news.ts';
 import type { ExportTarget } from '../state/overlays.ts';
 import { untilStore } from '../state/store.ts';
 import type { App } from './app.ts';
@@ -72,15 +72,19 @@ async function settled(app: App, target: ExportTarget): Promise<ExportTarget | n
 
 const newsOf = (app: App, kind: ExportKind) => app.stores.overlays.get().exporting[kind];
 
+export const isExporting = (app: App): boolean => EXPORT_KINDS.some((kind) => newsOf(app, kind) !== undefined);
+
 /** While `work` runs, its dialog shows how far it is. */
 export async function whileExporting<Result>(app: App, kind: ExportKind, work: () => Promise<Result>): Promise<Result> {
   const { overlays } = app.stores;
   overlays.setExporting(kind, GETTING_READY);
-  const stopListening = app.bridge.onExportProgress(({ kind: told, ...progress }) => {
-    if (told === kind && !newsOf(app, kind)?.isEnding) overlays.setExporting(kind, exportNewsOf(progress));
-  });
+  const show = (news: ExportNews) => newsOf(app, kind)?.isEnding || overlays.setExporting(kind, news);
+  const stopListening = [
+    app.bridge.onExportProgress(({ kind: told, ...progress }) => told === kind && show(exportNewsOf(progress))),
+    app.bridge.onImagePrepProgress(({ done, total }) => show(preparing(done, total))),
+  ];
   return work().finally(() => {
-    stopListening();
+    for (const stop of stopListening) stop();
     overlays.setExporting(kind);
   });
 }

@@ -12,6 +12,12 @@ export interface ExportNews {
 
 export const GETTING_READY: ExportNews = Object.freeze({ line: 'Getting ready…', share: null });
 
+/** Before they are placed, new pictures are cleaned. */
+export const preparing = (done: number, total: number): ExportNews => ({
+  line: `Preparing images: ${done} of ${total}`,
+  share: done / total,
+});
+
 const WORDS = { translating: 'Translating…', pictures: 'Pictures', writing: 'Writing the file…' };
 
 export function exportNewsOf({ stage, done = 0, total = 0, member }: Omit<ExportProgress, 'kind'>): ExportNews {

@@ -6,6 +6,7 @@ import { silenceConsole } from '../../../test/support/silence-console.ts';
 import { failure } from '../../shared/reply.ts';
 import type { Answer } from '../ui/question.ts';
 import { acceptTerms, signOut, signOutEverywhere } from './account.ts';
+import { quitWithUnsaved } from './leave.ts';
 import { openSop, selectSop } from './open.ts';
 import { postSignInLoad } from './startup.ts';
 
@@ -105,8 +106,11 @@ describe('an edit that is not saved when the sign-in ends', () => {
   }
 
   test('is saved when the same person is back, however late, and nothing is said of a role meanwhile', async () => {
-    const { app, main, toast, signIn, overview } = await signedOutWhileTyping();
+    const { app, main, toast, signIn, answer, overview, settle } = await signedOutWhileTyping();
     expect(toast()).toBe('');
+    void quitWithUnsaved(app);
+    await settle();
+    expect(await answer('cancel')).toMatch(/^You are signed out\. Sign in again/);
     await signIn('ines');
     expect([app.stores.openSop.get().docStatus, overview()]).toEqual(['saved', 'Half a sentence']);
     expect(main.calls('document-save').at(-1)?.[0].data.overview).toBe('Half a sentence');

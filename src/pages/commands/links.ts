@@ -53,9 +53,10 @@ async function makeWay(app: App): Promise<boolean> {
   overlays.close();
   if (places.get().aiProcess?.mode === 'resubmit' && !(await cancelAiDraft(app, LOSE_ADDITIONS))) return false;
   if (places.get().aiProcess) await keepForLater(app);
-  if (editor.get().marker && !(await settleOpenSop(app))) return false;
+  const isSettled = editor.get().marker === null || (await settleOpenSop(app));
   // It is closed by now when the user has given its changes up.
   const { marker, activeDoc } = editor.get();
+  if (marker && !isSettled) return false;
   if (!(await leavePlace(app))) return false;
   if (marker && activeDoc && !isBlankSop(activeDoc)) app.toast(`“${shownTitle(activeDoc.title)}” is saved.`);
   return true;

@@ -1,9 +1,8 @@
 // Saves, updates, moves and deletes a process file. None of them ever replaces what somebody else wrote.
 
 import path from 'node:path';
-import { allProcesses } from '../../shared/listing.ts';
 import { textOr, type Untested } from '../../shared/plain.ts';
-import { isUnsupportedStep, type Process } from '../../shared/process.ts';
+import type { Process } from '../../shared/process.ts';
 import { failure, type Reply } from '../../shared/reply.ts';
 import type {
   NewProcessPayload,
@@ -15,11 +14,12 @@ import type {
 import type { BlurredSop } from '../documents/in-review.ts';
 import { retryBusy, retryBusyResult } from '../kit/busy-retry.ts';
 import { pathExists } from '../kit/files.ts';
-import { asUuid, deriveStem, nextFreeStem } from '../packages/ids.ts';
+import { deriveStem, nextFreeStem } from '../packages/ids.ts';
 import { readProcessFile, writeProcessFile } from '../processes/process-file.ts';
-import { editedProcess, hasEditsBeyond, type Moment, mintNewProcess } from '../processes/process-records.ts';
+import { editedProcess, type Moment, mintNewProcess } from '../processes/process-records.ts';
 import { retitled } from '../processes/retitle.ts';
 import { PROCESS_EXT } from '../storage/library-names.ts';
+import { createAdmitter } from './admitting.ts';
 import { type Finder, SAYS } from './finding.ts';
 import type { Surroundings } from './surroundings.ts';
 
@@ -62,37 +62,6 @@ export function createWriter({ library, documents, review, root, trash, files, c
     if (!folder.ok) return folder;
     const process = mintNewProcess(sent, await moment());
     if (review.holdsNewSops()) return review.holdNewProcess(process, folder.rel);
-    return library.inTurn(() => writeUnderFreeName(process, folder));
-  }
-
-  /** Null when the library has all of it. What its maker wrote while somebody else approved it needs an id of its own. */
-  async function idToAdmit(source: Process, { tree }: Moment): Promise<string | null> {
-    const rows = allProcesses(tree);
-    const present = rows.filter(({ id }) => id === source.id);
-    if (present.length === 0) return source.id;
-    for (const { folder, filename } of present) {
-      const read = await readProcessFile(path.join(root(), folder, filename));
-      if (read.ok && !hasEditsBeyond(source, read.process)) return null;
-    }
-    const ownId = asUuid(source.id + source.updated_at);
-    return rows.some(({ id }) => id === ownId) ? null : ownId;
-  }
-
-  /** Whether the library's process of this id knows every edit of it. */
-  const isAdmitted = async (source: Process): Promise<boolean> => (await idToAdmit(source, await moment())) === null;
-
-  /** An approved process keeps its id, history and time, so two computers that approve it write the same bytes. */
-  async function admit(source: Process, folderRel: string | null): Promise<Reply> {
-    const now = await moment();
-    const keepId = await idToAdmit(source, now);
-    if (keepId === null) return { ok: true };
-    const folder = await folderOr(folderRel);
-    if (!folder.ok) return folder;
-    const steps = source.steps.map((step) =>
-      isUnsupportedStep(step) ? { _unsupportedAt: step._unsupportedIndex } : step,
-    );
-    const then = { ...now, now: source.updated_at || now.now };
-    const process = mintNewProcess({ ...source, steps, createdAt: source.created_at }, then, { keepId, source });
     return library.inTurn(() => writeUnderFreeName(process, folder));
   }
 
@@ -155,5 +124,6 @@ export function createWriter({ library, documents, review, root, trash, files, c
       return { ok: true };
     });
 
-  return { save, admit, isAdmitted, edit, update, keepsOldTitle, move, remove };
+  const admitting = createAdmitter({ library, root, moment, folderOr, writeUnderFreeName });
+  return { save, edit, update, keepsOldTitle, move, remove, ...admitting };
 }

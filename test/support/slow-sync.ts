@@ -12,14 +12,11 @@ function filesIn(root: string): Map<string, Buffer> {
 
 const same = (a?: Buffer, b?: Buffer) => (a && b ? a.equals(b) : a === b);
 
-function bringLevel(root: string, wanted: Map<string, Buffer>): void {
-  const present = filesIn(root);
-  for (const name of present.keys()) if (!wanted.has(name)) rmSync(path.join(root, name));
-  for (const [name, bytes] of wanted) {
-    if (same(present.get(name), bytes)) continue;
-    mkdirSync(path.dirname(path.join(root, name)), { recursive: true });
-    writeFileSync(path.join(root, name), bytes);
-  }
+function put(root: string, name: string, bytes: Buffer | undefined): void {
+  const file = path.join(root, name);
+  mkdirSync(path.dirname(file), { recursive: true });
+  if (bytes) writeFileSync(file, bytes);
+  else rmSync(file, { force: true });
 }
 
 /** Each conflict has a time of its own, as with a real client. */
@@ -28,20 +25,26 @@ export function conflictMarks(): () => string {
   return () => `.sync-conflict-20240501-${String(++count).padStart(6, '0')}-WOEA5XC`;
 }
 
-export function slowSync(here: string, there: string, copyMark: string | (() => string) = ' (2)'): () => void {
+/** The function that it answers carries every change over, or only those to the files that `goes` names. */
+export function slowSync(here: string, there: string, copyMark: string | (() => string) = ' (2)') {
   const mark = typeof copyMark === 'string' ? () => copyMark : copyMark;
-  let agreed = new Map<string, Buffer>();
-  return function carry() {
+  const agreed = new Map<string, Buffer>();
+
+  return function carry(goes: (name: string) => boolean = () => true): void {
     const [ours, theirs] = [filesIn(here), filesIn(there)];
-    const merged = new Map<string, Buffer>();
-    for (const name of new Set([...ours.keys(), ...theirs.keys()])) {
+    function settle(name: string, bytes: Buffer | undefined): void {
+      if (!same(ours.get(name), bytes)) put(here, name, bytes);
+      if (!same(theirs.get(name), bytes)) put(there, name, bytes);
+      if (bytes) agreed.set(name, bytes);
+      else agreed.delete(name);
+    }
+    for (const name of new Set([...ours.keys(), ...theirs.keys(), ...agreed.keys()])) {
+      if (!goes(name)) continue;
       const [base, a, b] = [agreed.get(name), ours.get(name), theirs.get(name)];
       const changed = [a, b].filter((side) => !same(side, base));
       const [kept, other] = changed.length > 0 ? changed.filter((side) => side !== undefined) : [base];
-      if (kept) merged.set(name, kept);
-      if (other && !same(kept, other)) merged.set(name.replace(/(\.\w+)?$/, `${mark()}$1`), other);
+      settle(name, kept);
+      if (other && !same(kept, other)) settle(name.replace(/(\.\w+)?$/, `${mark()}$1`), other);
     }
-    for (const root of [here, there]) bringLevel(root, merged);
-    agreed = merged;
   };
 }

@@ -60,8 +60,8 @@ test.each([17, 18, 22, 23])('whatever two people do at once, no text is lost or 
   const offices = [await versionedLibrary(tempFolder(), clock), await versionedLibrary(tempFolder(), clock)] as const;
   const [ann, bo] = offices;
   const carry = slowSync(ann.room.root, bo.room.root, conflictMarks());
-  async function sync(): Promise<void> {
-    carry();
+  async function sync(goes?: (name: string) => boolean): Promise<void> {
+    carry(goes);
     for (const { room } of offices) await room.library.index.refresh();
   }
   for (const name of ['a', 'b']) await ann.grow(await ann.add(name, `${name}0`), `${name}1`);
@@ -74,6 +74,11 @@ test.each([17, 18, 22, 23])('whatever two people do at once, no text is lost or 
       for (const turn of [1, 2]) steps.push(await act(office, `${who} ${round}.${turn}`, dice));
     const story = steps.join('; ');
     const written = (await textsBelow(ann.room.root, bo.room.root)).filter((text) => !before.has(text));
+    // The files arrive in any order, and either of them may look at what there is so far.
+    for (const { room } of offices) {
+      await sync(() => dice.below(2) === 0);
+      await room.versions.settleLateSync();
+    }
     await sync();
     for (const _again of [1, 2, 3]) {
       for (const { room } of offices) await room.versions.settleLateSync();

@@ -66,7 +66,8 @@ test('the sweep takes only what this computer can be sure of', async () => {
   const stays = {
     'a.done.json': { machine: THEIRS, at: 0 },
     'b.done.json': { at: ago(DONE_KEPT_MS + 1) },
-    'c.waiting.json': {},
+    'c.waiting.json': { at: ago(DONE_KEPT_MS) },
+    'e.folder.json': { at: 0 },
     [`d.ostrel.discarding.m${THEIRS}.${ago(CLAIM_TTL_MS + 1)}`]: {},
     'e.ostrel': {},
   };
@@ -75,6 +76,7 @@ test('the sweep takes only what this computer can be sure of', async () => {
     'f.done.json': { machine: MINE, at: ago(DONE_KEPT_MS + 1) },
     'g.claim': { machine: MINE, at: ago(CLAIM_TTL_MS + 1) },
     'h.done.json': 'damaged',
+    'j.waiting.json': { at: 0 },
     'i.done.sync-conflict-20240501-181834-WOEA5XC.json': { machine: MINE, at: 0 },
     [`i.ostrel.discarding.m${MINE}.${ago(CLAIM_TTL_MS + 1)}`]: {},
   };
@@ -85,7 +87,7 @@ test('the sweep takes only what this computer can be sure of', async () => {
     trashed.push(path.basename(file));
     rmSync(file);
   };
-  expect(await sweepMarkers({ ...disk, trash }, dir)).toBe(6);
+  expect(await sweepMarkers({ ...disk, trash }, dir)).toBe(7);
   expect(trashed).toEqual([Object.keys(goes)[0]]);
   expect(readdirSync(dir).sort()).toEqual([...Object.keys(stays), 'i.ostrel'].sort());
 });

@@ -23,7 +23,7 @@ export interface HeldPackage extends ItemPlace {
 export const copyToken = (stem: string): string =>
   `copy.${createHash('sha256').update(stem).digest('hex').slice(0, 16)}`;
 
-const isCopyToken = (id: string): boolean => /^copy\.[0-9a-f]{16}$/.test(id);
+export const isCopyToken = (id: string): boolean => /^copy\.[0-9a-f]{16}$/.test(id);
 
 export const isHoldable = (manifest: StoredManifest, id: unknown): boolean =>
   manifest.id === id &&

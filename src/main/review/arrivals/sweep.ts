@@ -7,9 +7,10 @@ import { isSafeFileStem } from '../../kit/safe-names.ts';
 import { placeNew } from '../../kit/write-file.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import { parseConflictName } from '../../storage/cloud/conflict-names.ts';
-import { OSTREL_EXT } from '../../storage/library-names.ts';
+import { OSTREL_EXT, PROCESS_EXT } from '../../storage/library-names.ts';
 import type { Area } from '../surroundings.ts';
 import { CLAIM_TTL_MS } from './claim.ts';
+import { isCopyToken } from './held-sops.ts';
 import { type MarkerDisk, readMarker } from './marker-file.ts';
 
 const DAY_MS = 24 * 60 * 60_000;
@@ -20,6 +21,7 @@ const UNTAGGED_KEPT_MS = 30 * DAY_MS;
 /** Older releases wrote neither tag nor time. */
 const DISCARDING_NAME = /^(?<stem>.+)\.ostrel\.discarding(?:\.m(?<tag>[0-9a-f]{8})\.(?<at>\d{10,16}))?$/;
 const MARKER_NAME = /^(?<id>.+?)\.(?<kind>claim|done\.json)$/;
+const ITEM_NOTE_NAME = /^(?<id>.+?)\.(?:waiting|hand|folder)\.json$/;
 
 type Sweeping = MarkerDisk & Pick<Area, 'trash'>;
 
@@ -65,12 +67,25 @@ async function removeWhenOld(disk: MarkerDisk, dir: string, name: string): Promi
   return true;
 }
 
+/** What a colleague noted on an item after it had left. A note may also come before its item, so this one can wait. */
+async function removeWhenAlone(disk: MarkerDisk, dir: string, name: string, names: Set<string>): Promise<boolean> {
+  const id = ITEM_NOTE_NAME.exec(nameOfOriginal(name))?.groups?.id;
+  const hasItem = [OSTREL_EXT, PROCESS_EXT].some((ending) => names.has(id + ending));
+  if (!isValidDocId(id) || hasItem || isCopyToken(id)) return false;
+  const at = finiteOrNull((await readMarker(disk, path.join(dir, name))).fields?.at);
+  if (at === null || disk.clock.now() - at <= UNTAGGED_KEPT_MS) return false;
+  await disk.files.rm(path.join(dir, name));
+  return true;
+}
+
 /** Answers how many discards were ended and markers removed. Never fails. */
 export async function sweepMarkers(disk: Sweeping, dir: string): Promise<number> {
   let swept = 0;
-  for (const name of await disk.files.readdir(dir).catch(() => [])) {
-    const sweep = DISCARDING_NAME.test(name) ? endDiscardWhenOld : removeWhenOld;
-    if (await sweep(disk, dir, name).catch(() => false)) swept++;
-  }
+  const names = new Set(await disk.files.readdir(dir).catch(() => []));
+  const sweepOne = async (name: string) =>
+    DISCARDING_NAME.test(name)
+      ? endDiscardWhenOld(disk, dir, name)
+      : (await removeWhenOld(disk, dir, name)) || removeWhenAlone(disk, dir, name, names);
+  for (const name of names) if (await sweepOne(name).catch(() => false)) swept++;
   return swept;
 }

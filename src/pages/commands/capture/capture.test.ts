@@ -152,7 +152,7 @@ test('whoever leaves during a build is not called back, and after a failure find
 
 test.each([
   ['frames for a new SOP come back in a draft', 'new', 2, { active: true, frames: 2, drafted: true }],
-  ['frames for an edit are thrown away', 'edit', 2, { active: false, frames: 0, drafted: false }],
+  ['frames for an edit come back too, for a new SOP', 'edit', 2, { active: true, frames: 2, drafted: true }],
   ['a session without frames is stopped', 'new', 0, { active: false, frames: 0, drafted: false }],
 ] as const)('at the start, %s', async (_, purpose, count, expected) => {
   const { session, draft } = await capturing(({ capture }) => [

@@ -37,8 +37,7 @@ export async function captureRestoreOnStart(app: App): Promise<void> {
   const { frames, recoverable } = status;
   const mayCreate = app.stores.library.get().rights.create;
 
-  // What was captured for an SOP's edit has lost its place with that edit.
-  if ((frames.length > 0 ? status : recoverable)?.purpose === 'edit') return void (await app.bridge.captureDiscard());
+  // What was captured for an SOP's edit has lost its place with that edit, but can still become a new SOP.
   if (frames.length > 0 && mayCreate && isUndisturbed()) {
     await openDraft(app);
     app.clock.after(TOAST_DELAY_MS, () =>

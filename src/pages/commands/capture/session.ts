@@ -15,8 +15,8 @@ export function ensureSession(app: App, purpose: CapturePurpose = 'new'): Promis
 
   async function begin(): Promise<string | null> {
     const status = await app.bridge.captureStatus();
-    // Those of another purpose go to the backup, from where the next start offers them.
-    const isWaiting = status.ok && status.frames.length > 0 && status.purpose === purpose;
+    // Those for a new SOP go to the backup when an edit begins, and the next start offers them.
+    const isWaiting = status.ok && status.frames.length > 0 && (purpose === 'new' || status.purpose === purpose);
     const { captureType } = capture.get();
     const reply = await (isWaiting
       ? app.bridge.captureResume()

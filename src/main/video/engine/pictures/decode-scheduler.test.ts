@@ -16,8 +16,8 @@ test('a stalled slice goes first again, under a new id and with one page fewer',
   scheduler.take(0);
   scheduler.progress(0, 10, 0);
   scheduler.progress(0, 10, 14_000);
-  scheduler.preparing(0, 14_000);
-  scheduler.progress(1, 90, 14_000);
+  scheduler.progress(1, 90, 1000);
+  scheduler.preparing(1, 14_000);
   expect(scheduler.readSeconds()).toBe(40);
   expect(scheduler.checkStalls(15_000)).toEqual([{ id: 0, from: 0, to: 60, at: 10 }]);
   expect(scheduler.take(15_000)).toEqual([]);

@@ -57,15 +57,15 @@ export function createDecodeScheduler(options: Options) {
     if (slice && t > slice.reported) Object.assign(slice, { reported: t, movedAt: now });
   }
 
-  /** For a page that has no time to report yet, because it is still reading a long index. */
+  /** For a page that has no new time to report: it reads a long index, or works its way to where it goes on. */
   function preparing(id: number, now: number): void {
     const slice = running.get(id);
-    if (slice && slice.reported < 0) slice.movedAt = now;
+    if (slice) slice.movedAt = now;
   }
 
   /** Pages open one after another, so one that has started is a sign of life for those behind it too. */
   function pageStarted(id: number, now: number): void {
-    for (const other of running.keys()) if (other >= id) preparing(other, now);
+    for (const other of running.values()) if (other.id >= id && other.reported < 0) preparing(other.id, now);
   }
 
   /** The page reads its slice once more in another way, and will report times that it has reported before. */

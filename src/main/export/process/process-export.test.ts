@@ -13,13 +13,13 @@ import {
   readPdf,
   readWord,
 } from '../../../../test/support/exported-files.ts';
-import { fakeDesktop, fakeWindow } from '../../../../test/support/fake-desktop.ts';
+import { fakeDesktop } from '../../../../test/support/fake-desktop.ts';
 import { fakeGate } from '../../../../test/support/fake-gate.ts';
 import { addProcessRequests, noteStep, sopStep, writeProcess } from '../../../../test/support/process-room.ts';
 import { pngPicture } from '../../../../test/support/sop-package.ts';
 import { codedError } from '../../../shared/errors.ts';
 import { type ExportFormat, FORMATS } from '../../../shared/export.ts';
-import type { PlainRecord } from '../../../shared/plain.ts';
+import { fieldsOf, type PlainRecord } from '../../../shared/plain.ts';
 import { DISK_FULL } from '../../kit/disk-sentences.ts';
 import { createProcessExport } from './process-export.ts';
 
@@ -39,7 +39,7 @@ async function start(options?: Parameters<typeof startExportRoom>[0]) {
     },
   });
   const ask = (format: string, fields: PlainRecord, choice: PlainRecord = {}) =>
-    exportProcess({ ...writeProcess(room.root, 'week', fields), format, ...choice }, fakeWindow());
+    exportProcess({ ...writeProcess(room.root, 'week', fields), format, ...choice }, rig.window);
 
   async function exported(format: ExportFormat, fields: PlainRecord, choice?: PlainRecord) {
     const reply = await ask(format, fields, choice);
@@ -165,6 +165,20 @@ test('a package holds each SOP as its own export would: cropped, once per step, 
   const ids = elementsIn(word.body, 'wp:docPr').map((described) => described.getAttribute('id'));
   expect([new Set(ids).size, elementsIn(word.body, 'w14:checkbox').length]).toEqual([7, 3]);
   expect(html.match(/@font-face/g)).toHaveLength(2);
+});
+
+test('a package tells which step it is at, and called off there it leaves nothing', async () => {
+  const { add, ask, cancel, window, out } = await start();
+  const steps = [noteStep('Lunch', 'At noon.')];
+  for (const stem of ['vat', 'log', 'end']) steps.push(stepOf(await add({ steps: [{ picture: pngPicture() }] }, stem)));
+  const told: unknown[] = [];
+  window.page.send = (_, payload) => {
+    const { member } = fieldsOf(payload);
+    told.push(member);
+    if (fieldsOf(member).at === 3) void cancel('process');
+  };
+  expect(await ask('docx', { steps }, { mode: 'package' })).toEqual({ ok: false, canceled: true });
+  expect([told, readdirSync(out)]).toEqual([[2, 3].map((at) => ({ at, of: 4 })), []]);
 });
 
 test('an SOP whose download fails is said to be on its way, not withdrawn', async () => {

@@ -1,4 +1,4 @@
-// Turns one picture, away from the page: encoding a large screenshot there would stop it for a third of a second.
+// Turns the copies of one picture, away from the page: encoding a large screenshot there would stop it for a third of a second.
 // The picture is read as its orientation tag shows it, and written upright and without the tag.
 
 import { readDataUrl } from '../../../sheet/picture-data.ts';
@@ -13,8 +13,17 @@ export interface TurnRequest {
 
 export type TurnReply = Awaited<ReturnType<typeof turn>>;
 
+/** Unpacking a large screenshot takes as long as half a turn. */
+const unpacked = new Map<string, ImageBitmap>();
+
+async function unpack(address: string): Promise<ImageBitmap> {
+  const picture = unpacked.get(address) ?? (await createImageBitmap(await (await fetch(address)).blob()));
+  unpacked.set(address, picture);
+  return picture;
+}
+
 async function turn({ address, turns }: TurnRequest) {
-  const picture = await createImageBitmap(await (await fetch(address)).blob());
+  const picture = await unpack(address);
   const size = { w: picture.width, h: picture.height };
   const { w, h } = turnedSize(size, turns);
   const canvas = new OffscreenCanvas(w, h);

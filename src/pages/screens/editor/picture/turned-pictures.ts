@@ -10,19 +10,35 @@ export interface TurnedPicture extends Size {
   dataUrl: string;
 }
 
-/** A worker for each turn: its memory goes with it. */
-function turnInWorker(request: TurnRequest): Promise<TurnReply> {
+/** Takes one request at a time, and keeps the picture unpacked between them. Its memory goes when it ends. */
+function startTurner() {
   const worker = new Worker(new URL('./turn-worker.ts', import.meta.url), { type: 'module' });
-  return new Promise<TurnReply>((resolve) => {
-    worker.onmessage = ({ data }: MessageEvent<TurnReply>) => resolve(data);
-    worker.onerror = () => resolve(null);
-    worker.postMessage(request);
-  }).finally(() => worker.terminate());
+  const ending = Promise.withResolvers<null>();
+  return {
+    turn(request: TurnRequest): Promise<TurnReply> {
+      const answer = new Promise<TurnReply>((resolve) => {
+        worker.onmessage = ({ data }: MessageEvent<TurnReply>) => resolve(data);
+        worker.onerror = () => resolve(null);
+        worker.postMessage(request);
+      });
+      return Promise.race([answer, ending.promise]);
+    },
+    end(): void {
+      worker.terminate();
+      ending.resolve(null);
+    },
+  };
 }
 
 export function createTurnedPictures() {
   const made = new Map<number, TurnedPicture>();
   let ended = false;
+  let turner: ReturnType<typeof startTurner> | null = null;
+
+  function endTurner(): void {
+    turner?.end();
+    turner = null;
+  }
 
   return {
     get: (turns: number) => made.get(turns),
@@ -30,7 +46,11 @@ export function createTurnedPictures() {
     async make(address: string, turns: number): Promise<TurnedPicture | null> {
       const known = made.get(turns);
       if (known) return known;
-      const reply = await turnInWorker({ address, turns });
+      turner ??= startTurner();
+      const asked = turner;
+      const reply = await asked.turn({ address, turns });
+      // After a failure the next turn gets a fresh one.
+      if (!reply && asked === turner) endTurner();
       if (!reply || ended) return null;
       const { blob, ...rest } = reply;
       const picture = { ...rest, src: URL.createObjectURL(blob) };
@@ -42,6 +62,7 @@ export function createTurnedPictures() {
       ended = false;
       return () => {
         ended = true;
+        endTurner();
         for (const { src } of made.values()) URL.revokeObjectURL(src);
         made.clear();
       };

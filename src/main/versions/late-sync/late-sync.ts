@@ -68,8 +68,8 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
       .catch((error: unknown) => say(lineageId, `its versions could not be kept (${errorMessage(error)})`));
   }
 
-  async function returnHistories(): Promise<void> {
-    for (const lineageId of await deleted.kept()) {
+  async function returnHistories(lineageIds: string[]): Promise<void> {
+    for (const lineageId of lineageIds) {
       if (index.siblingsOf(lineageId).length === 0) continue;
       const putBack = () => deleted.putBack(lineageId, index.siblingsOf(lineageId));
       await documents.lineageLocks.run(lineageId, putBack).then(
@@ -111,9 +111,11 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
 
   /** Part of the background sweep. Never fails. */
   async function sweep(): Promise<void> {
-    if (!capabilities().can.replaceTip) return;
     try {
-      await returnHistories();
+      // Also without the right to put them back, what was kept for long enough goes.
+      const kept = await deleted.kept();
+      if (!capabilities().can.replaceTip) return;
+      await returnHistories(kept);
       const lineageIds = index.lineageIds();
       const { archive, strays } = await look(lineageIds);
       for (const [lineageId, files] of strays)

@@ -20,7 +20,8 @@ function fingerprintOfSources(root: string): string {
 
 function buildWithVite(): Promise<number> {
   console.log('Building the pages…');
-  return runTool('vite', 'vite', ['build', '--logLevel', 'warn']);
+  // Started by a test, Vite would otherwise put React's slow development build into the pages, and they would stay.
+  return runTool('vite', 'vite', ['build', '--logLevel', 'warn'], { env: { ...process.env, NODE_ENV: 'production' } });
 }
 
 export async function ensureBuilt(root = ROOT, build = buildWithVite): Promise<void> {

@@ -42,8 +42,8 @@ export function runScript(script: string, args: string[], options?: SpawnOptions
 }
 
 /** By its file and not by its name, so that it runs on this Node.js and needs no shell on Windows. */
-export function runTool(packageName: string, command: string, args: string[]): Promise<number> {
+export function runTool(packageName: string, command: string, args: string[], options?: SpawnOptions): Promise<number> {
   const folder = path.join('node_modules', packageName);
   const { bin } = fieldsOf(parseJson(readFileSync(path.join(ROOT, folder, 'package.json'), 'utf8')));
-  return runScript(path.join(folder, textOr(fieldsOf(bin)[command])), args);
+  return runScript(path.join(folder, textOr(fieldsOf(bin)[command])), args, options);
 }

@@ -1,9 +1,9 @@
-import { type SubmitEvent, useEffect, useEffectEvent, useId, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { MIN_PASSWORD_LENGTH } from '../../../../shared/account-rules.ts';
 import { useApp } from '../../../commands/context.ts';
-import { Button } from '../../../ui/Button.tsx';
 import { Dialog } from '../../../ui/Dialog.tsx';
 import { Field } from '../../../ui/Field.tsx';
+import { RequestDialog } from '../../../ui/RequestDialog.tsx';
 import { useNewPassword } from '../../account/use-new-password.ts';
 import { useRequest } from '../../account/use-request.ts';
 
@@ -31,7 +31,6 @@ export function ChangePasswordDialog({ onClose }: { onClose(): void }) {
   const secret = useNewPassword(REFUSALS);
   const [updated, setUpdated] = useState(false);
   const { busy, error, run } = useRequest();
-  const form = useId();
   const shared = { required: true, readOnly: busy };
 
   async function change() {
@@ -42,11 +41,6 @@ export function ChangePasswordDialog({ onClose }: { onClose(): void }) {
     setUpdated(true);
   }
 
-  function submit(event: SubmitEvent) {
-    event.preventDefault();
-    void run(change);
-  }
-
   if (updated) {
     return (
       <Dialog title={TITLE} buttons={null} onCancel={onClose}>
@@ -55,36 +49,28 @@ export function ChangePasswordDialog({ onClose }: { onClose(): void }) {
     );
   }
   return (
-    <Dialog
+    <RequestDialog
       title={TITLE}
       description={`${MIN_PASSWORD_LENGTH} characters minimum. Other devices stay signed in until you sign them out.`}
-      error={error}
-      busy={busy}
-      onCancel={onClose}
-      buttons={
-        <>
-          <Button disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button kind="ink" type="submit" form={form} busy={busy && 'Updating…'}>
-            Update password
-          </Button>
-        </>
-      }
+      {...{ busy, error, onClose }}
+      submit={{
+        label: 'Update password',
+        working: 'Updating…',
+        className: 'password-form',
+        run: () => run(change),
+      }}
     >
-      <form id={form} className="password-form" onSubmit={submit}>
-        <Field
-          {...shared}
-          data-autofocus
-          type="password"
-          autoComplete="current-password"
-          label="Current password"
-          value={current}
-          onChange={setCurrent}
-        />
-        <Field {...shared} {...secret.first} label="New password" />
-        <Field {...shared} {...secret.again} label="Confirm new password" />
-      </form>
-    </Dialog>
+      <Field
+        {...shared}
+        data-autofocus
+        type="password"
+        autoComplete="current-password"
+        label="Current password"
+        value={current}
+        onChange={setCurrent}
+      />
+      <Field {...shared} {...secret.first} label="New password" />
+      <Field {...shared} {...secret.again} label="Confirm new password" />
+    </RequestDialog>
   );
 }

@@ -1,7 +1,6 @@
 import { signOut, signOutEverywhere } from '../../../commands/account.ts';
 import { useApp } from '../../../commands/context.ts';
-import { Button } from '../../../ui/Button.tsx';
-import { Dialog } from '../../../ui/Dialog.tsx';
+import { RequestDialog } from '../../../ui/RequestDialog.tsx';
 import { useRequest } from '../../account/use-request.ts';
 import { Choice, Choices } from '../Choices.tsx';
 
@@ -24,18 +23,7 @@ export function SignOutDialog({ onClose }: { onClose(): void }) {
   }
 
   return (
-    <Dialog
-      title="Sign out"
-      description="Pick how broad you want this to be."
-      error={error}
-      busy={busy}
-      onCancel={onClose}
-      buttons={
-        <Button disabled={busy} onClick={onClose}>
-          Cancel
-        </Button>
-      }
-    >
+    <RequestDialog title="Sign out" description="Pick how broad you want this to be." {...{ busy, error, onClose }}>
       <Choices>
         <Choice name="Just this device" disabled={busy} onClick={() => leave(signOut)}>
           Other signed-in devices stay signed in.
@@ -47,6 +35,6 @@ export function SignOutDialog({ onClose }: { onClose(): void }) {
           All devices including this one. You'll be sent to the login screen.
         </Choice>
       </Choices>
-    </Dialog>
+    </RequestDialog>
   );
 }

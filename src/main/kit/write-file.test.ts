@@ -63,3 +63,10 @@ test.skipIf(process.platform === 'win32').each([0o600, 0o666])('a file of mode %
   await writeFileSafely(file, 'new');
   expect(statSync(file).mode & 0o777).toBe(mode);
 });
+
+test('a name that is as long as the system allows leaves room for the temporary', async () => {
+  const names = ['手'.repeat(83), 'x'.repeat(250)].map((stem) => `${stem}.json`);
+  const folder = tempFolder(Object.fromEntries(names.map((name) => [name, 'old'])));
+  for (const name of names) await writeFileSafely(path.join(folder, name), 'new');
+  expect(contents(folder)).toEqual(Object.fromEntries(names.map((name) => [name, 'new'])));
+});

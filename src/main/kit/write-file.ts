@@ -25,10 +25,21 @@ export interface WriteOptions extends Omit<BusyOptions, 'target'> {
 }
 
 const OWNER_ACCESS = 0o600;
+const WRITE_BITS = 0o222;
+const LONGEST_NAME_BYTES = 255;
+
+/** The name of a file with more behind it. When that would be too long for the system, only its type is left of it. */
+export function nameWith(file: string, ending: string): string {
+  const whole = path.basename(file) + ending;
+  return Buffer.byteLength(whole) <= LONGEST_NAME_BYTES ? whole : `long-name${path.extname(file)}${ending}`;
+}
 
 /** A name that the sweep of crash left-overs recognises. */
 export const temporaryBeside = (target: string): string =>
-  `${target}.tmp.${process.pid}.${randomBytes(4).toString('hex')}`;
+  path.join(path.dirname(target), nameWith(target, `.tmp.${process.pid}.${randomBytes(4).toString('hex')}`));
+
+/** Outside Windows a rename asks only the folder, so it would replace what somebody has protected. */
+export const isReadOnlyFile = ({ mode }: { mode: number }): boolean => (mode & WRITE_BITS) === 0;
 
 /** Never creates the target's folder: a folder that was renamed or deleted meanwhile must not come back. */
 export async function writeFileSafely(target: string, content: Content, options: WriteOptions = {}): Promise<void> {

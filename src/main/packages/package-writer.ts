@@ -11,7 +11,7 @@ import { BUSY_MESSAGE } from '../kit/busy-retry.ts';
 import { digestOf } from '../kit/file-digest.ts';
 import type { Files } from '../kit/files.ts';
 import { step } from '../kit/step-timing.ts';
-import { writeFileSafely } from '../kit/write-file.ts';
+import { isReadOnlyFile, writeFileSafely } from '../kit/write-file.ts';
 import { type StatSignature, signatureChanged } from '../storage/cloud/package-integrity.ts';
 import { assertWritableSize } from './package-limits.ts';
 import type { PackageReader } from './package-reader.ts';
@@ -36,7 +36,6 @@ interface Deps {
   clock: Clock;
 }
 
-const WRITE_BITS = 0o222;
 const FILE_READ_ONLY = 'This SOP’s file is read-only, so Ostrel can’t change it.';
 const GONE = ['ENOENT', 'ENOTDIR'];
 /** Network drives say these of a rename whose target somebody holds. */
@@ -57,8 +56,8 @@ export function createPackageWriter({ reader, libraryRoot, files, clock }: Deps)
       throw error;
     });
     if (signatureChanged(expected, found)) throw changedMeanwhile();
-    // Outside Windows a rename asks only the folder. A colleague's file that only its owner may write is no refusal.
-    if (found && (found.mode & WRITE_BITS) === 0) throw codedError('EPKGREADONLY', FILE_READ_ONLY);
+    // A colleague's file that only its owner may write is no refusal.
+    if (found && isReadOnlyFile(found)) throw codedError('EPKGREADONLY', FILE_READ_ONLY);
   }
 
   /** The new signature is the temporary's: after the rename the name may already be somebody else's file. */

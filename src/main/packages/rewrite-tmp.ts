@@ -7,6 +7,7 @@ import os from 'node:os';
 import path from 'node:path';
 import { INTERNAL_PARENT } from '../kit/internal-folder.ts';
 import { confinedRealDirAsync, isLexicallyUnder, safeMkdirpUnderAsync } from '../kit/path-confine.ts';
+import { nameWith } from '../kit/write-file.ts';
 import { WEEK_MS } from '../storage/crash-temp-sweep.ts';
 import { TMP_SUBDIR } from '../storage/library-store.ts';
 
@@ -14,7 +15,6 @@ const TMP_SEGMENTS = [INTERNAL_PARENT, TMP_SUBDIR];
 const OWN_MAX_AGE_MS = 60_000;
 /** Older releases wrote the same name without the machine's tag. */
 const TEMPORARY_NAME = /\.tmp\.(?:m(?<tag>[0-9a-f]{8})\.)?\d+\.\d+\.[0-9a-f]{8}$/;
-const LONGEST_NAME_BYTES = 255;
 
 let tag: string | undefined;
 
@@ -35,10 +35,8 @@ function loginName(): string {
 /** In the library's temporary folder when that can serve the package, else beside the package. */
 export async function rewriteTempPathFor(target: string, libraryRoot: string | null, byteLength = 0): Promise<string> {
   const ending = `.tmp.m${machineTag()}.${process.pid}.${byteLength}.${randomBytes(4).toString('hex')}`;
-  const name = path.basename(target) + ending;
   const folder = libraryRoot && (await tmpFolderFor(target, libraryRoot).catch(() => null));
-  const fits = Buffer.byteLength(name) <= LONGEST_NAME_BYTES;
-  return path.join(folder || path.dirname(target), fits ? name : `package${ending}`);
+  return path.join(folder || path.dirname(target), nameWith(target, ending));
 }
 
 async function tmpFolderFor(target: string, libraryRoot: string): Promise<string | null> {

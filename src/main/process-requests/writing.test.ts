@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { startRoom } from '../../../test/support/documents-room.ts';
@@ -77,6 +77,16 @@ test.each([
   room.set.onFileCall = ({ name, writes }) => void (name === 'open' && writes && meddle(root));
   expect(await ask('process-update', sent)).toEqual({ ok: false, error });
   expect(processFiles().map(() => readProcess(root, 'week').updated_at)).toEqual(marks);
+});
+
+test('a process file that somebody has made read-only is left alone, although its folder would let it be replaced', async () => {
+  const { root, ask, edited } = await start();
+  const sent = await edited(writeProcess(root, 'week'));
+  const file = path.join(root, 'week.osproc');
+  chmodSync(file, 0o444);
+  const refused = { ok: false, error: expect.stringContaining('file is read-only') };
+  expect(await ask('process-update', { ...sent, title: 'New' })).toEqual(refused);
+  expect([readProcess(root, 'week').title, statSync(file).mode & 0o777]).toEqual(['week', 0o444]);
 });
 
 test('an edit that changes nothing keeps heading, date and history; a move is one line by its editor', async () => {

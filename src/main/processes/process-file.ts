@@ -9,8 +9,7 @@ import { failure, type Reply } from '../../shared/reply.ts';
 import { diskSentenceFor } from '../kit/disk-sentences.ts';
 import { diskFiles, type Files } from '../kit/files.ts';
 import type { LogLine } from '../kit/log-file.ts';
-import { isSymlinkAsync } from '../kit/path-confine.ts';
-import { type WriteOptions, writeFileSafely } from '../kit/write-file.ts';
+import { isReadOnlyFile, type WriteOptions, writeFileSafely } from '../kit/write-file.ts';
 import {
   type CloudOptions,
   MAX_JSON_FILE_BYTES,
@@ -22,6 +21,7 @@ import { serializeProcessForWrite } from './serialize-process.ts';
 
 /** Long enough for a sync client that replaces a file by deleting it first. */
 const STAT_RETRY_MS = 120;
+const FILE_READ_ONLY = 'This process’s file is read-only, so Ostrel can’t change it. Your changes are still on screen.';
 
 export interface ProcessFileState {
   materialized: boolean;
@@ -61,7 +61,9 @@ export function sentenceForProcess(error: unknown): string {
 export async function writeProcessFile(file: string, process: Process, options: WriteOptions = {}): Promise<Reply> {
   try {
     const text = serializeProcessForWrite(process);
-    if (await isSymlinkAsync(file)) return failure('A file with that name is a symlink.');
+    const present = await diskFiles.lstat(file).catch(() => null);
+    if (present?.isSymbolicLink()) return failure('A file with that name is a symlink.');
+    if (present && isReadOnlyFile(present)) return failure(FILE_READ_ONLY);
     await writeFileSafely(file, text, { what: 'saving the process', ...options });
     return { ok: true };
   } catch (error) {

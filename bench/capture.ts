@@ -145,8 +145,12 @@ async function cleaning({ decode, pictures }: Room, home: string): Promise<Line[
   await fs.writeFile(file, photo);
   const limit = await medianMs(3, () => decode(photo));
   const first = await medianMs(3, () => pictures.clearCache().then(() => pictures.readCleanImage(file)));
-  const again = await medianMs(ROUNDS, () => pictures.readCleanImage(file));
-  const hashing = await medianMs(ROUNDS, async () => crypto.subtle.digest('SHA-256', await fs.readFile(file)));
+  // In turns: what comes right after the decoding pays for the memory that it left.
+  const [again, hashing]: [number[], number[]] = [[], []];
+  for (let round = 0; round < 2 * ROUNDS; round++) {
+    again.push((await timed(() => pictures.readCleanImage(file))).ms);
+    hashing.push((await timed(async () => crypto.subtle.digest('SHA-256', await fs.readFile(file)))).ms);
+  }
   return [
     {
       name: 'cleaning a photo of 12 megapixels',
@@ -155,7 +159,13 @@ async function cleaning({ decode, pictures }: Room, home: string): Promise<Line[
       against: 'getting its pixels from the page',
       aim: 1.5,
     },
-    { name: 'cleaning it again', ours: again, limit: hashing, against: 'reading and hashing it', aim: 2 },
+    {
+      name: 'cleaning it again',
+      ours: median(again),
+      limit: median(hashing),
+      against: 'reading and hashing it',
+      aim: 2,
+    },
   ];
 }
 

@@ -163,6 +163,13 @@ export const BLANK_TITLE = 'Untitled SOP';
 export const shownTitle = (title: string): string => title.trim() || BLANK_TITLE;
 export const isUntitled = (title: string): boolean => shownTitle(title) === BLANK_TITLE;
 
+/** The category and the one keyword of an SOP that was given none. */
+export const DEFAULT_GROUP = 'General';
+
+/** Whether somebody has given the SOP a category or keywords of its own. */
+export const isFiled = ({ category, tags }: { category?: unknown; tags?: unknown }): boolean =>
+  [category, ...listOf(tags)].some((name) => name && name !== DEFAULT_GROUP);
+
 /** The cap for a new SOP. */
 export const MAX_TAGS = 5;
 /** The cap for a list that the user edits. */

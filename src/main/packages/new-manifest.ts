@@ -1,6 +1,6 @@
 // Completes what a builder made into the first version of a new SOP.
 
-import { MAX_TAGS, normalizeTags, type StoredManifest, stepsOf } from '../../shared/manifest.ts';
+import { DEFAULT_GROUP, MAX_TAGS, normalizeTags, type StoredManifest, stepsOf } from '../../shared/manifest.ts';
 import { textOrNull } from '../../shared/plain.ts';
 import { docIdOrNull, mintDocId } from './ids.ts';
 
@@ -16,7 +16,7 @@ export function withNewDefaults(draft: StoredManifest, nowIso: string): StoredMa
     ...(draft.version_seq === undefined && { version_seq: 1, version_pending: true }),
     created_at: textOrNull(draft.created_at) ?? nowIso,
     updated_at: nowIso,
-    tags: tags.length > 0 ? tags : ['General'],
+    tags: tags.length > 0 ? tags : [DEFAULT_GROUP],
   };
 }
 

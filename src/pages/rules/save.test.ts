@@ -20,8 +20,12 @@ test.for([
   [{ overview: 'Weekly.' }, false],
   [{ warnings: [''] }, false],
   [{ steps: [fakeStep('', 0)] }, false],
+  [{ category: 'General', tags: ['General'] }, true],
+  [{ tags: ['General', 'Vat'] }, false],
 ] satisfies [Partial<Parameters<typeof isBlankSop>[0]>, boolean][])('blank: %j', ([fields, blank]) => {
-  expect(isBlankSop({ title: '', overview: '', warnings: [], steps: [], ...fields })).toBe(blank);
+  expect(isBlankSop({ title: '', overview: '', warnings: [], steps: [], category: '', tags: [], ...fields })).toBe(
+    blank,
+  );
 });
 
 test.for([

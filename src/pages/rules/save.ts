@@ -1,6 +1,6 @@
 // The small decisions around every save: what counts as unsaved, when to try again, how a leave waits and asks.
 
-import { isUntitled } from '../../shared/manifest.ts';
+import { isFiled, isUntitled } from '../../shared/manifest.ts';
 import type { CancelRefusal } from '../../shared/requests/documents.ts';
 import { FORK_NOTICE } from '../../shared/save.ts';
 import type { DocumentView, StepView } from '../../shared/sop-view.ts';
@@ -65,8 +65,11 @@ export async function saveBeforeLeave({ save, ask }: Leaving): Promise<LeaveAnsw
   return 'stay';
 }
 
-export function isBlankSop(doc: Pick<DocumentView, 'title' | 'overview' | 'warnings' | 'steps'>): boolean {
-  return isUntitled(doc.title) && doc.steps.length === 0 && doc.overview.trim() === '' && doc.warnings.length === 0;
+type Words = Pick<DocumentView, 'title' | 'overview' | 'warnings' | 'steps' | 'category' | 'tags'>;
+
+export function isBlankSop(doc: Words): boolean {
+  const hasText = !isUntitled(doc.title) || doc.overview.trim() !== '' || isFiled(doc);
+  return !hasText && doc.steps.length === 0 && doc.warnings.length === 0;
 }
 
 export function stepHasContent(step: StepView): boolean {

@@ -1,6 +1,6 @@
 // A working copy as the pages see it: every field has its type, whatever another program wrote into the file.
 
-import { type StoredManifest, type StoredStep, stepsOf } from '../../../shared/manifest.ts';
+import { DEFAULT_GROUP, type StoredManifest, type StoredStep, stepsOf } from '../../../shared/manifest.ts';
 import type { Mark } from '../../../shared/marks.ts';
 import { fieldsOf, finiteOrNull, isRecord, listOf, textOr, textOrNull } from '../../../shared/plain.ts';
 import type { Preferences } from '../../../shared/preferences.ts';
@@ -13,7 +13,6 @@ import type { WorkingManifest } from '../working/working-manifest.ts';
 import { findEditedImage } from './edited-picture.ts';
 import { stepIdOf } from './step-ids.ts';
 
-const DEFAULT_GROUP = 'General';
 const CROP_NUMBERS = ['x', 'y', 'width', 'height', 'w', 'h'] as const;
 
 /** The value as text, without halves of a character that have lost their other half. */

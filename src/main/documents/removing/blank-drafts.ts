@@ -2,8 +2,7 @@
 // it never held anything, so it would only clutter the Recycle Bin.
 
 import { errorMessage } from '../../../shared/errors.ts';
-import type { StoredManifest } from '../../../shared/manifest.ts';
-import { isUntitled } from '../../../shared/manifest.ts';
+import { isFiled, isUntitled, type StoredManifest } from '../../../shared/manifest.ts';
 import { listOf, textOr } from '../../../shared/plain.ts';
 import type { DiscardBlankReply } from '../../../shared/requests/documents.ts';
 import { retryBusy } from '../../kit/busy-retry.ts';
@@ -19,8 +18,9 @@ export type BlankDrafts = ReturnType<typeof createBlankDrafts>;
 
 const KEPT: DiscardBlankReply = Object.freeze({ ok: false, kept: true });
 
-function isBlankDraftEmpty({ title, overview, steps, warnings, original_frames }: StoredManifest): boolean {
-  const hasText = !isUntitled(textOr(title)) || textOr(overview).trim() !== '';
+function isBlankDraftEmpty(manifest: StoredManifest): boolean {
+  const { title, overview, steps, warnings, original_frames } = manifest;
+  const hasText = !isUntitled(textOr(title)) || textOr(overview).trim() !== '' || isFiled(manifest);
   return !hasText && [steps, warnings, original_frames].every((list) => listOf(list).length === 0);
 }
 

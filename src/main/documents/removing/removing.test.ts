@@ -130,6 +130,7 @@ describe('blank SOPs', () => {
 
   test.each<[string, (scene: Awaited<ReturnType<typeof blank>>) => Promise<unknown>]>([
     ['it has a title', ({ room, view, discard }) => room.save(view, { title: 'Checklist' }).then(() => discard())],
+    ['it has a keyword', ({ room, view, discard }) => room.save(view, { tags: ['Vat'] }).then(() => discard())],
     [
       'it once had content',
       async ({ room, view, made, discard }) => {

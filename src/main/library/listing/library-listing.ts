@@ -9,6 +9,7 @@ import {
   type ListingRow,
   type ProcessRow,
 } from '../../../shared/listing.ts';
+import { DEFAULT_GROUP } from '../../../shared/manifest.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { sideBySide } from '../../kit/side-by-side.ts';
 import { FILES_AT_ONCE, isRead, probePackages, type WalkedFolder, walkFolders } from './library-walk.ts';
@@ -99,7 +100,7 @@ function groupedBy<T>(rows: ListingRow[], nameOf: (row: ListingRow) => string, m
 
 function departmentsOf(rows: ListingRow[]): Departments {
   const departmentOf = (row: ListingRow) => row.department || 'Uncategorized';
-  const categoryOf = (row: ListingRow) => row.category || 'General';
+  const categoryOf = (row: ListingRow) => row.category || DEFAULT_GROUP;
   return groupedBy(rows, departmentOf, (own) => groupedBy(own, categoryOf, (group) => group.map(summaryOf)));
 }
 

@@ -61,6 +61,7 @@ function story({ unanswered = [] as string[], failing = [] as string[], availabl
     },
     versions: { finishLeftPlans: async () => {}, libraryChanged() {} },
     migrations: { toPackages: slow('to packages'), assignIds: slow('ids'), assignLineage: slow('lineages') },
+    location: { clearHalfCopies: slow('half copies') },
     libraryDownload: { start: slow('download'), scheduleAfterChange: step('download later') },
     eventLog: { shutDown: async () => {} },
     reconcileSweep: { schedule: step('reconcile') },
@@ -89,7 +90,7 @@ function story({ unanswered = [] as string[], failing = [] as string[], availabl
 
 const START =
   'wire, accounts, ready, wipe, to packages, rewrite sweep, crash sweep, ids, lineages, consolidate, identity, ' +
-  'serve, token, capture, updater, arguments, reconcile, index, watcher, fingerprints, rescue, download';
+  'serve, token, capture, updater, arguments, reconcile, index, watcher, fingerprints, rescue, download, half copies';
 
 test('the window opens once the library is prepared, without waiting for the index and what follows it', async () => {
   const { start, taken } = story();

@@ -131,6 +131,7 @@ async function startBackgroundWork(program: Program): Promise<void> {
     .startWatcher((change) => afterLibraryChange(program, change))
     .catch((error) => program.run.log(`[watcher] init failed: ${errorMessage(error)}`));
   program.fingerprintSweep.schedule('startup-backfill', FINGERPRINT_DELAY_MS.afterStart);
+  void attempt(program.run, 'relocate', program.location.clearHalfCopies);
 }
 
 async function afterLibraryChange(program: Program, change: LibraryChange) {

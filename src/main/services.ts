@@ -31,6 +31,7 @@ export interface Services {
     Documents,
     'discardOpenEdits' | 'rescueKeptEdits' | 'stopMaterializationWatches' | 'watchUnreadableChanged' | 'wipeAtStart'
   >;
+  location: { clearHalfCopies(): Promise<void> };
   libraryDownload: { start(): Promise<unknown>; scheduleAfterChange(): void };
   fingerprintSweep: { schedule(reason: string, afterMs: number, change?: LibraryChange): void };
   embedding: { dispose(): void };

@@ -83,6 +83,7 @@ export function wireServices(
     embedding: duplicates,
     capture: capturing.capture,
     stepBlur: capturing.stepBlur,
+    location,
     libraryDownload: location.download,
     reconcileSweep,
     eventLog,

@@ -43,6 +43,7 @@ function subscriptionMembers(kit: BridgeKit) {
     onVideoImportReview: carriesRecord('video-import-review'),
     onVideoImportLive: carriesRecord('video-import-live'),
     onLibraryMarkerDownload: carriesRecord('library-marker-download'),
+    onLibraryMoveProgress: carries('library-move-progress'),
     onLibraryDownloadProgress: carriesRecord('library-download-progress'),
     onImagePrepProgress: carriesRecord('image-prep-progress'),
     onExportProgress: carriesRecord('export-progress'),

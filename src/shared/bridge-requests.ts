@@ -54,6 +54,7 @@ function libraryMembers(kit: BridgeKit) {
     libraryIdentityGet: bare('library-identity-get'),
     libraryCapabilitiesGet: bare('library-capabilities-get'),
     libraryMarkerDownloadCancel: bare('library-marker-download-cancel'),
+    libraryMoveCancel: bare('library-move-cancel'),
 
     libraryList: bare('library-list'),
     folderCreate: packs('folder-create', 'parentRel', 'name'),

@@ -45,6 +45,7 @@ const MAIN_WINDOW_REQUESTS = {
     'library-identity-get',
     'library-capabilities-get',
     'library-marker-download-cancel',
+    'library-move-cancel',
   ],
   documents: [
     'document-load',

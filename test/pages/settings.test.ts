@@ -260,6 +260,14 @@ test('the cards draw no frames at rest and take a click; a dialog above them get
   expect(main.calls('library-marker-download-cancel')).toHaveLength(1);
   main.emit('library-marker-download', { active: false });
   await page.getByText('Your library is on its way.').waitFor({ state: 'detached' });
+
+  main.emit('library-move-progress', { phase: 'copying', done: 1200, total: 4000, share: 0.15 });
+  await says(page, 'Copied 1200 of 4000 files');
+  await button(page, 'Cancel').click();
+  await says(page, 'Canceling…');
+  expect(main.calls('library-move-cancel')).toHaveLength(1);
+  main.emit('library-move-progress', null);
+  await page.getByText('Moving your library').waitFor({ state: 'detached' });
   await press(page, 'Escape');
   await waitForFocus(button(page, 'Settings'));
 });

@@ -119,6 +119,7 @@ export const NOT_LIBRARY_WRITES: Readonly<Record<string, readonly ChannelName[]>
     'library-download-start',
     'library-download-cancel',
     'library-marker-download-cancel',
+    'library-move-cancel',
     'library-keep-downloaded-note',
     'set-login-item',
     'get-login-item',

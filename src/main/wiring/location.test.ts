@@ -24,7 +24,8 @@ async function started({ configured }: { configured?: string } = {}) {
   if (configured) putFiles(life.folder('userData'), { 'storage-config.json': JSON.stringify({ root: configured }) });
   system.toTrash = async (file) => renameSync(file, path.join(tempFolder(), 'trashed'));
   onTestFinished(async () => void (await Promise.all(fake.emit('quitting'))));
-  await main(fake.desktop, fakeRun());
+  const run = fakeRun();
+  await main(fake.desktop, run);
   const page = fake.seen.windows[0]?.page;
   if (!page) throw new Error('no window was opened');
   const ask = async (channel: string, ...args: unknown[]) => fieldsOf(await fake.from(page).ask(channel, ...args));
@@ -34,7 +35,7 @@ async function started({ configured }: { configured?: string } = {}) {
     prompts.ask = async (_, { buttons }) => buttons.findIndex((label) => button.test(label));
     return ask('storage-change-location');
   }
-  return { id, library, configPath, page, ask, changeTo };
+  return { id, library, configPath, page, ask, changeTo, clock: run.clock };
 }
 
 test('every write during a move is refused or arrives, and then all follows the new folder', async () => {
@@ -107,6 +108,24 @@ test('a move whose choice cannot be stored takes its copy back, and writing goes
   expect(await ask('storage-get-location')).toMatchObject({ activeRoot: library });
   expect(await ask('document-create-blank', {})).toMatchObject({ ok: true });
 });
+
+test('a move tells how far it is, and when it is cancelled the library stays where it was', async () => {
+  const { id, library, page, ask, changeTo, clock } = await started();
+  const target = tempFolder();
+  putFiles(library, Object.fromEntries(Array.from({ length: 3000 }, (_, at) => [`notes/${at}.txt`, `${at}`])));
+  const progress = () => page.sent.filter(([event]) => event === 'library-move-progress').map(([, news]) => news);
+  const moving = changeTo(target, /Move/);
+  await vi.waitUntil(() => clock.advance(250).then(() => progress().length > 0), 20_000);
+  expect(progress()[0]).toMatchObject({ phase: 'copying', total: expect.any(Number) });
+  expect(await ask('library-move-cancel')).toEqual({ ok: true });
+
+  expect(await moving).toEqual({ ok: true, canceled: true });
+  expect(progress().at(-1)).toBeNull();
+  expect(readdirSync(target)).toEqual([]);
+  expect(await ask('storage-get-location')).toMatchObject({ activeRoot: library });
+  expect(await ask('document-load', id)).toMatchObject({ ok: true });
+  expect(await ask('document-create-blank', {})).toMatchObject({ ok: true });
+}, 60_000);
 
 test('whoever’s drive is dead can settle for the default folder', async () => {
   const gone = tempFolder();

@@ -1,5 +1,6 @@
 // Where the library lives: changing its place, and bringing it down from the cloud.
 
+import path from 'node:path';
 import { collectPackages, collectProcessFiles } from '../library/collect-packages.ts';
 import { createCloudDownloads } from '../storage/download/cloud-downloads.ts';
 import { registerLocationRequests } from '../storage/location/location-requests.ts';
@@ -29,15 +30,18 @@ export function wireLocation(core: Core, whileAtRest: EventLogWing['whileAtRest'
     isOnline: () => desktop.network.online(),
     refreshIdIndex: () => library.index.refresh(),
   });
-  const setStorageRoot = createRootChange({
+  const rootChange = createRootChange({
     ...core,
     log,
+    clock,
     steps,
+    movesFile: path.join(desktop.life.folder('userData'), 'library-moves.json'),
+    tellMove: (progress) => core.send('library-move-progress', progress),
     withoutWrites: (work) => gate.withoutWrites(() => whileAtRest(work)),
     isShared: core.isSharedWithOthers,
     afterCopy: ({ from, to }) => accounts.proofs.carry(from, to),
   });
-  const location = { setStorageRoot, markerDownloader, countLibraryItems };
+  const location = { ...rootChange, markerDownloader, countLibraryItems };
   registerLocationRequests({
     ...core,
     ...location,

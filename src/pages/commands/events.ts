@@ -45,6 +45,7 @@ function followMainProcess(app: App) {
     void openAfterDownload(app);
   });
   bridge.onLibraryMarkerDownload(({ active }) => app.stores.overlays.setLibraryDownloading(active));
+  bridge.onLibraryMoveProgress(app.stores.overlays.setLibraryMove);
   bridge.onShowWalkthrough(() => void showIntro(app));
   bridge.onManagedSettingsChanged(() => void loadSettings(app));
   bridge.onOrgPickerChanged(() => void refreshAuth(app));

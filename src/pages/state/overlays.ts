@@ -2,6 +2,7 @@
 
 import type { Cancel, Clock } from '../../shared/clock.ts';
 import type { ExportKind } from '../../shared/export.ts';
+import type { LibraryMoveProgress } from '../../shared/requests/storage.ts';
 import type { ExportNews } from '../rules/export-news.ts';
 import { closeOverlay, type Overlay, toggleOverlay } from '../rules/screens.ts';
 import { createStore } from './store.ts';
@@ -36,6 +37,8 @@ export interface OverlaysState {
   libraryChanges: number;
   /** The identity of a library that is about to be opened is coming down from the cloud. */
   libraryDownloading: boolean;
+  /** How far the copy is while the library moves. */
+  libraryMove: LibraryMoveProgress | null;
   introShowing: boolean;
   playingCards: boolean;
   /** In any phase but "hidden" the build holds the page. */
@@ -53,6 +56,7 @@ export function createOverlaysStore(clock: Clock) {
     changingLibrary: false,
     libraryChanges: 0,
     libraryDownloading: false,
+    libraryMove: null,
     introShowing: false,
     playingCards: false,
     build: 'hidden',
@@ -88,6 +92,7 @@ export function createOverlaysStore(clock: Clock) {
     libraryChangeStarted: () => set({ changingLibrary: true }),
     libraryChangeEnded: () => set({ changingLibrary: false, libraryChanges: store.get().libraryChanges + 1 }),
     setLibraryDownloading: (libraryDownloading: boolean) => set({ libraryDownloading }),
+    setLibraryMove: (libraryMove: LibraryMoveProgress | null) => set({ libraryMove }),
     setIntroShowing: (introShowing: boolean) => set({ introShowing }),
     setPlayingCards: (playingCards: boolean) => set({ playingCards }),
     /** For the next person at this computer. */

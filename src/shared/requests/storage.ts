@@ -42,6 +42,15 @@ export type RootChanged = { activeRoot: string } & (
 
 export type LocationChangeReply = Reply<RootChanged | { canceled: true }, { status?: string; verdict?: string }>;
 
+/** How far the copy of a library that moves has come. Counts are of files; `share` runs from 0 to 1. */
+export interface LibraryMoveProgress {
+  /** While it finishes it can no longer be cancelled. */
+  phase: 'copying' | 'checking' | 'finishing';
+  done: number;
+  total: number;
+  share: number;
+}
+
 export type DownloadFailure = 'unreadable' | 'offline' | 'timeout' | 'blocked' | 'incomplete';
 
 /** How far the library has come down from the cloud. Counts are of the files that were online-only. */
@@ -64,6 +73,7 @@ export interface StorageRequests {
   'library-download-start': { args: [{ confirmed: boolean }]; reply: LibraryDownloadProgress };
   'library-download-cancel': { args: []; reply: LibraryDownloadProgress };
   'library-marker-download-cancel': { args: []; reply: { ok: true } };
+  'library-move-cancel': { args: []; reply: { ok: true } };
   'storage-get-location': { args: []; reply: StorageLocation };
   'library-identity-get': { args: []; reply: LibraryIdentityView };
   'library-capabilities-get': { args: []; reply: CapabilitiesView };
@@ -74,5 +84,7 @@ export interface StorageEvents {
   'arrivals-changed': undefined;
   'library-download-progress': LibraryDownloadProgress;
   'library-marker-download': { active: boolean };
+  /** Null when no library moves any more. */
+  'library-move-progress': LibraryMoveProgress | null;
   'library-identity-changed': LibraryIdentityView;
 }

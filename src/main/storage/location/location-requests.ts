@@ -6,6 +6,7 @@ import { failure } from '../../../shared/reply.ts';
 import type { LocationChangeReply, RelocationMode } from '../../../shared/requests/storage.ts';
 import type { GuardedHandle } from '../../gate/handle.ts';
 import { checkLibraryCreateElsewhere, checkLibraryMove } from '../../gate/library-rights.ts';
+import { isCancelled } from '../../kit/cancelled.ts';
 import { checkNetworkPath } from '../../kit/network-guard.ts';
 import { orFailure } from '../../shell/or-failure.ts';
 import type { MarkerDownloader } from '../download/marker-download.ts';
@@ -27,6 +28,8 @@ export interface LocationDeps {
   countLibraryItems(root: string): Promise<LibraryCounts>;
   markerDownloader: Pick<MarkerDownloader, 'run'>;
   setStorageRoot: SetStorageRoot;
+  clearHalfCopies(): Promise<void>;
+  cancelMove(): void;
 }
 
 const CANCELED = Object.freeze({ ok: true, canceled: true } as const);
@@ -63,7 +66,11 @@ export function registerLocationRequests(deps: LocationDeps): void {
       if (!allowed.ok) return allowed;
     }
     const refusal = mode === 'create' ? checkLibraryCreateElsewhere(capabilities()) : null;
-    return refusal ?? setStorageRoot(target, { mode });
+    if (refusal) return refusal;
+    return setStorageRoot(target, { mode }).catch((error: unknown) => {
+      if (isCancelled(error)) return CANCELED;
+      throw error;
+    });
   }
 
   async function useFolder(target: string, window: DeskWindow): Promise<LocationChangeReply> {
@@ -72,6 +79,8 @@ export function registerLocationRequests(deps: LocationDeps): void {
     const usable = checkRootUsable(target);
     if (!usable.ok) return failure(usable.error);
 
+    // The half of a copy that an earlier move left there would pass for another library.
+    await deps.clearHalfCopies();
     const [sourceRoot, sourceId] = [storage.root(), storage.identity.current().id];
     const { verdict, error } = await scanDestination({
       target,
@@ -104,6 +113,10 @@ export function registerLocationRequests(deps: LocationDeps): void {
   }
 
   guardedHandle('storage-change-location', () => orFailure(changeLocation));
+  guardedHandle('library-move-cancel', () => {
+    deps.cancelMove();
+    return { ok: true };
+  });
   guardedHandle('storage-get-location', () => {
     const { root: activeRoot, configuredRoot, isDefault, available } = storage.resolution();
     const lock = pathLock();

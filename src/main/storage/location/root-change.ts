@@ -2,6 +2,7 @@
 // Changes run one after another, and no page can write to either library while one is under way.
 
 import path from 'node:path';
+import type { Clock } from '../../../shared/clock.ts';
 import { codedError } from '../../../shared/errors.ts';
 import type { Reply } from '../../../shared/reply.ts';
 import type { RelocationMode, RootChanged } from '../../../shared/requests/storage.ts';
@@ -12,8 +13,12 @@ import type { LogLine } from '../../kit/log-file.ts';
 import { checkNetworkPath } from '../../kit/network-guard.ts';
 import type { Storage } from '../storage.ts';
 import { checkRootUsable, planRootChange } from '../storage-root.ts';
+import { createHalfCopies } from './move/half-copies.ts';
+import { createMoveNews, type TellMove } from './move/move-news.ts';
 import { moveLibraryTree, type RelocationManifest } from './move/move-tree.ts';
 import { removeMovedSource } from './move/remove-source.ts';
+
+type MoveNews = ReturnType<typeof createMoveNews>;
 
 export interface RootChange {
   from: string;
@@ -35,18 +40,36 @@ export interface RootChangeDeps {
   afterCopy?: RootChangeStep;
   /** What must follow the new root, in order. */
   steps: readonly RootChangeStep[];
+  /** Where moves are noted until they have ended. */
+  movesFile: string;
+  tellMove: TellMove;
+  clock: Pick<Clock, 'after'>;
   files?: Files;
 }
 
-export type SetStorageRoot = ReturnType<typeof createRootChange>;
+export type SetStorageRoot = ReturnType<typeof createRootChange>['setStorageRoot'];
 
 export function createRootChange(deps: RootChangeDeps) {
   const { storage, log, trash, files } = deps;
   const note: LogLine = (line) => log(`[relocate] ${line}`);
   const locks = createLocks();
+  const halfCopies = createHalfCopies({ file: deps.movesFile, log: note, files });
+  let moving: AbortController | null = null;
 
-  async function moveAndSwitch(change: RootChange): Promise<RelocationManifest> {
-    const manifest = await moveLibraryTree({ sourceRoot: change.from, target: change.to, log: note, files });
+  async function copyTree({ from, to }: RootChange, { hear: tell }: MoveNews): Promise<RelocationManifest> {
+    moving = new AbortController();
+    try {
+      const { signal } = moving;
+      return await moveLibraryTree({ sourceRoot: from, target: to, log: note, files, halfCopies, signal, tell });
+    } finally {
+      moving = null;
+    }
+  }
+
+  async function moveAndSwitch(change: RootChange, news: MoveNews): Promise<RelocationManifest> {
+    const manifest = await copyTree(change, news);
+    const total = manifest.files.length;
+    news.hear({ phase: 'finishing', done: total, total, share: 1 });
     try {
       await deps.afterCopy?.(change);
       storage.useRoot(change.to);
@@ -54,6 +77,7 @@ export function createRootChange(deps: RootChangeDeps) {
       await manifest.rollBack();
       throw error;
     }
+    await manifest.keep();
     return manifest;
   }
 
@@ -71,10 +95,10 @@ export function createRootChange(deps: RootChangeDeps) {
     log(`[storage-root] active root → ${change.to} (${change.action})`);
   }
 
-  async function move(change: RootChange): Promise<RootChanged> {
+  async function move(change: RootChange, news: MoveNews): Promise<RootChanged> {
     const shared = deps.isShared();
     const manifest = await deps.withoutWrites(async () => {
-      const moved = await moveAndSwitch(change);
+      const moved = await moveAndSwitch(change, news);
       await follow(change);
       return moved;
     });
@@ -93,7 +117,10 @@ export function createRootChange(deps: RootChangeDeps) {
       if (!available) storage.useRoot(from);
       return { action: 'unchanged', activeRoot: from };
     }
-    if (action === 'move') return move({ from, to, action });
+    if (action === 'move') {
+      const news = createMoveNews(deps.tellMove, deps.clock);
+      return move({ from, to, action }, news).finally(news.end);
+    }
 
     await deps.withoutWrites(() => {
       storage.useRoot(to);
@@ -102,8 +129,8 @@ export function createRootChange(deps: RootChangeDeps) {
     return action === 'create' ? { action, activeRoot: to, created: true } : { action, activeRoot: to, adopted: true };
   }
 
-  /** Throws, with a sentence for the user, when the folder cannot be used or the work fails. */
-  return async function setStorageRoot(
+  /** Throws, with a sentence for the user, when the folder cannot be used or the work fails, or as cancelled. */
+  async function setStorageRoot(
     target: string,
     { mode }: { mode: RelocationMode },
   ): Promise<Reply<RootChanged, { status: 'network-refused' }>> {
@@ -111,5 +138,17 @@ export function createRootChange(deps: RootChangeDeps) {
     const network = await checkNetworkPath(to);
     if (!network.ok) return { ok: false, status: 'network-refused', error: network.error };
     return { ok: true, ...(await locks.run('root', () => changeRoot(to, mode))) };
+  }
+
+  return {
+    setStorageRoot,
+    /** Takes the copy under way back. Once it is whole this does nothing. */
+    cancelMove: (): void => moving?.abort(),
+    /** What earlier moves left half done. */
+    clearHalfCopies: (): Promise<void> =>
+      locks.run('root', () => {
+        const { root, configuredRoot } = storage.resolution();
+        return halfCopies.clearAway([root, configuredRoot ?? root]);
+      }),
   };
 }

@@ -13,6 +13,7 @@ const ExportDialog = lazy(() => import('../../screens/export/ExportDialog.tsx'))
 const IntroStoryOverlay = lazy(() => import('./IntroStoryOverlay.tsx'));
 const BlurWaitDialog = lazy(() => import('../../screens/blur/BlurWaitDialog.tsx'));
 const CardsToy = lazy(() => import('../../screens/waiting/CardsToy.tsx'));
+const LibraryMoveDialog = lazy(() => import('../../screens/settings/library/LibraryMoveDialog.tsx'));
 const DownloadOverlay = lazy(async () => ({
   default: (await import('../../screens/waiting/DownloadOverlay.tsx')).DownloadOverlay,
 }));
@@ -25,7 +26,8 @@ function Layer({ when, children }: { when: boolean; children: ReactNode }) {
 export function Layers() {
   const app = useApp();
   const { overlays, library } = app.stores;
-  const { overlay, exportTarget, build, playingCards, introShowing, libraryDownloading } = useStore(overlays);
+  const { overlay, exportTarget, build, playingCards, introShowing, libraryDownloading, libraryMove } =
+    useStore(overlays);
   const sopDownloading = useStore(library, ({ hydratingId }) => hydratingId !== null);
   const processDownload = useStore(app.stores.process, ({ download }) => download);
   const blurQuestion = useStore(app.stores.blurs, ({ gateQuestion }) => gateQuestion);
@@ -66,6 +68,7 @@ export function Layers() {
           onCancel={() => app.bridge.libraryMarkerDownloadCancel()}
         />
       </Layer>
+      <Layer when={libraryMove !== null}>{libraryMove && <LibraryMoveDialog {...libraryMove} />}</Layer>
     </>
   );
 }

@@ -6,6 +6,7 @@ import path from 'node:path';
 import { codedError, errorCode } from '../../../../shared/errors.ts';
 import { isOneOf } from '../../../../shared/plain.ts';
 import { type BusyOptions, isBusy, retryBusy } from '../../../kit/busy-retry.ts';
+import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import { diskSentenceFor } from '../../../kit/disk-sentences.ts';
 import type { Files } from '../../../kit/files.ts';
 import { confinedRealDirAsync } from '../../../kit/path-confine.ts';
@@ -20,6 +21,7 @@ export interface Carrying {
   clock?: BusyOptions['clock'];
   /** Hears of every file that the move has made, as soon as it exists. */
   made(file: string): void;
+  signal?: AbortSignal;
 }
 
 const sourceChanged = (cause?: unknown) =>
@@ -70,10 +72,16 @@ async function openOriginal({ segs, name }: WalkedFile, { sourceReal, files }: C
   });
 }
 
-async function copyHashing(original: FileHandle, copy: FileHandle, size: number): Promise<string> {
+async function copyHashing(
+  original: FileHandle,
+  copy: FileHandle,
+  size: number,
+  signal?: AbortSignal,
+): Promise<string> {
   const hash = createHash('sha256');
   const buffer = Buffer.allocUnsafe(Math.min(size, CHUNK_BYTES));
   for (let left = size; left > 0; ) {
+    stopIfCancelled(signal);
     const { bytesRead } = await original.read(buffer, 0, Math.min(left, buffer.length));
     if (bytesRead === 0) throw sourceChanged();
     const chunk = buffer.subarray(0, bytesRead);
@@ -94,7 +102,7 @@ async function copyNoFollow(file: WalkedFile, temporary: string, carrying: Carry
   const mode = (Number(before.mode) & 0o777) | 0o600;
   await using copy = await patiently(temporary, carrying, () => carrying.files.open(temporary, 'wx', mode));
   carrying.made(temporary);
-  const sha256 = await copyHashing(original, copy, file.size);
+  const sha256 = await copyHashing(original, copy, file.size, carrying.signal);
   await copy.sync();
   if (stampOf(await original.stat({ bigint: true })) !== file.stamp) throw sourceChanged();
   return sha256;

@@ -22,8 +22,10 @@ import {
   systemError,
   watchedFiles,
 } from '../../../../../test/support/watched-files.ts';
+import type { LibraryMoveProgress } from '../../../../shared/requests/storage.ts';
 import { diskFiles, type Files } from '../../../kit/files.ts';
 import { scanDestination } from '../destination-scan.ts';
+import { createHalfCopies } from './half-copies.ts';
 import { moveLibraryTree } from './move-tree.ts';
 import { removeMovedSource } from './remove-source.ts';
 import { checkMoveAllowed, whyNotRemovable } from './source-checks.ts';
@@ -120,14 +122,16 @@ test('a name that appears at the destination is neither overwritten nor taken ba
 });
 
 test('nothing is written or removed through a link that takes a destination folder’s place', async () => {
-  const { target, move } = twoFolders();
+  const { sourceRoot, target } = twoFolders();
   const elsewhere = tempFolder({ 'v1.ostrel': 'somebody else’s' });
   const versions = path.join(target, '.ostrel_library/versions');
-  const swap = before('lstat', path.join(target, 'Plant'), () => {
+  function swap({ phase, done }: LibraryMoveProgress) {
+    if (phase !== 'copying' || done > 0) return;
     rmSync(versions, { recursive: true });
     symlinkSync(elsewhere, versions);
-  });
-  await expect(move(swap)).rejects.toMatchObject({ code: 'destination-unsafe' });
+  }
+  const moving = moveLibraryTree({ sourceRoot, target, log() {}, tell: swap });
+  await expect(moving).rejects.toMatchObject({ code: 'destination-unsafe' });
   expect(contentsOf(elsewhere)).toEqual({ 'v1.ostrel': 'somebody else’s' });
 });
 
@@ -148,21 +152,27 @@ test.each<[string, string, FileWatcher]>([
   expect(readdirSync(target)).toEqual(['Plant']);
 });
 
-test('killed at any change to the disk, a move leaves the old library whole and no half that passes for it', async () => {
+test('killed at any change to the disk, a move leaves the old library whole, and its half copy is taken back', async () => {
   const sourceRoot = tempFolder(LIBRARY);
   const whole = contentsOf(sourceRoot);
   const from = (file: string) => JSON.stringify(new URL(file, import.meta.url).href);
 
   async function killedAt(change: number) {
-    const target = tempFolder();
+    const target = tempFolder({ 'Plant/theirs.txt': 'was here' });
+    const notes = path.join(tempFolder(), 'moves.json');
     const { killed } = await runChildScript(`
+      import { createHalfCopies } from ${from('./half-copies.ts')};
       import { moveLibraryTree } from ${from('./move-tree.ts')};
       import { watchedFiles } from ${from('../../../../../test/support/watched-files.ts')};
       let changes = 0;
       const files = watchedFiles(({ writes }) => writes && ++changes === ${change} && process.kill(process.pid, 'SIGKILL'));
-      await moveLibraryTree({ ...${JSON.stringify({ sourceRoot, target })}, files, log() {} });`);
+      const halfCopies = createHalfCopies({ file: ${JSON.stringify(notes)}, log() {} });
+      await moveLibraryTree({ ...${JSON.stringify({ sourceRoot, target })}, files, halfCopies, log() {} });`);
     const { verdict } = await scanDestination({ target, sourceRoot, sourceId: ID });
+
+    await createHalfCopies({ file: notes, log() {} }).clearAway([sourceRoot]);
     if (verdict === 'same-library') expect(contentsOf(target)).toMatchObject(whole);
+    else expect(contentsOf(target)).toEqual({ Plant: true, 'Plant/theirs.txt': 'was here' });
     return killed ? verdict : 'finished';
   }
 
@@ -171,6 +181,31 @@ test('killed at any change to the disk, a move leaves the old library whole and 
   expect(verdicts).toEqual([...Array(9).fill('other-library'), 'same-library', 'finished']);
   expect(contentsOf(sourceRoot)).toEqual(whole);
 }, 120_000);
+
+test('of half a copy, whatever is in use, out of reach or written in stays', async () => {
+  const { sourceRoot, target } = twoFolders();
+  const file = path.join(tempFolder(), 'moves.json');
+  const halfCopies = () => createHalfCopies({ file, log() {} });
+  const half = { 'Plant/pump.ostrel': 'start the pump, slowly', 'vat.ostrel': 'xxx' };
+  putFiles(target, half);
+  await halfCopies().begin({ source: sourceRoot, target, folders: ['Plant'], pid: 1 });
+
+  renameSync(sourceRoot, `${sourceRoot}.away`);
+  await halfCopies().clearAway([]);
+  expect(contentsOf(target)).toMatchObject(half);
+  renameSync(`${sourceRoot}.away`, sourceRoot);
+  await halfCopies().clearAway([]);
+  expect(contentsOf(target)).toEqual({
+    Plant: true,
+    'Plant/theirs.txt': 'was here',
+    'Plant/pump.ostrel': 'start the pump, slowly',
+  });
+
+  await halfCopies().begin({ source: sourceRoot, target, folders: [], pid: 1 });
+  putFiles(target, half);
+  await halfCopies().clearAway([target]);
+  expect(contentsOf(target)).toMatchObject(half);
+});
 
 describe('the old folder', () => {
   test.each<

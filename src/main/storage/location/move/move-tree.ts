@@ -3,8 +3,10 @@
 
 import path from 'node:path';
 import { codedError } from '../../../../shared/errors.ts';
+import type { LibraryMoveProgress } from '../../../../shared/requests/storage.ts';
+import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import { digestOf } from '../../../kit/file-digest.ts';
-import { diskFiles, type Files, pathExists } from '../../../kit/files.ts';
+import { diskFiles, pathExists } from '../../../kit/files.ts';
 import type { LogLine } from '../../../kit/log-file.ts';
 import { confinedRealDirAsync, safeMkdirpUnderAsync } from '../../../kit/path-confine.ts';
 import { sideBySide } from '../../../kit/side-by-side.ts';
@@ -13,8 +15,10 @@ import { identityPath, readIdentity } from '../../identity/identity-file.ts';
 import { realFolder } from '../../library-bounds.ts';
 import { overlap } from '../destination-scan.ts';
 import { type Carrying, carryFile } from './carry-file.ts';
+import type { HalfCopies } from './half-copies.ts';
 import { whyIncomplete } from './source-checks.ts';
 import { type Disk, type SourceWalk, totalBytes, type WalkedFile, walkSource } from './source-walk.ts';
+import { takeBack } from './take-back.ts';
 
 const FILES_AT_ONCE = 4;
 
@@ -23,6 +27,16 @@ export interface RelocationManifest extends Omit<SourceWalk, 'inCloud'> {
   bytes: number;
   /** Removes the copy again, for a switch that fails after all. Never fails. */
   rollBack(): Promise<void>;
+  /** The copy is the library now. */
+  keep(): Promise<unknown>;
+}
+
+export interface MoveWish extends Disk, Pick<Carrying, 'clock' | 'signal'> {
+  sourceRoot: string;
+  target: string;
+  log: LogLine;
+  halfCopies?: Pick<HalfCopies, 'begin' | 'end'>;
+  tell?: (progress: LibraryMoveProgress) => void;
 }
 
 interface Move extends Carrying {
@@ -30,34 +44,24 @@ interface Move extends Carrying {
   platform: NodeJS.Platform;
 }
 
-/** What the move has made at the destination, and nothing that was there or has come since. */
-function createTrail(targetReal: string, files: Files) {
-  const made = { files: [] as string[], folders: [] as string[] };
+type Counting = (phase: LibraryMoveProgress['phase'], file: WalkedFile) => void;
 
-  async function removeFile(file: string): Promise<void> {
-    if (!(await confinedRealDirAsync(targetReal, path.dirname(file)))) return;
-    if ((await files.lstat(file)).isFile()) await files.unlink(file);
-  }
-
-  async function removeFolder(folder: string): Promise<void> {
-    if ((await files.realpath(folder)) === folder) await files.rmdir(folder);
-  }
-
-  /** Newest first: the identity file goes before anything that it vouches for. */
-  async function rollBack(): Promise<void> {
-    for (const file of made.files.toReversed()) await removeFile(file).catch(() => {});
-    for (const folder of made.folders.toReversed()) await removeFolder(folder).catch(() => {});
-  }
-
-  return { made, rollBack };
+/** Every byte is read twice: once for the copy, and once to check it. */
+function createTally(walked: WalkedFile[], tell: MoveWish['tell']): Counting {
+  const [total, bytes] = [walked.length, totalBytes(walked)];
+  const done = { copying: 0, checking: 0, finishing: 0 };
+  let read = 0;
+  tell?.({ phase: 'copying', done: 0, total, share: 0 });
+  return (phase, { size }) => {
+    read += size;
+    tell?.({ phase, done: ++done[phase], total, share: read / (2 * bytes || 1) });
+  };
 }
 
-async function makeFolders(dirs: string[][], { targetReal, files }: Move, made: string[]): Promise<void> {
+async function makeFolders(dirs: string[][], { targetReal }: Move): Promise<void> {
   for (const segs of dirs) {
-    const existed = await pathExists(path.join(targetReal, ...segs), files);
     const folder = await safeMkdirpUnderAsync(targetReal, segs);
     if (!folder) throw codedError('destination-unsafe', 'A folder at the new location could not be created safely.');
-    if (!existed) made.push(folder);
   }
 }
 
@@ -67,13 +71,19 @@ async function copyFile(file: WalkedFile, move: Move) {
   return { placed: path.join(folder, file.name), size: file.size, sha256: await carryFile(file, folder, move) };
 }
 
-async function copyAndVerify(walked: WalkedFile[], move: Move): Promise<void> {
-  const copies = await sideBySide(walked, FILES_AT_ONCE, (file) => copyFile(file, move));
-  await sideBySide(copies, FILES_AT_ONCE, async ({ placed, size, sha256 }) => {
+async function copyAndVerify(walked: WalkedFile[], move: Move, count: Counting = () => {}): Promise<void> {
+  const copies = await sideBySide(walked, FILES_AT_ONCE, async (file) => {
+    stopIfCancelled(move.signal);
+    const copy = await copyFile(file, move);
+    count('copying', file);
+    return { ...copy, file };
+  });
+  await sideBySide(copies, FILES_AT_ONCE, async ({ placed, size, sha256, file }) => {
+    stopIfCancelled(move.signal);
     const found = await move.files.lstat(placed).catch(() => null);
     const isHere =
       found?.isFile() && found.size === size && !blocksZeroMeansDataless(move.platform, size, found.blocks);
-    if (isHere && (await digestOf(placed)) === sha256) return;
+    if (isHere && (await digestOf(placed)) === sha256) return count('checking', file);
     throw codedError('verification-failed', 'A copied file did not arrive intact at the new location.');
   });
 }
@@ -95,35 +105,42 @@ async function walkWhole(sourceReal: string, disk: Disk): Promise<SourceWalk> {
   return walk;
 }
 
-export async function moveLibraryTree(
-  asked: { sourceRoot: string; target: string; log: LogLine } & Disk & Pick<Carrying, 'clock'>,
-): Promise<RelocationManifest> {
-  const { files = diskFiles, platform = process.platform, clock } = asked;
-  const sourceReal = await realFolder(asked.sourceRoot);
-  await files.mkdir(asked.target, { recursive: true });
-  const targetReal = await files.realpath(asked.target);
+export async function moveLibraryTree(wish: MoveWish): Promise<RelocationManifest> {
+  const { files = diskFiles, platform = process.platform, clock, signal, halfCopies } = wish;
+  const sourceReal = await realFolder(wish.sourceRoot);
+  await files.mkdir(wish.target, { recursive: true });
+  const targetReal = await files.realpath(wish.target);
   if (overlap(sourceReal, targetReal)) {
     throw codedError('overlaps-current', 'The new location overlaps the current library.');
   }
-  const walk = await walkWhole(sourceReal, asked);
+  const walk = await walkWhole(sourceReal, wish);
+  const isNew = await Promise.all(walk.dirs.map(async (segs) => !(await pathExists(path.join(targetReal, ...segs)))));
+  const folders = walk.dirs.filter((_, at) => isNew[at]).map((segs) => path.join(...segs));
 
-  const { made, rollBack } = createTrail(targetReal, files);
-  const move: Move = { sourceReal, targetReal, files, platform, clock, made: (file) => made.files.push(file) };
+  const made = { files: [] as string[], folders: folders.map((folder) => path.join(targetReal, folder)) };
+  const move: Move = {
+    ...{ sourceReal, targetReal, files, platform, clock, signal },
+    made: (file) => void made.files.push(file),
+  };
+  async function rollBack(): Promise<void> {
+    if ((await takeBack(made, targetReal, files)) === 0) await halfCopies?.end(targetReal);
+  }
+
   const isIdentity = ({ segs, name }: WalkedFile) => path.join(sourceReal, ...segs, name) === identityPath(sourceReal);
+  const documents = walk.files.filter((file) => !isIdentity(file));
+  await halfCopies?.begin({ source: sourceReal, target: targetReal, folders, pid: process.pid });
   try {
-    await makeFolders(walk.dirs, move, made.folders);
-    await copyAndVerify(
-      walk.files.filter((file) => !isIdentity(file)),
-      move,
-    );
+    await makeFolders(walk.dirs, move);
+    await copyAndVerify(documents, move, createTally(documents, wish.tell));
     // Last of all: half a library, left by a move that was killed, must not pass for this one.
     await copyAndVerify(walk.files.filter(isIdentity), move);
     await verifyIdentity(move);
+    stopIfCancelled(signal);
   } catch (error) {
     await rollBack();
     throw error;
   }
   const bytes = totalBytes(walk.files);
-  asked.log(`moved ${walk.files.length} file(s), ${bytes} byte(s), verified; ${walk.skipped.length} not copied`);
-  return { ...walk, sourceReal, bytes, rollBack };
+  wish.log(`moved ${walk.files.length} file(s), ${bytes} byte(s), verified; ${walk.skipped.length} not copied`);
+  return { ...walk, sourceReal, bytes, rollBack, keep: async () => halfCopies?.end(targetReal) };
 }

@@ -1,0 +1,93 @@
+// A move that is killed, or whose drive is pulled out, leaves part of a copy behind. Each move is noted before it makes
+// anything, so that the part can be taken back later: only files whose every byte still stands in the old library.
+
+import path from 'node:path';
+import { fieldsOf, integerOrNull, listOf, textOrNull } from '../../../../shared/plain.ts';
+import { digestOf } from '../../../kit/file-digest.ts';
+import { diskFiles, type Files } from '../../../kit/files.ts';
+import type { LogLine } from '../../../kit/log-file.ts';
+import { confinedRealDirAsync } from '../../../kit/path-confine.ts';
+import { createStateFile } from '../../../kit/state-file.ts';
+import { isCrashTempName } from '../../crash-temp-sweep.ts';
+import { readIdentity } from '../../identity/identity-file.ts';
+import { realFolder } from '../../library-bounds.ts';
+import { walkSource } from './source-walk.ts';
+import { takeBack } from './take-back.ts';
+
+export interface HalfCopy {
+  /** Both with their links resolved. */
+  source: string;
+  target: string;
+  /** The folders that the move makes, below the target. */
+  folders: string[];
+  /** Marks the move's temporary files. */
+  pid: number;
+}
+
+export type HalfCopies = ReturnType<typeof createHalfCopies>;
+
+const NOTES_KEPT = 20;
+
+function readNote(stored: unknown): HalfCopy[] {
+  const note = fieldsOf<HalfCopy>(stored);
+  const [source, target, pid] = [textOrNull(note.source), textOrNull(note.target), integerOrNull(note.pid)];
+  if (!source || !target || pid === null) return [];
+  return [{ source, target, pid, folders: listOf(note.folders).filter((folder) => typeof folder === 'string') }];
+}
+
+export function createHalfCopies({ file, log, files = diskFiles }: { file: string; log: LogLine; files?: Files }) {
+  const notes = createStateFile<HalfCopy[]>(file, { read: (stored) => listOf(stored).flatMap(readNote) });
+  const without = (target: string) => notes.get().filter((note) => note.target !== target);
+
+  const isThere = async (folder: string) => (await files.realpath(folder).catch(() => null)) === folder;
+
+  /** The temporary files of the move, and the files that hold the beginning of their originals, or all of it. */
+  async function leftFiles({ source, target, pid }: HalfCopy): Promise<string[]> {
+    const { dirs, files: originals } = await walkSource(source, { files });
+    const left: string[] = [];
+    const reached = new Set<string>();
+    for (const segs of [[], ...dirs]) {
+      const folder = path.join(target, ...segs);
+      if (!(await confinedRealDirAsync(target, folder))) continue;
+      reached.add(folder);
+      const isOurs = (name: string) => isCrashTempName(name) && name.includes(`.move-tmp.${pid}.`);
+      const names = await files.readdir(folder).catch(() => []);
+      left.push(...names.filter(isOurs).map((name) => path.join(folder, name)));
+    }
+    for (const { segs, name, size } of originals) {
+      const [folder, original] = [path.join(target, ...segs), path.join(source, ...segs, name)];
+      const copy = path.join(folder, name);
+      const found = reached.has(folder) ? await files.lstat(copy).catch(() => null) : null;
+      if (!found?.isFile() || found.size > size) continue;
+      const digests = await Promise.all([digestOf(copy), digestOf(original, found.size)]).catch(() => []);
+      if (digests.length > 0 && digests[0] === digests[1]) left.push(copy);
+    }
+    return left;
+  }
+
+  /** Whether the note has served. */
+  async function clear(note: HalfCopy, libraries: string[]): Promise<boolean> {
+    const { source, target } = note;
+    if (libraries.includes(target)) return true;
+    if (!(await isThere(source)) || !(await isThere(target))) return false;
+    // The identity arrives last, so whatever has one is a whole library, or has become one.
+    if ((await readIdentity(target)).state !== 'absent') return true;
+    const left = await leftFiles(note);
+    const folders = note.folders.map((folder) => path.join(target, folder));
+    const stayed = await takeBack({ files: left, folders }, target, files);
+    log(`half a copy taken back: ${left.length - stayed} file(s) removed, ${stayed} stayed`);
+    return stayed === 0;
+  }
+
+  return {
+    begin: (note: HalfCopy) => notes.set([...without(note.target), note].slice(-NOTES_KEPT)),
+    /** The copy is whole and in use, or gone. */
+    end: (target: string) => notes.set(without(target)),
+    /** Never while a move is under way. Whatever is a library of this computer's now is left alone. */
+    async clearAway(libraries: string[]): Promise<void> {
+      if (notes.get().length === 0) return;
+      const inUse = await Promise.all(libraries.map(realFolder));
+      for (const note of notes.get()) if (await clear(note, inUse)) await notes.set(without(note.target));
+    },
+  };
+}

@@ -1,0 +1,33 @@
+// Removes what a move has made at its destination, never through a link and never what has come there since.
+
+import path from 'node:path';
+import { errorCode } from '../../../../shared/errors.ts';
+import type { Files } from '../../../kit/files.ts';
+import { confinedRealDirAsync } from '../../../kit/path-confine.ts';
+
+/** Whole paths below the real target, in the order in which they were made. */
+export interface MadeThings {
+  files: string[];
+  folders: string[];
+}
+
+/** Newest first: the identity file goes before anything that it vouches for. Gives the number of files that stayed. */
+export async function takeBack({ files: made, folders }: MadeThings, targetReal: string, files: Files) {
+  let stayed = 0;
+
+  async function removeFile(file: string): Promise<void> {
+    // Out of reach, or behind a link that somebody put there.
+    if (!(await confinedRealDirAsync(targetReal, path.dirname(file)))) stayed++;
+    else if ((await files.lstat(file)).isFile()) await files.unlink(file);
+  }
+
+  for (const file of made.toReversed()) {
+    await removeFile(file).catch((error: unknown) => {
+      if (errorCode(error) !== 'ENOENT') stayed++;
+    });
+  }
+  for (const folder of folders.toReversed()) {
+    if ((await files.realpath(folder).catch(() => null)) === folder) await files.rmdir(folder).catch(() => {});
+  }
+  return stayed;
+}

@@ -1,0 +1,42 @@
+// The wait while the library is copied to another folder.
+
+import { useState } from 'react';
+import { counted } from '../../../../shared/counted.ts';
+import type { LibraryMoveProgress } from '../../../../shared/requests/storage.ts';
+import { useApp } from '../../../commands/context.ts';
+import { Button } from '../../../ui/Button.tsx';
+import { Dialog } from '../../../ui/Dialog.tsx';
+import { Progress } from '../../../ui/Progress.tsx';
+
+export default function LibraryMoveDialog({ phase, done, total, share }: LibraryMoveProgress) {
+  const { bridge } = useApp();
+  const [requested, setRequested] = useState(false);
+  const finishing = phase === 'finishing';
+
+  function cancel() {
+    setRequested(true);
+    if (!requested) void bridge.libraryMoveCancel().catch(() => setRequested(false));
+  }
+
+  return (
+    <Dialog
+      title="Moving your library"
+      description="You can work in it again when it has arrived. Until then nothing in the old folder changes."
+      // Neither Escape nor a click beside it is a wish to give up the move.
+      busy
+      onCancel={cancel}
+      buttons={
+        <Button busy={requested && !finishing && 'Canceling…'} disabled={finishing} onClick={cancel}>
+          Cancel
+        </Button>
+      }
+    >
+      <p className="muted" role="status">
+        {finishing
+          ? 'Opening it in its new folder…'
+          : `${phase === 'copying' ? 'Copied' : 'Checked'} ${done} of ${counted(total, 'file')}`}
+      </p>
+      <Progress label="Move progress" value={share} />
+    </Dialog>
+  );
+}

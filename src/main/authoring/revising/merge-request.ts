@@ -3,7 +3,6 @@
 import type { ContentSource } from '../../../shared/content-sources.ts';
 import { fieldsOf, finiteOrNull, integerOrNull, isOneOf, listOf, textOrNull } from '../../../shared/plain.ts';
 import type { Merged, MergeReply, MergeRequest, SourceSpec } from '../../../shared/requests/authoring.ts';
-import { FORK_NOTICE } from '../../../shared/save.ts';
 import type { SealOutcome } from '../../documents/saving/checked-seal.ts';
 import { type DraftBinding, draftBindingOf } from '../../gate/write-marks.ts';
 import { stemOfPackage } from '../../packages/ids.ts';
@@ -58,6 +57,9 @@ export function readMerge(token: string, request: unknown): Merge {
     binding: draftBindingOf(request),
   };
 }
+
+const FORK_NOTICE =
+  'This SOP changed on another computer while Ostrel was working on it, so the result was kept beside it as a copy.';
 
 /** What a change tells of itself. */
 export type Report = Omit<Merged, 'ok' | 'slug'>;

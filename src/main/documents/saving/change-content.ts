@@ -54,6 +54,8 @@ export function createContentChanger({ folders, copies, drafts, sopLocks, checke
     // Sealed from memory: a failure leaves no half-done change behind for the rescue to find.
     const onSeal = { updated_at: doc.updated_at };
     const outcome = await checkedSeal({ token, copy: { ...opened, doc }, binding, onSeal, context });
+    // No editor goes on in a copy that was made here.
+    folders.forkedSessions.delete(token);
     // The new pictures never lay in this folder, so it is no copy of what was sealed.
     if (outcome.ok) await folders.remove(opened.wd);
     return outcome;

@@ -54,8 +54,10 @@ interface Deps {
 
 /** A package that changes under this many seals in a row is still being written by a sync client. */
 const MAX_ROUNDS = 5;
-const FORK_FAILED =
+const EDIT_NOT_FORKED =
   'This SOP was changed by someone else and your copy could not be saved separately. Your work is still open — copy it somewhere safe.';
+const RESULT_NOT_FORKED =
+  'This SOP changed while Ostrel was working on it, and the result could not be kept separately. Nothing was overwritten — try again.';
 
 export function createCheckedSeal(around: Surroundings, { folders, copies, drafts, snapshots, writer, fork }: Deps) {
   const { library, packages, capabilities, root, log, files } = around;
@@ -107,7 +109,8 @@ export function createCheckedSeal(around: Surroundings, { folders, copies, draft
       return { ok: true, forked: true, ...kept };
     } catch (error) {
       log(`[${context}] fork failed, refusing to overwrite: ${errorMessage(error)}`);
-      return { ok: false, error: verdict.verdict === 'diverged' ? FORK_FAILED : sentenceFor(error, 'save') };
+      const notForked = context === 'save' ? EDIT_NOT_FORKED : RESULT_NOT_FORKED;
+      return { ok: false, error: verdict.verdict === 'diverged' ? notForked : sentenceFor(error, 'save') };
     }
   }
 

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { startRoom, stepsSaying, textsIn } from '../../../../test/support/documents-room.ts';
 import { placesPackage, sopInRoom, startsPackage } from '../../../../test/support/sop-in-room.ts';
 import { failWith } from '../../../../test/support/watched-files.ts';
+import type { StoredManifest } from '../../../shared/manifest.ts';
 
 async function editing() {
   const scene = await sopInRoom();
@@ -133,4 +134,24 @@ test.each<[string, (scene: Editing) => Promise<unknown>, boolean]>([
     const texts = Object.values(await textsIn((await scene.restart()).root)).flat();
     expect([texts.includes('saved'), texts.includes('unsaved')]).toEqual([true, comeBack]);
   }
+});
+
+test('the copy that added content went into is edited and cancelled like any SOP', async () => {
+  const { room, id, file, theirsArrives } = await sopInRoom();
+  const seen = (await room.packages.readManifest(file)) ?? {};
+  room.set.onFileCall = async (call) => {
+    if (!startsPackage(call)) return;
+    room.set.onFileCall = undefined;
+    await theirsArrives();
+  };
+  const change = async (doc: StoredManifest) => ({ ...doc, title: 'With more', updated_at: new Date().toISOString() });
+  const adding = { token: id, seen, binding: await room.documents.draftState(id), context: 'merge', change };
+  const outcome = await room.documents.changeContent(adding);
+  const copyId = outcome.ok && outcome.forked ? outcome.id : '';
+
+  const copy = await room.open(copyId);
+  expect(await room.ask('document-edit-begin', { slug: copyId })).toEqual({ ok: true });
+  await room.save(copy, { steps: stepsSaying('typed') });
+  expect(await room.ask('document-edit-cancel', { slug: copyId, check: false })).toMatchObject({ restored: true });
+  expect(await textsIn(room.root)).toEqual({ 'guide.ostrel': ['theirs'], 'with_more.ostrel': ['first'] });
 });

@@ -22,3 +22,9 @@ test('a new SOP that is being gathered makes way for a link, with the word that 
   await expect.poll(() => textField(page, 'New 2 text').inputValue()).toBe('Wear gloves.');
   expect(await textField(page, 'New 1 text').inputValue()).toBe('Check both seals.');
 });
+
+test('whoever opens a link to an SOP in place of the file hears what to open', async () => {
+  const { page, main } = await openWindow();
+  main.emit('deep-link', { action: 'open-refused', params: { reason: 'symlink' } });
+  await page.getByText('Open the file that it leads to.').waitFor();
+});

@@ -21,6 +21,12 @@ const LOSE_ADDITIONS = {
   danger: true,
 };
 
+/** Why a file that was double-clicked does not open. */
+const refusedFileText = (reason = '') =>
+  reason === 'symlink'
+    ? 'That file is only a link to an SOP or Process kept somewhere else. Open the file that it leads to.'
+    : 'That file can’t be opened. It may have been moved, renamed or deleted.';
+
 /** A gate, a build, a change of library, or a move that waits for its save or for an answer. */
 async function untilNothingHoldsThePage({ stores }: App): Promise<void> {
   const { session, overlays, capture, openSop, process } = stores;
@@ -83,6 +89,7 @@ export async function followLink(app: App, link: DeepLink): Promise<void> {
   if (action === 'open-process-outside') {
     app.toast('Ostrel opens Process files from your library. Move it into your library folder to open it.');
   }
+  if (action === 'open-refused') app.toast(refusedFileText(params.reason));
   const open = openerOf(app, link);
   const isOpenAlready = action === 'open-doc' && editor.get().activeId === params.id;
   if (open && !isOpenAlready && (await makeWay(app))) await open();

@@ -29,7 +29,8 @@ export interface Shortcuts {
 
 /**
  * A link or a file that the system handed to the program. Pages act on "reset" {token}, "open-doc" {id},
- * "open-path" {token}, "open-process" {slug, folderRel} and "open-process-outside", and ignore the rest.
+ * "open-path" {token}, "open-process" {slug, folderRel}, "open-process-outside" and "open-refused" {reason}, and ignore
+ * the rest.
  */
 export interface DeepLink {
   action: string;

@@ -42,12 +42,12 @@ test.each([
 });
 
 test.each([
-  ['real/link.ostrel', 'refused (symlink)'],
-  ['real/notes.txt', 'refused (extension)'],
-  ['real/gone.osproc', 'process refused (missing)'],
-])('%s is %s', async (name, words) => {
+  ['real/link.ostrel', 'refused (symlink)', 'symlink'],
+  ['real/notes.txt', 'refused (extension)', 'extension'],
+  ['real/gone.osproc', 'process refused (missing)', 'missing'],
+])('%s is %s, and the page hears of it', async (name, words, reason) => {
   const { open, run, top } = opener();
-  expect(await open(name)).toBeNull();
+  expect(await open(name)).toEqual({ action: 'open-refused', params: { reason } });
   expect(run.lines).toEqual([`[open-file] ${words}: ${path.join(top, name)}`]);
 });
 

@@ -52,13 +52,13 @@ export function createFileOpener({ run: { log, clock, platform }, libraryRoot, i
   }
 
   return {
-    /** Null when the file is refused. */
-    async linkFor(rawPath: string): Promise<DeepLink | null> {
+    /** A file that is refused gives a link, too: the page says why nothing opens. */
+    async linkFor(rawPath: string): Promise<DeepLink> {
       const isProcess = PROCESS_ENDING.test(rawPath);
       const vetted = vetLoosePath(rawPath, isProcess ? PROCESS_ENDING : SOP_ENDING);
       if (vetted.ok) return isProcess ? openProcess(vetted.safePath) : openSop(vetted.safePath);
       log(`[open-file] ${isProcess ? 'process refused' : 'refused'} (${vetted.reason}): ${rawPath}`);
-      return null;
+      return { action: 'open-refused', params: { reason: vetted.reason } };
     },
     looseOpenPath: (token: string): string | null => looseOpens.get(token) ?? null,
   };

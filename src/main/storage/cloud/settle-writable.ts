@@ -33,9 +33,11 @@ export async function waitUntilWritable(
       await openClose(file);
       return { ok: true };
     } catch (error) {
-      if (!isBusy(error)) throw error;
+      const readOnlyDisk = errorCode(error) === 'EROFS';
+      if (!isBusy(error) && !readOnlyDisk) throw error;
       const failed = { ok: false, code: errorCode(error), waitedMs: clock.elapsed() - startedAt } as const;
-      if (mayBeReadOnly(error) && !isWritable(file)) return { ...failed, readOnly: true, error: READONLY_MESSAGE };
+      if (readOnlyDisk || (mayBeReadOnly(error) && !isWritable(file)))
+        return { ...failed, readOnly: true, error: READONLY_MESSAGE };
       if (failed.waitedMs >= budget) return { ...failed, busy: true, error: STILL_SYNCING_MESSAGE };
       await clock.sleep(Math.min(pause, budget - failed.waitedMs));
     }

@@ -12,6 +12,7 @@ import { listen } from '../support/local-hub.ts';
 import { madeSpeechModel } from '../support/made-speech-model.ts';
 import { textOn } from '../support/reading.ts';
 import { SIZE, TWO_PROCEDURES } from '../support/recordings.ts';
+import { createSearch, filesBelow } from '../support/searching.ts';
 import { readSop } from '../support/sop-package.ts';
 import { putFiles } from '../support/temp-folder.ts';
 import { startTestService } from '../support/test-service.ts';
@@ -113,5 +114,8 @@ test('what was blurred reaches neither the AI nor a draft, also on another try a
   expect(logs.join()).toContain('[video] audit:');
   const status = JSON.stringify(await program.bridge('videoImportStatus'));
   expect([...read, ...written, ...logs, status, program.output()].filter((text) => HIDDEN.test(text))).toEqual([]);
-  expect(program.faults).toEqual([]);
+  expect([await program.quit(), program.faults]).toEqual([0, []]);
+  // The drafts have just been read, and the made model knows what it is to say.
+  const others = filesBelow(computer.home).filter(([place]) => !/\.ostrel$|\/models\//.test(place));
+  expect(await createSearch()(HIDDEN, others)).toEqual([]);
 });

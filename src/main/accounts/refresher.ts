@@ -26,22 +26,25 @@ export interface RefresherDeps {
 }
 
 export function createRefresher({ clock, sessionKey, fetch, take }: RefresherDeps) {
-  let dueAt = Number.NEGATIVE_INFINITY;
+  let last = { at: Number.NEGATIVE_INFINITY, waitMs: 0 };
 
   const runs = foldRuns(async (): Promise<Fetched['status']> => {
     const key = sessionKey();
     if (!key) return 'signed-out';
     const fetched = await fetch();
     if (key !== sessionKey()) return 'offline';
-    dueAt = clock.elapsed() + (fetched.status === 'ok' ? RECHECK_AFTER_MS.ok : RECHECK_AFTER_MS.trouble);
+    last = { at: clock.elapsed(), waitMs: RECHECK_AFTER_MS[fetched.status === 'ok' ? 'ok' : 'trouble'] };
     await take(fetched, key);
     return fetched.status;
   }, sessionKey);
 
   return {
     refresh: runs.run,
-    /** Null when it is too soon. */
-    recheck: async () => runs.underWay() ?? (clock.elapsed() < dueAt ? null : runs.run()),
+    /** Null when it is too soon; `waitMs` shortens the usual wait. */
+    async recheck(waitMs: number = RECHECK_AFTER_MS.ok) {
+      const isTooSoon = clock.elapsed() - last.at < Math.min(waitMs, last.waitMs);
+      return runs.underWay() ?? (isTooSoon ? null : runs.run());
+    },
   };
 }
 

@@ -55,8 +55,8 @@ export const COMMANDS: Readonly<Record<string, Entry>> = Object.freeze({
     run: suggestFolder,
   },
   requests: {
-    words: '[<id>] [open|planned|in_progress|shipped]',
-    does: 'Lists the feature requests that wait, or publishes one.',
+    words: '[<id>] [open|planned|in_progress|shipped|remove]',
+    does: 'Lists the feature requests that wait, publishes one, or removes it.',
     run: reviewRequests,
   },
 });

@@ -1,4 +1,4 @@
-// What waits for the board of feature requests, and publishing it.
+// What waits for the board of feature requests, publishing it, and taking it away.
 
 import { isOneOf } from '../../shared/plain.ts';
 import { BOARD_STATUSES } from '../../shared/requests/board.ts';
@@ -27,7 +27,11 @@ export const reviewRequests: Command = ({ db }, given?: string, status?: string)
   }
   const [post, ...others] = posts.filter(({ id }) => id === given || shortId(id) === given);
   if (!post || others.length > 0) throw refused(`“${given}” is not the id of one request. See “requests”.`);
-  if (!isOneOf(BOARD_STATUSES, status)) throw refused(`Give it a status: ${BOARD_STATUSES.join(', ')}.`);
+  if (status === 'remove') {
+    db.run('DELETE FROM boardRequest WHERE id = ?', post.id);
+    return [`Request ${shortId(post.id)} is gone, with its votes.`];
+  }
+  if (!isOneOf(BOARD_STATUSES, status)) throw refused(`Say ${BOARD_STATUSES.join(', ')} or remove.`);
   db.run('UPDATE boardRequest SET status = ?, published = 1 WHERE id = ?', status, post.id);
   return [`Request ${shortId(post.id)} is on the board as ${status}.`];
 };

@@ -32,7 +32,7 @@ test('a post is unseen until it is published; then votes come and go, and the sa
   expect(await ada.post(TEXT)).toMatchObject({ ok: true, data: { outcome: 'queued' } });
   expect(await ada.list()).toEqual([]);
   const [, short] = /Waiting:\n {2}(\w{8}) {2}Export/.exec(await service.administer('requests')) ?? [];
-  await expect(service.administer(`requests ${short} done`)).rejects.toThrow('Give it a status');
+  await expect(service.administer(`requests ${short} done`)).rejects.toThrow('or remove');
   await service.administer(`requests ${short} planned`);
 
   const [{ id } = {}] = await visitor.list();
@@ -46,6 +46,9 @@ test('a post is unseen until it is published; then votes come and go, and the sa
   const page = (address: string) => fetch(service.url + address).then((response) => response.text());
   expect(await page('/requests')).toContain('Export &#60;b&#62;all');
   expect(await page('/eula')).toContain('<h1>Ostrel End User License Agreement</h1>');
+
+  await service.administer(`requests ${short} remove`);
+  expect([await visitor.list(), await service.administer('requests')]).toEqual([[], expect.not.stringContaining(TEXT)]);
 });
 
 test('what the board refuses, it says why', async () => {

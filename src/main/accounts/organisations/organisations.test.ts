@@ -182,6 +182,15 @@ test('a role that changes while a refresh is under way is fetched by one more', 
   expect(await bo.accounts.roles.recheck()).toBe('ok');
 });
 
+test('whoever comes back from asking for a role has it', async () => {
+  const { service, computer, id } = await acme('none');
+  const bo = await computer.signedIn(BO);
+  await service.administer(`role ${id} ${BO.email} editor`);
+  computer.skip(30_000);
+  await bo.ask('auth-check');
+  await expect.poll(bo.rights).toBe('editor (library-role)');
+});
+
 test('in a registered library a window focus costs three calls, and tells the page nothing', async () => {
   const bo = await (await acme()).computer.signedIn(BO);
   bo.line.sent.length = bo.events.length = 0;

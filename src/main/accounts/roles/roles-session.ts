@@ -17,6 +17,9 @@ import { sessionKeyOf } from '../session-key.ts';
 import { sanitizeLibraries } from './library-list.ts';
 import { createRolesFiles, isDefinitive, type RolesCache } from './roles-cache.ts';
 
+/** How old the list may be when the user comes back to the window, perhaps from asking for a role. */
+const FRESH_FOR_MS = 30_000;
+
 export interface RolesDeps {
   stateDir: string;
   getToken(): string | null;
@@ -122,6 +125,7 @@ export function createRolesSession(deps: RolesDeps) {
     if (token === null) return forget();
     publish();
     if (!usable()) await refresh();
+    else void recheck(FRESH_FOR_MS);
   }
 
   return {

@@ -12,6 +12,7 @@ import type { Files } from '../../../kit/files.ts';
 import { confinedRealDirAsync } from '../../../kit/path-confine.ts';
 import { stampOf, type WalkedFile } from './source-walk.ts';
 
+export const FILE_NOT_WRITTEN = 'A file could not be written safely at the new location. Nothing was removed.';
 const CHUNK_BYTES = 2 ** 20;
 const NO_EXCLUSIVE_CREATE = ['ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EINVAL'];
 
@@ -44,9 +45,7 @@ function notPlaced(error: unknown): Error {
       'The new location cannot guarantee a file is never overwritten while the library is moved there. Nothing was removed — choose a folder on this computer, or one your cloud app syncs locally.',
     );
   }
-  const sentence =
-    diskSentenceFor(error) ?? 'A file could not be written safely at the new location. Nothing was removed.';
-  return codedError('destination-unsafe', sentence, error);
+  return codedError('destination-unsafe', diskSentenceFor(error) ?? FILE_NOT_WRITTEN, error);
 }
 
 const patiently = <T>(target: string, { clock }: Carrying, work: () => Promise<T>) =>

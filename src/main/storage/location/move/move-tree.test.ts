@@ -113,6 +113,17 @@ test.each<[string, string, (folders: Folders) => FileWatcher]>([
   expect(contentsOf(folders.target)).toEqual(was);
 });
 
+test.each([
+  ['the new', 'The new location can’t be reached any more', (folders: Folders) => folders.target],
+  ['the old', 'The library folder can’t be reached', (folders: Folders) => folders.sourceRoot],
+])('when %s folder’s drive is pulled out, the user hears so', async (_, sentence, pulledOut) => {
+  const folders = twoFolders();
+  const folder = pulledOut(folders);
+  const moving = folders.move(before('unlink', '.pump', () => renameSync(folder, `${folder}.away`)));
+  await expect(moving).rejects.toThrow(sentence);
+  expect(await checkMoveAllowed(folder)).toEqual({ ok: false, error: expect.stringContaining('can’t be reached') });
+});
+
 test('a name that appears at the destination is neither overwritten nor taken back', async () => {
   const { target, move } = twoFolders();
   const was = contentsOf(target);

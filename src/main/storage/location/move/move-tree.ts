@@ -3,8 +3,10 @@
 
 import path from 'node:path';
 import { codedError } from '../../../../shared/errors.ts';
+import { fieldsOf } from '../../../../shared/plain.ts';
 import type { LibraryMoveProgress } from '../../../../shared/requests/storage.ts';
-import { stopIfCancelled } from '../../../kit/cancelled.ts';
+import { isCancelled, stopIfCancelled } from '../../../kit/cancelled.ts';
+import { diskSentenceFor } from '../../../kit/disk-sentences.ts';
 import { digestOf } from '../../../kit/file-digest.ts';
 import { diskFiles, pathExists } from '../../../kit/files.ts';
 import type { LogLine } from '../../../kit/log-file.ts';
@@ -13,14 +15,17 @@ import { sideBySide } from '../../../kit/side-by-side.ts';
 import { blocksZeroMeansDataless } from '../../cloud/sync-state.ts';
 import { identityPath, readIdentity } from '../../identity/identity-file.ts';
 import { realFolder } from '../../library-bounds.ts';
+import { FOLDER_GONE } from '../../storage-root.ts';
 import { overlap } from '../destination-scan.ts';
-import { type Carrying, carryFile } from './carry-file.ts';
+import { type Carrying, carryFile, FILE_NOT_WRITTEN } from './carry-file.ts';
 import type { HalfCopies } from './half-copies.ts';
 import { whyIncomplete } from './source-checks.ts';
 import { type Disk, type SourceWalk, totalBytes, type WalkedFile, walkSource } from './source-walk.ts';
 import { takeBack } from './take-back.ts';
 
 const FILES_AT_ONCE = 4;
+const TARGET_GONE =
+  'The new location can’t be reached any more, so your library stays where it is. Check that its drive is connected, then try again.';
 
 export interface RelocationManifest extends Omit<SourceWalk, 'inCloud'> {
   sourceReal: string;
@@ -105,6 +110,15 @@ async function walkWhole(sourceReal: string, disk: Disk): Promise<SourceWalk> {
   return walk;
 }
 
+/** A drive that was pulled out fails in a hundred ways, none of which says so. */
+async function inWords(error: unknown, { sourceReal, targetReal, files }: Move): Promise<unknown> {
+  if (isCancelled(error)) return error;
+  if (!(await pathExists(sourceReal, files))) return codedError('source-gone', FOLDER_GONE, error);
+  if (!(await pathExists(targetReal, files))) return codedError('destination-gone', TARGET_GONE, error);
+  const isOurs = fieldsOf(error).syscall === undefined || diskSentenceFor(error) !== null;
+  return isOurs ? error : codedError('destination-unsafe', FILE_NOT_WRITTEN, error);
+}
+
 export async function moveLibraryTree(wish: MoveWish): Promise<RelocationManifest> {
   const { files = diskFiles, platform = process.platform, clock, signal, halfCopies } = wish;
   const sourceReal = await realFolder(wish.sourceRoot);
@@ -138,7 +152,7 @@ export async function moveLibraryTree(wish: MoveWish): Promise<RelocationManifes
     stopIfCancelled(signal);
   } catch (error) {
     await rollBack();
-    throw error;
+    throw await inWords(error, move);
   }
   const bytes = totalBytes(walk.files);
   wish.log(`moved ${walk.files.length} file(s), ${bytes} byte(s), verified; ${walk.skipped.length} not copied`);

@@ -4,9 +4,10 @@ import os from 'node:os';
 import path from 'node:path';
 import { counted } from '../../../../shared/counted.ts';
 import { failure, type Reply } from '../../../../shared/reply.ts';
-import { diskFiles } from '../../../kit/files.ts';
+import { diskFiles, pathExists } from '../../../kit/files.ts';
 import { isLexicallyUnder } from '../../../kit/path-confine.ts';
 import { realFolder } from '../../library-bounds.ts';
+import { FOLDER_GONE } from '../../storage-root.ts';
 import { type Disk, type SourceWalk, walkSource } from './source-walk.ts';
 
 export type Home = Disk & { homeDir?: string };
@@ -53,6 +54,7 @@ export async function whyNotRemovable(sourceRoot: string, computer: Home = {}): 
 }
 
 export async function checkMoveAllowed(sourceRoot: string, computer: Home = {}): Promise<Reply> {
+  if (!(await pathExists(sourceRoot, computer.files))) return failure(FOLDER_GONE);
   const walk = await walkSource(await realFolder(sourceRoot), computer);
   if (walk.inCloud.length > 0) return failure(notDownloadedMessage(walk.inCloud.length));
   const error = (await whyNotRemovable(sourceRoot, computer)) ? NOT_REMOVABLE : whyIncomplete(walk);

@@ -26,6 +26,8 @@ export interface BlurredSop {
   token: string;
   lineageId: string | null;
   title: string;
+  /** What it was called before this blur. */
+  formerTitle: string;
   /** It is an edit of a published SOP that waits for approval. */
   isHeldEdit: boolean;
 }

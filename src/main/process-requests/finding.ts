@@ -44,12 +44,12 @@ export function createFinder({ library, root, platform }: Surroundings) {
     return read.ok ? { ...location, process: read.process } : failure(SAYS.unreadable);
   }
 
-  /** In the order of the listing. The reader asks for every SOP that it shows, so no package is looked at. */
-  async function containing(lineageId: string): Promise<ContainingProcess[]> {
+  /** In the order of the listing. No package is looked at. */
+  async function allThat(fits: (process: Process) => boolean): Promise<ContainingProcess[]> {
     const files = (await walkFolders(root())).flatMap((folder) => filesIn(folder, PROCESS_EXT));
     const found = await sideBySide(files, FILES_AT_ONCE, async ({ abs, stem, folder, cloud, hasStub }) => {
       const { process } = await detectProcessFileState(abs, { cloud, hasStub, platform });
-      return process && uses(process, lineageId) ? [{ process, slug: stem, folderRel: folder }] : [];
+      return process && fits(process) ? [{ process, slug: stem, folderRel: folder }] : [];
     });
     return found
       .flat()
@@ -65,5 +65,8 @@ export function createFinder({ library, root, platform }: Surroundings) {
       }));
   }
 
-  return { locate, find, containing };
+  /** The reader asks for every SOP that it shows. */
+  const containing = (lineageId: string) => allThat((process) => uses(process, lineageId));
+
+  return { locate, find, allThat, containing };
 }

@@ -224,15 +224,24 @@ test.each([
 
 test('a title that is blurred in an SOP leaves its processes, but for one that cannot be written', async () => {
   const { room, root, edited, ask } = await start();
-  const sop = await writeSop(path.join(root, 'orders.ostrel'), { title: 'Orders of Acme' });
-  const week = writeProcess(root, 'week', { steps: [sopStep(sop), noteStep('Rest')] });
-  const sending = await edited(week, (edit) => removeStep(edit, 1));
-  const blurred = { lineageId: sop.lineage_id, title: 'Orders of █████', isHeldEdit: false };
+  const [formerTitle, title] = ['Orders of Acme', 'Orders of █████'];
+  const sop = await writeSop(path.join(root, 'orders.ostrel'), { title: formerTitle });
+  const told = (...changes: string[]) => ({ history: [{ at: SOP_TIME, author: 'Tom', kind: 'edited', changes }] });
+  const lines = ['Added “Orders of Acme” at step 1', 'Added “Rest” at step 2'];
+  const week = writeProcess(root, 'week', { steps: [sopStep(sop), noteStep('Rest')], ...told(...lines) });
+  writeProcess(root, 'former', told('Removed “Orders of Acme” (was step 1)'));
+  const sending = await edited(week, (edit) => moveStep(edit, 0, 1));
+  const blurred = { lineageId: sop.lineage_id, title, formerTitle, isHeldEdit: false };
   expect(await room.processes.keepsOldTitle({ ...blurred, isHeldEdit: true })).toBe(true);
   expect(await room.processes.keepsOldTitle(blurred)).toBe(false);
-  expect(readProcess(root, 'week').steps[0].title_snapshot).toBe('Orders of █████');
-  // Nobody who was editing it is held up.
+  const texts = () => ['week', 'former'].map((name) => JSON.stringify(readProcess(root, name))).join();
+  expect(texts().split(title).length - 1).toBe(3);
+  expect(texts()).not.toContain('Acme');
+
+  // Nobody who was editing it is held up, and what their page still shows does not bring the title back.
+  await writeSop(path.join(root, 'orders.ostrel'), { ...sop, steps: [], title });
   expect(await ask('process-update', sending)).toMatchObject({ ok: true });
+  expect(texts()).not.toContain('Acme');
   writeProcess(root, 'long', { steps: Array(5001).fill(sopStep(sop)) });
   expect(await room.processes.keepsOldTitle(blurred)).toBe(true);
 });

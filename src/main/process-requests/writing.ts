@@ -91,11 +91,13 @@ export function createWriter({ library, documents, review, root, trash, files, c
    * After a blur in an SOP's title. The library gets an edit that waits in Review only later, so there it writes nothing.
    * It takes no lock: whoever holds that of a process may wait for its SOPs, and this runs within the save of one.
    */
-  async function keepsOldTitle({ lineageId, title, isHeldEdit }: Omit<BlurredSop, 'token'>): Promise<boolean> {
+  async function keepsOldTitle({ lineageId, isHeldEdit, ...titles }: Omit<BlurredSop, 'token'>): Promise<boolean> {
+    if (lineageId === null) return false;
+    const withNewTitle = (process: Process) => retitled(process, { lineageId, ...titles });
     let isStale = false;
-    for (const place of lineageId === null ? [] : await finder.containing(lineageId)) {
+    for (const place of await finder.allThat((process) => withNewTitle(process) !== null)) {
       const found = await finder.find(place);
-      const process = found.ok && lineageId && retitled(found.process, lineageId, title);
+      const process = found.ok && withNewTitle(found.process);
       if (!process) continue;
       const beforeRename = () => requireUnchanged(found.abs, found.process);
       const isWritten = !isHeldEdit && (await writeProcessFile(found.abs, process, { beforeRename, files, clock })).ok;

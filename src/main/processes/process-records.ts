@@ -1,14 +1,13 @@
 // The record of a new process and of an edited one, from what a page sent. Nothing is written here.
 // Both throw "PROCESS_TOO_MANY_STEPS", whose message is meant for the user.
 
-import type { LibraryTree } from '../../shared/listing.ts';
+import { type LibraryTree, rowsByLineage } from '../../shared/listing.ts';
 import { isRecord, textOr, textOrNull, type Untested } from '../../shared/plain.ts';
 import type { Process, ProcessHistoryEntry, ProcessIntro } from '../../shared/process.ts';
 import type { ProcessContent } from '../../shared/requests/processes.ts';
 import { diffProcess } from './diff-process.ts';
 import { createProcess } from './process-format.ts';
 import { cleanPayloadSteps, preserveUnknownFrom, rebaseSteps } from './rebase-steps.ts';
-import { versionByLineage } from './resolve-steps.ts';
 
 /** The library as it is listed, and the time in ISO form. */
 export interface Moment {
@@ -31,7 +30,7 @@ const readIntro = (sent: unknown): ProcessIntro | null =>
   isRecord(sent) ? { heading: textOr(sent.heading), body: textOr(sent.body) } : null;
 
 function contentOf(sent: Untested<ProcessContent>, { tree, now }: Moment, prior: Pick<Process, 'steps'>) {
-  const steps = rebaseSteps(prior, cleanPayloadSteps(sent.steps, versionByLineage(tree), now));
+  const steps = rebaseSteps(prior, cleanPayloadSteps(sent.steps, rowsByLineage(tree), now));
   return { title: textOr(sent.title), intro: readIntro(sent.intro), steps };
 }
 

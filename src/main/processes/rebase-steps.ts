@@ -1,7 +1,9 @@
 // The steps that a page sends back after an edit: cleaned, then paired with those on the disk, so that what a newer
 // release wrote survives an edit by one that cannot see it.
 
+import { hasBlurredText } from '../../shared/blurred-runs.ts';
 import { codedError } from '../../shared/errors.ts';
+import type { ListingRow } from '../../shared/listing.ts';
 import { isRecord, listOf, textOr, textOrNull } from '../../shared/plain.ts';
 import {
   isUnsupportedStep,
@@ -31,8 +33,11 @@ function withinLimit<T>(steps: T[]): T[] {
   return steps;
 }
 
+/** The page may have been open since before the SOP's title was blurred. */
+const titleOf = (row: ListingRow | undefined, sent: unknown) => (row && hasBlurredText(row.title) ? row.title : sent);
+
 /** Every listed SOP gets the version that it has now, which clears its drift. */
-export function cleanPayloadSteps(sent: unknown, versions: Map<string, string>, now: string): CleanedStep[] {
+export function cleanPayloadSteps(sent: unknown, listed: Map<string, ListingRow>, now: string): CleanedStep[] {
   return withinLimit(listOf(sent)).flatMap((entry): CleanedStep[] => {
     if (!isRecord(entry)) return [];
     if ('_unsupportedAt' in entry) return [{ _unsupportedAt: entry._unsupportedAt }];
@@ -40,9 +45,12 @@ export function cleanPayloadSteps(sent: unknown, versions: Map<string, string>, 
     const added = { now: textOrNull(entry.added_at) ?? now };
     if (entry.type === 'text') return [makeTextStep(entry, added)].filter(isWorthKeeping);
 
-    const { type = 'sop', ref_lineage_id: lineage_id, title_snapshot: title } = entry;
+    const { type = 'sop', ref_lineage_id: lineage_id, title_snapshot, version_snapshot } = entry;
     if (type !== 'sop' || !isValidDocId(lineage_id)) return [];
-    return [makeStep({ lineage_id, title, version: versions.get(lineage_id) ?? entry.version_snapshot }, added)];
+    const row = listed.get(lineage_id);
+    return [
+      makeStep({ lineage_id, title: titleOf(row, title_snapshot), version: row?.version ?? version_snapshot }, added),
+    ];
   });
 }
 

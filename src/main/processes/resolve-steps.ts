@@ -29,7 +29,3 @@ export function resolveProcessSteps({ steps }: Pick<Process, 'steps'>, tree: Lib
     return resolveSop(step, rows.get(step.ref_lineage_id ?? ''), librarySyncs);
   });
 }
-
-export function versionByLineage(tree: LibraryTree): Map<string, string> {
-  return new Map([...rowsByLineage(tree)].map(([lineageId, row]) => [lineageId, row.version ?? '']));
-}

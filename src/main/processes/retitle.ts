@@ -1,18 +1,36 @@
-import { isUnsupportedStep, type Process, type ProcessStep } from '../../shared/process.ts';
+// A process notes the titles of its SOPs: with each step, and in the lines of its history. One that was just blurred
+// must stay in neither.
 
-/**
- * A process notes the titles of its SOPs, and one that was just blurred must not stay there. Null when it has this
- * title already. Its time stays as it was, for nobody has edited it.
- */
-export function retitled(process: Process, lineageId: string, title: string): Process | null {
+import { isUnsupportedStep, type Process, type ProcessStep } from '../../shared/process.ts';
+import { VERBATIM } from './kept-content.ts';
+
+export interface Retitling {
+  lineageId: string;
+  title: string;
+  formerTitle: string;
+}
+
+/** Null when nothing of it holds an old title. Its time stays as it was, for nobody has edited it. */
+export function retitled(process: Process, { lineageId, title, formerTitle }: Retitling): Process | null {
   const isStale = (step: ProcessStep) =>
     !isUnsupportedStep(step) &&
     step.type === 'sop' &&
     step.ref_lineage_id === lineageId &&
     step.title_snapshot !== title;
-  if (!process.steps.some(isStale)) return null;
+  const noted = process.steps.flatMap((step) => ('title_snapshot' in step && isStale(step) ? step.title_snapshot : []));
+  const former = [...new Set([formerTitle, ...noted].map((name) => name.trim()))].filter(
+    (name) => name !== '' && name !== title.trim(),
+  );
+  const renamed = (line: string) =>
+    former.reduce((text, name) => text.replaceAll(`“${name}”`, () => `“${title.trim()}”`), line);
+  // What a newer release wrote is stored as it was read, so a change here would not reach the file.
+  const isOld = (entry: Process['history'][number]) =>
+    !(VERBATIM in entry) && entry.changes.some((line) => renamed(line) !== line);
+
+  if (!process.steps.some(isStale) && !process.history.some(isOld)) return null;
   return {
     ...process,
     steps: process.steps.map((step) => (isStale(step) ? { ...step, title_snapshot: title } : step)),
+    history: process.history.map((entry) => (isOld(entry) ? { ...entry, changes: entry.changes.map(renamed) } : entry)),
   };
 }

@@ -93,10 +93,10 @@ export function createInReview(
     return dest !== null;
   }
 
-  async function afterBlurs({ token, lineageId, title, isHeldEdit }: BlurredSop): Promise<string | null> {
+  async function afterBlurs({ token, lineageId, title, formerTitle, isHeldEdit }: BlurredSop): Promise<string | null> {
     await thumbnails.dropThumbsFor(token);
     if (lineageId === null) return null;
-    if (!isHeldEdit) await retitleInHeldProcesses(area(), lineageId, title);
+    if (!isHeldEdit) await retitleInHeldProcesses(area(), { lineageId, title, formerTitle });
     const folder = path.join(...backupsSegments(lineageId));
     if (isHeldEdit) return `${inBackups(folder)} once your edit is approved.`;
     const { root, files } = area();

@@ -10,6 +10,7 @@ import { mergeSteps, type PictureStore } from './merge-steps.ts';
 export interface Merged {
   doc: StoredManifest & { id: string; updated_at: string };
   droppedTags: string[];
+  formerTitle: string;
   /** The edit brings a blurred picture or a new mask. */
   blurs: boolean;
 }
@@ -71,5 +72,5 @@ export async function mergeEdit(
     id: docIdOrNull(stored.id) ?? mintDocId(),
   };
   const blurs = steps.some(({ blurred }) => blurred === true) || masksIn(doc) > masksIn(stored);
-  return { doc: blurs ? withoutAnalysis(doc) : doc, droppedTags: dropped, blurs };
+  return { doc: blurs ? withoutAnalysis(doc) : doc, droppedTags: dropped, formerTitle: textOr(stored.title), blurs };
 }

@@ -113,13 +113,13 @@ export function createEditSaver(around: Surroundings, deps: Deps) {
    * Copies that can be made again go; the answer tells of those that must stay. Also after a seal that failed:
    * the next save finds the masks in the working copy and no longer takes them for new.
    */
-  async function afterBlurs({ slug, toReview }: Edit, { doc, blurs }: Merged): Promise<string | null> {
+  async function afterBlurs({ slug, toReview }: Edit, { doc, formerTitle, blurs }: Merged): Promise<string | null> {
     if (!blurs) return null;
     const lineageId = docIdOrNull(doc.lineage_id);
     await around.onBlurred?.(lineageId);
     const isHeldEdit = toReview || isValidDocId(doc.edit_of);
     const title = textOr(doc.title);
-    const sop = { token: slug, lineageId, title, isHeldEdit };
+    const sop = { token: slug, lineageId, title, formerTitle, isHeldEdit };
     const isStale = hasBlurredText(title) && (await around.keepsOldTitle?.(sop));
     return [isStale && OLD_TITLE, await review().afterBlurs(sop)].filter(Boolean).join(' ') || null;
   }

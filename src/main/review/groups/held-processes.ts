@@ -10,7 +10,7 @@ import type { WriteOptions } from '../../kit/write-file.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import { CHANGED_ELSEWHERE } from '../../process-requests/writing.ts';
 import { readProcessFile, writeProcessFile } from '../../processes/process-file.ts';
-import { retitled } from '../../processes/retitle.ts';
+import { type Retitling, retitled } from '../../processes/retitle.ts';
 import { PROCESS_EXT } from '../../storage/library-names.ts';
 import { nowIso } from '../../versions/store.ts';
 import { heldFolder } from '../arrivals/held-folder.ts';
@@ -126,11 +126,11 @@ export const removeApprovedProcess = (area: Area, held: HeldProcess) =>
   removeHeldProcess(area, held, (file) => requireUnchanged(area, held).then(() => area.files.unlink(file)));
 
 /** In everybody's folders. Never fails. */
-export async function retitleInHeldProcesses(area: Area, lineageId: string, title: string): Promise<void> {
+export async function retitleInHeldProcesses(area: Area, retitling: Retitling): Promise<void> {
   for (const folder of await heldDirs(area, EVERY_OWNER)) {
     for (const id of await idsIn(area, folder)) {
       const held = await readIn(area, folder, id);
-      const process = held && retitled(held.process, lineageId, title);
+      const process = held && retitled(held.process, retitling);
       const written = process && (await replaceHeldProcess(area, held, process));
       if (written?.ok === false) area.log(`held process ${id} keeps an old title: ${written.error}`);
     }

@@ -212,6 +212,28 @@ test('removing a library wants the exact word, and explains anew when somebody e
   expect(main.calls('org-libraries-remove')).toEqual([[{ libraryId: info.libraryId, confirm: 'Remove' }]]);
 });
 
+test('a personal library can be removed while a team’s is open', async () => {
+  const { page, main } = await openSettings((fake) => {
+    const own = { orgId: 'own', name: 'Personal', role: 'owner', personal: true, active: false } as const;
+    fake.answer('orgs-list', () => ({
+      status: 'ok',
+      orgs: [own, ACME],
+      selectedOrgId: 'acme',
+      activeOrgId: 'acme',
+    }));
+    const listed = { ok: true, canAdd: true, addBlocked: null } as const;
+    const current = { libraryId: 'aaaaaaaa-1', registration: 'registered', inThisOrg: true } as const;
+    fake.answer('org-libraries-list', ({ orgId }) => ({
+      ...{ ...listed, orgId: `${orgId}`, current },
+      libraries: [orgId === 'own' ? library('dddddddd-4', 'Ostrel', 'here') : library('aaaaaaaa-1', 'Plant', 'active')],
+    }));
+  });
+  await pick(page, 'Remove library…');
+  await says(page, 'Choose one of Acme’s libraries, or one of your own.');
+  await page.getByRole('button', { name: 'Ostrel dddddddd · on this computer · your own' }).click();
+  await expect.poll(() => main.calls('org-libraries-remove-info')).toEqual([[{ libraryId: 'dddddddd-4' }]]);
+});
+
 test('a request that was typed outlasts a click beside the panel and a refusal, until it is sent', async () => {
   const { page, main } = await openWindow();
   main.answer('board-submit', () => ({ ok: false, status: 429, data: null, error: 'Too many.' }));

@@ -170,7 +170,13 @@ function PickerRow({ choice, org }: { choice: LibraryChoice; org: OrgEntry }) {
         />
       )}
       {dialog === 'remove' && (
-        <RemoveLibraryDialog libraries={listed.libraries} org={org} onClose={close} onDone={removed} />
+        <RemoveLibraryDialog
+          libraries={listed.libraries}
+          org={org}
+          personalOrgId={choice.orgs.find(({ personal }) => personal)?.orgId}
+          onClose={close}
+          onDone={removed}
+        />
       )}
     </Row>
   );

@@ -5,6 +5,7 @@ import type { Reply } from '../../../../shared/reply.ts';
 import { DID_NOT_WORK } from '../../../../shared/reply.ts';
 import type { LibraryRemoveInfo, OrgEntry, OrgLibraryRow } from '../../../../shared/requests/organisations.ts';
 import { useApp } from '../../../commands/context.ts';
+import { useReply } from '../../../commands/use-reply.ts';
 import { LIBRARY_STATE_LABELS, libraryName, shortLibraryId } from '../../../rules/settings/library-entries.ts';
 import {
   NOT_CHECKED,
@@ -23,6 +24,8 @@ import './RemoveLibraryDialog.css';
 interface RemoveLibraryDialogProps {
   libraries: readonly OrgLibraryRow[];
   org: OrgEntry;
+  /** Also listed while a team's are: picking the personal organization may open the very library that is to go. */
+  personalOrgId: string | undefined;
   onClose(): void;
   onDone(text: string): void;
 }
@@ -48,9 +51,13 @@ function Facts({ info, explanation }: { info: LibraryRemoveInfo; explanation: Re
   );
 }
 
-export function RemoveLibraryDialog({ libraries, org, onClose, onDone }: RemoveLibraryDialogProps) {
+export function RemoveLibraryDialog({ libraries, org, personalOrgId, onClose, onDone }: RemoveLibraryDialogProps) {
   const app = useApp();
   const { bridge } = app;
+  const { reply: own } = useReply('own', async () =>
+    org.personal || !personalOrgId ? null : bridge.orgLibrariesList(personalOrgId),
+  );
+  const ownLibraries = own?.ok ? own.libraries : [];
   const email = useStore(app.stores.session, ({ user }) => user?.email);
   const [chosen, setChosen] = useState<{ id: string; info: Reply<LibraryRemoveInfo> | null } | null>(null);
   const [typed, setTyped] = useState('');
@@ -83,7 +90,8 @@ export function RemoveLibraryDialog({ libraries, org, onClose, onDone }: RemoveL
   }
 
   const whose = org.personal ? 'your personal libraries' : `${org.name}’s libraries`;
-  const opening = `Choose one of ${whose}.${email ? ` Signed in as ${email}.` : ''}\nRemoving a library here never touches your SOP files.`;
+  const orOwn = ownLibraries.length > 0 ? ', or one of your own' : '';
+  const opening = `Choose one of ${whose}${orOwn}.${email ? ` Signed in as ${email}.` : ''}\nRemoving a library here never touches your SOP files.`;
   return (
     <Dialog
       title="Remove library"
@@ -139,11 +147,11 @@ export function RemoveLibraryDialog({ libraries, org, onClose, onDone }: RemoveL
         </div>
       ) : (
         <Choices>
-          {libraries.map((library) => (
+          {[...libraries, ...ownLibraries].map((library) => (
             <Choice key={library.libraryId} name={libraryName(library)} onClick={() => choose(library.libraryId)}>
               <span className="figure">{shortLibraryId(library.libraryId)}</span> ·{' '}
               {LIBRARY_STATE_LABELS[library.state]}
-              {library.linked && ' · shared with you'}
+              {library.linked ? ' · shared with you' : ownLibraries.includes(library) && ' · your own'}
             </Choice>
           ))}
         </Choices>

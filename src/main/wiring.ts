@@ -58,7 +58,7 @@ export function wireServices(
 
   // What follows a change of the library's place, in this order. No page can write until the last step has ended.
   const location: Location = wireLocation(core, logging.whileAtRest, [
-    ({ action, from, to }) => action === 'move' && moveFavorites(core.preferences, from, to),
+    ({ sameLibrary, from, to }) => sameLibrary && moveFavorites(core.preferences, from, to),
     ({ action }) => action !== 'move' && popouts.closeAll(),
     services.library.sweepRewriteTmp,
     storage.sweepCrashTemps,

@@ -23,7 +23,8 @@ const UNUSABLE = Object.freeze({
 });
 
 /** For a library that was there at the start and has gone since. */
-export const FOLDER_GONE = 'The library folder can’t be reached. Check that its drive is connected and try again.';
+export const FOLDER_GONE =
+  'The library folder can’t be reached. Its drive may not be connected, or the folder was renamed or moved. Put it back and try again.';
 
 type UnusableCode = keyof typeof UNUSABLE;
 

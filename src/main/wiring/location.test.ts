@@ -127,6 +127,17 @@ test('a move tells how far it is, and when it is cancelled the library stays whe
   expect(await ask('document-create-blank', {})).toMatchObject({ ok: true });
 }, 60_000);
 
+test('a library whose folder was renamed is found again, with its favourites', async () => {
+  const { id, library, ask, changeTo } = await started();
+  await ask('favorites-add', { rel: 'Plant' });
+  const renamed = `${library} 手順`;
+  renameSync(library, renamed);
+  expect(await ask('library-list')).toMatchObject({ ok: false, error: expect.stringContaining('renamed') });
+  expect(await changeTo(renamed, /Switch/)).toMatchObject({ ok: true, action: 'adopt' });
+  expect(await ask('document-load', id)).toMatchObject({ ok: true });
+  expect(await ask('favorites-list')).toMatchObject({ favorites: [{ rel: 'Plant' }] });
+});
+
 test('whoever’s drive is dead can settle for the default folder', async () => {
   const gone = tempFolder();
   rmSync(gone, { recursive: true });

@@ -11,6 +11,7 @@ import type { Files } from '../../kit/files.ts';
 import { createLocks } from '../../kit/locks.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { checkNetworkPath } from '../../kit/network-guard.ts';
+import { readIdentity, sameLibraryId } from '../identity/identity-file.ts';
 import type { Storage } from '../storage.ts';
 import { checkRootUsable, planRootChange } from '../storage-root.ts';
 import { createHalfCopies } from './move/half-copies.ts';
@@ -24,12 +25,14 @@ export interface RootChange {
   from: string;
   to: string;
   action: RelocationMode;
+  /** It was moved here, or its folder was renamed or is synced to another place. */
+  sameLibrary: boolean;
 }
 
 export type RootChangeStep = (change: RootChange) => unknown;
 
 export interface RootChangeDeps {
-  storage: Pick<Storage, 'resolution' | 'useRoot'>;
+  storage: Pick<Storage, 'resolution' | 'useRoot'> & { identity: Pick<Storage['identity'], 'current'> };
   log: LogLine;
   trash(folder: string): Promise<void>;
   /** Waits for the writes under way, and refuses new ones until the work has ended. */
@@ -119,12 +122,14 @@ export function createRootChange(deps: RootChangeDeps) {
     }
     if (action === 'move') {
       const news = createMoveNews(deps.tellMove, deps.clock);
-      return move({ from, to, action }, news).finally(news.end);
+      return move({ from, to, action, sameLibrary: true }, news).finally(news.end);
     }
 
+    const [{ id }, found] = [storage.identity.current(), await readIdentity(to)];
+    const sameLibrary = id !== null && found.id !== null && sameLibraryId(id, found.id);
     await deps.withoutWrites(() => {
       storage.useRoot(to);
-      return follow({ from, to, action });
+      return follow({ from, to, action, sameLibrary });
     });
     return action === 'create' ? { action, activeRoot: to, created: true } : { action, activeRoot: to, adopted: true };
   }

@@ -11,6 +11,10 @@ export const DOWNLOAD_FAILURE_TEXTS: Record<DownloadFailure, string> = {
   unreadable: 'Ostrel couldn’t look through this library’s folder.',
 };
 
+/** Only a start looks for the chosen folder. */
+export const DEFAULT_STANDS_IN =
+  'Ostrel is using its default location until that drive is back. Once it is, start Ostrel again.';
+
 const SOURCE_KEPT_REASONS: Record<SourceKeptReason, string> = {
   'not-removable': 'it is a top-level folder Ostrel won’t remove',
   'synced-folder': 'it is a shared or synced folder, and other computers may still use it',

@@ -7,6 +7,7 @@ import type { CapabilitiesView } from '../../../../shared/capabilities.ts';
 import { useApp } from '../../../commands/context.ts';
 import { refreshLibrary } from '../../../commands/library.ts';
 import { libraryAccessNotice } from '../../../rules/access-notice.ts';
+import { DEFAULT_STANDS_IN } from '../../../rules/settings/location-texts.ts';
 import { useStore } from '../../../state/store.ts';
 import { Banner } from '../../../ui/Banner.tsx';
 import { Button } from '../../../ui/Button.tsx';
@@ -43,7 +44,7 @@ export function LibraryBanners({ capabilities, staleBecause }: LibraryBannersPro
           tone="warn"
           title={`Your chosen folder isn’t available right now (${missingRoot}).`}
         >
-          Ostrel is using its default location until that drive is back.
+          {DEFAULT_STANDS_IN}
         </Banner>
       )}
       <AccessBanner notice={access} libraryId={capabilities?.libraryId ?? null} />

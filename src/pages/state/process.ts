@@ -13,6 +13,8 @@ export interface InlineQuestion {
   text: string;
   no: string;
   yes: string;
+  /** Yes loses something. */
+  danger?: true;
 }
 
 export interface ProcessState {

@@ -8,6 +8,7 @@ export const LEAVE_QUESTION: InlineQuestion = {
   text: 'You have changes that are not saved. Leave without saving them?',
   no: 'Keep editing',
   yes: 'Leave without saving',
+  danger: true,
 };
 
 /** True when nothing would be lost, or the user gives it up. The question stands inside the page. */
@@ -25,8 +26,8 @@ export async function mayAbandonProcess(app: App): Promise<boolean> {
   await untilStore(process, ({ saving }) => !saving);
   if (!hasUnsavedProcess(process.get())) return true;
   process.closeQuestion();
-  const { text: description, no: cancelLabel, yes: confirmLabel } = LEAVE_QUESTION;
+  const { text: description, no: cancelLabel, yes: confirmLabel, danger } = LEAVE_QUESTION;
   const title = 'This process isn’t saved yet';
-  const answer = await app.ask({ title, description, cancelLabel, confirmLabel, danger: true, first: true });
+  const answer = await app.ask({ title, description, cancelLabel, confirmLabel, danger, first: true });
   return answer === 'confirm';
 }

@@ -13,7 +13,7 @@ export function ExportUnderWay({ kind, news, onClose }: { kind: ExportKind; news
   const app = useApp();
   const buttons = (
     <>
-      <Button busy={news.isEnding && 'Cancelling…'} onClick={() => cancelExport(app, kind)}>
+      <Button busy={news.isEnding && 'Canceling…'} onClick={() => cancelExport(app, kind)}>
         Cancel export
       </Button>
       <Button kind="ink" data-autofocus onClick={onClose}>

@@ -15,7 +15,6 @@ import { Button } from '../../ui/Button.tsx';
 import { ErrorLine } from '../../ui/ErrorLine.tsx';
 import { Field } from '../../ui/Field.tsx';
 import { Icon } from '../../ui/Icon.tsx';
-import { Loading } from '../../ui/Spinner.tsx';
 import { GrowingField } from './GrowingField.tsx';
 import { StepList } from './StepList.tsx';
 import { stepCountOf, useMayEditProcess, useProcess, useRootLabel } from './use-process.ts';
@@ -29,7 +28,6 @@ export function ProcessSheet() {
   const scroller = useRef<HTMLDivElement>(null);
   const editing = useProcess(({ edit }) => edit !== null);
   const process = useProcess(({ loaded }) => loaded?.process);
-  const loading = useProcess((state) => state.loading);
   const error = useProcess(({ edit, saveError, loadError }) => (edit ? saveError : loadError));
   return (
     <>
@@ -44,7 +42,6 @@ export function ProcessSheet() {
         <div className="process-head">
           <p className="process-small">Process</p>
           {editing ? <EditHead /> : process && <ReadHead process={process} />}
-          {loading && !process && <Loading />}
           {process?._readOnly && <p className="process-notice">This process is too large to edit here.</p>}
           {process?._newerFormat && (
             <p className="process-notice">Made with a newer version of Ostrel. Some steps can’t be shown here.</p>

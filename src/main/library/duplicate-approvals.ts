@@ -22,7 +22,7 @@ function keepFirst(a: string, b: string): number {
 }
 
 const sameFile = (a: string, b: string) =>
-  Promise.all([a, b].map(digestOf)).then(
+  Promise.all([digestOf(a), digestOf(b)]).then(
     ([first, second]) => first === second,
     () => false,
   );

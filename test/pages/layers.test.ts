@@ -181,3 +181,14 @@ test('a toast stays clear of the bottom bar, and above a gate that opens after i
   await page.getByRole('dialog').waitFor();
   await expect.poll(async () => (await page.screenshot(spot)).equals(seen)).toBe(true);
 });
+
+test('a panel whose script is gone leaves the window and the open work as they are', async () => {
+  const { page } = await openEditor();
+  await page.route('**/SettingsPanel*', (route) => route.fulfill({ status: 404 }));
+  await title(page).fill('Receive a delivery');
+  await button(page, 'Settings').click();
+  await page.getByText('Close it and start it again').waitFor();
+  await title(page).press('End');
+  await page.keyboard.type(' today');
+  expect(await title(page).inputValue()).toBe('Receive a delivery today');
+});

@@ -6,6 +6,7 @@ import { useApp } from '../../commands/context.ts';
 import { cancelProcessDownload } from '../../commands/process/open.ts';
 import { cancelSopDownload } from '../../commands/waiting.ts';
 import { useStore } from '../../state/store.ts';
+import { LayerGuard } from './LayerGuard.tsx';
 
 const SettingsPanel = lazy(() => import('../../screens/settings/SettingsPanel.tsx'));
 const FeedbackPanel = lazy(() => import('../../screens/feedback/FeedbackPanel.tsx'));
@@ -18,9 +19,22 @@ const DownloadOverlay = lazy(async () => ({
   default: (await import('../../screens/waiting/DownloadOverlay.tsx')).DownloadOverlay,
 }));
 
-/** Each by itself, so that one that is still loading hides no other. */
+const FAILED_MS = 6000;
+
+/** Each by itself, so that one that is still loading, or can't be drawn, hides no other. */
 function Layer({ when, children }: { when: boolean; children: ReactNode }) {
-  return when && <Suspense>{children}</Suspense>;
+  const app = useApp();
+  function giveUp() {
+    app.stores.overlays.closeAll();
+    app.toast('Ostrel couldn’t show this. Close it and start it again.', FAILED_MS);
+  }
+  return (
+    when && (
+      <LayerGuard onFail={giveUp}>
+        <Suspense>{children}</Suspense>
+      </LayerGuard>
+    )
+  );
 }
 
 export function Layers() {

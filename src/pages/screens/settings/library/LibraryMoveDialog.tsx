@@ -18,10 +18,13 @@ export default function LibraryMoveDialog({ phase, done, total, share }: Library
     if (!requested) void bridge.libraryMoveCancel().catch(() => setRequested(false));
   }
 
+  const line = finishing
+    ? 'Opening it in its new folder.'
+    : `${phase === 'copying' ? 'Copied' : 'Checked'} ${done} of ${counted(total, 'file')}.`;
   return (
     <Dialog
       title="Moving your library"
-      description="You can work in it again when it has arrived. Until then nothing in the old folder changes."
+      description={`${line} You can go on working when it has arrived.`}
       // Neither Escape nor a click beside it is a wish to give up the move.
       busy
       onCancel={cancel}
@@ -31,11 +34,6 @@ export default function LibraryMoveDialog({ phase, done, total, share }: Library
         </Button>
       }
     >
-      <p className="muted" role="status">
-        {finishing
-          ? 'Opening it in its new folder…'
-          : `${phase === 'copying' ? 'Copied' : 'Checked'} ${done} of ${counted(total, 'file')}`}
-      </p>
       <Progress label="Move progress" value={share} />
     </Dialog>
   );

@@ -1,7 +1,9 @@
 // Screenshots, and the model that writes about them.
 
 import path from 'node:path';
+import { errorMessage } from '../../shared/errors.ts';
 import { DEFAULT_LANGUAGE } from '../../shared/languages.ts';
+import { ownerKeysFor } from '../accounts/sign-in/arrivals-owner.ts';
 import { createCapture } from '../capture/capture.ts';
 import { CAPTURE_STATE, createSessionStore } from '../capture/session/session-store.ts';
 import type { Models } from '../models/models.ts';
@@ -12,7 +14,8 @@ import { wireStepBlur } from './privacy.ts';
 export type CaptureWing = ReturnType<typeof wireCapture>;
 
 export function wireCapture(core: Core, models: Models) {
-  const { desktop, run, folders, gate, guardedHandle, send, ai, pictures, documents, preferences, shell } = core;
+  const { desktop, run, folders, gate, guardedHandle, send, ai, pictures, documents, preferences, shell, accounts } =
+    core;
   const { clock, submitLog: log } = run;
 
   /** How the user wants a model to write. */
@@ -47,6 +50,17 @@ export function wireCapture(core: Core, models: Models) {
     clock,
     log,
   });
+
+  /** Whoever was signed in when the program ended is known before the service has answered. */
+  function followUser(): void {
+    try {
+      for (const owner of ownerKeysFor({ userId: accounts.arrivalsOwner.userId() })) store.belongTo(owner);
+    } catch (error) {
+      log(`[capture] could not change to the user’s own session: ${errorMessage(error)}`);
+    }
+  }
+  followUser();
+  accounts.onAccount(followUser);
 
   return { voice, vision, capture, stepBlur };
 }

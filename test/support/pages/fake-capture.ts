@@ -37,6 +37,12 @@ export function fakeCapture(emit: Emit) {
     return { ok: true, session_id: session.session_id } as const;
   }
 
+  /** As the global shortcut does when screenshots wait. */
+  function resume() {
+    session.active = true;
+    emit('session-started', { session_id: session.session_id, mode: 'window' });
+  }
+
   function stop() {
     session.active = false;
     emit('session-stopped', {});
@@ -84,5 +90,5 @@ export function fakeCapture(emit: Emit) {
     'capture-frame-set-crop': (index, crop_hint) => ({ ...change(index, { crop_hint }), crop_hint }),
   };
 
-  return { session, handlers, start, shoot };
+  return { session, handlers, start, resume, shoot };
 }

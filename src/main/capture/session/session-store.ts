@@ -1,11 +1,11 @@
 // The session's file, the backup of the session before it, and the mark that the user does not want that one back.
 // The file is the only truth: every operation reads it and writes it whole, without waiting in between, so that no
-// two can interleave.
+// two can interleave. Everybody who signs in on this computer has files of their own.
 
-import { chmodSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import type { CaptureFrame, CaptureState } from '../../../shared/capture.ts';
-import { fieldsOf } from '../../../shared/plain.ts';
+import { fieldsOf, textOrNull } from '../../../shared/plain.ts';
 import { storedIn } from '../../kit/state-file.ts';
 import { writeFileSafelySync } from '../../kit/write-file.ts';
 import { readState } from './read-state.ts';
@@ -29,11 +29,18 @@ function shouldBackupCaptureState(previous: CaptureState, next: CaptureState): b
   );
 }
 
-export function createSessionStore(file: string) {
-  const backupFile = `${file}.bak`;
-  const declinedFile = `${backupFile}.declined`;
-  const swapFile = `${file}.swap`;
+/** What follows the first file's name in those that hold frames. */
+const HOLDS_FRAMES = /^(\.of-[\w-]+)?(\.bak|\.swap)?$/;
+
+/** `firstFile` is that of whoever signed in first. */
+export function createSessionStore(firstFile: string) {
+  const ownerFile = `${firstFile}.owner`;
   const listeners: (() => void)[] = [];
+  let [file, backupFile, declinedFile, swapFile] = filesOf(firstFile);
+
+  function filesOf(file: string): [string, string, string, string] {
+    return [file, `${file}.bak`, `${file}.bak.declined`, `${file}.swap`];
+  }
 
   const read = (): CaptureState => readState(storedIn(file)) ?? { active: false, frames: [] };
   const readBackup = () => readState(storedIn(backupFile));
@@ -99,6 +106,19 @@ export function createSessionStore(file: string) {
     clearBackup,
     onChange: (listener: () => void): void => void listeners.push(listener),
 
+    /** Screenshots may show what only the person who took them may see, so the next one finds none of them. */
+    belongTo(owner: string): void {
+      const firstOwner = textOrNull(fieldsOf(storedIn(ownerFile)).owner);
+      if (firstOwner === null) put(ownerFile, { owner });
+      const own = firstOwner === null || firstOwner === owner ? firstFile : `${firstFile}.of-${owner}`;
+      if (own === file) return;
+      const left = read();
+      if (left.active) write({ ...left, active: false });
+      [file, backupFile, declinedFile, swapFile] = filesOf(own);
+      settleSwap();
+      for (const listener of listeners) listener();
+    },
+
     /** Ends the session for good. A backup of another session stays; the one that an edit had displaced comes back. */
     reset(): void {
       const ended = read();
@@ -125,9 +145,13 @@ export function createSessionStore(file: string) {
       return backup !== null;
     },
 
-    /** The frames of both sessions; null while a file that can't be read may name more. */
+    /** Everybody's frames; null while a file that can't be read may name more. */
     keptFrames(): CaptureFrame[] | null {
-      const states = [file, backupFile].filter((name) => existsSync(name)).map((name) => readState(storedIn(name)));
+      const [dir, name] = [path.dirname(firstFile), path.basename(firstFile)];
+      const files = existsSync(dir) ? readdirSync(dir) : [];
+      const states = files
+        .filter((other) => other.startsWith(name) && HOLDS_FRAMES.test(other.slice(name.length)))
+        .map((other) => readState(storedIn(path.join(dir, other))));
       return states.includes(null) ? null : states.flatMap((state) => state?.frames ?? []);
     },
 

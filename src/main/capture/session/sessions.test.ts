@@ -67,6 +67,16 @@ test.each([
   expect([await status(), await notes(), files().length]).toMatchObject([{ active: true }, ['a', 'b'], 4]);
 });
 
+test('the shortcut goes on with screenshots for an edit, and pushes none of them out', async () => {
+  const { session, ask, status, shoot, keys } = await startCapture();
+  await session('a');
+  await ask('start-session', 'window', { purpose: 'edit' });
+  await shoot();
+  await ask('stop-session');
+  keys.press('Control+Shift+E');
+  expect(await status()).toMatchObject({ active: true, purpose: 'edit', frame_count: 1 });
+});
+
 test('a declined offer stays away until another session is kept, and a discard without frames ends it', async () => {
   const { session, ask, status, files } = await startCapture();
   await session('a');

@@ -67,10 +67,10 @@ export function createSessions({ store, folder, send, clock, log }: SessionsDeps
     setActive,
     startSession,
 
-    /** Takes up the screenshots that wait for a new SOP; else starts afresh. */
+    /** Takes up the screenshots that wait, for a new SOP or for an edit that is still open; else starts afresh. */
     startOrResume(mode: CaptureMode): void {
-      const { session_id, frames, purpose, mode: ownMode = mode } = store.read();
-      if (!session_id || frames.length === 0 || purpose === 'edit') return void startSession(mode, 'new');
+      const { session_id, frames, mode: ownMode = mode } = store.read();
+      if (!session_id || frames.length === 0) return void startSession(mode, 'new');
       setActive(true);
       send('session-started', { session_id, mode: ownMode });
     },

@@ -78,6 +78,27 @@ test('the shortcut throws nobody out of the editor; leaving stops the session, a
   expect([session.active, keys().length]).toEqual([true, 2]);
 });
 
+test('the shortcut takes up the screenshots that were left, in their places', async () => {
+  const rig = await capturing();
+  const { app, main, settle, keys, draft } = rig;
+  await startNewSop(app);
+  main.capture.shoot();
+  writeNote(rig);
+  main.capture.shoot();
+  const order = draft()?.order;
+  await app.captureBridge.stopSession();
+  main.capture.resume();
+  await settle();
+  expect([app.stores.capture.get().sessionActive, keys().length, draft()?.order]).toEqual([true, 2, order]);
+
+  await Promise.all([leavePlace(app), rig.answer('confirm')]);
+  await rig.byShortcut(1);
+  await leavePlace(app);
+  main.capture.resume();
+  await settle();
+  expect([app.stores.capture.get().sessionActive, keys().length]).toEqual([true, 1]);
+});
+
 test('a discard that fails says so and keeps the session; one without frames spares the backup', async () => {
   const { app, main, session, keys, toast, answer, byShortcut } = await capturing();
   session.recoverable = KEPT;

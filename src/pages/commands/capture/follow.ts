@@ -18,7 +18,8 @@ const ignore = () => {};
 /** The page's own starts are announced too, before their reply; in their turn they are known already. */
 async function sessionStarted(app: App, sessionId: string, mode: CaptureMode): Promise<void> {
   const { capture, places, openSop, process, session, library } = app.stores;
-  if (await capture.inTurn(async () => capture.get().sessionId === sessionId)) return;
+  const isKnown = async () => capture.get().sessionActive && capture.get().sessionId === sessionId;
+  if (await capture.inTurn(isKnown)) return;
   if (!isReady(session.get()) || !library.get().rights.create) return void (await app.captureBridge.stopSession());
 
   // Whoever is writing is not thrown out of it: the session bar appears above their work.
@@ -28,8 +29,11 @@ async function sessionStarted(app: App, sessionId: string, mode: CaptureMode): P
     app.stores.overlays.close();
     places.showScreen('sop');
   }
+  // The shortcut may have taken up screenshots that waited, and those have their places in a draft.
+  const status = await app.bridge.captureStatus().catch(() => null);
+  if (status?.ok && !status.active) return;
   outdateStatus(app);
-  capture.sessionRuns(sessionId, mode);
+  capture.sessionRuns(sessionId, mode, status?.ok && status.session_id === sessionId ? status.frames : []);
 }
 
 function pollWhileActive(app: App): void {

@@ -34,6 +34,9 @@ const sharedHead: Plugin = {
   },
 };
 
+/** How long each plugin took is nothing for somebody who starts the program for the first time. */
+const checks = { bundlerTimings: false };
+
 /** Each kind is a build of its own, so that no window waits for a file that it only shares with another. */
 export function windowConfig(kind: string): InlineConfig {
   const root = path.join(WINDOWS, kind);
@@ -45,11 +48,11 @@ export function windowConfig(kind: string): InlineConfig {
     plugins: [react(), sharedHead],
     // The inference runtime is served from its package; without this, 27 MB of it would be copied here unused.
     resolve: { conditions: ['onnxruntime-web-use-extern-wasm', ...defaultClientConditions] },
-    worker: { format: 'es' },
+    worker: { format: 'es', rolldownOptions: { checks } },
     build: {
       outDir: path.join(DIST, 'pages', kind === 'main' ? '' : kind),
       emptyOutDir: true,
-      rolldownOptions: { input: globSync(path.join(root, '*.html')) },
+      rolldownOptions: { input: globSync(path.join(root, '*.html')), checks },
       target: 'chrome134',
       modulePreload: { polyfill: false },
       // The content policy admits no font from a data: address.
@@ -68,6 +71,7 @@ function bridgeScriptConfig(file: string): InlineConfig {
       outDir: path.join(DIST, 'preload'),
       emptyOutDir: false,
       lib: { entry: path.join(BRIDGE_SCRIPTS, file), formats: ['iife'], name: 'bridge', fileName },
+      rolldownOptions: { checks },
     },
   };
 }

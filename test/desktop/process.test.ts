@@ -116,7 +116,7 @@ describe.runIf(process.platform === 'linux')('the program’s process', () => {
   });
 
   test.each([
-    ['/nowhere/chromium', 'needs Chromium, Chrome or Edge'],
+    ['/nowhere/chromium', 'OSTREL_BROWSER names /nowhere/chromium, which is no program'],
     ['/bin/false', 'did not start (exit code 1)'],
   ])('with %s for a browser it says so and ends', async (browser, sentence) => {
     const program = start(tempFolder(), { env: { OSTREL_BROWSER: browser } });

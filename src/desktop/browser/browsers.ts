@@ -44,8 +44,14 @@ export function createBrowsers(deps: {
   async function start(kind: BrowserSetup['kind'], folderName: string, devToolsPort: boolean): Promise<Browser> {
     if (closed) throw codedError('QUITTING', 'The program is ending.');
     const program = findBrowser({ env });
-    if (!program)
-      throw codedError('NO_BROWSER', `${name} needs Chromium, Chrome or Edge. Install one and start again.`);
+    if (!program) {
+      const named =
+        env.OSTREL_BROWSER && `OSTREL_BROWSER names ${env.OSTREL_BROWSER}, which is no program. Name another,`;
+      const sentence = named
+        ? `${named} or leave it out.`
+        : `${name} needs Chromium, Chrome or Edge. Install one and start again.`;
+      throw codedError('NO_BROWSER', sentence);
+    }
     const proxy = (await deps.standard.server()).address;
     const folder = path.join(deps.userData, folderName);
     const browser = await startBrowser({ program, name, folder, proxy, kind, devToolsPort, env });

@@ -78,7 +78,7 @@ test('a large text is numbered and versioned here, whatever the model says', asy
     text.startsWith('START_NUMBER') ? says({ steps: [] }) : says({ title: 'T', version: '7', steps: [{}] }),
   );
   const sop = await write(numbered(41), model.setting);
-  expect(sop).toMatchObject({ title: 'T', version: '1.0', changelog: [{ date: DETAILS.createdAt }] });
+  expect(sop).toMatchObject({ title: 'T', version: '1.0', changelog: [{ date: '2026-03-05' }] });
   expect(stepsOf(sop).at(-1)).toMatchObject({ step_number: 41, instruction: '41. Turn knob40 left' });
 });
 

@@ -2,6 +2,7 @@
 // portion by portion, what the model passed over is asked for again, and a last request writes the details.
 
 import { codedError, errorMessage } from '../../../shared/errors.ts';
+import { localDay } from '../../../shared/local-day.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { isRecord, type PlainRecord, textOrNull } from '../../../shared/plain.ts';
 import type { PromptKind } from '../../../shared/prompt-kinds.ts';
@@ -108,7 +109,7 @@ async function processLargeDocument(text: string, run: Orchestration): Promise<S
     ...sourceHistoryIn(run, details),
     steps: steps.map((step, at) => ({ step_number: at + 1, ...step })),
     version: '1.0',
-    changelog: [{ version: '1.0', date: run.createdAt, change: 'Initial document created.' }],
+    changelog: [{ version: '1.0', date: localDay(run.createdAt), change: 'Initial document created.' }],
   };
 }
 

@@ -1,6 +1,7 @@
 // The one reader of an SOP that a model wrote. It takes the fields that were asked for, each with its type, and
 // nothing else: a picture or a document can talk a model into writing an id or a path.
 
+import { localDay } from '../../../shared/local-day.ts';
 import type { ChangelogEntry, Manifest, Step } from '../../../shared/manifest.ts';
 import { fieldsOf, isRecord, listOf, textOr } from '../../../shared/plain.ts';
 
@@ -18,7 +19,7 @@ const isDate = (value: unknown): value is string => typeof value === 'string' &&
 function readChange(entry: unknown): ChangelogEntry[] {
   const { version, change, date } = fieldsOf(entry);
   if (typeof version !== 'string' || typeof change !== 'string') return [];
-  return [{ version, change, ...(isDate(date) && { date }) }];
+  return [{ version, change, ...(isDate(date) && { date: localDay(date) }) }];
 }
 
 /** A field that is missing, or of another type, stays missing. */

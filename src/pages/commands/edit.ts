@@ -22,6 +22,7 @@ import {
 import { deleteSop, refreshLibrary, refreshUnlessEditing } from './library.ts';
 import { enterEditor, loadSop } from './open.ts';
 import { couldLoseWork } from './open-work.ts';
+import { runsOn, watchUnderWay } from './under-way.ts';
 
 const REFUSAL_MS = 9000;
 
@@ -130,13 +131,14 @@ function mayEditOpenSop({ stores }: App): boolean {
 /** Runs until the returned function is called. */
 export function watchOpenSop(app: App): () => void {
   const { openSop, library, process } = app.stores;
-  const tellUnsaved = () => app.bridge.setUnsavedState(couldLoseWork(app));
+  const tellUnsaved = () => app.bridge.setUnsavedState(couldLoseWork(app) || runsOn(app));
   // The page may have been loaded anew while the main process still remembers unsaved work.
   tellUnsaved();
   const stops = [
     watchStore(openSop, holdsUnsavedWork, tellUnsaved),
     watchStore(process, hasUnsavedProcess, tellUnsaved),
     ...watchUnbuiltWork(app, tellUnsaved),
+    ...watchUnderWay(app, tellUnsaved),
     watchStore(
       library,
       (state) => state.rights,

@@ -7,7 +7,6 @@ import { followBlurs } from './blur/follow.ts';
 import { followCapture } from './capture/follow.ts';
 import { followDuplicates } from './duplicates.ts';
 import { saveWhatFailed, watchOpenSop } from './edit.ts';
-import { isExporting } from './export.ts';
 import { greetNewUser, showIntro } from './intro.ts';
 import { watchKeepDownloaded } from './keep-downloaded.ts';
 import { quitWithUnsaved } from './leave.ts';
@@ -17,6 +16,7 @@ import { openAfterDownload } from './open.ts';
 import { followProcessDownloads, followProcessMembers } from './process/open.ts';
 import { followReview } from './review/hall.ts';
 import { loadSettings, saveSettings } from './settings.ts';
+import { isExporting } from './under-way.ts';
 import { followUpdates } from './updates.ts';
 import { followVideoImport } from './video.ts';
 

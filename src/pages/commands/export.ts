@@ -1,6 +1,6 @@
 // Exporting an SOP, and showing it in a window of its own. The main process asks where to save; the page only reports.
 
-import { EXPORT_KINDS, type ExportKind, type ExportResult } from '../../shared/export.ts';
+import type { ExportKind, ExportResult } from '../../shared/export.ts';
 import { getLanguage } from '../../shared/languages.ts';
 import type { DocumentView } from '../../shared/sop-view.ts';
 import { type ExportChoices, FORMAT_WORDS } from '../rules/export-choices.ts';
@@ -71,8 +71,6 @@ async function settled(app: App, target: ExportTarget): Promise<ExportTarget | n
 }
 
 const newsOf = (app: App, kind: ExportKind) => app.stores.overlays.get().exporting[kind];
-
-export const isExporting = (app: App): boolean => EXPORT_KINDS.some((kind) => newsOf(app, kind) !== undefined);
 
 /** While `work` runs, its dialog shows how far it is. */
 export async function whileExporting<Result>(app: App, kind: ExportKind, work: () => Promise<Result>): Promise<Result> {

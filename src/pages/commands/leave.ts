@@ -23,6 +23,7 @@ import type { App } from './app.ts';
 import { captureLeaveCheck, isCapturing, mayAbandonUnbuiltWork } from './capture/ending.ts';
 import { refreshLibrary } from './library.ts';
 import { mayAbandonProcess, mayLeaveProcess } from './process/guard.ts';
+import { mayStopUnderWay } from './under-way.ts';
 
 type Move = (nav: ReaderNavStack, closing: { hasContent: HasContent }) => NavResult;
 
@@ -136,6 +137,7 @@ export async function quitWithUnsaved(app: App): Promise<void> {
     mayClose = (await app.saver.settle()) ? await hasReadNotices(app) : await askBeforeQuit(app);
     mayClose &&= await mayAbandonUnbuiltWork(app);
     mayClose &&= await mayAbandonProcess(app);
+    mayClose &&= await mayStopUnderWay(app);
   } finally {
     app.bridge.sendQuitDecision(mayClose ? 'discard' : 'cancel');
     endSettling();

@@ -4,8 +4,11 @@ import { createFakeMain } from '../../../test/support/pages/fake-main.ts';
 import { startedApp } from '../../../test/support/pages/started-app.ts';
 import { silenceConsole } from '../../../test/support/silence-console.ts';
 import { failure } from '../../shared/reply.ts';
+import type { NewSopReply } from '../../shared/requests/capture.ts';
 import type { Answer } from '../ui/question.ts';
 import { acceptTerms, signOut, signOutEverywhere } from './account.ts';
+import { submitNewDraft } from './capture/build.ts';
+import { draftOfNotes, openDraft } from './capture/staging.ts';
 import { quitWithUnsaved } from './leave.ts';
 import { openSop, selectSop } from './open.ts';
 import { postSignInLoad } from './startup.ts';
@@ -150,6 +153,27 @@ test('signing out asks about typed text, and leaves none of it to the next perso
       given === 'cancel' ? [null, 'First I opened the valve.'] : ['sign-in', ''],
     );
   }
+});
+
+test('a build that ends after somebody else has signed in leaves them nothing of it', async () => {
+  const { app, main, settle } = await startedApp();
+  const { capture, dialogs } = app.stores;
+  const built = Promise.withResolvers<NewSopReply>();
+  main.answer('capture-build-mixed', () => built.promise);
+  await openDraft(app, draftOfNotes(['Ines alone']));
+  const building = submitNewDraft(app);
+  await settle();
+  main.emit('auth-required', {});
+  Object.assign(main.device, { account: { ...main.device.account, id: 'bo' } });
+  void postSignInLoad(app);
+  await settle();
+  dialogs.get().questions[0]?.answer('confirm');
+  await settle();
+  expect(main.calls('capture-build-cancel')).toHaveLength(1);
+  built.resolve({ ok: true, id: 'new', slug: 'new', title: 'New', failedParts: 1, failedNotes: ['Ines alone'] });
+  await building;
+  expect([capture.get().setAside, capture.get().processing, dialogs.get().toast.message]).toEqual([null, false, '']);
+  expect(app.stillOpen('new')).toBe(false);
 });
 
 describe('terms that the account lacks', () => {

@@ -21,6 +21,8 @@ export interface CaptureState {
   textFiles: readonly File[];
   /** A draft that the user left while it was being built. New SOP brings back what of it was not built. */
   setAside: AiProcessDraft | null;
+  /** Grows when the material is somebody else's from now on: what was built of the old is not theirs to see. */
+  materialNo: number;
 }
 
 export type CaptureStore = ReturnType<typeof createCaptureStore>;
@@ -37,6 +39,7 @@ export function createCaptureStore() {
     textValue: '',
     textFiles: [],
     setAside: null,
+    materialNo: 0,
   });
 
   return {
@@ -49,7 +52,8 @@ export function createCaptureStore() {
     forgetAnchors: () => set({ frameAnchors: {} }),
     setDraftAside: (setAside: AiProcessDraft | null) => set({ setAside }),
     /** All that lives only in this page. */
-    forgetMaterial: () => set({ textValue: '', textFiles: [], setAside: null }),
+    forgetMaterial: () =>
+      set({ textValue: '', textFiles: [], setAside: null, materialNo: store.get().materialNo + 1 }),
 
     sessionRuns(sessionId: string, captureType: CaptureMode, frames: FrameView[] = []) {
       const isSame = sessionId === store.get().sessionId;

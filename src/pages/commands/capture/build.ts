@@ -29,13 +29,14 @@ export interface BuildPlan<Built> {
   showsCards: boolean;
 }
 
-/** One build at a time. Null after a failure, which has then been told. */
+/** One build at a time. Null after a failure, which has then been told, and when its maker has gone. */
 export async function runBuild<Built extends { ok: true }>(app: App, plan: BuildPlan<Built>): Promise<Built | null> {
   const { capture, overlays } = app.stores;
   if (capture.get().processing) return null;
   const answer = plan.sendsCapture && capture.get().frames.length > 0 ? await askBlurGate(app) : 'clear';
   if (!answer || capture.get().processing) return null;
   capture.setProcessing(true);
+  const { materialNo } = capture.get();
   if (plan.showsCards) overlays.buildStarted();
   // The click on the button has only just ended the typing of a note.
   const reply = await capture
@@ -45,8 +46,10 @@ export async function runBuild<Built extends { ok: true }>(app: App, plan: Build
       console.error('A build failed:', error);
       return failure(errorCode(error) === 'EUPLOAD' ? errorMessage(error) : plan.crashed);
     });
+  const isTheirs = capture.get().materialNo === materialNo;
   capture.setProcessing(false);
-  overlays.buildEnded(reply.ok);
+  overlays.buildEnded(reply.ok && isTheirs);
+  if (!isTheirs) return null;
   if (reply.ok) return reply;
   app.toast(reply.error || plan.crashed, ERROR_TOAST_MS);
   return null;

@@ -101,7 +101,7 @@ async function mergeContentIntoSop(app: App, { prepare, told, ...look }: MergePl
         blurAnyway,
         ...change,
       });
-      if (!reply.ok && reply.notSealed === MOVED_ON) await showNewSteps(app, targetId);
+      if (!reply.ok && reply.notSealed === MOVED_ON && places.get().aiProcess) await showNewSteps(app, targetId);
       return reply;
     },
   });

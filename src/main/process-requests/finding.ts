@@ -1,12 +1,15 @@
 // Finds process files: the one that a request names, and those that use an SOP.
 
-import type { Untested } from '../../shared/plain.ts';
+import path from 'node:path';
+import { isOneOf, textOr, type Untested } from '../../shared/plain.ts';
 import { isUnsupportedStep, type Process } from '../../shared/process.ts';
 import { failure, type Reply } from '../../shared/reply.ts';
 import type { ContainingProcess, ProcessPlace } from '../../shared/requests/processes.ts';
+import { isSymlinkAsync } from '../kit/path-confine.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
 import { FILES_AT_ONCE, filesIn, walkFolders } from '../library/listing/library-walk.ts';
 import { locateProcessForOp, locateProcessPath, type ProcessLocation } from '../library/locate-process.ts';
+import { isValidDocId } from '../packages/ids.ts';
 import { detectProcessFileState, readProcessFile } from '../processes/process-file.ts';
 import { PROCESS_EXT } from '../storage/library-names.ts';
 import type { Surroundings } from './surroundings.ts';
@@ -32,13 +35,28 @@ export function createFinder({ library, root, platform }: Surroundings) {
     return folder.ok ? location : folder;
   }
 
-  /** Reads nothing, so the file may still be in the cloud. */
-  const locate = async ({ slug, folderRel }: Untested<ProcessPlace>) =>
-    confined(await locateProcessPath({ root: root(), slug, folderRel }));
+  /** A colleague may have moved the file, or renamed its folder, since the page was opened. */
+  async function followed(
+    place: Untested<ProcessPlace>,
+    locateAt: (place: Untested<ProcessPlace>) => Promise<ProcessLocation>,
+  ): Promise<ProcessLocation> {
+    const location = await confined(await locateAt(place));
+    if (location.ok || !isOneOf([SAYS.gone, SAYS.another], location.error) || !isValidDocId(place.id)) return location;
+    const named = path.join(root(), textOr(place.folderRel), textOr(place.slug) + PROCESS_EXT);
+    if (await isSymlinkAsync(named)) return location;
+    const [now, ...others] = await allThat((process) => process.id === place.id);
+    return now && others.length === 0 ? confined(await locateAt(now)) : location;
+  }
+
+  /** The file may still be in the cloud, so it is not read. */
+  const locate = (place: Untested<ProcessPlace>) =>
+    followed(place, ({ slug, folderRel }) => locateProcessPath({ root: root(), slug, folderRel }));
 
   /** The file must hold the id that the request names. */
-  async function find({ id, slug, folderRel }: Untested<ProcessPlace>): Promise<FoundProcess> {
-    const location = await confined(await locateProcessForOp({ root: root(), id, slug, folderRel }));
+  async function find(place: Untested<ProcessPlace>): Promise<FoundProcess> {
+    const location = await followed(place, ({ id, slug, folderRel }) =>
+      locateProcessForOp({ root: root(), id, slug, folderRel }),
+    );
     if (!location.ok) return location;
     const read = await readProcessFile(location.abs);
     return read.ok ? { ...location, process: read.process } : failure(SAYS.unreadable);

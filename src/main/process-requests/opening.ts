@@ -98,10 +98,12 @@ export function createOpener(around: Surroundings, finder: Finder) {
     if (refusal) return refusal;
     const read = await readProcessFile(location.abs);
     if (!read.ok) return failure(SAYS.unreadable);
-    const { process } = read;
-    if (isValidDocId(place.id) && place.id !== process.id) return failure(SAYS.another);
-    const view = await processStepsView(process, { token, signal });
-    return { ok: true, process, slug: location.slug, folder: location.folderRel, ...view };
+    // Another process may have taken the name of one that was moved.
+    const isAnother = isValidDocId(place.id) && place.id !== read.process.id;
+    const found = isAnother ? await finder.find(place) : { ...location, process: read.process };
+    if (!found.ok) return found;
+    const view = await processStepsView(found.process, { token, signal });
+    return { ok: true, process: found.process, slug: found.slug, folder: found.folderRel, ...view };
   }
 
   /** A file that was opened from the system is named by its place alone. */

@@ -1,4 +1,14 @@
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+} from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { startRoom } from '../../../test/support/documents-room.ts';
@@ -77,6 +87,20 @@ test.each([
   room.set.onFileCall = ({ name, writes }) => void (name === 'open' && writes && meddle(root));
   expect(await ask('process-update', sent)).toEqual({ ok: false, error });
   expect(processFiles().map(() => readProcess(root, 'week').updated_at)).toEqual(marks);
+});
+
+test('an open process is found and saved where a colleague has moved it', async () => {
+  const { root, openProcess, ask, edited } = await start();
+  const place = writeProcess(root, 'Lab/week');
+  const sent = { ...(await edited(place)), title: 'New' };
+  renameSync(path.join(root, 'Lab'), path.join(root, 'Plant'));
+  expect(await ask('process-update', sent)).toMatchObject({ ok: true, folder: 'Plant', slug: 'week' });
+  expect(await openProcess(place)).toMatchObject({ folder: 'Plant', process: { title: 'New' } });
+
+  writeProcess(root, 'Lab/week', { id: 'newcomer' });
+  expect(await openProcess(place)).toMatchObject({ folder: 'Plant', process: { title: 'New' } });
+  expect(await ask('process-delete', place)).toEqual({ ok: true });
+  expect(readProcess(root, 'Lab/week').id).toBe('newcomer');
 });
 
 test('a process file that somebody has made read-only is left alone, although its folder would let it be replaced', async () => {

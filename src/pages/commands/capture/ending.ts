@@ -17,6 +17,14 @@ export const DISCARD_CAPTURES_CONFIRM: ConfirmRequest = {
   danger: true,
 };
 
+const NOTHING_REMOVED = 'The steps that you marked for removal stay in the SOP.';
+const LEAVE_STEPS_IN: ConfirmRequest = {
+  title: 'Leave these steps in?',
+  description: NOTHING_REMOVED,
+  confirmLabel: 'Leave them in',
+  cancelLabel: 'Keep editing',
+};
+
 const KEPT_MS = 6000;
 
 /** Frames that the main process holds stay there. */
@@ -68,6 +76,7 @@ export async function cancelAiDraft(app: App, question = DISCARD_CAPTURES_CONFIR
   if (!draft) return true;
   const hasCaptures = capture.get().frames.length > 0 || hasStagedWork(draft);
   if (hasCaptures && ((await app.ask(question)) !== 'confirm' || !(await discardFrames(app)))) return false;
+  if (!hasCaptures && draft.deletedRefs.length > 0 && (await app.ask(LEAVE_STEPS_IN)) !== 'confirm') return false;
   closeDraft(app);
   if (!hasCaptures) await stopCaptureSession(app);
   return true;
@@ -108,7 +117,8 @@ export async function keepForLater(app: App): Promise<void> {
   await stopCaptureSession(app);
 }
 
-const isStaged = (draft: AiProcessDraft | null) => draft !== null && hasStagedWork(draft);
+const isStaged = (draft: AiProcessDraft | null) =>
+  draft !== null && (hasStagedWork(draft) || draft.deletedRefs.length > 0);
 export const holdsText = ({ textValue, textFiles }: Pick<CaptureState, 'textValue' | 'textFiles'>) =>
   textValue.trim() !== '' || textFiles.length > 0;
 const holdsMaterial = (capture: CaptureState) => capture.processing || isStaged(capture.setAside) || holdsText(capture);
@@ -131,9 +141,13 @@ const CLOSING = {
 /** Before this page's memory goes. True when nothing would be lost, or the user gives it up. */
 export async function mayAbandonUnbuiltWork(app: App, words = CLOSING): Promise<boolean> {
   if (!holdsUnbuiltWork(app)) return true;
+  const { places, capture } = app.stores;
+  const draft = places.get().aiProcess;
+  const marksOnly = draft && !hasStagedWork(draft) && !holdsMaterial(capture.get());
   const answer = await app.ask({
-    title: app.stores.capture.get().processing ? 'Your SOP is still being built' : 'Your steps aren’t built yet',
+    title: capture.get().processing ? 'Your SOP is still being built' : 'Your steps aren’t built yet',
     ...words,
+    ...(marksOnly && { description: NOTHING_REMOVED, confirmLabel: 'Close Ostrel' }),
     danger: true,
     first: true,
   });

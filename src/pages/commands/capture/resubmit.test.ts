@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { editing } from '../../../../test/support/pages/editing.ts';
 import { MOVED_ON } from '../../../shared/requests/authoring.ts';
-import { cancelAiDraft } from './ending.ts';
+import { cancelAiDraft, holdsUnbuiltWork } from './ending.ts';
 import { followCapture } from './follow.ts';
 import { reprocessSop, startAddWithAi, submitResubmitDraft } from './resubmit.ts';
 import { addDraftNote, setDraftInsertIdx, setDraftNoteText, toggleDraftDeletedStep } from './staging.ts';
@@ -58,6 +58,16 @@ test('the edit lasts under the draft, so that Cancel can still take it back', as
   const { marker } = state();
   await Promise.all([cancelAiDraft(app), answer('confirm')]);
   expect([state().marker, main.calls('document-edit-end'), stack()]).toEqual([marker, [], ['vat edit']]);
+});
+
+test('steps that are only marked for removal are worth a question too', async () => {
+  const { app, answer } = await editing();
+  await startAddWithAi(app);
+  toggleDraftDeletedStep(app, 0);
+  expect(holdsUnbuiltWork(app)).toBe(true);
+  expect(await Promise.all([cancelAiDraft(app), answer('cancel')])).toMatchObject([false, {}]);
+  await Promise.all([cancelAiDraft(app), answer('confirm')]);
+  expect([app.stores.places.get().aiProcess, holdsUnbuiltWork(app)]).toEqual([null, false]);
 });
 
 test('no draft opens over changes that could not be saved', async () => {

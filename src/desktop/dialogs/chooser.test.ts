@@ -1,7 +1,9 @@
+import { symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { tempFolder } from '../../../test/support/temp-folder.ts';
 import { createChooser } from './chooser.ts';
+import { otherDrives } from './drives.ts';
 import type { ChooserWish } from './shapes.ts';
 
 function chooserFor(kind: ChooserWish['kind'], start = '') {
@@ -41,4 +43,12 @@ test('it starts in the nearest folder that exists and lists folders first, then 
 test.each(['', '..', '../out', 'z'])('no folder "%s" is made', async (name) => {
   const { plant, makeFolder } = chooserFor('folder');
   expect(await makeFolder(plant, name)).toHaveProperty('problem');
+});
+
+test('a mounted stick is a place of its own, and a link to the home disk is none', async () => {
+  const mounts = tempFolder({ 'STICK/a': '', 'notes.txt': '' });
+  symlinkSync('/', path.join(mounts, 'Macintosh HD'));
+  expect(await otherDrives('/Users/ada', { platform: 'darwin', mounts: [mounts, '/nowhere'] })).toEqual([
+    { name: 'STICK', path: path.join(mounts, 'STICK') },
+  ]);
 });

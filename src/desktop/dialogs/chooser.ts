@@ -4,6 +4,7 @@ import { mkdir, readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { errorCode } from '../../shared/errors.ts';
 import type { UserFolders } from '../folders.ts';
+import { otherDrives } from './drives.ts';
 import type { ChooserWish, DialogBridge, Place, Verdict } from './shapes.ts';
 
 export type Chooser = Pick<DialogBridge, 'list' | 'judge' | 'makeFolder'>;
@@ -16,6 +17,8 @@ export function createChooser(wish: ChooserWish, folders: Pick<UserFolders, 'hom
     extensionsOf(kind).length === 0 ||
     extensionsOf(kind).some((it) => name.toLowerCase().endsWith(`.${it.toLowerCase()}`));
 
+  const drives = otherDrives(home);
+
   async function places(): Promise<Place[]> {
     const all = [
       { name: 'Home', path: home },
@@ -25,7 +28,7 @@ export function createChooser(wish: ChooserWish, folders: Pick<UserFolders, 'hom
       { name: 'Computer', path: path.parse(home).root },
     ];
     const kinds = await Promise.all(all.map((place) => whatIs(place.path)));
-    return all.filter((_place, index) => kinds[index] === 'folder');
+    return [...all.filter((_place, index) => kinds[index] === 'folder'), ...(await drives)];
   }
 
   async function judgeSave(named: string, kind: number): Promise<Verdict> {

@@ -71,7 +71,8 @@ describe('the tree', () => {
       changelog: [null],
     };
     const names = { department: '__proto__', category: 'polluted', version_history: [null, 7], kept_copy: 'yes' };
-    await writeZip(at('strange.ostrel'), { 'manifest.json': JSON.stringify({ ...strange, ...names }) });
+    const author = 'x'.repeat(2 ** 20);
+    await writeZip(at('strange.ostrel'), { 'manifest.json': JSON.stringify({ ...strange, ...names, author }) });
 
     const { tree, departments } = await ask('library-list');
 
@@ -86,6 +87,7 @@ describe('the tree', () => {
     ]);
     const row = tree.rootDocs.find(({ title }) => title === 'strange');
     expect(row).toMatchObject({ id: token, created_at: '', version: '1.0', tags: ['a'], versionCount: 3 });
+    expect(row?.author).toHaveLength(500);
     expect(Date.parse(row?.updated_at ?? '')).toBeGreaterThan(0);
     expect(await fileOf(row?.id ?? '')).toBe(at('strange.ostrel'));
     expect(Object.keys(JSON.parse(JSON.stringify(departments)))).toContain('__proto__');

@@ -2,12 +2,26 @@
 // value is brought to its type here, once: a title of 5 or a date of {} is simply not there.
 
 import { isLibraryCopyToken } from '../../../shared/listing.ts';
-import type { ChangelogEntry, StoredManifest, VersionHistoryEntry } from '../../../shared/manifest.ts';
+import {
+  type ChangelogEntry,
+  type StoredManifest,
+  TAG_SANITY_CEILING,
+  type VersionHistoryEntry,
+} from '../../../shared/manifest.ts';
 import { fieldsOf, integerOrNull, listOf, textOr } from '../../../shared/plain.ts';
 import { docIdOrNull, isValidDocId } from '../../packages/ids.ts';
 import { keptCopyFields } from '../../packages/kept-copy.ts';
 
 export type PackageFacts = ReturnType<typeof factsOf>;
+
+const LONGEST_SHOWN = 500;
+
+/** Nobody types more, and a single file with megabytes of title would stop every page that lists it. */
+export function shownText(value: unknown): string {
+  const text = textOr(value);
+  // Through a buffer, or the piece would keep the whole text in memory.
+  return text.length <= LONGEST_SHOWN ? text : Buffer.from(text.slice(0, LONGEST_SHOWN)).toString();
+}
 
 const anyTextOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
 
@@ -16,16 +30,16 @@ export function factsOf(manifest: StoredManifest) {
   return {
     // An id that looks like the token of a place would send requests to whatever file lies there.
     id: isLibraryCopyToken(manifest.id) ? null : docIdOrNull(manifest.id),
-    title: textOr(manifest.title),
+    title: shownText(manifest.title),
     created_at: textOr(manifest.created_at),
     manifest_updated_at: anyTextOrNull(manifest.updated_at),
-    department: textOr(manifest.department),
-    category: textOr(manifest.category),
-    author: textOr(manifest.author),
-    tags: listOf(manifest.tags).filter((tag) => typeof tag === 'string'),
+    department: shownText(manifest.department),
+    category: shownText(manifest.category),
+    author: shownText(manifest.author),
+    tags: listOf(manifest.tags).map(shownText).filter(Boolean).slice(0, TAG_SANITY_CEILING),
     lineage_id: docIdOrNull(manifest.lineage_id),
     parent_version_id: docIdOrNull(manifest.parent_version_id),
-    version: textOr(manifest.version),
+    version: shownText(manifest.version),
     version_kind: textOr(manifest.version_kind),
     version_seq: integerOrNull(manifest.version_seq),
     manifest_rev: integerOrNull(manifest.manifest_rev),

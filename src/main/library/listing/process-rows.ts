@@ -7,6 +7,7 @@ import { detectProcessFileState, type ProcessFileState } from '../../processes/p
 import { copyLabel, isConflictName } from '../../storage/cloud/conflict-names.ts';
 import { PROCESS_EXT } from '../../storage/library-names.ts';
 import { FILES_AT_ONCE, filesIn, type WalkedFile, type WalkedFolder } from './library-walk.ts';
+import { shownText } from './package-facts.ts';
 import { isoTime } from './sop-rows.ts';
 
 export async function processRows(folders: WalkedFolder[], log: LogLine, platform: NodeJS.Platform) {
@@ -29,15 +30,15 @@ function rowOf({ stem, folder }: WalkedFile, state: ProcessFileState): ProcessRo
   return {
     id: process?.id ?? null,
     type: 'process',
-    title: process?.title || stem,
+    title: shownText(process?.title) || stem,
     slug: stem,
     filename: stem + PROCESS_EXT,
     folder,
     step_count: process?.steps.length ?? null,
     created_at: process?.created_at ?? '',
     updated_at: process?.updated_at || process?.created_at || isoTime(state.mtimeMs || state.birthtimeMs),
-    author: process?.author ?? '',
-    department: process?.department ?? '',
+    author: shownText(process?.author),
+    department: shownText(process?.department),
     syncing: !materialized,
     ...(materialized && !process && { unreadable: true }),
   };

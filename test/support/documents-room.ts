@@ -5,7 +5,7 @@ import path from 'node:path';
 import { ownerKeysFor } from '../../src/main/accounts/sign-in/arrivals-owner.ts';
 import { createDocuments } from '../../src/main/documents/documents.ts';
 import type { Duplicates } from '../../src/main/duplicates/duplicates.ts';
-import type { EventLog } from '../../src/main/event-log/event-log.ts';
+import type { EventLog, EventLogDeps } from '../../src/main/event-log/event-log.ts';
 import type { Shadow } from '../../src/main/event-log/shadow/shadow.ts';
 import type { Listener } from '../../src/main/gate/ipc-guard.ts';
 import { decide, type WriteGuardDeps, withWriteGuard } from '../../src/main/gate/write-guard.ts';
@@ -46,7 +46,8 @@ interface RoomOptions extends Partial<Switches> {
   home: string;
   user?: string;
   clock?: Clock;
-  eventLog?(): EventLog;
+  /** Made before the room starts, for the start finishes what was left. */
+  eventLog?(given: Omit<EventLogDeps, 'appVersion' | 'clock' | 'isShared' | 'mayWrite'>): EventLog;
   shadow?: Pick<Shadow, 'saveOpinion' | 'writeOpinions'>;
 }
 
@@ -54,7 +55,14 @@ const noDecoder = () => Promise.reject(new Error('There is no decoder here.'));
 const noModel = () => Promise.reject(new Error('There is no AI service here.'));
 
 /** Starts as the program does: wipe, index, rescue. Starting one again on the same folders is a restart. */
-export async function startRoom({ home, user = 'Ann', clock = systemClock, eventLog, shadow, ...given }: RoomOptions) {
+export async function startRoom({
+  home,
+  user = 'Ann',
+  clock = systemClock,
+  eventLog: logWith,
+  shadow,
+  ...given
+}: RoomOptions) {
   const root = path.join(home, 'library');
   const userDataDir = path.join(home, user);
   const workingDir = path.join(userDataDir, 'working');
@@ -114,6 +122,7 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, event
     resolvePackage: (token) => documents.resolveExistingPackage(token),
     underLineageLock: (lineageId, work) => documents.lineageLocks.run(lineageId, work),
   });
+  const eventLog = logWith?.({ ...shared, library });
   const documents: ReturnType<typeof createDocuments> = createDocuments({
     ...shared,
     ...{ send, library, workingDir, capabilities, trash, files, clock },
@@ -127,7 +136,7 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, event
       set.duplicates?.pruneLineage(lineageId) ?? { verdicts: 0, crossrefs: 0, explains: 0 },
     onNewSop: (pkg) => versions.recordNewSop(pkg),
     onSopDeleted: (lineageId) =>
-      Promise.all([eventLog?.().record('doc-deleted', { lineageId }), versions.beforeHistoryGoes(lineageId)]),
+      Promise.all([eventLog?.record('doc-deleted', { lineageId }), versions.beforeHistoryGoes(lineageId)]),
     onBlurred: async (lineageId) => lineageId && set.duplicates?.dropExplanations(lineageId),
     saveOpinion: shadow?.saveOpinion,
     scheduleFingerprint: (pkg) => void fingerprinted.push(pkg),
@@ -147,8 +156,8 @@ export async function startRoom({ home, user = 'Ann', clock = systemClock, event
     files,
     clock,
     review: () => review.forVersions,
-    record: eventLog && ((event, payload) => eventLog().record(event, payload)),
-    mintMergeRecord: eventLog && ((merge) => eventLog().mint('lineage-merged', merge)),
+    record: eventLog?.record,
+    mintMergeRecord: eventLog && ((merge) => eventLog.mint('lineage-merged', merge)),
   });
   const ownerKeys = (salt: string | null) => ownerKeysFor({ userId: user, salt });
   const review: Review = createReview({

@@ -24,13 +24,20 @@ export async function loggedComputer({
   roomClock = runningClock(),
   ...given
 }: Options = {}) {
-  const room = await startRoom({ home, user, clock: roomClock, eventLog: () => eventLog });
-  const { userDataDir } = room.given;
-  const eventLog: EventLog = createEventLog({
-    ...room.given,
-    ...{ library: room.library, appVersion: '1.2.3', clock: fakeClock(), isShared: () => false },
-    ...{ mayWrite: () => true, freeBytes: async () => 2 ** 40, ...given },
+  const made = Promise.withResolvers<EventLog>();
+  const room = await startRoom({
+    ...{ home, user, clock: roomClock },
+    eventLog(own) {
+      const eventLog = createEventLog({
+        ...{ ...own, appVersion: '1.2.3', clock: fakeClock(), isShared: () => false },
+        ...{ mayWrite: () => true, freeBytes: async () => 2 ** 40, ...given },
+      });
+      made.resolve(eventLog);
+      return eventLog;
+    },
   });
+  const { userDataDir } = room.given;
+  const eventLog = await made.promise;
   onTestFinished(() => eventLog.leaveLibrary());
 
   /** As many sweeps as the backfill asks for. Answers how many ran. */

@@ -90,6 +90,35 @@ test('a version that was split out of a merged SOP does not come back with the u
   expect(await ann.verdict()).toEqual(['3 agree']);
 });
 
+test.each(['merge', 'unmerge'])('the log learns of the %s that a restart has finished', async (which) => {
+  const ann = await loggedComputer({ isShared: () => true });
+  const [keeperId, otherId] = [await newSop(ann, 'A'), await newSop(ann, 'B')];
+  const merge = () => ann.ask('lineage-merge', { keeperId, otherId });
+  const token = which === 'merge' ? '' : done(await merge()).tipId;
+  const killed = Promise.withResolvers<void>();
+  ann.set.onFileCall = ({ file, writes }) => {
+    if (!writes || !file.endsWith('.ostrel')) return;
+    killed.resolve();
+    return new Promise(() => {});
+  };
+  await Promise.race([which === 'merge' ? merge() : ann.ask('lineage-unmerge', { token }), killed.promise]);
+  const restarted = await loggedComputer({ home: ann.home, isShared: () => true });
+  expect(await restarted.verdict()).toEqual([which === 'merge' ? '1 agree' : '2 agree']);
+});
+
+test('an SOP that was merged before the log began leaves it as two, and comes together again', async () => {
+  const ann = await loggedComputer();
+  const [keeperId, otherId] = [await newSop(ann, 'A'), await newSop(ann, 'B')];
+  const { tipId: token } = done(await ann.ask('lineage-merge', { keeperId, otherId }));
+  rmSync(path.join(ann.root, '.ostrel_library', 'log'), { recursive: true });
+  const bo = await loggedComputer({ home: ann.home, user: 'Bo' });
+  expect(await bo.verdict()).toEqual(['1 agree']);
+  done(await bo.ask('lineage-unmerge', { token }));
+  expect(await bo.verdict()).toEqual(['2 agree']);
+  done(await bo.ask('lineage-merge', { keeperId, otherId }));
+  expect(await bo.verdict()).toEqual(['1 agree']);
+});
+
 test('an edit records nothing, a move its place, and a discarded blank SOP its end', async () => {
   const ann = await loggedComputer({ isShared: () => true });
   const id = await newSop(ann, 'Drain');

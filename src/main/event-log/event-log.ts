@@ -74,12 +74,15 @@ export function createEventLog(deps: EventLogDeps) {
   }
 
   return {
-    record: (event: LogEvent, payload: PlainRecord) => aside(PATIENCE_MS.append, ({ emit }) => emit(event, payload)),
-    /** For a record whose hash must be known before the files are changed. */
+    record: (event: LogEvent, payload: PlainRecord) =>
+      aside<unknown>(PATIENCE_MS.append, ({ emit, emitUnmerge }) =>
+        event === 'lineage-unmerged' ? emitUnmerge(payload) : emit(event, payload),
+      ),
+    /** For a record whose hash must be known before the files are changed. It is written when `payload` is recorded. */
     mint: (event: LogEvent, payload: PlainRecord) =>
-      aside(PATIENCE_MS.mint, async ({ mint, append }) => {
-        const record = await mint(event, payload);
-        return record && { hash: record.hash, append: () => aside(PATIENCE_MS.append, () => append(record)) };
+      aside(PATIENCE_MS.mint, async (own) => {
+        const minted = await own.mint(event, payload);
+        return minted && { hash: minted.record.hash, payload: minted.payload };
       }),
     records: async () => (await (await ofOpenLibrary().log).read()).records,
     leaveLibrary,

@@ -16,7 +16,8 @@ import type { MintMergeRecord } from './merging/merge.ts';
 import type { Store } from './store.ts';
 
 export type VersionEvent =
-  'version-created' | 'prior-deleted' | 'tip-deleted' | 'lineage-unmerged' | 'version-split' | 'doc-placed';
+  | ('version-created' | 'prior-deleted' | 'tip-deleted' | 'version-split' | 'doc-placed')
+  | ('lineage-merged' | 'lineage-unmerged');
 
 /** A version that somebody asks for. */
 export interface WantedVersion {

@@ -46,7 +46,7 @@ export function createVersions({
   const around: Surroundings = { ...rest, store };
 
   const events = createEvents(around);
-  const plans = createPlanRunner(around);
+  const plans = createPlanRunner(around, events);
   const access = createAccess(around, plans);
   const commits = createCommits(around, access, events);
   const changes = createChangeRequests(around, access);
@@ -54,7 +54,7 @@ export function createVersions({
   const removals = createRemovals(around, access, events);
   const restorer = createRestorer(around, { access, events, commits, removals });
   const lateSync = createLateSync(around);
-  const merging = createMerging(around, { access, events, runner: plans, lateSync });
+  const merging = createMerging(around, { access, runner: plans, lateSync });
 
   /** What is thrown goes to the log; the page gets a sentence. */
   function answering<Answer>(tag: string, work: (request: unknown) => Promise<Answer>, sentence = sentenceOf) {

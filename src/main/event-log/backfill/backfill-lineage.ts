@@ -12,6 +12,7 @@ import { listArchived } from '../archived.ts';
 import { ingestPackage } from '../content/content-store.ts';
 import type { PackageHashes } from '../content/package-hashes.ts';
 import type { LibraryLog } from '../log/library-log.ts';
+import { standingMerges } from '../log/merges.ts';
 import { mergeTranslation } from './merge-translation.ts';
 
 export interface BackfillDeps {
@@ -58,11 +59,10 @@ async function statedOf({ read }: LibraryLog, lineageId: string) {
   const { records, state } = await read();
   const subjects = (wanted: string) => records.filter(({ type }) => type === wanted).map(({ subject }) => subject);
   const placements = subjects('placement').filter(({ lineage_id }) => lineage_id === lineageId);
-  const merges = subjects('merge').filter(({ keeper_lineage }) => keeper_lineage === lineageId);
   return {
     folders: new Set(state.folders),
     versions: new Set(subjects('version').map(({ version_id }) => version_id)),
-    consumed: new Set(merges.map(({ consumed_lineage }) => consumed_lineage)),
+    merges: standingMerges(records),
     isPlaced: (place: { folder: string; stem: string }) =>
       placements.some(({ folder, stem }) => folder === place.folder && stem === place.stem),
   };
@@ -79,12 +79,14 @@ export async function backfillLineage(deps: BackfillDeps, lineageId: string, vis
   async function backfillPackage(file: string, kind: 'visible' | 'archived'): Promise<void> {
     const taken = await takePackage(deps, file).catch(() => 'failed' as const);
     if (typeof taken === 'string') return void tally[taken]++;
-    const { id, lineage_id, parent_version_id, version_seq: versionSeq } = taken.manifest;
+    const { id, lineage_id, prior_lineage_id, parent_version_id, version_seq: versionSeq } = taken.manifest;
     tally[kind]++;
     tally.blobsWritten += taken.blobsWritten;
     manifests.push(taken.manifest);
     const version = { id, parentId: docIdOrNull(parent_version_id), versionSeq, contentSha: taken.packageSha };
-    if (!stated.versions.has(id)) await emit('records', 'version-created', { lineageId: lineage_id, ...version });
+    // A merge is a record of its own, and ends with it. So each version is told where it came from.
+    const madeIn = docIdOrNull(prior_lineage_id) ?? lineage_id;
+    if (!stated.versions.has(id)) await emit('records', 'version-created', { lineageId: madeIn, ...version });
     stated.versions.add(id);
     const place = placementOf(root, file);
     if (kind === 'visible' && !stated.isPlaced(place))
@@ -97,7 +99,10 @@ export async function backfillLineage(deps: BackfillDeps, lineageId: string, vis
   for (const file of visible) await backfillPackage(file, 'visible');
   for (const file of await listArchived(root, lineageId)) await backfillPackage(file, 'archived');
   for (const merge of tally.pending + tally.failed === 0 ? mergeTranslation(lineageId, manifests) : []) {
-    if (!stated.consumed.has(merge.consumedLineageId)) await emit('records', 'lineage-merged', { lineageId, ...merge });
+    const isStated = stated.merges.some(
+      ({ subject }) => subject.keeper_lineage === lineageId && subject.consumed_lineage === merge.consumedLineageId,
+    );
+    if (!isStated) await emit('records', 'lineage-merged', { lineageId, ...merge });
   }
   return tally;
 }

@@ -1,11 +1,10 @@
-// The merges that a lineage's packages show, but that no record tells of.
+// The merges that a lineage's packages show.
 
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { fieldsOf, finiteOrNull, listOf, textOr } from '../../../shared/plain.ts';
 import type { Edge } from '../../../shared/requests/versions.ts';
 import { docIdOrNull, isValidDocId } from '../../packages/ids.ts';
 import { edgesOf } from '../../versions/lineage/nodes.ts';
-import { hashOrNull } from '../../versions/merging/merge.ts';
 
 const seqOf = ({ version_seq }: StoredManifest) => finiteOrNull(version_seq) ?? 0;
 
@@ -23,14 +22,11 @@ export function mergeTranslation(lineageId: string, given: readonly StoredManife
   const manifests = given.filter(({ lineage_id }) => lineage_id === lineageId);
   const layers = manifests.flatMap(({ merge_layers }) => listOf(merge_layers).map((layer) => fieldsOf(layer)));
   const versions = manifests.flatMap((manifest) => [manifest, ...listOf(manifest.version_history)]);
-  const recorded = layers
-    .filter(({ merge_record }) => hashOrNull(merge_record))
-    .map((layer) => layer.consumed_lineage_id);
   const named = [
     ...layers.map((layer) => layer.consumed_lineage_id),
     ...versions.map((version) => fieldsOf(version).prior_lineage_id),
   ];
-  const consumed = [...new Set(named)].filter(isValidDocId).filter((id) => id !== lineageId && !recorded.includes(id));
+  const consumed = [...new Set(named)].filter(isValidDocId).filter((id) => id !== lineageId);
   const edges = edgesOfMerged(manifests);
   return consumed.sort().map((consumedLineageId) => ({ consumedLineageId, ...(edges?.length && { edges }) }));
 }

@@ -3,15 +3,19 @@
 
 import path from 'node:path';
 import { errorMessage } from '../../../shared/errors.ts';
-import type { PlainRecord } from '../../../shared/plain.ts';
+import { fieldsOf, listOf, type PlainRecord, textOr } from '../../../shared/plain.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { type DeviceClock, openDeviceClock, STATE_DIRNAME } from './device-clock.ts';
 import { type LogEvent, recordForEvent } from './events.ts';
 import { type FoldState, fold } from './fold.ts';
 import { appendRecord, type LogRead, maxLcInLog, type ReadCache, readLog } from './log-store.ts';
+import { standingMerges, undoneMerges } from './merges.ts';
 import { type EngineRecord, makeRecord, type RecordSpec, takesEdges } from './record.ts';
 
 export type LibraryLog = ReturnType<typeof createLibraryLog>;
+
+/** Whose clock value a record bears. */
+type Stamp = Pick<EngineRecord['body'], 'device_id' | 'lc'>;
 
 export interface LogPlace {
   root: string;
@@ -26,9 +30,11 @@ export function createLibraryLog({ root, userDataDir, appVersion, log }: LogPlac
   let opening: Promise<DeviceClock | null> | null = null;
   let greeted: Promise<unknown> = Promise.resolve();
 
-  function stamp(clock: DeviceClock, spec: RecordSpec): EngineRecord | null {
+  const nextOf = (clock: DeviceClock): Stamp => ({ device_id: clock.device_id, lc: clock.next() });
+
+  function recordOf(spec: RecordSpec, stamp: Stamp): EngineRecord | null {
     try {
-      return makeRecord({ ...spec, device_id: clock.device_id, lc: clock.next(), at: null });
+      return makeRecord({ ...spec, ...stamp, at: null });
     } catch (error) {
       log(`[engine] malformed ${spec.type}: ${errorMessage(error)}`);
       return null;
@@ -56,7 +62,7 @@ export function createLibraryLog({ root, userDataDir, appVersion, log }: LogPlac
     }
     opened.observe(await maxLcInLog({ root }));
     const hello = recordForEvent('device-hello', { deviceId: opened.device_id, appVersion });
-    greeted = append(hello && stamp(opened, hello));
+    greeted = append(hello && recordOf(hello, nextOf(opened)));
     return opened;
   }
 
@@ -71,13 +77,38 @@ export function createLibraryLog({ root, userDataDir, appVersion, log }: LogPlac
     return opening;
   }
 
-  async function mint(event: LogEvent, payload: PlainRecord): Promise<EngineRecord | null> {
+  /** Told with its payload, the event becomes this very record, at whatever time. */
+  async function mint(event: LogEvent, payload: PlainRecord) {
     const spec = recordForEvent(event, payload);
     const own = spec && (await clock());
     if (!spec || !own) return null;
     // Of two edges the later holds, so these must come after what a colleague has recorded since the last sweep.
     if (takesEdges(spec.type)) own.observe(await maxLcInLog({ root }));
-    return stamp(own, spec);
+    const stamp = nextOf(own);
+    const record = recordOf(spec, stamp);
+    return record && { record, payload: { ...payload, stamp } };
+  }
+
+  function mintedBefore(event: LogEvent, payload: PlainRecord): EngineRecord | null {
+    const { device_id, lc } = fieldsOf<Stamp>(payload.stamp);
+    const spec = recordForEvent(event, payload);
+    return spec && recordOf(spec, { device_id: textOr(device_id), lc: Number(lc) });
+  }
+
+  async function emit(event: LogEvent, payload: PlainRecord): Promise<boolean> {
+    return append(payload.stamp ? mintedBefore(event, payload) : ((await mint(event, payload))?.record ?? null));
+  }
+
+  /** An older merge bears no hash, and two computers may each have recorded one, or merged the two SOPs crosswise. */
+  async function emitUnmerge(payload: PlainRecord): Promise<void> {
+    const { records } = await read();
+    const lineageIds = listOf(payload.lineageIds);
+    const between = standingMerges(records).filter(({ subject }) =>
+      [subject.keeper_lineage, subject.consumed_lineage].every((id) => lineageIds.includes(id)),
+    );
+    const named = undoneMerges(records).has(payload.mergeRecordHash) ? [] : [payload.mergeRecordHash];
+    for (const mergeRecordHash of new Set([...named, ...between.map(({ hash }) => hash)]))
+      await emit('lineage-unmerged', { ...payload, mergeRecordHash });
   }
 
   /** Opens only the files that are new since the last call, and folds only when there are any. */
@@ -96,7 +127,5 @@ export function createLibraryLog({ root, userDataDir, appVersion, log }: LogPlac
     await greeted;
   }
 
-  const emit = async (event: LogEvent, payload: PlainRecord) => append(await mint(event, payload));
-
-  return { root, clock, mint, append, emit, read, flush };
+  return { root, clock, mint, emit, emitUnmerge, read, flush };
 }

@@ -122,7 +122,7 @@ test('a stored id that is no safe name is replaced, and a clock that cannot be s
   const userDataDir = tempFolder();
   const log = logAt(tempFolder(), userDataDir);
   putFiles('/', { [statePath(path.join(userDataDir, 'engine-device'), log.root)]: '{"device_id":"../..","lc":9}' });
-  expect((await log.mint('doc-deleted', { lineageId: 'a' }))?.body).toMatchObject({
+  expect((await log.mint('doc-deleted', { lineageId: 'a' }))?.record.body).toMatchObject({
     lc: 2,
     device_id: expect.stringMatching(/^[\w-]{36}$/),
   });

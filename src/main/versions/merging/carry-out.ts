@@ -24,7 +24,7 @@ import {
   sentenceOf,
   stampVersion,
 } from '../store.ts';
-import { type PlanFolder, type Rewrite, type RewritePlan, revOf } from './rewrite-plan.ts';
+import { type Rewrite, type RewritePlan, revOf } from './rewrite-plan.ts';
 
 export interface CarriedOut {
   copied: number;
@@ -32,8 +32,8 @@ export interface CarriedOut {
   visibleStays: boolean;
 }
 
-/** `left`: the plan still stands, and is taken up again later. */
-export type Progress = Outcome<CarriedOut, { left?: true }>;
+/** `left`: the plan still stands, and is taken up again later, be it only to remove what was in use. */
+export type Progress = Outcome<CarriedOut & { left?: true }, { left?: true }>;
 
 const WILL_GO_ON = 'Nothing is lost, and Ostrel finishes this when you try again or start it again.';
 
@@ -151,16 +151,12 @@ function whyStopped(store: Store, error: unknown): Refusal & { left?: true } {
     : { ...refuse('interrupted', `${sentenceOf(error)} ${WILL_GO_ON}`), left: true };
 }
 
-/** A plan whose files somebody else has changed is dropped, and nothing is removed. */
-export async function carryOut(store: Store, plan: RewritePlan, plans: PlanFolder): Promise<Progress> {
+/** Where somebody else has changed the files, nothing is removed. */
+export async function carryOut(store: Store, plan: RewritePlan): Promise<Progress> {
   const rewritten: Outcome<{ copied: number }, { left?: true }> = await rewriteAll(store, plan).catch(
     (error: unknown) => whyStopped(store, error),
   );
-  if (!rewritten.ok) {
-    if (!rewritten.left) await plans.drop(plan);
-    return rewritten;
-  }
+  if (!rewritten.ok) return rewritten;
   const { visibleStays, again } = await removeAllOld(store, plan);
-  if (!again) await plans.drop(plan);
-  return { ...rewritten, visibleStays };
+  return { ...rewritten, visibleStays, ...(again && { left: true }) };
 }

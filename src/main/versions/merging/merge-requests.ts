@@ -10,7 +10,6 @@ import { isValidSlug } from '../../kit/safe-names.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import type { Access } from '../access.ts';
-import type { Events } from '../events.ts';
 import type { LateSync } from '../late-sync/late-sync.ts';
 import type { Surroundings } from '../surroundings.ts';
 import type { CarriedOut, Progress } from './carry-out.ts';
@@ -66,24 +65,22 @@ function createRepeats<Answer>(runner: PlanRunner) {
 
 interface Deps {
   access: Access;
-  events: Events;
   runner: PlanRunner;
   lateSync: LateSync;
 }
 
-export function createMerging(around: Surroundings, { access, events, runner, lateSync }: Deps) {
+export function createMerging(around: Surroundings, { access, runner, lateSync }: Deps) {
   const { documents, library, store, log, mintMergeRecord, onMerged } = around;
   const merges = createRepeats<MergeReply>(runner);
   const unmerges = createRepeats<UnmergeReply>(runner);
 
   async function merged(
     { keeper, other }: Merging,
-    { plan, result, mergeRecord }: PlannedMerge,
+    { plan, result }: PlannedMerge,
     by: unknown,
     done: CarriedOut,
   ): Promise<MergeReply> {
     const [lineageA = '', lineageB = ''] = plan.lineageIds;
-    await mergeRecord?.append();
     const verdict = {
       lineageA,
       lineageB,
@@ -94,7 +91,6 @@ export function createMerging(around: Surroundings, { access, events, runner, la
     await Promise.try(() => onMerged?.(verdict)).catch((error: unknown) =>
       log(`[lineage-merge] activity-log write skipped: ${errorMessage(error)}`),
     );
-    await events.recordPlacement(lineageA, plan.rewrites.at(-1)?.to);
     return {
       ok: true,
       ...result,
@@ -153,11 +149,8 @@ export function createMerging(around: Surroundings, { access, events, runner, la
     return answered ?? documents.stampMetadata({ tokens }, merge);
   }
 
-  async function unmerged(token: string, { plan, result }: PlannedUnmerge): Promise<UnmergeReply> {
-    const { mergeRecordHash, edges } = result;
-    await events.happened('lineage-unmerged', { mergeRecordHash, ...(edges && { edges }) });
+  async function unmerged(token: string, { result }: PlannedUnmerge): Promise<UnmergeReply> {
     await access.release(token);
-    for (const lineageId of plan.lineageIds) await events.recordPlacement(lineageId);
     return { ok: true, ...result };
   }
 

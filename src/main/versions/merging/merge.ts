@@ -21,10 +21,10 @@ import {
   type WholeLineage,
 } from './whole-lineage.ts';
 
-/** It enters the event log only when `append` is called. */
+/** The merge enters the event log only when `payload` is told, and then as the very record that has this hash. */
 export interface MergeRecord {
   hash: string;
-  append(): Promise<unknown>;
+  payload: PlainRecord;
 }
 
 /** Never fails; null when there can be no record just now. */
@@ -43,7 +43,6 @@ export interface Merging {
 export interface PlannedMerge {
   plan: RewritePlan;
   result: Omit<Merged, 'archivedOther'>;
-  mergeRecord?: MergeRecord | null;
 }
 
 interface Pair {
@@ -164,9 +163,13 @@ async function planOf(store: Store, pair: Pair, mint: MintMergeRecord | undefine
 
   const removedVisible = (tipId === keeper.tip.manifest.id ? other : keeper).tip.file;
   return {
-    plan: { root: store.root, lineageIds: [lineageId, other.lineageId], rewrites },
+    plan: {
+      root: store.root,
+      lineageIds: [lineageId, other.lineageId],
+      rewrites,
+      ...(mergeRecord && { news: { event: 'lineage-merged', payload: mergeRecord.payload } }),
+    },
     result: { lineageId, tipId, mergedCount: ordered.length, removedVisible, edges, renumbered },
-    mergeRecord,
   };
 }
 

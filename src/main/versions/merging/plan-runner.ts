@@ -3,6 +3,7 @@
 
 import { errorMessage } from '../../../shared/errors.ts';
 import { note, noted } from '../../kit/plan-trace.ts';
+import type { Events } from '../events.ts';
 import type { Refusal } from '../store.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { carryOut, type Progress } from './carry-out.ts';
@@ -10,14 +11,27 @@ import { planFolder, type RewritePlan } from './rewrite-plan.ts';
 
 export type PlanRunner = ReturnType<typeof createPlanRunner>;
 
-export function createPlanRunner({ documents, library, userDataDir, store, startupLog }: Surroundings) {
+export function createPlanRunner(
+  { documents, library, userDataDir, store, startupLog }: Surroundings,
+  events: Pick<Events, 'happened' | 'recordPlacement'>,
+) {
   const plans = () => planFolder(store(), userDataDir);
+
+  async function tell({ news, lineageIds }: RewritePlan): Promise<void> {
+    if (news) await events.happened(news.event, news.payload);
+    await Promise.all(lineageIds.map((lineageId) => events.recordPlacement(lineageId)));
+  }
 
   /** The caller holds the locks of the plan's lineages. */
   async function run(plan: RewritePlan): Promise<Progress> {
-    const progress = await carryOut(store(), plan, plans());
+    const progress = await carryOut(store(), plan);
     await library.index.refresh();
-    if (progress.ok) for (const { id } of plan.rewrites) await documents.releaseWorkingCopy(id);
+    if (progress.ok) {
+      for (const { id } of plan.rewrites) await documents.releaseWorkingCopy(id);
+      await tell(plan);
+    }
+    // Only now, so that a run which was cut off is also told by the next.
+    if (!progress.left) await plans().drop(plan);
     return progress;
   }
 

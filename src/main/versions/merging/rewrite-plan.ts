@@ -7,6 +7,7 @@ import {
   fieldsOf,
   finiteOrNull,
   integerOrNull,
+  isOneOf,
   isRecord,
   listOf,
   type PlainRecord,
@@ -41,7 +42,11 @@ export interface RewritePlan {
   lineageIds: string[];
   /** The current version comes last. */
   rewrites: Rewrite[];
+  /** What is told of it when it has been carried out. */
+  news?: { event: (typeof NEWS)[number]; payload: PlainRecord };
 }
+
+const NEWS = ['lineage-merged', 'lineage-unmerged'] as const;
 
 export const revOf = (manifest: StoredManifest): number => integerOrNull(manifest.manifest_rev) ?? 0;
 
@@ -77,7 +82,10 @@ function readRewrite(stored: unknown, roots: string[]): Rewrite | null {
   };
 }
 
-export type PlanFolder = ReturnType<typeof planFolder>;
+function readNews(stored: unknown): Pick<RewritePlan, 'news'> {
+  const { event, payload } = fieldsOf<NonNullable<RewritePlan['news']>>(stored);
+  return isOneOf(NEWS, event) && isRecord(payload) ? { news: { event, payload } } : {};
+}
 
 export function planFolder({ root, files, clock }: Store, userDataDir: string) {
   const folder = path.join(userDataDir, 'lineage-plans');
@@ -90,7 +98,8 @@ export function planFolder({ root, files, clock }: Store, userDataDir: string) {
     if (stored.root !== root || realRoot === null) return null;
     const rewrites = listOf(stored.rewrites).flatMap((one) => readRewrite(one, [root, realRoot]) ?? []);
     const isWhole = rewrites.length > 0 && rewrites.length === listOf(stored.rewrites).length;
-    return isWhole ? { root, lineageIds: listOf(stored.lineageIds).filter(isValidDocId), rewrites } : null;
+    const lineageIds = listOf(stored.lineageIds).filter(isValidDocId);
+    return isWhole ? { root, lineageIds, rewrites, ...readNews(stored.news) } : null;
   }
 
   return {

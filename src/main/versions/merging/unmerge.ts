@@ -169,9 +169,12 @@ export async function planUnmerge(
   const place = await freePlaceBeside(store, tip.file, leaving.nodes.at(-1)?.title ?? '');
   if (!place.ok) return place;
   const rewrites = [leaving, current].flatMap((group) => rewritesOf(store, parting, group, place.file));
-  return {
-    ok: true,
-    plan: { root: store.root, lineageIds: [whole.lineageId, poppedGroup.lineageId], rewrites },
-    result: resultOf(parting),
-  };
+  const lineageIds = [whole.lineageId, poppedGroup.lineageId];
+  const result = resultOf(parting);
+  const { mergeRecordHash, edges } = result;
+  const news = {
+    event: 'lineage-unmerged',
+    payload: { mergeRecordHash, lineageIds, ...(edges && { edges }) },
+  } as const;
+  return { ok: true, plan: { root: store.root, lineageIds, rewrites, news }, result };
 }

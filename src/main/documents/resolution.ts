@@ -18,6 +18,8 @@ interface ResolveOptions {
   /** Download the file of an id that fell out of the index when its bytes went back to the cloud. */
   hydrate?: boolean;
   signal?: AbortSignal;
+  /** See `hydratePathIfPlaceholder`. */
+  shownAs?: string;
 }
 
 const NOT_DOWNLOADED: LoadFailure = Object.freeze({
@@ -41,10 +43,10 @@ export function createResolution(around: Surroundings, downloads: Downloads) {
   const indexedFile = (id: string) => ifThere(index.pathOf(id));
   const lastKnownFile = (id: string) => ifThere(index.lastKnownPathOf(id));
 
-  async function afterDownload(id: string, signal?: AbortSignal): Promise<string | null> {
+  async function afterDownload(id: string, shown: Omit<ResolveOptions, 'hydrate'>): Promise<string | null> {
     const file = index.pathOf(id) === null ? await lastKnownFile(id) : null;
     if (file === null) return null;
-    const download = await downloads.hydratePathIfPlaceholder(file, { signal });
+    const download = await downloads.hydratePathIfPlaceholder(file, shown);
     if (!download.ok || !download.hydrated) return null;
     await index.refresh();
     const found = await indexedFile(id);
@@ -52,8 +54,8 @@ export function createResolution(around: Surroundings, downloads: Downloads) {
     return found;
   }
 
-  async function byId(id: string, { hydrate, signal }: ResolveOptions): Promise<string | null> {
-    const found = (await index.whenBuilt(() => indexedFile(id))) ?? (hydrate ? await afterDownload(id, signal) : null);
+  async function byId(id: string, { hydrate, ...shown }: ResolveOptions): Promise<string | null> {
+    const found = (await index.whenBuilt(() => indexedFile(id))) ?? (hydrate ? await afterDownload(id, shown) : null);
     return found ?? ((await index.refreshAfterMiss()) ? indexedFile(id) : null);
   }
 

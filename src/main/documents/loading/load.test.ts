@@ -85,6 +85,13 @@ test('a placeholder is downloaded, and the page is told before and after', async
   ]);
 });
 
+test('the page is told, too, of a download that the index no longer knew of', async () => {
+  const { room, id, load } = await placeholder((_scene, land) => land());
+  await room.library.index.refresh();
+  expect(await load()).toMatchObject({ ok: true, id });
+  expect(room.events[0]).toEqual(['document-hydrating', { slug: id }]);
+});
+
 test('a download that does not finish says so; once the index has dropped the file, it is "not downloaded"', async () => {
   const { room, load } = await placeholder(() => {});
   expect(await load()).toMatchObject({ ok: false, hydrateFailed: true });

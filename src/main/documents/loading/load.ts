@@ -68,7 +68,8 @@ export function createLoader(around: Surroundings, { resolution, downloads, fold
 
   async function loadQueued(token: string, allowStale: boolean, signal: AbortSignal): Promise<LoadReply> {
     const waiting = await review().find(token);
-    const pkg = waiting?.file ?? (await resolution.resolveExistingPackage(token, { hydrate: true, signal }));
+    const pkg =
+      waiting?.file ?? (await resolution.resolveExistingPackage(token, { hydrate: true, signal, shownAs: token }));
     if (pkg === null) return signal.aborted ? { ok: false, cancelled: true } : notFound(token);
     const download = await downloads.hydratePathIfPlaceholder(pkg, { shownAs: token, signal });
     if (!download.ok) return download;

@@ -9,6 +9,7 @@ import { pathExists } from '../../kit/files.ts';
 import { isNetworkPath } from '../../kit/network-guard.ts';
 import { confinedRealFile, isLexicallyUnder, lstatOrNull } from '../../kit/path-confine.ts';
 import { rewriteFramePaths } from '../../packages/frame-paths.ts';
+import { nextFreeStem } from '../../packages/ids.ts';
 import { FRAMES_DIR } from '../../packages/package-limits.ts';
 import type { SealOptions } from '../../packages/seal-package.ts';
 import { readdirEntries } from '../../storage/cloud/cloud-entries.ts';
@@ -42,6 +43,15 @@ async function backUpAndRemove(job: Migration, file: string): Promise<void> {
   await job.store.files.rm(file, { force: true });
 }
 
+/** The package that the document already became, or the name for a new one: another SOP may have taken its own. */
+async function packageFor({ store }: LooseMigration, slug: string, { created_at }: StoredManifest): Promise<string> {
+  const fileOf = (stem: string) => path.join(store.root, stem + OSTREL_EXT);
+  const holdsAnother = async (stem: string) =>
+    (await pathExists(fileOf(stem), store.files)) &&
+    (await store.packages.seePackage(fileOf(stem))).manifest.created_at !== created_at;
+  return fileOf(await nextFreeStem(slug, holdsAnother));
+}
+
 /** Answers the pictures that it put into the package. Fails, and removes nothing, while the package lacks any. */
 async function migrateOne(
   job: LooseMigration,
@@ -50,12 +60,13 @@ async function migrateOne(
   names: string[],
 ): Promise<string[]> {
   const { store, appRoot, allowedRoots, imagesOnly, log } = job;
-  const pkg = path.join(store.root, slug + OSTREL_EXT);
+  const pkg = await packageFor(job, slug, manifest);
   const pictures = picturesOf(job, manifest);
   const existed = await pathExists(pkg, store.files);
   if (!existed)
     await store.packages.sealPackage(appRoot, slug, pkg, { manifest, expect: 'absent', allowedRoots, imagesOnly });
-  log(existed ? `${slug}${OSTREL_EXT} already present — completing cleanup only` : `sealed ${slug}${OSTREL_EXT}`);
+  const name = path.basename(pkg);
+  log(existed ? `${name} already present — completing cleanup only` : `sealed ${name}`);
 
   const missing = pictures.length - (await store.packages.seePackage(pkg)).others.length;
   if (missing > 0) throw new Error(`${missing} picture(s) are not in its package`);

@@ -79,6 +79,16 @@ test('loose documents become packages that can be versioned, and the user’s ow
   expect(await chain(await commit((await rows())[0]?.id ?? ''))).toEqual([' a', '1.1 a']);
 });
 
+test('a document whose name another SOP has taken gets a package of its own', async () => {
+  const { toPackages, names, visible } = await oldLibrary(() => ({
+    'vat.json': { title: 'Vat', created_at: '2020-01-01', steps: [{ instruction: 'old' }] },
+  }));
+  await writeSop(visible('vat'), { steps: ['new'] });
+  expect(await toPackages()).toEqual({ migrated: 1, failed: 0 });
+  expect(names()).toEqual(['vat.ostrel', 'vat_01.ostrel']);
+  expect((await readSop(visible('vat_01'))).manifest.steps).toMatchObject([{ instruction: 'old' }]);
+});
+
 test('a document whose picture could not be sealed stays, also at the next start', async () => {
   const { toPackages, names } = await oldLibrary((root) => ({
     'vat.json': illustrated(root),

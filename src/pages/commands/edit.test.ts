@@ -40,6 +40,27 @@ describe('leaving', () => {
     expect([await backs, stack(), state().slow]).toEqual([[true, false], ['vat read'], false]);
   });
 
+  test('whatever is clicked during a slow save is done after it, unless the user stays', async () => {
+    const { app, main, answer, stack, state } = await editing();
+    const typing = () => app.editor.operations(state().openNo).patchDoc({ title: 'Late' });
+    const failing = main.hold('document-save');
+    typing();
+    const refused = Promise.all([doneEditing(app), leavePlace(app)]);
+    (await failing.next()).release(BUSY());
+    expect([await answer('cancel'), await refused, stack()]).toEqual([NOT_SAVED, [false, false], ['vat edit']]);
+
+    failing.end();
+    const slow = main.hold('document-save');
+    typing();
+    const clicks = Promise.all([doneEditing(app), doneEditing(app), selectSop(app, 'shift'), startNewSop(app)]);
+    slow.end();
+    expect([await clicks, stack(), app.stores.places.get().aiProcess?.mode]).toEqual([
+      [true, false, true, true],
+      [],
+      'new',
+    ]);
+  });
+
   test.for([
     { leave: leavePlace, finalized: true as const, finalize: true, requests: 0 },
     { leave: leavePlace, finalized: undefined, finalize: true, requests: 1 },

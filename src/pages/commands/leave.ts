@@ -65,7 +65,12 @@ export async function goToPlace(app: App, place: Place | null): Promise<boolean>
   return true;
 }
 
-export function readerBack(app: App): Promise<boolean> {
+export async function readerBack(app: App): Promise<boolean> {
+  const { reader } = app.stores;
+  const { length } = reader.get().nav.entries;
+  while (isSettling(app)) if (!(await editorIsFree(app))) return false;
+  // A second press during a slow save was the same press: it goes back once.
+  if (reader.get().nav.entries.length !== length) return false;
   return navigateWithLeave(app, navBack);
 }
 
@@ -78,7 +83,8 @@ export function renameReaderTop(app: App, fromId: string, toId: string): void {
 }
 
 /** Makes the open SOP whole and stays in it, unless the user gives the changes up. False when they stay instead. */
-export function settleOpenSop(app: App): Promise<boolean> {
+export async function settleOpenSop(app: App): Promise<boolean> {
+  if (isSettling(app) && !(await editorIsFree(app))) return false;
   return whileSettling(app, async () => {
     const answer = await leaveOpenSop(app);
     if (answer === 'discard') {
@@ -92,6 +98,7 @@ export function settleOpenSop(app: App): Promise<boolean> {
 
 /** `processNav`: the process that the SOP at the end of the move is read in. */
 export async function navigateWithLeave(app: App, move: Move, processNav?: ProcessNav): Promise<boolean> {
+  while (isSettling(app)) if (!(await editorIsFree(app))) return false;
   if (app.stores.process.get().edit && !(await mayLeaveProcess(app))) return false;
   if (isCapturing(app) && !(await captureLeaveCheck(app))) return false;
   const go = (to: Move) => {
@@ -117,6 +124,7 @@ export async function navigateWithLeave(app: App, move: Move, processNav?: Proce
 /** As `leavePlace`, but changes that are not written yet may be discarded instead. No autosave runs meanwhile. */
 export async function leavePlaceAfterAsking(app: App, description: string): Promise<boolean> {
   const { openSop } = app.stores;
+  while (isSettling(app)) if (!(await editorIsFree(app))) return false;
   if (!hasUnsavedChanges(openSop.get())) return leavePlace(app);
   const agreed = await whileSettling(app, async () => {
     await app.saver.drain();
@@ -163,16 +171,36 @@ async function askBeforeQuit(app: App): Promise<boolean> {
   return (await app.saver.settle()) && hasReadNotices(app);
 }
 
-/** Runs `work` while nothing can be edited. A second click during a slow save does nothing and gives false. */
+const isSettling = ({ stores }: App) => stores.openSop.get().settling > 0;
+
+/** What holds the editor now: whether it ended as the user wanted. */
+const settlings = new WeakMap<App, Promise<boolean>>();
+
+/**
+ * For a click during a slow save, which waits its turn. False when the user has been asked meanwhile and stays, or
+ * when the window or the library is about to close.
+ */
+export async function editorIsFree(app: App): Promise<boolean> {
+  while (isSettling(app)) if (!(await settlings.get(app))) return false;
+  return true;
+}
+
+/** Runs `work` while nothing can be edited. What was meant for an SOP that is closed by then does nothing. */
 export async function whileSettling(app: App, work: () => Promise<boolean>): Promise<boolean> {
   const { openSop } = app.stores;
-  if (openSop.get().settling > 0) return false;
+  const { openNo } = openSop.get();
+  while (isSettling(app)) if (!(await editorIsFree(app))) return false;
+  if (openSop.get().openNo !== openNo) return false;
   const endSettling = openSop.beginSettling();
-  try {
-    return await work();
-  } finally {
+  const ended = work().finally(() => {
+    settlings.delete(app);
     endSettling();
-  }
+  });
+  settlings.set(
+    app,
+    ended.catch(() => false),
+  );
+  return ended;
 }
 
 /** To be called while settling. The record stays open whatever the answer. */

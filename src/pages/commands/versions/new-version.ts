@@ -5,7 +5,7 @@ import type { NewVersionChoice, Waits } from '../../../shared/requests/versions.
 import type { DocumentView } from '../../../shared/sop-view.ts';
 import { answerOf } from '../answer-of.ts';
 import type { App } from '../app.ts';
-import { beginMove, closeEditor, renameReaderTop, whileSettling } from '../leave.ts';
+import { beginMove, closeEditor, editorIsFree, renameReaderTop, whileSettling } from '../leave.ts';
 import { refreshLibrary } from '../library.ts';
 import { enterEditor } from '../open.ts';
 
@@ -74,9 +74,10 @@ export function createSopVersion(app: App, token: string, choice: NewVersionChoi
     app.toast(NOT_SAVED);
     return false;
   }
-  return whileBusy(app, () =>
-    openSop.get().activeId === token ? whileSettling(app, fromEditor) : commitAndOpen(app, token, choice),
-  );
+  return whileBusy(app, async () => {
+    if (!(await editorIsFree(app))) return false;
+    return openSop.get().activeId === token ? whileSettling(app, fromEditor) : commitAndOpen(app, token, choice);
+  });
 }
 
 /** Asks for whatever has not been chosen yet. */

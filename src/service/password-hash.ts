@@ -9,7 +9,7 @@ export interface HashCost {
 }
 
 /** 32 MB and about 0.3 s a hash. More passes stand in for more memory, which a small server may not have. */
-export const HASH_COST: HashCost = Object.freeze({ N: 2 ** 15, r: 8, p: 3 });
+const HASH_COST: HashCost = Object.freeze({ N: 2 ** 15, r: 8, p: 3 });
 const SIZE = Object.freeze({ salt: 16, key: 32 });
 const AT_A_TIME = 4;
 

@@ -6,7 +6,7 @@ import { createHash } from 'node:crypto';
 /** Null while nobody is signed in. */
 export type SessionKey = () => string | null;
 
-export const tokenFingerprint = (label: string, token: string): string =>
+const tokenFingerprint = (label: string, token: string): string =>
   createHash('sha256').update(`${label}${token}`).digest('hex');
 
 /** It is asked before every write and every read of the settings, so the last one is kept. */

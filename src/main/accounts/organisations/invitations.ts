@@ -16,7 +16,7 @@ function momentOf(value: unknown): number | null {
   return seconds > 0 ? Math.floor(seconds) : null;
 }
 
-export function shapeInvite(row: unknown): Invite | null {
+function shapeInvite(row: unknown): Invite | null {
   const given = fieldsOf(row);
   const [id, orgName] = [textOr(given.id).toLowerCase(), shortText(given.org_name)];
   const [role, expiresAt] = [roleOf(given.org_role), momentOf(given.expires_at)];

@@ -3,7 +3,7 @@
 import { isUtf8 } from 'node:buffer';
 import type { Vault } from '../../../desktop/desktop.ts';
 
-export const ENVELOPE_HEADER = Buffer.from('OSTREL_AUTH_V2\n');
+const ENVELOPE_HEADER = Buffer.from('OSTREL_AUTH_V2\n');
 export const PLAUSIBLE_TOKEN = /^[\x21-\x7e]{16,512}$/;
 /** What older versions kept in the clear. */
 const PLAINTEXT_TOKEN = /^[0-9a-f]{64}$/i;

@@ -96,6 +96,12 @@ function LibraryNotes({ listed, org, root }: { listed: OrgLibraries; org: OrgEnt
           No libraries you can open yet. Ask an owner or admin of {org.name || 'this organization'} to add one.
         </Note>
       )}
+      {libraries.length > 0 && libraries.every(({ state }) => state === 'not-here') && (
+        <Note>
+          None of these is on this computer yet. If you can reach the folder from here, open it with the button beside
+          Library Location.
+        </Note>
+      )}
       {current.registration === 'unregistered' && (
         <Note>{canAdd ? `${READ_ONLY} If it’s yours, add it from the list.` : READ_ONLY}</Note>
       )}

@@ -132,6 +132,19 @@ test('a name that appears at the destination is neither overwritten nor taken ba
   expect(contentsOf(target)).toEqual({ ...was, 'Plant/pump.ostrel': 'theirs' });
 });
 
+test('a file that stands in the way is named before anything is copied, but not what every folder holds', async () => {
+  const { sourceRoot, target, move } = twoFolders();
+  for (const folder of [sourceRoot, target]) putFiles(folder, { '.DS_Store': folder, 'Plant/notes.txt': folder });
+  const was = contentsOf(target);
+  await expect(move()).rejects.toThrow('“Plant › notes.txt” is at the new location already.');
+  expect(contentsOf(target)).toEqual(was);
+
+  rmSync(path.join(target, 'Plant/notes.txt'));
+  const manifest = await move();
+  expect(readFileSync(path.join(target, '.DS_Store'), 'utf8')).toBe(target);
+  expect(await removeMovedSource({ manifest, trash: async () => {}, shared: false })).toBeNull();
+});
+
 test('nothing is written or removed through a link that takes a destination folder’s place', async () => {
   const { sourceRoot, target } = twoFolders();
   const elsewhere = tempFolder({ 'v1.ostrel': 'somebody else’s' });

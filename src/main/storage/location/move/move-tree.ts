@@ -24,6 +24,7 @@ import { type Disk, type SourceWalk, totalBytes, type WalkedFile, walkSource } f
 import { takeBack } from './take-back.ts';
 
 const FILES_AT_ONCE = 4;
+const LOOKS_AT_ONCE = 16;
 const TARGET_GONE =
   'The new location can’t be reached any more, so your library stays where it is. Check that its drive is connected, then try again.';
 
@@ -110,6 +111,21 @@ async function walkWhole(sourceReal: string, disk: Disk): Promise<SourceWalk> {
   return walk;
 }
 
+/** The folders that the target lacks. Throws when a file stands where one of the library's has to go. */
+async function newFolders({ dirs, files }: SourceWalk, targetReal: string): Promise<string[]> {
+  const isThere = (segs: string[]) => pathExists(path.join(targetReal, ...segs));
+  const present = await sideBySide(dirs, LOOKS_AT_ONCE, isThere);
+  const missing = new Set(dirs.filter((_, at) => !present[at]).map((segs) => path.join(...segs)));
+  const inPresent = files.filter(({ segs }) => segs.length === 0 || !missing.has(path.join(...segs)));
+  await sideBySide(inPresent, LOOKS_AT_ONCE, async ({ segs, name }) => {
+    if (!(await isThere([...segs, name]))) return;
+    const shown = [...segs, name].join(' › ');
+    const sentence = `“${shown}” is at the new location already. Nothing was moved — choose another folder, or move that file away first.`;
+    throw codedError('destination-occupied', sentence);
+  });
+  return [...missing];
+}
+
 /** A drive that was pulled out fails in a hundred ways, none of which says so. */
 async function inWords(error: unknown, { sourceReal, targetReal, files }: Move): Promise<unknown> {
   if (isCancelled(error)) return error;
@@ -128,8 +144,7 @@ export async function moveLibraryTree(wish: MoveWish): Promise<RelocationManifes
     throw codedError('overlaps-current', 'The new location overlaps the current library.');
   }
   const walk = await walkWhole(sourceReal, wish);
-  const isNew = await Promise.all(walk.dirs.map(async (segs) => !(await pathExists(path.join(targetReal, ...segs)))));
-  const folders = walk.dirs.filter((_, at) => isNew[at]).map((segs) => path.join(...segs));
+  const folders = await newFolders(walk, targetReal);
 
   const made = { files: [] as string[], folders: folders.map((folder) => path.join(targetReal, folder)) };
   const move: Move = {

@@ -7,7 +7,7 @@ import { INTERNAL_PARENT } from '../../../kit/internal-folder.ts';
 import { isSafeSegment } from '../../../kit/safe-names.ts';
 import { sideBySide } from '../../../kit/side-by-side.ts';
 import { blocksZeroMeansDataless } from '../../cloud/sync-state.ts';
-import { nameBehindStub } from '../../library-names.ts';
+import { nameBehindStub, OS_CRUFT } from '../../library-names.ts';
 import { TMP_SUBDIR } from '../../library-store.ts';
 
 const LOOKS_AT_ONCE = 16;
@@ -49,7 +49,9 @@ export async function walkSource(root: string, disk: Disk = {}): Promise<SourceW
     const listed = await files.readdir(path.join(root, ...folder)).catch(() => null);
     if (!listed) return void walk.skipped.push({ segs: folder, reason: 'unreadable-folder' });
     const isInternal = folder.length === 1 && folder[0] === INTERNAL_PARENT;
-    const names = listed.filter((name) => !(isInternal && name === TMP_SUBDIR)).sort((a, b) => a.localeCompare(b));
+    // What the system leaves in every folder is in the new one, too, and would stop the move there.
+    const isCarried = (name: string) => !(isInternal && name === TMP_SUBDIR) && !OS_CRUFT.includes(name);
+    const names = listed.filter(isCarried).sort((a, b) => a.localeCompare(b));
     const look = (name: string) => files.lstat(path.join(root, ...folder, name), { bigint: true }).catch(() => null);
     const statuses = await sideBySide(names, LOOKS_AT_ONCE, look);
 

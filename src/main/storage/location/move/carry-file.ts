@@ -14,6 +14,7 @@ import { stampOf, type WalkedFile } from './source-walk.ts';
 
 export const FILE_NOT_WRITTEN = 'A file could not be written safely at the new location. Nothing was removed.';
 const CHUNK_BYTES = 2 ** 20;
+const NAME_REFUSED = ['EINVAL', 'EILSEQ', 'ENAMETOOLONG'];
 const NO_EXCLUSIVE_CREATE = ['ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EINVAL'];
 
 export interface Carrying {
@@ -54,6 +55,14 @@ const patiently = <T>(target: string, { clock }: Carrying, work: () => Promise<T
 /** Only the start of a long name is used, or the temporary's would be more than the system allows. */
 const temporaryFor = (folder: string, name: string) =>
   path.join(folder, `.${[...name].slice(0, 48).join('')}.move-tmp.${process.pid}.${randomBytes(6).toString('hex')}`);
+
+/** Sticks and shares often take fewer names than the disk that the library comes from. */
+function nameRefused({ segs, name }: WalkedFile, error: unknown): unknown {
+  if (!isOneOf(NAME_REFUSED, errorCode(error))) return error;
+  const shown = [...segs, name].join(' › ');
+  const sentence = `The new location can’t store a file under the name “${shown}”. Nothing was removed — give it a shorter name without special characters, then try again.`;
+  return codedError('destination-unsafe', sentence, error);
+}
 
 async function openOriginal({ segs, name }: WalkedFile, { sourceReal, files }: Carrying): Promise<FileHandle> {
   const folder = await confinedRealDirAsync(sourceReal, path.join(sourceReal, ...segs));
@@ -99,7 +108,10 @@ async function copyNoFollow(file: WalkedFile, temporary: string, carrying: Carry
 
   // A private file stays private.
   const mode = (Number(before.mode) & 0o777) | 0o600;
-  await using copy = await patiently(temporary, carrying, () => carrying.files.open(temporary, 'wx', mode));
+  const opening = patiently(temporary, carrying, () => carrying.files.open(temporary, 'wx', mode));
+  await using copy = await opening.catch((error: unknown) => {
+    throw nameRefused(file, error);
+  });
   carrying.made(temporary);
   const sha256 = await copyHashing(original, copy, file.size, carrying.signal);
   await copy.sync();
@@ -127,7 +139,8 @@ export async function carryFile(file: WalkedFile, folder: string, carrying: Carr
   const temporary = temporaryFor(folder, file.name);
   const sha256 = await copyNoFollow(file, temporary, carrying);
   await placeExclusive(temporary, path.join(folder, file.name), carrying).catch((error: unknown) => {
-    throw notPlaced(error);
+    // Only now does the whole name count.
+    throw errorCode(error) === 'ENAMETOOLONG' ? nameRefused(file, error) : notPlaced(error);
   });
   await patiently(temporary, carrying, () => carrying.files.unlink(temporary));
   return sha256;

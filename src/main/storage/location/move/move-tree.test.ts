@@ -132,6 +132,12 @@ test('a name that appears at the destination is neither overwritten nor taken ba
   expect(contentsOf(target)).toEqual({ ...was, 'Plant/pump.ostrel': 'theirs' });
 });
 
+test('a name that the new drive does not take is told', async () => {
+  const { move } = twoFolders();
+  const refused = failWith('EINVAL', ({ name, file }) => name === 'open' && file.includes('.pump.ostrel.move-tmp'));
+  await expect(move(refused)).rejects.toThrow('under the name “Plant › pump.ostrel”');
+});
+
 test('a file that stands in the way is named before anything is copied, but not what every folder holds', async () => {
   const { sourceRoot, target, move } = twoFolders();
   for (const folder of [sourceRoot, target]) putFiles(folder, { '.DS_Store': folder, 'Plant/notes.txt': folder });

@@ -8,13 +8,14 @@ interface Attempt {
 }
 
 /** After `most` attempts within `spanMs`, a key has to wait that long from its last one. */
-function createLimit(most: number, spanMs: number, now: () => number) {
+function createLimit(most: number | ((key: string) => number), spanMs: number, now: () => number) {
+  const mostOf = typeof most === 'number' ? () => most : most;
   const attempts = new Map<string, Attempt[]>();
   const heldAgainst = (key: string) => (attempts.get(key) ?? []).filter(({ forgiven }) => !forgiven);
   const isRecent = ({ at }: Attempt) => now() - at < spanMs;
 
   function waitOf(key: string): number {
-    const last = heldAgainst(key)[most - 1];
+    const last = heldAgainst(key)[mostOf(key) - 1];
     return last ? last.at + spanMs - now() : 0;
   }
 
@@ -43,8 +44,8 @@ export type Limits = ReturnType<typeof createLimits>;
 
 export function createLimits(now: () => number) {
   return {
-    wrongPasswords: createLimit(10, 15 * MINUTE_MS, now),
-    /** Per sender; roomy, because a whole class may sign up from behind one address. */
+    /** Per account and per sender. Senders have more room here and below: a whole class may sit behind one address. */
+    wrongPasswords: createLimit((key) => (key.includes('@') ? 10 : 60), 15 * MINUTE_MS, now),
     signUps: createLimit(30, 15 * MINUTE_MS, now),
     lettersPerSender: createLimit(30, 15 * MINUTE_MS, now),
     lettersPerMinute: createLimit(1, MINUTE_MS, now),

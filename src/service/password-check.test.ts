@@ -27,7 +27,7 @@ test('guesses at one account are counted together, whoever sends them', async ()
 
 test('guesses of one sender are counted together, and signing in to an own account does not wipe them', async () => {
   const { guess } = await withAda();
-  for (let n = 0; n < 10; n++) {
+  for (let n = 0; n < 60; n++) {
     expect(await guess(RIGHT, '10.0.0.1')).toBe('in');
     await guess('wrong', '10.0.0.1', `victim${n}@example.org`);
   }

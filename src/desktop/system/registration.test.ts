@@ -6,9 +6,9 @@ import { userFolders } from '../folders.ts';
 import { createSystemActions } from './actions.ts';
 import { createRegistration } from './registration.ts';
 
-function onLinux(home = tempFolder()) {
+function registrationOn(platform: NodeJS.Platform, home = tempFolder()) {
   const tool = vi.fn((..._words: string[]): string | null => '');
-  const registration = createRegistration('linux', {
+  const registration = createRegistration(platform, {
     name: 'Ostrel',
     command: ['/opt/node', '/my 100% "$apps"/start.ts'],
     icon: '/icon.png',
@@ -16,8 +16,10 @@ function onLinux(home = tempFolder()) {
     folders: userFolders('Ostrel', { OSTREL_HOME: home }, 'linux'),
     tool,
   });
-  return { home, tool, registration, system: createSystemActions('linux', registration) };
+  return { home, tool, registration, system: createSystemActions(platform, registration) };
 }
+
+const onLinux = (home?: string) => registrationOn('linux', home);
 
 test('links and files get a desktop entry, about which the desktop is told until it has listened', () => {
   const { home, tool, registration } = onLinux();
@@ -31,6 +33,25 @@ test('links and files get a desktop entry, about which the desktop is told until
   expect(readFileSync(path.join(home, '.local/share/applications/ostrel.desktop'), 'utf8')).toContain(
     String.raw`Exec=/opt/node "/my 100%% \\"\\$apps\\"/start.ts" %u`,
   );
+});
+
+test('Windows opens links and double-clicked files with the program, and is told once', () => {
+  const { tool, registration } = registrationOn('win32');
+  const registry = new Map<string, string>();
+  tool.mockImplementation((_reg, verb = '', key = '', ...rest) => {
+    if (verb === 'add') registry.set(key, rest[rest.indexOf('/d') + 1] ?? '');
+    return registry.get(key) ?? null;
+  });
+  expect(registration.claimLinks('ostrel')).toBe(true);
+  const classes = 'HKCU\\Software\\Classes';
+  const command = '"/opt/node" "/my 100% "$apps"/start.ts" "%1"';
+  expect(Object.fromEntries(registry)).toMatchObject({
+    [`${classes}\\ostrel\\shell\\open\\command`]: command,
+    [`${classes}\\.ostrel`]: 'Ostrel.ostrel',
+    [`${classes}\\Ostrel.ostrel\\shell\\open\\command`]: command,
+  });
+  tool.mockClear();
+  expect([registration.claimLinks('ostrel'), tool.mock.calls.length]).toEqual([true, 1]);
 });
 
 test('the login item goes on and off, and throws where it cannot be written', () => {

@@ -83,11 +83,22 @@ function onMac({ name, command, folders }: RegistrationDeps): Registration {
   };
 }
 
-function onWindows({ name, command, tool }: RegistrationDeps): Registration {
+function onWindows({ name, command, fileTypes, tool }: RegistrationDeps): Registration {
   const line = command.map((part) => `"${part}"`).join(' ');
   const run = ['HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run', '/v', name];
   const add = (...args: string[]) => tool('reg', 'add', ...args, '/f') !== null;
   const opensAtLogin = () => tool('reg', 'query', ...run) !== null;
+
+  const classes = 'HKCU\\Software\\Classes';
+  const opening = (kind: string) => [`${classes}\\${kind}\\shell\\open\\command`, '/ve'];
+  const claim = (kind: string) => add(...opening(kind), '/d', `${line} "%1"`);
+  const kindOf = ({ extension }: FileType) => `${name}.${extension}`;
+  function claimType(type: FileType): boolean {
+    const kind = kindOf(type);
+    const isNamed = add(`${classes}\\${kind}`, '/ve', '/d', type.label);
+    return isNamed && add(`${classes}\\.${type.extension}`, '/ve', '/d', kind) && claim(kind);
+  }
+
   return {
     opensAtLogin,
     setOpenAtLogin(on) {
@@ -96,10 +107,11 @@ function onWindows({ name, command, tool }: RegistrationDeps): Registration {
       if (opensAtLogin() !== on) throw new Error('Windows did not take the login item.');
     },
     claimLinks(scheme) {
-      const key = `HKCU\\Software\\Classes\\${scheme}`;
-      return (
-        add(key, '/v', 'URL Protocol', '/d', '') && add(`${key}\\shell\\open\\command`, '/ve', '/d', `${line} "%1"`)
-      );
+      // Each command takes a moment of the start, so the one that came last vouches for the others.
+      const last = fileTypes.at(-1);
+      if (last && tool('reg', 'query', ...opening(kindOf(last)))?.includes(line)) return true;
+      const isClaimed = add(`${classes}\\${scheme}`, '/v', 'URL Protocol', '/d', '') && claim(scheme);
+      return isClaimed && fileTypes.every(claimType);
     },
   };
 }

@@ -5,6 +5,7 @@ import type { BridgeKit } from './bridge-kit.ts';
 import { type Field, memberMakers } from './bridge-members.ts';
 import type { CaptureMode } from './capture.ts';
 import type { StartOptions } from './requests/capture.ts';
+import type { SeenProcess } from './requests/review.ts';
 import type { BlurScope, StepBlurOp } from './requests/step-blur.ts';
 
 interface Signer {
@@ -242,7 +243,8 @@ function reviewMembers(kit: BridgeKit) {
     arrivalsAdmit: (id: string, seen?: string | null) =>
       ask('arrivals-admit', typeof seen === 'string' ? { id, expectUpdatedAt: seen } : { id }),
     arrivalsDiscard: packs('arrivals-discard', 'id'),
-    arrivalsProcessAdmit: packs('arrivals-process-admit', 'id'),
+    arrivalsProcessAdmit: (id: string, seen?: SeenProcess) =>
+      ask('arrivals-process-admit', seen ? { id, seen } : { id }),
     arrivalsProcessOpen: packs('arrivals-process-open', 'id'),
     arrivalsProcessUpdate: passes('arrivals-process-update'),
     arrivalsProcessThumb: packs('arrivals-process-thumb', 'id', 'index'),

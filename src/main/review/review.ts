@@ -138,7 +138,9 @@ export function createReview(options: ReviewOptions) {
   handle('arrivals-process-update', onItem('Invalid process id.', heldProcesses.update));
   handle(
     'arrivals-process-admit',
-    onItem('Invalid process id', (id, request) => approveProcess(id, finalizes(request))),
+    onItem('Invalid process id', (id, request) =>
+      approveProcess(id, { finalize: finalizes(request), seen: fieldsOf(request).seen }),
+    ),
   );
   handle('arrivals-process-ungroup', onItem('Invalid process id', heldProcesses.ungroup));
   handle('arrivals-process-remove-member', onItem('Invalid id', heldProcesses.removeMember));

@@ -73,6 +73,7 @@ export interface ArrivalProcessItem {
   id: string;
   title: string;
   createdAt: string | null;
+  updatedAt: string | null;
   madeBy: string;
   mine: boolean;
   waiting?: Waiting;
@@ -133,6 +134,9 @@ export interface ProcessAdmitted {
 
 export type ProcessAdmitReply = ({ ok: true } & ProcessAdmitted) | (ReviewFailure & Partial<ProcessAdmitted>);
 
+/** What a reviewer saw: the `updated_at` of the process and of each of its SOPs that wait, by their ids. */
+export type SeenProcess = Record<string, string | null>;
+
 export interface HeldProcessFacts {
   id: string;
   mine: boolean;
@@ -157,7 +161,7 @@ export interface ReviewRequests {
     reply: Reply<Omit<OpenedProcess, 'slug'> & { slug: null; held: HeldProcessFacts }>;
   };
   'arrivals-process-update': { args: [HeldProcessUpdate]; reply: Reply<{ id: string; held: true }> };
-  'arrivals-process-admit': { args: [{ id: string }]; reply: ProcessAdmitReply };
+  'arrivals-process-admit': { args: [{ id: string; seen?: SeenProcess }]; reply: ProcessAdmitReply };
   'arrivals-process-ungroup': { args: [{ id: string }]; reply: Reply<{ id: string }> };
   'arrivals-process-remove-member': {
     args: [{ id: string; docId: string }];

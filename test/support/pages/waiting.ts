@@ -11,6 +11,6 @@ export const waitingSop = (id: string, more: Partial<ArrivalItem> = {}): Arrival
 });
 
 export const waitingProcess = (id: string, more: Partial<ArrivalProcessItem> = {}): ArrivalProcessItem => ({
-  ...{ ...MADE, id, title: id, memberIds: [], members: 0, titles: [] },
+  ...{ ...MADE, id, title: id, updatedAt: MADE.createdAt, memberIds: [], members: 0, titles: [] },
   ...more,
 });

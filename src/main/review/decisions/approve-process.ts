@@ -1,7 +1,8 @@
 // Approving a held process: its waiting members first, then the process itself. After a failure half-way
 // a second approval does the rest.
 
-import type { ProcessAdmitReply } from '../../../shared/requests/review.ts';
+import { isRecord } from '../../../shared/plain.ts';
+import type { ArrivalItem, ProcessAdmitReply } from '../../../shared/requests/review.ts';
 import { noted, tidying } from '../../kit/plan-trace.ts';
 import { PROCESS_READ_ONLY_MESSAGE } from '../../processes/serialize-process.ts';
 import { destinationOf } from '../arrivals/held-folder.ts';
@@ -9,6 +10,7 @@ import { membersByLineage } from '../arrivals/listing.ts';
 import { type HeldProcess, readHeldProcess, removeApprovedProcess, sopMembers } from '../groups/held-processes.ts';
 import type { Lookups } from '../lookups.ts';
 import type { Surroundings } from '../surroundings.ts';
+import { CHANGED } from './admit.ts';
 import type { ApproveOne } from './approve-sop.ts';
 import type { Deciding } from './deciding.ts';
 
@@ -18,21 +20,40 @@ interface Deps {
   approveOne: ApproveOne;
 }
 
+type Member = Pick<ArrivalItem, 'id' | 'updatedAt'>;
+
+interface ProcessApproval {
+  /** Set by the write guard. */
+  finalize: boolean;
+  /** As the page sent it. */
+  seen: unknown;
+}
+
+/** Whether a text is newer than the one that the reviewer saw, or an SOP has joined since. */
+function hasChanged({ process }: HeldProcess, members: Member[], seen: unknown): boolean {
+  if (!isRecord(seen)) return false;
+  const isAsSeen = ({ id, updatedAt }: Member) => seen[id] === updatedAt;
+  return !isAsSeen({ id: process.id, updatedAt: process.updated_at || null }) || !members.every(isAsSeen);
+}
+
 export function createProcessApprover(around: Surroundings, { lookups, deciding, approveOne }: Deps) {
   const { area, library, documents, processes } = around;
   const find = (id: string) => readHeldProcess(area(), lookups.visibleKeys(), id);
-  const approveMember: ApproveOne = (member) => noted('member-approve', () => approveOne(member), member);
+  const approveMember = ({ id, updatedAt }: Member, finalize: boolean) =>
+    noted('member-approve', () => approveOne({ id, finalize, expectUpdatedAt: updatedAt }), { id, finalize });
 
-  async function waitingMembers({ hand, process }: HeldProcess): Promise<string[]> {
+  async function waitingMembers({ hand, process }: HeldProcess): Promise<Member[]> {
     if (hand) return [];
-    const itemOf = membersByLineage(await lookups.listVisible(), library.index.pathOf);
-    return [...new Set(sopMembers(process))].flatMap((lineageId) => itemOf.get(lineageId) ?? []);
+    const items = await lookups.listVisible();
+    const itemOf = membersByLineage(items, library.index.pathOf);
+    const ids = [...new Set(sopMembers(process))].flatMap((lineageId) => itemOf.get(lineageId) ?? []);
+    return ids.flatMap((id) => items.find((item) => item.id === id) ?? []);
   }
 
-  async function send(held: HeldProcess, members: string[]): Promise<ProcessAdmitReply> {
+  async function send(held: HeldProcess, members: Member[]): Promise<ProcessAdmitReply> {
     await deciding.sendForApproval(held);
-    for (const id of members) {
-      const reply = await approveMember({ id, finalize: false });
+    for (const member of members) {
+      const reply = await approveMember(member, false);
       if (!reply.ok) return { ok: false, admitted: 0, error: reply.error };
     }
     return { ok: true, waiting: true, admitted: 0, members: members.length };
@@ -54,10 +75,10 @@ export function createProcessApprover(around: Surroundings, { lookups, deciding,
     return { ok: true, ...counts, processId: id, ...gone };
   }
 
-  async function land({ id }: HeldProcess, members: string[], finalize: boolean): Promise<ProcessAdmitReply> {
+  async function land({ id }: HeldProcess, members: Member[], finalize: boolean): Promise<ProcessAdmitReply> {
     const counts = { admitted: 0, unfinished: 0 };
     for (const member of members) {
-      const reply = await approveMember({ id: member, finalize });
+      const reply = await approveMember(member, finalize);
       if (!reply.ok) return { ok: false, ...counts, error: reply.error };
       counts.admitted++;
       if (reply.unfinished) counts.unfinished++;
@@ -65,21 +86,22 @@ export function createProcessApprover(around: Surroundings, { lookups, deciding,
     return documents.lineageLocks.run(`process:${id}`, () => saveProcess(id, counts));
   }
 
-  async function approveProcess(id: string, finalize: boolean): Promise<ProcessAdmitReply> {
+  async function approveProcess(id: string, { finalize, seen }: ProcessApproval): Promise<ProcessAdmitReply> {
     const held = await find(id);
     if (!held) return deciding.notFound(id);
     if (held.process._readOnly) return { ok: false, admitted: 0, error: PROCESS_READ_ONLY_MESSAGE };
     return deciding.underClaim(held, 'approve', async () => {
       const members = await waitingMembers(held);
-      return lookups.scope().land ? land(held, members, finalize) : send(held, members);
+      if (!lookups.scope().land) return send(held, members);
+      return hasChanged(held, members, seen) ? CHANGED : land(held, members, finalize);
     });
   }
 
-  return (id: string, finalize: boolean) =>
+  return (id: string, approval: ProcessApproval) =>
     deciding.tracedAs(
       'approveProcessReplay',
-      { id, finalize },
-      () => approveProcess(id, finalize),
+      { id, finalize: approval.finalize },
+      () => approveProcess(id, approval),
       ({ admitted, unfinished }) => ({ end: 'saved', admitted, unfinished }),
     );
 }

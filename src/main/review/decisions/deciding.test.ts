@@ -224,6 +224,24 @@ test('a group is approved with its members, in the order they were made, and int
   expect(await ann.list()).toMatchObject({ items: [{ title: 'Three' }], processes: [] });
 });
 
+test('a group is approved only as the reviewer saw it, and then the whole of it', async () => {
+  const { root, ann, cy } = await reviewTeam();
+  const ids = [await cy.write('One'), await cy.write('Two'), await cy.write('Three')];
+  const { id } = granted(await cy.ask('arrivals-process-group', { ids: ids.slice(0, 2), title: 'Week' }));
+  async function listed() {
+    const { items, processes } = granted(await ann.ask('arrivals-list'));
+    return Object.fromEntries([...items, ...processes].map((one) => [one.id, one.updatedAt]));
+  }
+  const before = await listed();
+  await cy.rewrite(`${ids[1]}`, 'rewritten');
+  const refused = { ok: false, changed: true, error: CHANGED_SINCE_SEEN };
+  expect(await ann.ask('arrivals-process-admit', { id, seen: before })).toEqual(refused);
+  const { [`${ids[0]}`]: _, ...withoutOne } = await listed();
+  expect(await ann.ask('arrivals-process-admit', { id, seen: withoutOne })).toEqual(refused);
+  expect(await sopsIn(root)).toHaveLength(1);
+  expect(await ann.ask('arrivals-process-admit', { id, seen: await listed() })).toMatchObject({ admitted: 2 });
+});
+
 test('a process made by hand waits, can be edited, and outlives the discard of a change to one of its SOPs', async () => {
   const { root, id: live, ann, bo } = await reviewTeam();
   const steps = [{ type: 'sop' as const, ref_lineage_id: live, title_snapshot: 'Guide', added_at: '' }];

@@ -57,7 +57,14 @@ async function rowOf(area: Area, held: HeldProcess) {
   const [waiting, folder] = [await readWaiting(area, held), await heldFolder(area, held)];
   const named = process.steps.filter(isSopStep).slice(0, MAX_TITLES);
   return {
-    ...{ id, title: process.title, owner, hand, createdAt: process.created_at || null },
+    ...{
+      id,
+      title: process.title,
+      owner,
+      hand,
+      createdAt: process.created_at || null,
+      updatedAt: process.updated_at || null,
+    },
     madeBy: await readOwnerName(area, held.dir),
     members: sopMembers(process),
     titles: named.map(({ title_snapshot }) => shownTitle(title_snapshot)),

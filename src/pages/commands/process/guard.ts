@@ -11,9 +11,9 @@ export const LEAVE_QUESTION: InlineQuestion = {
   danger: true,
 };
 
-/** True when nothing would be lost, or the user gives it up. The question stands inside the page. */
+/** True when nothing would be lost, or the user gives it up. The question stands inside the page. A save ends first. */
 export async function mayLeaveProcess({ stores: { process } }: App): Promise<boolean> {
-  if (process.get().saving) return false;
+  if (process.get().saving) await untilStore(process, ({ saving }) => !saving);
   return !hasUnsavedProcess(process.get()) || process.ask(LEAVE_QUESTION);
 }
 

@@ -17,6 +17,7 @@ import { answerOf } from '../answer-of.ts';
 import type { App } from '../app.ts';
 import { leavePlace } from '../leave.ts';
 import { refreshLibrary, sameLibrary } from '../library.ts';
+import { loadProcess } from '../process/open.ts';
 import { openArrivalsFor, reloadReview } from './hall.ts';
 
 type Seen = Pick<ArrivalItem, 'id' | 'updatedAt'>;
@@ -36,10 +37,13 @@ const admit = (app: App, { id, updatedAt }: Seen): Promise<AdmitReply> =>
     answerOf(app.bridge.arrivalsAdmit(id, updatedAt), 'The SOP could not be added.'),
   );
 
-const admitProcess = (app: App, id: string): Promise<ProcessAdmitReply> =>
-  app.stores.review.whileBusy(id, () =>
-    answerOf(app.bridge.arrivalsProcessAdmit(id), 'The process could not be added.'),
-  );
+type SeenGroup = Seen & { members: Seen[] };
+
+function admitProcess(app: App, { members, ...process }: SeenGroup): Promise<ProcessAdmitReply> {
+  const seen = Object.fromEntries([process, ...members].map(({ id, updatedAt }) => [id, updatedAt]));
+  const request = () => app.bridge.arrivalsProcessAdmit(process.id, seen);
+  return app.stores.review.whileBusy(process.id, () => answerOf(request(), 'The process could not be added.'));
+}
 
 const discard = (app: App, id: string, fallback: string) =>
   app.stores.review.whileBusy(id, () => answerOf(app.bridge.arrivalsDiscard(id), fallback));
@@ -69,12 +73,15 @@ export async function discardArrival(app: App, id: string): Promise<void> {
 
 const isOnItsPage = (app: App, id: string) => app.stores.process.get().ref?.id === id;
 
-export async function approveHeldProcess(app: App, id: string): Promise<void> {
-  const reply = await admitProcess(app, id);
+/** As with a single SOP, only what the reviewer saw of it and of its SOPs is approved. */
+export async function approveHeldProcess(app: App, seen: SeenGroup): Promise<void> {
+  const { id } = seen;
+  const reply = await admitProcess(app, seen);
   const sent = `Sent the process for approval. It waits ${isOnItsPage(app, id) ? 'in Review' : 'here'} until an editor approves it.`;
   if (reply.ok) tell(app, reply.waiting ? sent : processAdmitOutcomeText(reply));
   else tell(app, reply.error);
   if (reply.ok && isOnItsPage(app, id)) await openArrivalsFor(app, id);
+  else if (!reply.ok && reply.changed && isOnItsPage(app, id)) await loadProcess(app);
   await reloadBoth(app);
 }
 
@@ -118,7 +125,7 @@ export async function approveAll(
   const outcomes: Outcome[] = [];
   const isSame = sameLibrary(app);
   await app.stores.review.whileBusy('all', async () => {
-    for (const { id } of groups) if (isSame()) outcomes.push(...outcomesOfProcess(await admitProcess(app, id)));
+    for (const group of groups) if (isSame()) outcomes.push(...outcomesOfProcess(await admitProcess(app, group)));
     // Originals first: once a copy is in the library, the original's id is taken.
     for (const item of items.toSorted((a, b) => Number(a.copy ?? 0) - Number(b.copy ?? 0)))
       if (isSame()) outcomes.push(await admit(app, item));

@@ -84,7 +84,7 @@ function ReadActions({ title }: { title: string }) {
   const isHeld = useProcess(({ ref }) => ref?.held === true);
   return (
     <>
-      {loaded?.held && <HeldProcessActions held={loaded.held} title={title} />}
+      {loaded?.held && <HeldProcessActions held={loaded.held} title={title} updatedAt={loaded.process.updated_at} />}
       {!isHeld && <SignoffExport />}
       {mayEdit && (
         <Button kind="ink" disabled={!loaded} onClick={() => editProcess(app)}>

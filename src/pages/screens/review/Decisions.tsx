@@ -10,7 +10,7 @@ import {
   discardHeldProcess,
 } from '../../commands/review/decide.ts';
 import { discardProposedVersion, publishPendingProposal } from '../../commands/review/proposals.ts';
-import { approveLabel, WAITING_LABEL } from '../../rules/review/cards.ts';
+import { approveLabel, groupArrivals, WAITING_LABEL } from '../../rules/review/cards.ts';
 import { useStore } from '../../state/store.ts';
 import { Chip } from '../../ui/Badges.tsx';
 import { Button } from '../../ui/Button.tsx';
@@ -55,12 +55,23 @@ export function HeldSopActions({ id, doc }: { id: string; doc: DocumentView }) {
   return <HeldActions id={id} waiting={waiting} onApprove={approve} onDiscard={() => discardArrival(app, id)} />;
 }
 
-export function HeldProcessActions({ held: { id, waiting }, title }: { held: HeldProcessFacts; title: string }) {
+export function HeldProcessActions({
+  held: { id, waiting },
+  title,
+  updatedAt,
+}: {
+  held: HeldProcessFacts;
+  title: string;
+  updatedAt: string;
+}) {
   const app = useApp();
+  function approve() {
+    const { items, processes } = app.stores.review.get();
+    const group = groupArrivals(items, processes).groups.find((one) => one.id === id);
+    void approveHeldProcess(app, { id, updatedAt, members: group?.members ?? [] });
+  }
   const discard = () => discardHeldProcess(app, { id, title, members: [] });
-  return (
-    <HeldActions id={id} waiting={waiting !== null} onApprove={() => approveHeldProcess(app, id)} onDiscard={discard} />
-  );
+  return <HeldActions id={id} waiting={waiting !== null} onApprove={approve} onDiscard={discard} />;
 }
 
 export function ProposalActions({

@@ -39,7 +39,7 @@ export function ProcessDraftCard({ group }: { group: ArrivalGroup }) {
         openLabel={model.openLabel}
         expanded={hasMembers ? open : undefined}
         onOpen={() => (hasMembers ? review.toggleGroup(id) : openHeldProcess(app, id))}
-        onApprove={() => approveHeldProcess(app, id)}
+        onApprove={() => approveHeldProcess(app, group)}
         onDiscard={() => discardHeldProcess(app, group)}
       >
         {sheets.length === 0 ? (

@@ -63,8 +63,9 @@ test('a command that cannot be meant is refused with the reason, and changes not
     'org create Two --owner unverified@example.org': 'verify that address',
     'org show Personal': 'No team’s organization',
     'library Private open': 'No team’s library',
-    'member Acme ada@example.org remove': 'never changed or removed',
-    'member Acme bo@example.org owner': 'admin, member or remove',
+    'member Acme ada@example.org remove': 'another member its owner first',
+    'member Acme bo@example.org editor': 'admin, member or remove',
+    'org remove Acme': 'still has the library Plant',
     'invite Acme bo@example.org': 'a member of Acme already',
     'invite Acme': 'invite <org> <email>',
     'role Plant bo@example.org editor --locked': 'That command reads',
@@ -82,6 +83,20 @@ test('a command that cannot be meant is refused with the reason, and changes not
   for (const [line, words] of Object.entries(refusals))
     await expect(service.administer(line), line).rejects.toThrow(words);
   expect(await service.administer('org show Acme')).toBe(before);
+});
+
+test('an owner who leaves hands the organisation over, and an empty one can be removed', async () => {
+  const { service, orgId, bo } = await acme();
+  await service.administer('org rename Acme', 'Acme  Works');
+  await service.administer(`member ${orgId} bo@example.org owner`);
+  await service.administer(`member ${orgId} ada@example.org remove`);
+  const listed = (await bo('GET /orgs')).orgs;
+  expect(listed).toMatchObject([{ personal: true }, { name: 'Acme Works', org_role: 'owner' }]);
+  expect(await service.administer(`org show ${orgId}`)).not.toContain('ada@');
+
+  await service.administer('library Plant remove');
+  await service.administer('org remove', 'acme works');
+  expect((await bo('GET /orgs')).orgs).toMatchObject([{ personal: true }]);
 });
 
 test('names that users chose cannot steer the terminal, nor pass for one another', async () => {

@@ -10,7 +10,7 @@ import { openDatabase } from '../database.ts';
 import { setSetting, suggestFolder, unsetSetting } from './fixing.ts';
 import { refused } from './named.ts';
 import { ADMIN_OPTIONS, type Command, type Order } from './order.ts';
-import { changeLibrary, changeMember, foundOrg, giveRole, invite, uninvite } from './people.ts';
+import { changeLibrary, changeMember, foundOrg, giveRole, invite, removeOrg, renameOrg, uninvite } from './people.ts';
 import { reviewRequests } from './requests.ts';
 import { listOrgs, showOrg } from './showing.ts';
 
@@ -28,9 +28,15 @@ export const COMMANDS: Readonly<Record<string, Entry>> = Object.freeze({
   'org list': { words: '', does: 'Lists the organizations.', run: listOrgs },
   'org show': { words: '<org>', does: 'Shows members, invitations, libraries, roles and settings.', run: showOrg },
   'org create': { words: '<name>', options: '--owner <email>', does: 'Founds an organization.', run: foundOrg },
+  'org rename': { words: '<org> <name>', does: 'Gives an organization another name.', run: renameOrg },
+  'org remove': { words: '<org>', does: 'Removes an organization that has no library left.', run: removeOrg },
   invite: { words: '<org> <email>', options: '[--admin]', does: 'Invites somebody, for 14 days.', run: invite },
   uninvite: { words: '<org> <email>', does: 'Takes an invitation back.', run: uninvite },
-  member: { words: '<org> <email> admin|member|remove', does: 'Changes or removes a member.', run: changeMember },
+  member: {
+    words: '<org> <email> owner|admin|member|remove',
+    does: 'Changes or removes a member, or hands the organization over to one.',
+    run: changeMember,
+  },
   library: {
     words: '<library> open|managed|remove',
     does: 'Opens a library to all members, puts it under roles, or forgets it.',

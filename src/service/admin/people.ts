@@ -11,14 +11,33 @@ import type { Command } from './order.ts';
 
 const MAX_NAME_LENGTH = 200;
 
-export const foundOrg: Command = ({ db, now, options }, given) => {
+function nameIn(given: string): string {
   const name = replaceInvisible(given, ' ').replace(/\s+/g, ' ').trim();
   if (!name || name.length > MAX_NAME_LENGTH) throw refused(`A name has 1 to ${MAX_NAME_LENGTH} characters.`);
+  return name;
+}
+
+export const foundOrg: Command = ({ db, now, options }, given) => {
+  const name = nameIn(given);
   if (!options.owner) throw refused('Say who owns it, with --owner <email>.');
   const owner = createUsers(db, now).byEmail(addressNamed(options.owner));
   if (!owner?.emailVerifiedAt) throw refused(`${options.owner} has to sign up and verify that address first.`);
   const id = createOrgs(db, now).found(name, owner.id);
   return [`Founded ${name} (${shortId(id)}). Its owner is ${owner.email}.`];
+};
+
+export const renameOrg: Command = ({ db }, orgName, given) => {
+  const [org, name] = [orgNamed(db, orgName), nameIn(given)];
+  db.run('UPDATE org SET name = ? WHERE id = ?', name, org.id);
+  return [`${org.name} is now called ${name}.`];
+};
+
+export const removeOrg: Command = ({ db }, orgName) => {
+  const org = orgNamed(db, orgName);
+  const library = db.one<{ name: string }>('SELECT name FROM library WHERE orgId = ?', org.id);
+  if (library) throw refused(`${org.name} still has the library ${library.name}. See “library <library> remove”.`);
+  db.run('DELETE FROM org WHERE id = ?', org.id);
+  return [`${org.name} is gone, with its members, invitations and settings.`];
 };
 
 export const invite: Command = ({ db, now, options }, orgName, address) => {
@@ -35,10 +54,14 @@ export const uninvite: Command = ({ db, now }, orgName, address) => {
 };
 
 export const changeMember: Command = ({ db, now }, orgName, address, change) => {
-  if (!isOneOf(['admin', 'member', 'remove'], change)) throw refused('Say admin, member or remove.');
+  if (!isOneOf(['owner', 'admin', 'member', 'remove'], change)) throw refused('Say owner, admin, member or remove.');
   const org = orgNamed(db, orgName);
   const { id, email, role } = memberNamed(db, org.id, address);
-  if (role === 'owner') throw refused(`${email} owns ${org.name}, and an owner is never changed or removed.`);
+  if (role === 'owner') throw refused(`${email} owns ${org.name}. Make another member its owner first.`);
+  if (change === 'owner') {
+    createOrgs(db, now).handOver(org.id, id);
+    return [`${email} now owns ${org.name}. Its owner until now is an admin.`];
+  }
   if (change === 'remove') {
     createOrgs(db, now).removeMember(org.id, id);
     return [`${email} no longer belongs to ${org.name}.`];

@@ -52,6 +52,14 @@ export function createOrgs(db: Database, now: () => number) {
     setRole: (orgId: string, userId: string, role: InvitedRole) =>
       db.run('UPDATE member SET role = ? WHERE orgId = ? AND userId = ?', role, orgId, userId),
 
+    /** The owner until now stays as an admin. */
+    handOver(orgId: string, userId: string): void {
+      db.atomically(() => {
+        db.run(`UPDATE member SET role = 'admin' WHERE orgId = ? AND role = 'owner'`, orgId);
+        db.run(`UPDATE member SET role = 'owner' WHERE orgId = ? AND userId = ?`, orgId, userId);
+      });
+    },
+
     /** Whoever comes back starts with nothing: the roles go too, and with the row the member's own settings. */
     removeMember(orgId: string, userId: string): void {
       db.atomically(() => {

@@ -56,7 +56,11 @@ export function createResolution(around: Surroundings, downloads: Downloads) {
 
   async function byId(id: string, { hydrate, ...shown }: ResolveOptions): Promise<string | null> {
     const found = (await index.whenBuilt(() => indexedFile(id))) ?? (hydrate ? await afterDownload(id, shown) : null);
-    return found ?? ((await index.refreshAfterMiss()) ? indexedFile(id) : null);
+    if (found !== null) return found;
+    // A file that was there a moment ago has most likely been moved. Only unknown ids must not cost a walk each.
+    const wasListed = index.pathOf(id) !== null;
+    const isFresh = wasListed ? index.refresh().then(() => true) : index.refreshAfterMiss();
+    return (await isFresh) ? indexedFile(id) : null;
   }
 
   async function resolveExistingPackage(token: string, options: ResolveOptions = {}): Promise<string | null> {

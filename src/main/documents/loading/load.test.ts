@@ -17,6 +17,21 @@ test('an SOP opens by its id, by its file name, and at once after its folder was
   expect(await room.ask('document-load', '../guide')).toEqual({ ok: false, error: 'Invalid document id' });
 });
 
+test('an SOP that is moved while it opens is found in its new place, however often', async () => {
+  const { room, id, file } = await sopInRoom({}, 'Old/guide.ostrel');
+  let at = file;
+  for (const name of ['New', 'Newer', 'Newest']) {
+    room.set.onFileCall = (call) => {
+      if (call.name !== 'open' || call.file !== at) return;
+      room.set.onFileCall = undefined;
+      renameSync(path.dirname(at), path.join(room.root, name));
+      at = path.join(room.root, name, 'guide.ostrel');
+    };
+    expect(await room.open(id)).toMatchObject({ id });
+  }
+  expect(path.basename(path.dirname(at))).toBe('Newest');
+});
+
 test('an id that became an archived version leads to the current one, when the page allows that', async () => {
   const { room, id, file, theirsArrives } = await sopInRoom();
   const archive = path.join(room.root, '.ostrel_library', 'versions', id);

@@ -5,6 +5,7 @@ import { fieldsOf, textOr } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { LoadFailure, LoadReply } from '../../../shared/requests/documents.ts';
 import type { DocumentView } from '../../../shared/sop-view.ts';
+import { pathExists } from '../../kit/files.ts';
 import { createLocks } from '../../kit/locks.ts';
 import { getDocument } from '../content/view.ts';
 import type { Resolution } from '../resolution.ts';
@@ -23,6 +24,14 @@ interface Deps {
   downloads: Downloads;
   folders: WorkingFolders;
   copies: WorkingCopies;
+}
+
+interface Loading {
+  token: string;
+  allowStale: boolean;
+  signal: AbortSignal;
+  /** It is a draft that waits in Review. */
+  held?: boolean;
 }
 
 export function createLoader(around: Surroundings, { resolution, downloads, folders, copies }: Deps) {
@@ -68,15 +77,24 @@ export function createLoader(around: Surroundings, { resolution, downloads, fold
 
   async function loadQueued(token: string, allowStale: boolean, signal: AbortSignal): Promise<LoadReply> {
     const waiting = await review().find(token);
-    const pkg =
-      waiting?.file ?? (await resolution.resolveExistingPackage(token, { hydrate: true, signal, shownAs: token }));
+    if (waiting) return loadFrom(waiting.file, { token, allowStale, signal, held: waiting.kind === 'held' });
+    const packageOf = () => resolution.resolveExistingPackage(token, { hydrate: true, signal, shownAs: token });
+    const pkg = await packageOf();
     if (pkg === null) return signal.aborted ? { ok: false, cancelled: true } : notFound(token);
+    const reply = await loadFrom(pkg, { token, allowStale, signal });
+    if (reply.ok || signal.aborted || (await pathExists(pkg, files))) return reply;
+    // Somebody has moved it meanwhile.
+    const moved = await packageOf();
+    return moved === null ? reply : loadFrom(moved, { token, allowStale, signal });
+  }
+
+  async function loadFrom(pkg: string, { token, allowStale, signal, held }: Loading): Promise<LoadReply> {
     const download = await downloads.hydratePathIfPlaceholder(pkg, { shownAs: token, signal });
     if (!download.ok) return download;
 
     const reply = await openAndView(token, pkg).catch((error: unknown) => failedToOpen(token, error));
     // A held copy shares its manifest's id with another file, so the page knows it by its token.
-    if (reply.ok) return waiting?.kind === 'held' ? { ...reply, id: token, held: true } : reply;
+    if (reply.ok) return held ? { ...reply, id: token, held: true } : reply;
     if (!reply.syncing) return reply;
     if (reply.reason === 'read-timeout') downloads.watchForMaterialization(pkg, token);
     const last = allowStale ? await lastGoodView(token) : null;

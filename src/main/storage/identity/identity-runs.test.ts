@@ -51,6 +51,27 @@ test('an identity that is still in the cloud does not hold up the start, and is 
   expect([publisher.current().id, clock.pending()]).toEqual([id, 0]);
 });
 
+test('whoever finds their library’s folder empty hears where to look, until they begin anew', async () => {
+  const [root, elsewhere] = [tempFolder(), tempFolder()];
+  const { run, open, publisher } = program(root);
+  const title = (reason?: string) => run(reason).then(() => publisher.current().notice?.title);
+  const isGone = 'Your library isn’t in this folder any more';
+  const renameAway = (to: string) => fs.renameSync(path.join(root, '.ostrel_library'), to);
+  expect(await title()).toBeUndefined();
+
+  renameAway(path.join(tempFolder(), 'renamed'));
+  expect([await title(), await title('post-mint-settle'), await title()]).toEqual([isGone, isGone, isGone]);
+  putFiles(root, { 'new.ostrel': '' });
+  expect(await title()).toBeUndefined();
+
+  fs.rmSync(path.join(root, 'new.ostrel'));
+  renameAway(path.join(elsewhere, '.ostrel_library'));
+  open.root = elsewhere;
+  await run('root-change (move)');
+  open.root = root;
+  expect(await title()).toBeUndefined();
+});
+
 test('a slow run for the library that was left does not push out the open one', async () => {
   const stuck = Promise.withResolvers<boolean>();
   const { run, open, publisher } = program(tempFolder({ [IDENTITY]: '' }), { fetchIdentity: () => stuck.promise });

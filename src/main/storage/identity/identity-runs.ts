@@ -50,7 +50,8 @@ export function createIdentityRuns(deps: IdentityRunDeps) {
       log(`${reason}: not minted — this folder is inside another library (flagged)`);
       return withoutIdentity('refused', 'inside-another-library');
     }
-    const ensure = () => ensureLibraryIdentity({ root, stateDir, log, trash, now: clock.now });
+    const unasked = reason === 'startup';
+    const ensure = () => ensureLibraryIdentity({ root, stateDir, log, trash, now: clock.now, unasked });
     const result = await ensure();
     // The first window waits for the start-up run, and a fetch can take minutes; the rerun does it instead.
     if (!hasNotArrived(result) || reason === 'startup' || !(await fetchIdentity(root))) return result;

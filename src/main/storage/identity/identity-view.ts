@@ -30,6 +30,12 @@ function cleanFlags(flags: LocationFlag[]): LocationFlag[] {
     .slice(0, LIMITS.flags);
 }
 
+const EMPTIED: IdentityNotice = {
+  title: 'Your library isn’t in this folder any more',
+  detail:
+    'The folder is empty, so Ostrel has started a new library in it. If you renamed or moved the old folder, nothing in it has changed: choose it under Library Location in the settings. If you deleted it, look in the Trash.',
+};
+
 export function locationNotice(flags: LocationFlag[], registration: RegistrationState | null): IdentityNotice | null {
   const labelsOf = (kind: LocationFlag['kind']) =>
     flags.filter((flag) => flag.kind === kind).map(({ label }) => `“${label}”`);
@@ -81,6 +87,6 @@ export function rendererIdentity(
     duplicates,
     nesting,
     registration,
-    notice: locationNotice([...duplicates, ...nesting], registration),
+    notice: result.emptied ? EMPTIED : locationNotice([...duplicates, ...nesting], registration),
   });
 }

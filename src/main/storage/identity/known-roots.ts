@@ -20,6 +20,8 @@ export interface KnownRoot {
   firstSeenAt: string;
   lastSeenAt: string;
   unlinkedAt?: string;
+  /** The library that was here has gone, and nobody has used the folder since. */
+  emptied?: true;
 }
 
 const recordFile = (stateDir: string, realRoot: string) => rootStateFile(stateDir, 'identity', realRoot);
@@ -36,6 +38,7 @@ async function readKnownRoot(file: string): Promise<KnownRoot | null> {
     firstSeenAt: textOr(stored.firstSeenAt),
     lastSeenAt: textOr(stored.lastSeenAt),
     ...(unlinkedAt && { unlinkedAt }),
+    ...(stored.emptied === true && { emptied: true }),
   };
 }
 
@@ -48,7 +51,7 @@ export async function listKnownRoots(stateDir: string): Promise<KnownRoot[]> {
 /** Seeing a library at a root also links that root again. */
 export async function noteKnownRoot(
   stateDir: string,
-  { root, id, minted, at }: { root: string; id: string; minted: boolean; at: string },
+  { root, id, minted, emptied, at }: { root: string; id: string; minted: boolean; emptied: boolean; at: string },
 ): Promise<KnownRoot> {
   const file = recordFile(stateDir, root);
   const previous = await readKnownRoot(file);
@@ -59,6 +62,7 @@ export async function noteKnownRoot(
     lastMintAt: minted ? at : (previous?.lastMintAt ?? null),
     firstSeenAt: previous?.firstSeenAt || at,
     lastSeenAt: at,
+    ...(emptied && { emptied }),
   };
   await writeRootState(file, record);
   return record;

@@ -8,6 +8,7 @@ import type { LogLine } from '../../kit/log-file.ts';
 import { note, traced } from '../../kit/plan-trace.ts';
 import type { WriteOptions } from '../../kit/write-file.ts';
 import { realFolder } from '../library-bounds.ts';
+import { folderState } from '../location/folder-state.ts';
 import { type IdentityRead, identityCopies, mintIdentity, readIdentity, sameLibraryId } from './identity-file.ts';
 import { type KnownRoot, listKnownRoots, noteKnownRoot } from './known-roots.ts';
 
@@ -21,6 +22,8 @@ export interface IdentityResult {
   minted: boolean;
   seenAtOtherPaths: string[];
   lastMintAt: string | null;
+  /** The library that this computer saw here has gone, and nobody has used the folder since. */
+  emptied: boolean;
 }
 
 export interface EnsureOptions {
@@ -30,10 +33,19 @@ export interface EnsureOptions {
   trash(file: string): Promise<void>;
   now?: () => number;
   writing?: WriteOptions;
+  /** Nobody has asked for a new library, so one that has to be made takes the place of one that is gone. */
+  unasked?: boolean;
 }
 
 export function withoutIdentity(state: IdentityState, reason: string): IdentityResult {
-  return { id: null, state, reason, minted: false, seenAtOtherPaths: [], lastMintAt: null };
+  return { id: null, state, reason, minted: false, seenAtOtherPaths: [], lastMintAt: null, emptied: false };
+}
+
+async function isEmptied(root: string, known: KnownRoot[], fresh: boolean): Promise<boolean> {
+  const before = known.find((record) => record.root === root);
+  if (!before || !(fresh || before.emptied)) return false;
+  const wasMoved = known.some((other) => other !== before && sameLibraryId(other.id, before.id));
+  return !wasMoved && (await folderState(root)) === 'empty';
 }
 
 /** Only the computer that minted a losing id may remove it; to everybody else it is a sign of a conflict. */
@@ -83,9 +95,11 @@ export async function ensureLibraryIdentity(options: EnsureOptions): Promise<Ide
   if (minted) log(`minted library id for ${root}`);
 
   const { id } = read;
-  const others = (await listKnownRoots(stateDir)).filter((known) => known.id === id && known.root !== root);
+  const knownRoots = await listKnownRoots(stateDir);
+  const others = knownRoots.filter((known) => known.id === id && known.root !== root);
   if (others.length > 0) log(`library id already recorded at ${others.length} other path(s) — recorded, not acted on`);
-  const known = await noteKnownRoot(stateDir, { root, id, minted, at: new Date(now()).toISOString() });
+  const emptied = await isEmptied(root, knownRoots, minted && options.unasked === true);
+  const known = await noteKnownRoot(stateDir, { root, id, minted, emptied, at: new Date(now()).toISOString() });
   await settleOwnLosingMints(known, options);
   return {
     id,
@@ -94,5 +108,6 @@ export async function ensureLibraryIdentity(options: EnsureOptions): Promise<Ide
     minted,
     seenAtOtherPaths: others.map((other) => other.root),
     lastMintAt: known.lastMintAt,
+    emptied,
   };
 }

@@ -1,8 +1,6 @@
 // Holds the library still while it changes its place: writes under way are waited for, and new ones are refused.
 // They are counted here because waiting on the lineage locks, which nest, would deadlock.
 
-export type WritePause = ReturnType<typeof createWritePause>;
-
 export function createWritePause() {
   const underWay = new Set<Promise<unknown>>();
   let pauses = 0;

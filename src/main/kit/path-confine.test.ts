@@ -9,7 +9,6 @@ import {
   isLexicallyUnder,
   isOtherThanImageUnder,
   safeJoinUnder,
-  safeMkdirpUnder,
   safeMkdirpUnderAsync,
 } from './path-confine.ts';
 
@@ -61,10 +60,10 @@ describe('with real links', () => {
     expect(isInProofStore('/x/.ostrel_library/proofs/a')).toBe(false);
   });
 
-  test.each([safeMkdirpUnder, safeMkdirpUnderAsync])('folders are not made through a link or a file', async (make) => {
+  test('folders are not made through a link or a file', async () => {
     const at = libraryWithLinks();
-    expect(await make(at('lib'), ['outward', 'new'])).toBeNull();
-    expect(await make(at('lib'), ['notes.json'])).toBeNull();
+    expect(await safeMkdirpUnderAsync(at('lib'), ['outward', 'new'])).toBeNull();
+    expect(await safeMkdirpUnderAsync(at('lib'), ['notes.json'])).toBeNull();
     expect(readdirSync(at('outside'))).toEqual(['b.png']);
   });
 

@@ -1,7 +1,7 @@
 // Keeps paths under their roots. Links in the folders above a file are followed and then confined;
 // a link at the file itself is never followed. No guard throws: a refusal is an answer.
 
-import { lstatSync, mkdirSync, realpathSync, type Stats } from 'node:fs';
+import { lstatSync, realpathSync, type Stats } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { isInProofStore } from './internal-folder.ts';
@@ -57,20 +57,6 @@ export async function isSymlinkAsync(file: string): Promise<boolean> {
  * Creates folders one level at a time, never through a link. What counts is what stands there afterwards,
  * so two first writers at once both succeed.
  */
-export function safeMkdirpUnder(realRoot: string, segments: readonly string[]): string | null {
-  if (!safeJoinUnder(realRoot, segments)) return null;
-  let folder = realRoot;
-  for (const segment of segments) {
-    folder = path.join(folder, segment);
-    try {
-      mkdirSync(folder);
-    } catch {
-      if (!lstatOrNull(folder)?.isDirectory()) return null;
-    }
-  }
-  return folder;
-}
-
 export async function safeMkdirpUnderAsync(realRoot: string, segments: readonly string[]): Promise<string | null> {
   if (!safeJoinUnder(realRoot, segments)) return null;
   let folder = realRoot;

@@ -13,8 +13,6 @@ const MAC_TOOLS = Object.freeze({ screencapture: '/usr/sbin/screencapture', osas
 const LIMIT_MS = Object.freeze({ warmUp: 5000, asking: 8000, checking: 3000 });
 const APPLE_EVENTS_PROBE = 'tell application "System Events" to name of first process';
 
-export type Permissions = ReturnType<typeof createPermissions>;
-
 const succeeds = (tool: string, args: string[], timeout: number) =>
   new Promise<boolean>((resolve) =>
     execFile(tool, args, { timeout, killSignal: 'SIGKILL' }, (error) => resolve(!error)),

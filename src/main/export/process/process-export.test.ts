@@ -169,7 +169,7 @@ test('a package holds each SOP as its own export would: cropped, once per step, 
 
 test('a package tells which step it is at, and called off there it leaves nothing', async () => {
   const { add, ask, cancel, window, out } = await start();
-  const steps = [noteStep('Lunch', 'At noon.')];
+  const steps: PlainRecord[] = [noteStep('Lunch', 'At noon.')];
   for (const stem of ['vat', 'log', 'end']) steps.push(stepOf(await add({ steps: [{ picture: pngPicture() }] }, stem)));
   const told: unknown[] = [];
   window.page.send = (_, payload) => {

@@ -17,6 +17,8 @@ test('from the Video button to a choice: the page sends what the user decides, a
 
   await page.getByRole('switch', { name: 'Crop out meeting faces' }).click();
   await page.getByLabel('What should we pull from this?').fill(' a holiday ');
+  await button('Keep working in Library').click();
+  await button('Open').click();
   await page.keyboard.press('Control+Enter');
   await expect
     .poll(() => main.calls('video-import-go'))

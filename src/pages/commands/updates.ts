@@ -5,8 +5,12 @@ import { DID_NOT_WORK } from '../../shared/reply.ts';
 import { type ReleaseChannel, releaseChannelOf, SET_BY_ORGANIZATION } from '../../shared/requests/updates.ts';
 import { answerOf } from './answer-of.ts';
 import type { App } from './app.ts';
+import { holdsUnbuiltWork } from './capture/ending.ts';
 import { leavePlace } from './leave.ts';
 import { changeSettings, SETTING_IS_LOCKED, saveSettings } from './settings.ts';
+import { runsOn } from './under-way.ts';
+
+const LONG_TOAST_MS = 6000;
 
 export function followUpdates({ bridge, stores: { update } }: App) {
   bridge.onUpdateEvent(({ type, ...event }) => {
@@ -35,10 +39,19 @@ export async function downloadUpdate({ bridge, stores: { update }, toast }: App)
   toast(reply.error);
 }
 
+/** The main process only knows that something would be lost. */
+function whyNotNow(app: App): string | null {
+  if (app.stores.capture.get().processing) return 'Your SOP is still being built. Restart once it’s ready.';
+  if (holdsUnbuiltWork(app)) return 'Your new SOP isn’t built yet. Finish or discard it under New SOP, then restart.';
+  return runsOn(app) ? 'An export or an import is still under way. Restart once it’s finished.' : null;
+}
+
 /** Whatever is open is saved and left first. */
 export async function installUpdate(app: App) {
   app.stores.overlays.close();
   if (!(await leavePlace(app))) return;
+  const reason = whyNotNow(app);
+  if (reason) return app.toast(reason, LONG_TOAST_MS);
   await saveSettings(app);
   const reply = await answerOf(app.bridge.installUpdate(), DID_NOT_WORK);
   if (!reply.ok) app.toast(reply.error);

@@ -1,20 +1,16 @@
 // Starting, steering and following the one video import. What a request changes arrives with the next snapshot.
 
+import { counted } from '../../shared/counted.ts';
 import type { Reply } from '../../shared/reply.ts';
 import type { ImportJob } from '../../shared/video-import.ts';
 import { addedSentence, isVideoBusy, sopsOf, videoJobNotice } from '../rules/video/phases.ts';
+import type { StartForm } from '../state/video.ts';
 import { answerOf } from './answer-of.ts';
 import type { App } from './app.ts';
 import { goToPlace } from './leave.ts';
 import { openArrivalsFor, reloadReview } from './review/hall.ts';
 
 const NOTICE_MS = 6000;
-
-export interface StartForm {
-  hint: string;
-  check: boolean;
-  removeFaces: boolean;
-}
 
 export const openVideoScreen = (app: App): Promise<boolean> => goToPlace(app, 'video');
 
@@ -54,6 +50,20 @@ export const retryVideo = (app: App): Promise<void> =>
 
 export const writeMoreOfVideo = (app: App, indices: number[]): Promise<void> =>
   tellIfRefused(app, app.bridge.videoImportMore(indices), 'Those could not be written.');
+
+export const chooseInVideo = (app: App, indices: number[]): Promise<void> =>
+  tellIfRefused(app, app.bridge.videoImportChoose(indices), 'Those could not be written.');
+
+export const cancelVideo = (app: App): Promise<void> =>
+  tellIfRefused(app, app.bridge.videoImportCancel(), 'The import could not be cancelled.');
+
+/** Blurs are the user's own work, and there is no way back to them. */
+export async function cancelVideoReview(app: App, blurs: number): Promise<void> {
+  const description = `${counted(blurs, 'blur')} and all that was read of the recording will be lost. Your video is not touched.`;
+  const labels = { confirmLabel: 'Cancel import', cancelLabel: 'Go on checking' };
+  const question = { title: 'Cancel this import?', description, ...labels, danger: true };
+  if (blurs === 0 || (await app.ask(question)) === 'confirm') await cancelVideo(app);
+}
 
 export async function putVideoAway(app: App, job: ImportJob): Promise<void> {
   const description =

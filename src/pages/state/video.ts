@@ -7,8 +7,16 @@ import { createStore } from './store.ts';
 
 const KEPT = Object.freeze({ lines: 200, shots: 120 });
 
+export interface StartForm {
+  hint: string;
+  check: boolean;
+  removeFaces: boolean;
+}
+
 export interface VideoState {
   job: ImportJob | null;
+  /** As the user has filled it in. It outlasts the screen: whoever wants to check what is sent must not find that off. */
+  form: StartForm;
   /** The user knows how it ended. */
   isSeen: boolean;
   choosingSource: boolean;
@@ -24,7 +32,8 @@ export interface PreviewState {
   reads: Record<number, TimeRange>;
 }
 
-const NOTHING: VideoState = { job: null, isSeen: false, choosingSource: false, heard: [], shots: [] };
+const NEW_FORM: StartForm = Object.freeze({ hint: '', check: false, removeFaces: true });
+const NOTHING: VideoState = { job: null, form: NEW_FORM, isSeen: false, choosingSource: false, heard: [], shots: [] };
 const NO_PREVIEW: PreviewState = { frame: null, reads: {} };
 
 export type VideoStore = ReturnType<typeof createVideoStore>;
@@ -66,7 +75,11 @@ export function createVideoStore() {
       const before = store.get().job;
       const isAnother = before !== null && before.id !== job.id;
       if (isAnother) setPreview(NO_PREVIEW);
-      set({ job, ...(job.state === 'running' && { isSeen: false }), ...(isAnother && { heard: [], shots: [] }) });
+      set({
+        job,
+        ...(job.state === 'running' && { isSeen: false }),
+        ...(isAnother && { form: NEW_FORM, heard: [], shots: [] }),
+      });
     },
     clear(): void {
       drawnAside = null;
@@ -82,6 +95,7 @@ export function createVideoStore() {
       drawnAside = null;
       return boxes;
     },
+    fillIn: (form: StartForm) => set({ form }),
     markSeen: () => set({ isSeen: true }),
     setChoosingSource: (choosingSource: boolean) => set({ choosingSource }),
   };

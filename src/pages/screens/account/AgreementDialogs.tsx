@@ -4,6 +4,7 @@ import { type ReactNode, useState } from 'react';
 import { AGREEMENT_TEXT, TERMS_SUMMARY } from '../../../shared/agreement-wording.ts';
 import type { Reply } from '../../../shared/reply.ts';
 import { useApp } from '../../commands/context.ts';
+import { openOutside } from '../../commands/outside.ts';
 import { onWebsite, WEBSITE } from '../../rules/website.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Checkbox } from '../../ui/Checkbox.tsx';
@@ -13,24 +14,17 @@ import { AgreementText } from './AgreementText.tsx';
 import { useRequest } from './use-request.ts';
 import './AgreementDialogs.css';
 
-/** The maker's web site, a build setting. A build without one has no policy to link to. */
-
 const NOT_RECORDED = 'Could not record your agreement. Please try again.';
 
+/** A build without a web site has no policy to link to. */
 function PrivacyLine() {
-  const { bridge, toast } = useApp();
+  const app = useApp();
   if (!WEBSITE) return null;
-
-  async function open() {
-    const url = onWebsite('/privacy');
-    const reply = await bridge.openExternal(url).catch(() => null);
-    if (!reply?.ok) toast(`Couldn’t open your browser. The policy is at ${url}`, 6000);
-  }
-
+  const url = onWebsite('/privacy');
   return (
     <p className="muted">
       Your use is also governed by our{' '}
-      <Button kind="link" onClick={open}>
+      <Button kind="link" onClick={() => openOutside(app, url, `Couldn’t open your browser. The policy is at ${url}`)}>
         Privacy Policy
       </Button>
       .

@@ -2,6 +2,7 @@
 
 import { useState } from 'react';
 import { useApp } from '../../commands/context.ts';
+import { openOutside } from '../../commands/outside.ts';
 import { useStore } from '../../state/store.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Field } from '../../ui/Field.tsx';
@@ -12,10 +13,13 @@ import './FeedbackPanel.css';
 
 const CONTACT_ADDRESS: string | undefined = import.meta.env.OSTREL_BUILD_CONTACT;
 
+const NO_MAIL = `Couldn’t open your mail program. Write to ${CONTACT_ADDRESS}; what you typed stays here.`;
+
 const TABS = { request: 'Request a feature', contact: 'Contact us' };
 
 function ContactTab() {
-  const { bridge, stores } = useApp();
+  const app = useApp();
+  const { stores } = app;
   const { subject, message } = useStore(stores.overlays, ({ feedback }) => feedback);
   const type = stores.overlays.typeFeedback;
   const query = `subject=${encodeURIComponent(subject.trim() || 'Ostrel feedback')}&body=${encodeURIComponent(message)}`;
@@ -38,7 +42,7 @@ function ContactTab() {
         onChange={({ target }) => type({ message: target.value })}
       />
       <div className="feedback-send">
-        <Button kind="ink" onClick={() => bridge.openExternal(`mailto:${CONTACT_ADDRESS}?${query}`)}>
+        <Button kind="ink" onClick={() => openOutside(app, `mailto:${CONTACT_ADDRESS}?${query}`, NO_MAIL)}>
           Send message
         </Button>
       </div>

@@ -5,6 +5,7 @@ import { AGREEMENT_PAGE, BOARD_PAGE } from '../../../shared/account-rules.ts';
 import { finiteOrNull } from '../../../shared/plain.ts';
 import { BOARD_STATUS_LABELS, type BoardRequest, REQUEST_LENGTH } from '../../../shared/requests/board.ts';
 import { useApp } from '../../commands/context.ts';
+import { openOutside } from '../../commands/outside.ts';
 import { onWebsite } from '../../rules/website.ts';
 import { Chip } from '../../ui/Badges.tsx';
 import { Button } from '../../ui/Button.tsx';
@@ -63,12 +64,13 @@ function RequestRow({ request, onRefused }: { request: BoardRequest; onRefused(m
 }
 
 export function RequestTab({ text, onText }: { text: string; onText(text: string): void }) {
-  const { bridge } = useApp();
+  const app = useApp();
+  const { bridge } = app;
   const [requests, setRequests] = useState<BoardRequest[]>([]);
   const [loading, setLoading] = useState(true);
   const [sending, setSending] = useState(false);
   const [message, setMessage] = useState<FeedbackMessage | null>(null);
-  const openPage = (page: string) => bridge.openExternal(onWebsite(page));
+  const openPage = (page: string) => openOutside(app, onWebsite(page), 'Couldn’t open your browser.');
 
   async function load() {
     setLoading(true);

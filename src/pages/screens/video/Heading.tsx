@@ -4,7 +4,7 @@ import { Check } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { type ImportJob, jobElapsedMs } from '../../../shared/video-import.ts';
 import { useApp } from '../../commands/context.ts';
-import { closeVideoScreen, putVideoAway } from '../../commands/video.ts';
+import { cancelVideo, closeVideoScreen, putVideoAway } from '../../commands/video.ts';
 import { dotted, durationClock } from '../../rules/video/clocks.ts';
 import { privacyMode, screenPhase } from '../../rules/video/phases.ts';
 import { lengthLine } from '../../rules/video/progress.ts';
@@ -58,7 +58,7 @@ export function Heading({ job, now, children }: { job: ImportJob; now: number; c
         </div>
         {children}
         {isRunning && phase !== 'review' && job.stage !== 'adding' && (
-          <Button kind="quiet" onClick={() => app.bridge.videoImportCancel()}>
+          <Button kind="quiet" onClick={() => cancelVideo(app)}>
             Cancel
           </Button>
         )}

@@ -4,7 +4,6 @@
 import { Check } from 'lucide-react';
 import { type ReactNode, useEffect, useId, useRef } from 'react';
 import { HINT_MAX_CHARS, type ImportJob, minuteClock, type ProcedureOffer } from '../../../shared/video-import.ts';
-import type { StartForm } from '../../commands/video.ts';
 import { countNoun } from '../../rules/video/clocks.ts';
 import {
   type ChoiceKind,
@@ -14,6 +13,7 @@ import {
   procedureListModel,
 } from '../../rules/video/panels.ts';
 import { addedSentence, screenPhase } from '../../rules/video/phases.ts';
+import type { StartForm } from '../../state/video.ts';
 import { Badge, Chip } from '../../ui/Badges.tsx';
 import { Button } from '../../ui/Button.tsx';
 import { Checkbox } from '../../ui/Checkbox.tsx';

@@ -3,14 +3,16 @@
 import { useState } from 'react';
 import type { ImportJob } from '../../../shared/video-import.ts';
 import { useApp } from '../../commands/context.ts';
-import { goWithVideo, type StartForm, writeMoreOfVideo } from '../../commands/video.ts';
+import { cancelVideo, chooseInVideo, goWithVideo, writeMoreOfVideo } from '../../commands/video.ts';
 import type { ChoiceKind } from '../../rules/video/panels.ts';
+import { useStore } from '../../state/store.ts';
 
 export type Steering = ReturnType<typeof useSteering>;
 
 export function useSteering({ choose, result, state }: ImportJob) {
   const app = useApp();
-  const [form, setForm] = useState<StartForm>({ hint: '', check: false, removeFaces: true });
+  const { video } = app.stores;
+  const form = useStore(video, (state) => state.form);
   const [isStarting, setStarting] = useState(false);
   const [unticked, setUnticked] = useState<string[]>([]);
 
@@ -32,9 +34,9 @@ export function useSteering({ choose, result, state }: ImportJob) {
     hint: choose?.hint ?? '',
     onTick: (i: number, isTicked: boolean) =>
       setUnticked(isTicked ? unticked.filter((key) => key !== `${kind}${i}`) : [...unticked, `${kind}${i}`]),
-    onWrite: () => void (choose ? app.bridge.videoImportChoose(selected) : writeMoreOfVideo(app, selected)),
-    onSecondary: () => void (choose ? app.bridge.videoImportCancel() : app.bridge.videoImportDismissRest()),
+    onWrite: () => void (choose ? chooseInVideo(app, selected) : writeMoreOfVideo(app, selected)),
+    onSecondary: () => void (choose ? cancelVideo(app) : app.bridge.videoImportDismissRest()),
   };
 
-  return { form, setForm, isStarting, start, choice };
+  return { form, setForm: video.fillIn, isStarting, start, choice };
 }

@@ -4,6 +4,7 @@ import { Check, TriangleAlert } from 'lucide-react';
 import { counted } from '../../../../shared/counted.ts';
 import type { ScanProgress } from '../../../../shared/video-import.ts';
 import { useApp } from '../../../commands/context.ts';
+import { cancelVideoReview } from '../../../commands/video.ts';
 import { blurSummary, scanStatus } from '../../../rules/privacy-review/texts.ts';
 import type { ReviewDesk } from '../../../state/privacy-review/desk.ts';
 import { useStore } from '../../../state/store.ts';
@@ -47,11 +48,12 @@ function Continue({ desk }: { desk: ReviewDesk }) {
 
 /** A review that could not be opened can still be cancelled. */
 export function ReviewFooter({ desk }: { desk?: ReviewDesk }) {
-  const { bridge } = useApp();
+  const app = useApp();
+  const blurs = () => (desk ? desk.get().view.rows.length + desk.edits.get().drawn.length : 0);
   return (
     <div className="privacy-footer">
       {desk && <Summary desk={desk} />}
-      <Button size="large" onClick={() => bridge.videoImportCancel().catch(() => {})}>
+      <Button size="large" onClick={() => cancelVideoReview(app, blurs())}>
         Cancel
       </Button>
       {desk && <Continue desk={desk} />}

@@ -52,8 +52,7 @@ export function createCaptureStore() {
     forgetAnchors: () => set({ frameAnchors: {} }),
     setDraftAside: (setAside: AiProcessDraft | null) => set({ setAside }),
     /** All that lives only in this page. */
-    forgetMaterial: () =>
-      set({ textValue: '', textFiles: [], setAside: null, materialNo: store.get().materialNo + 1 }),
+    forgetMaterial: () => set({ textValue: '', textFiles: [], setAside: null, materialNo: store.get().materialNo + 1 }),
 
     sessionRuns(sessionId: string, captureType: CaptureMode, frames: FrameView[] = []) {
       const isSame = sessionId === store.get().sessionId;

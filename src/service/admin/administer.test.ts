@@ -99,6 +99,20 @@ test('an owner who leaves hands the organisation over, and an empty one can be r
   expect((await bo('GET /orgs')).orgs).toMatchObject([{ personal: true }]);
 });
 
+test('a removed account leaves nothing that signs in, and its address can sign up anew', async () => {
+  const { service, orgId } = await acme();
+  const token = await service.logIn(person('bo'));
+  await registerAtService(service, person('bo'), { name: 'Private' });
+  await service.call('POST /auth/request-password-reset', { body: person('bo') });
+  await expect(service.administer(`account remove ${ADA.email}`)).rejects.toThrow('owns Acme');
+  await service.administer('account remove bo@example.org');
+  expect([await service.knows(token), service.letters()]).toEqual([false, []]);
+  expect(await service.administer('account list')).toBe(ADA.email);
+  await service.signUp(person('bo'));
+  expect(await service.administer('account list')).toContain('bo@example.org, not verified');
+  expect(await service.administer(`org show ${orgId}`)).not.toContain('bo@');
+});
+
 test('names that users chose cannot steer the terminal, nor pass for one another', async () => {
   const { service, orgId, id } = await acme();
   await registerAtService(service, ADA, { orgId, name: 'A\u001b[2J\nB' });

@@ -7,6 +7,7 @@ import { replaceInvisible } from '../../shared/invisible.ts';
 import { isOneOf } from '../../shared/plain.ts';
 import { databaseFileOf } from '../data-folder.ts';
 import { openDatabase } from '../database.ts';
+import { listAccounts, removeAccount } from './accounts.ts';
 import { setSetting, suggestFolder, unsetSetting } from './fixing.ts';
 import { refused } from './named.ts';
 import { ADMIN_OPTIONS, type Command, type Order } from './order.ts';
@@ -60,6 +61,8 @@ export const COMMANDS: Readonly<Record<string, Entry>> = Object.freeze({
     does: 'Says where a library lies on the members’ computers.',
     run: suggestFolder,
   },
+  'account list': { words: '', does: 'Lists who has signed up.', run: listAccounts },
+  'account remove': { words: '<email>', does: 'Removes an account and ends its sign-ins.', run: removeAccount },
   requests: {
     words: '[<id>] [open|planned|in_progress|shipped|remove]',
     does: 'Lists the feature requests that wait, publishes one, or removes it.',
@@ -83,7 +86,7 @@ function fits({ words, options = '' }: Entry, given: string[], givenOptions: obj
 }
 
 /** What the command has to say; null when the words are none of these commands. */
-export function administer(words: string[], dataDir: string, order: Omit<Order, 'db'>): string | null {
+export function administer(words: string[], dataDir: string, order: Omit<Order, 'db' | 'dataDir'>): string | null {
   const [name, entry] =
     Object.entries(COMMANDS).find(([name]) => name.split(' ').every((w, at) => w === words[at])) ?? [];
   if (!name || !entry) return null;
@@ -94,7 +97,7 @@ export function administer(words: string[], dataDir: string, order: Omit<Order, 
 
   const db = openDatabase(file);
   try {
-    const lines = db.atomically(() => entry.run({ ...order, db }, ...given));
+    const lines = db.atomically(() => entry.run({ ...order, db, dataDir }, ...given));
     return lines.map(printable).join('\n');
   } catch (error) {
     throw refused(errorMessage(error).split('\n').map(printable).join('\n'));

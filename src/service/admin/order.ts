@@ -21,6 +21,7 @@ export type AdminOptions = {
 
 export interface Order {
   db: Database;
+  dataDir: string;
   options: AdminOptions;
   /** Where relative paths start. */
   cwd: string;

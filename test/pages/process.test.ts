@@ -155,7 +155,7 @@ test('another library is opened only after a question, and an edit outlasts a ch
   await textField(page, 'Title').waitFor({ state: 'detached' });
 });
 
-test('nothing can be typed during a save, and a conflict leaves the edits on screen', async () => {
+test('nothing can be typed during a save, and after a conflict the edits can become a new process', async () => {
   const { page, main, root, stored } = await openWeek();
   await button(page, 'Edit').click();
   const title = page.locator('textarea.process-title');
@@ -170,6 +170,13 @@ test('nothing can be typed during a save, and a conflict leaves the edits on scr
   update.release();
   await page.getByRole('alert').getByText('This process changed somewhere else').waitFor();
   expect([await title.inputValue(), stored().title]).toEqual(['Mine', 'Theirs']);
+
+  await button(page, 'Keep editing').click();
+  await button(page, 'Done').click();
+  (await updates.next()).release();
+  await button(page, 'Save as new').click();
+  await item(page, 'Mine').waitFor();
+  expect([readProcess(root, 'mine').title, stored().title]).toEqual(['Mine', 'Theirs']);
 });
 
 test('a step of a newer release is locked, and whoever may not edit gets no buttons', async () => {

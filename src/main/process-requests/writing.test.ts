@@ -74,7 +74,7 @@ test('of two updates from one opening, one is written', async () => {
   const sent = await edited(writeProcess(root, 'week'));
   const replies = await Promise.all(['One', 'Two'].map((title) => ask('process-update', { ...sent, title })));
   const written = replies.findIndex(({ ok }) => ok);
-  expect(replies[1 - written]).toEqual({ ok: false, error: CHANGED_ELSEWHERE });
+  expect(replies[1 - written]).toEqual({ ok: false, error: CHANGED_ELSEWHERE, overtaken: true });
   expect(readProcess(root, 'week').title).toBe(['One', 'Two'][written]);
 });
 
@@ -85,7 +85,7 @@ test.each([
   const { room, root, ask, edited, processFiles } = await start();
   const sent = await edited(writeProcess(root, 'week'));
   room.set.onFileCall = ({ name, writes }) => void (name === 'open' && writes && meddle(root));
-  expect(await ask('process-update', sent)).toEqual({ ok: false, error });
+  expect(await ask('process-update', sent)).toEqual({ ok: false, error, overtaken: true });
   expect(processFiles().map(() => readProcess(root, 'week').updated_at)).toEqual(marks);
 });
 
@@ -222,7 +222,8 @@ test('without the right, or with a name that leads elsewhere, nothing is written
     [{ folderRel: 'Linked' }, 'That folder is not in the library.'],
     [{ folderRel: '../outside' }, expect.any(String)],
   ]) {
-    for (const channel of changes) expect(await ask(channel, { ...sent, ...wrong })).toEqual({ ok: false, error });
+    for (const channel of changes)
+      expect(await ask(channel, { ...sent, ...wrong })).toMatchObject({ ok: false, error });
   }
   for (const folderRel of ['Linked', '../outside', 'Gone']) {
     expect(await ask('process-save', { ...sent, folderRel })).toMatchObject({ ok: false });

@@ -10,6 +10,7 @@ import type {
   ProcessPlace,
   ProcessSaveReply,
   ProcessUpdatePayload,
+  ProcessUpdateReply,
 } from '../../shared/requests/processes.ts';
 import type { BlurredSop } from '../documents/in-review.ts';
 import { retryBusy, retryBusyResult } from '../kit/busy-retry.ts';
@@ -25,6 +26,7 @@ import type { Surroundings } from './surroundings.ts';
 
 export const CHANGED_ELSEWHERE =
   'This process changed somewhere else while it was open, so it wasn’t saved over. Your edits are still on screen — close it and open it again to keep working.';
+const OVERTAKEN: string[] = [CHANGED_ELSEWHERE, SAYS.gone, SAYS.another];
 
 const savedAs = ({ id }: Process, slug: string, folder: string): ProcessSaveReply => ({
   ok: true,
@@ -75,7 +77,12 @@ export function createWriter({ library, documents, review, root, trash, files, c
     throw new Error((await pathExists(file, files)) ? CHANGED_ELSEWHERE : SAYS.gone);
   }
 
-  const update = (sent: Untested<ProcessUpdatePayload>) =>
+  async function update(sent: Untested<ProcessUpdatePayload>): Promise<ProcessUpdateReply> {
+    const reply = await updateInTurn(sent);
+    return reply.ok || !OVERTAKEN.includes(reply.error) ? reply : { ...reply, overtaken: true };
+  }
+
+  const updateInTurn = (sent: Untested<ProcessUpdatePayload>) =>
     locked(sent.id, async (): Promise<ProcessSaveReply> => {
       const found = await finder.find(sent);
       if (!found.ok) return found;

@@ -97,6 +97,9 @@ export type ProcessUpdatePayload = ProcessContent & ProcessPlace & { editor: str
 
 export type ProcessSaveReply = Reply<{ id: string; slug: string; folder: string; filename: string }>;
 
+/** "overtaken": somebody else has changed or removed the process since it was opened, so it takes no more edits. */
+export type ProcessUpdateReply = ProcessSaveReply & { overtaken?: true };
+
 /** A new process waits in Review, where it has no place in the library yet. */
 export type NewProcessReply =
   (ProcessSaveReply & { held?: undefined }) | { ok: true; id: string; title: string; held: true };
@@ -124,7 +127,7 @@ export type SignoffRequest = ProcessPlace & SignoffChoice;
 export interface ProcessRequests {
   'process-export-signoff': { args: [SignoffRequest]; reply: ExportResult };
   'process-save': { args: [NewProcessPayload]; reply: NewProcessReply };
-  'process-update': { args: [ProcessUpdatePayload]; reply: ProcessSaveReply };
+  'process-update': { args: [ProcessUpdatePayload]; reply: ProcessUpdateReply };
   'process-move': { args: [ProcessPlace & { destRel: string }]; reply: FolderReply<{ rel: string; slug: string }> };
   'process-delete': { args: [ProcessPlace]; reply: Reply };
   'process-containing': { args: [{ lineageId: string }]; reply: Reply<{ processes: ContainingProcess[] }> };

@@ -18,7 +18,7 @@ import {
   newSopStep,
   type ProcessForm,
 } from '../../rules/process/process-form.ts';
-import type { LoadedProcess } from '../../state/process.ts';
+import type { InlineQuestion, LoadedProcess } from '../../state/process.ts';
 import { answerOf } from '../answer-of.ts';
 import type { App } from '../app.ts';
 import { leavePlace } from '../leave.ts';
@@ -43,7 +43,7 @@ function send(
   app: App,
   form: ProcessForm,
   opened: LoadedProcess | null,
-): Promise<Reply<{ id: string; folder?: string; held?: true }>> {
+): Promise<Reply<{ id: string; folder?: string; held?: true }> & { overtaken?: true }> {
   const content = buildProcessSave(form, opened?.process);
   if (!opened) return app.bridge.processSave({ ...content, folderRel: app.stores.library.get().libraryRel });
   const { process, slug, folder: folderRel } = opened;
@@ -58,14 +58,25 @@ function send(
     : app.bridge.processUpdate({ ...update, slug, folderRel });
 }
 
-/** After a failure every edit stays on screen. */
-export async function saveProcess(app: App): Promise<void> {
+const KEEP_AS_NEW: InlineQuestion = {
+  text: 'Keep your edits as a new process?',
+  no: 'Not now',
+  yes: 'Save as new',
+};
+
+/** After a failure every edit stays on screen. Those that no longer fit their process can become one of their own. */
+export async function saveProcess(app: App, { asNew = false } = {}): Promise<void> {
   const { process, library, places } = app.stores;
-  const { edit, loaded, saving } = process.get();
+  const { edit, loaded: opened, saving } = process.get();
   if (!edit?.form.title.trim() || saving) return;
+  const loaded = asNew ? null : opened;
   process.saveStarted();
   const reply = await answerOf(send(app, edit.form, loaded), 'Could not save the process.');
-  if (!reply.ok) return process.saveFailed(reply.error);
+  if (!reply.ok) {
+    process.saveFailed(reply.error);
+    if ('overtaken' in reply && (await process.ask(KEEP_AS_NEW))) await saveProcess(app, { asNew: true });
+    return;
+  }
 
   if (loaded) {
     // The form stays until the file has been read again, so that the text before the edit never shows in between.

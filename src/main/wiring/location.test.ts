@@ -1,6 +1,6 @@
 // Changing the library's place in the whole main process, with its real rooms.
 
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -13,7 +13,8 @@ import { REFUSED_COPY } from '../../shared/write-refusal.ts';
 import { main } from '../main.ts';
 import { readStorageConfig, storageConfigPath } from '../storage/storage-root.ts';
 
-async function started({ configured }: { configured?: string } = {}) {
+/** `halfMoved` is where a move was going when the program was killed. */
+async function started({ configured, halfMoved }: { configured?: string; halfMoved?: string } = {}) {
   const fake = fakeDesktop();
   const { life, prompts, system } = fake.desktop;
   const [library, configPath] = [
@@ -22,6 +23,11 @@ async function started({ configured }: { configured?: string } = {}) {
   ];
   const { id } = await writeSop(path.join(library, 'Plant', 'pump.ostrel'), { title: 'Start the pump' });
   if (configured) putFiles(life.folder('userData'), { 'storage-config.json': JSON.stringify({ root: configured }) });
+  if (halfMoved) {
+    cpSync(path.join(library, 'Plant'), path.join(halfMoved, 'Plant'), { recursive: true });
+    const move = { source: library, target: halfMoved, folders: ['Plant'], pid: 1 };
+    putFiles(life.folder('userData'), { 'library-moves.json': JSON.stringify([move]) });
+  }
   system.toTrash = async (file) => renameSync(file, path.join(tempFolder(), 'trashed'));
   onTestFinished(async () => void (await Promise.all(fake.emit('quitting'))));
   const run = fakeRun();
@@ -126,6 +132,14 @@ test('a move tells how far it is, and when it is cancelled the library stays whe
   expect(await ask('document-load', id)).toMatchObject({ ok: true });
   expect(await ask('document-create-blank', {})).toMatchObject({ ok: true });
 }, 60_000);
+
+test('the next start takes back what a killed move had copied', async () => {
+  const halfMoved = tempFolder({ 'theirs.txt': '' });
+  const { id, ask } = await started({ halfMoved });
+  await vi.waitUntil(() => !existsSync(path.join(halfMoved, 'Plant')), 10_000);
+  expect(readdirSync(halfMoved)).toEqual(['theirs.txt']);
+  expect(await ask('document-load', id)).toMatchObject({ ok: true });
+});
 
 test('a library whose folder was renamed is found again, with its favourites', async () => {
   const { id, library, ask, changeTo } = await started();

@@ -28,7 +28,12 @@ test.each<[keyof LibraryRequests, unknown, string]>([
   ['folder-move', { rel: 'B', destParentRel: 'Gone' }, 'The destination folder no longer exists.'],
   ['folder-move', { rel: 'B', destParentRel: '.ostrel_library' }, 'Folder names can’t start with a dot.'],
   ['folder-delete', { rel: '/' }, 'The library root can’t be deleted.'],
-  ['folder-delete', { rel: 'A/B' }, 'This folder isn’t empty. Move or delete its contents first.'],
+  ['folder-delete', { rel: 'A' }, 'This folder isn’t empty. Move or delete its contents first.'],
+  [
+    'folder-delete',
+    { rel: 'A/B' },
+    'This folder isn’t empty. Move or delete its contents first. Ostrel doesn’t show “.git” and 1 other.',
+  ],
   ['folder-set-active', { rel: 'Gone' }, 'That folder no longer exists.'],
   ['doc-move', { slug: '../x' }, 'Invalid document id.'],
   ['doc-move', { slug: 'loose_1_2_3' }, 'This SOP is open in view-only mode and can’t be moved.'],
@@ -36,7 +41,7 @@ test.each<[keyof LibraryRequests, unknown, string]>([
   ['doc-move', { slug: 'sop', destRel: 'hidden' }, 'That location is outside the library.'],
 ])('%s %j is refused, and nothing changes', async (channel, payload, error) => {
   const { root, library, ask, put, at } = openLibrary();
-  putFiles(root, { 'A/B/.git': '', 'A/B/Thumbs.db': '', '.ostrel_library/versions/x': '' });
+  putFiles(root, { 'A/B/.git': '', 'A/B/plan.txt': '', 'A/B/Thumbs.db': '', '.ostrel_library/versions/x': '' });
   mkdirSync(at('B'));
   symlinkSync(tempFolder(), at('outside'));
   symlinkSync(at('.ostrel_library'), at('hidden'));

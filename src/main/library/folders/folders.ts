@@ -1,7 +1,9 @@
 // Creates, renames, moves and deletes the plain folders of a library, and moves files between them.
 // Nothing here replaces or removes what somebody wrote. A failure of the disk is a reply that may be tried again.
 
+import type { Dirent } from 'node:fs';
 import path from 'node:path';
+import { counted } from '../../../shared/counted.ts';
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
 import { type Failure, failure, type Reply } from '../../../shared/reply.ts';
 import type { FolderReply } from '../../../shared/requests/library.ts';
@@ -12,7 +14,7 @@ import type { LogLine } from '../../kit/log-file.ts';
 import { isLexicallyUnder } from '../../kit/path-confine.ts';
 import { isSafeFileStem, isSafeToken } from '../../kit/safe-names.ts';
 import { deriveStem, nextFreeStem } from '../../packages/ids.ts';
-import { OS_CRUFT } from '../../storage/library-names.ts';
+import { isLibraryFileName, isSkippedFolder, OS_CRUFT } from '../../storage/library-names.ts';
 import { joinRel } from '../listing/library-walk.ts';
 import { type FolderPlace, resolveUnderRoot, validateFolderName } from './folder-names.ts';
 import { moveAcrossVolumes } from './move-across-volumes.ts';
@@ -39,6 +41,15 @@ interface Deps {
 function stemAfterMove(name: string): string {
   const staysAsItIs = isSafeToken(name) || (isSafeFileStem(name) && /\P{ASCII}/u.test(name));
   return staysAsItIs ? name : deriveStem(name);
+}
+
+const isShown = (entry: Dirent) => (entry.isDirectory() ? !isSkippedFolder(entry.name) : isLibraryFileName(entry.name));
+
+/** A folder that looks empty in the library may hold files of other programs. */
+function notEmpty(contents: Dirent[]): string {
+  const [first, ...others] = contents.map(({ name }) => name).sort();
+  const unseen = `Ostrel doesn’t show “${first}”${others.length > 0 ? ` and ${counted(others.length, 'other')}` : ''}.`;
+  return `This folder isn’t empty. Move or delete its contents first.${contents.some(isShown) ? '' : ` ${unseen}`}`;
 }
 
 export function createFolders({ root, onMoved, log, files = diskFiles }: Deps) {
@@ -125,12 +136,11 @@ export function createFolders({ root, onMoved, log, files = diskFiles }: Deps) {
   async function deleteFolder(rel: unknown): Promise<FolderReply> {
     const folder = await belowRoot(rel, 'deleted');
     if (!folder.ok) return folder;
-    const names = await files.readdir(folder.abs).catch(() => null);
-    if (!names) return failure(SAYS.gone);
-    if (names.some((name) => !OS_CRUFT.includes(name))) {
-      return { ...failure('This folder isn’t empty. Move or delete its contents first.'), code: 'not-empty' };
-    }
-    for (const name of names) await files.unlink(path.join(folder.abs, name)).catch(() => {});
+    const entries = await files.readdir(folder.abs, { withFileTypes: true }).catch(() => null);
+    if (!entries) return failure(SAYS.gone);
+    const contents = entries.filter(({ name }) => !OS_CRUFT.includes(name));
+    if (contents.length > 0) return { ...failure(notEmpty(contents)), code: 'not-empty' };
+    for (const { name } of entries) await files.unlink(path.join(folder.abs, name)).catch(() => {});
     return onDisk(() => files.rmdir(folder.abs).then(() => ({ ok: true })));
   }
 

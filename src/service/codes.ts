@@ -6,23 +6,22 @@ import type { CodeKind, CodeOwner, Deliver } from './outbox.ts';
 import { randomToken } from './sessions.ts';
 import type { User } from './users.ts';
 
-const MINUTE_MS = 60_000;
+/** A person passes them on, who may not be there when they are asked for. */
+const LIFE_MS = 24 * 3_600_000;
 
 const KINDS = Object.freeze({
   verify: {
-    lifeMs: 15 * MINUTE_MS,
     tries: 5,
     draw: () => String(randomInt(1_000_000)).padStart(6, '0'),
     subject: 'Your Ostrel verification code',
-    text: (code: string) => `Type this code into Ostrel within 15 minutes:\n\n${code}`,
+    text: (code: string) => `Type this code into Ostrel within a day:\n\n${code}`,
   },
   reset: {
-    lifeMs: 60 * MINUTE_MS,
     tries: 1,
     draw: randomToken,
     subject: 'Reset your Ostrel password',
     text: (token: string) =>
-      `Open this link within an hour:\n\nostrel://reset?token=${token}\n\nOr choose “I have my token” and paste:\n\n${token}`,
+      `Open this link within a day:\n\nostrel://reset?token=${token}\n\nOr choose “I have my token” and paste:\n\n${token}`,
   },
 });
 
@@ -42,11 +41,11 @@ export function createCodes({ db, now, key, deliver, withdraw }: CodesDeps) {
 
   /** Replaces the code of that kind that was under way, unless the new one cannot be delivered. */
   function send(kind: CodeKind, user: User): void {
-    const { lifeMs, tries, draw, subject, text } = KINDS[kind];
+    const { tries, draw, subject, text } = KINDS[kind];
     const secret = draw();
     db.atomically(() => {
       const replace = 'REPLACE INTO code (userId, kind, hash, expiresAt, triesLeft) VALUES (?, ?, ?, ?, ?)';
-      db.run(replace, user.id, kind, hashOf(secret), now() + lifeMs, tries);
+      db.run(replace, user.id, kind, hashOf(secret), now() + LIFE_MS, tries);
       deliver({ userId: user.id, kind, to: user.email, subject, text: text(secret) });
     });
   }

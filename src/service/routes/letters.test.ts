@@ -3,6 +3,7 @@ import { fakeClock } from '../../../test/support/fake-clock.ts';
 import { ADA, startTestService } from '../../../test/support/test-service.ts';
 
 const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
 const NEW_PASSWORD = 'a brand new password';
 const { email } = ADA;
 
@@ -43,9 +44,9 @@ test('a code is over after five wrong tries', async () => {
   expect(service.letters()).toEqual([]);
 });
 
-test('a code is over after 15 minutes, and a new one can be asked for', async () => {
+test('a code is over after a day, and a new one can be asked for', async () => {
   const { clock, service, code, verify, statusOf } = await signedUp();
-  await clock.advance(15 * MINUTE);
+  await clock.advance(DAY);
   expect(service.letters()).toEqual([]);
   expect(await verify(code)).toBe(410);
   await statusOf('resend-verification', { email });
@@ -91,7 +92,7 @@ test('no password is reset by a verify code, a replaced token, an old one, or on
   await clock.advance(MINUTE);
   const aged = await askForReset();
   expect(await reset(replaced)).toBe(400);
-  await clock.advance(60 * MINUTE);
+  await clock.advance(DAY);
   expect(await reset(aged)).toBe(400);
 
   const overtaken = await askForReset();

@@ -2,7 +2,7 @@ import { mkdirSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { tempFolder } from '../../../test/support/temp-folder.ts';
-import { checkRootUsable, planRootChange, resolveActiveRoot, writeStorageConfig } from './storage-root.ts';
+import { checkRootUsable, isSameRoot, resolveActiveRoot, writeStorageConfig } from './storage-root.ts';
 
 test('a library on an unplugged drive is not forgotten', () => {
   const home = tempFolder();
@@ -34,12 +34,13 @@ test('a folder is refused for the first thing wrong with it', () => {
 });
 
 test.each([
-  ['link', 'unchanged'],
-  ['full', 'adopt'],
-  ['hidden', 'populate'],
-])('changing to the folder "%s" means: %s', async (name, action) => {
-  const top = tempFolder({ 'now/a.ostrel': '', 'full/deep/a.osproc': '', 'hidden/.git/a.ostrel': '' });
-  const currentRoot = path.join(top, 'now');
-  symlinkSync(currentRoot, path.join(top, 'link'));
-  expect(await planRootChange({ candidate: path.join(top, name), currentRoot })).toMatchObject({ action });
+  ['now', true],
+  ['now/../now/', true],
+  ['link', true],
+  ['other', false],
+  ['gone', false],
+])('the folder "%s" is the library already: %s', (name, isSame) => {
+  const top = tempFolder({ 'now/a.ostrel': '', 'other/a.ostrel': '' });
+  symlinkSync(path.join(top, 'now'), path.join(top, 'link'));
+  expect(isSameRoot(`${top}/${name}`, path.join(top, 'now'))).toBe(isSame);
 });

@@ -8,10 +8,6 @@ import { isWritableTarget } from '../kit/busy-retry.ts';
 import { isRefusedSync } from '../kit/network-guard.ts';
 import { realPathOrNull } from '../kit/path-confine.ts';
 import { writeFileSafelySync } from '../kit/write-file.ts';
-import { entriesOrNone } from './cloud/cloud-entries.ts';
-import { isLibraryFileName, isSkippedFolder } from './library-names.ts';
-
-const LIBRARY_PROBE_DIR_LIMIT = 2000;
 
 const UNUSABLE = Object.freeze({
   empty: 'No folder was provided.',
@@ -98,22 +94,10 @@ export function deriveFrameRoots(folders: {
   return roots.map((root) => path.resolve(root));
 }
 
-export async function looksLikeOstrelLibrary(folder: string): Promise<boolean> {
-  const waiting = [folder];
-  for (let read = 0, at = waiting.pop(); at && read < LIBRARY_PROBE_DIR_LIMIT; read++, at = waiting.pop()) {
-    for (const entry of await entriesOrNone(at)) {
-      if (entry.isFile() && isLibraryFileName(entry.name)) return true;
-      if (entry.isDirectory() && !isSkippedFolder(entry.name)) waiting.push(path.join(at, entry.name));
-    }
-  }
-  return false;
-}
-
-export async function planRootChange({ candidate, currentRoot }: { candidate: string; currentRoot: string }) {
-  const target = path.resolve(candidate);
-  const real = realPathOrNull(target);
-  if (target === path.resolve(currentRoot) || (real !== null && real === realPathOrNull(currentRoot))) {
-    return { action: 'unchanged', target } as const;
-  }
-  return { action: (await looksLikeOstrelLibrary(target)) ? 'adopt' : 'populate', target } as const;
+/** Also when it is written in another way, or reached through a link. */
+export function isSameRoot(candidate: string, currentRoot: string): boolean {
+  const real = realPathOrNull(candidate);
+  return (
+    path.resolve(candidate) === path.resolve(currentRoot) || (real !== null && real === realPathOrNull(currentRoot))
+  );
 }

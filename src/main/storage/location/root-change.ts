@@ -13,7 +13,7 @@ import type { LogLine } from '../../kit/log-file.ts';
 import { checkNetworkPath } from '../../kit/network-guard.ts';
 import { readIdentity, sameLibraryId } from '../identity/identity-file.ts';
 import type { Storage } from '../storage.ts';
-import { checkRootUsable, planRootChange } from '../storage-root.ts';
+import { checkRootUsable, isSameRoot } from '../storage-root.ts';
 import { createHalfCopies } from './move/half-copies.ts';
 import { createMoveNews, type TellMove } from './move/move-news.ts';
 import { moveLibraryTree, type RelocationManifest } from './move/move-tree.ts';
@@ -115,7 +115,7 @@ export function createRootChange(deps: RootChangeDeps) {
     const usable = checkRootUsable(to);
     if (!usable.ok) throw codedError(usable.code, usable.error);
     const { root: from, available } = storage.resolution();
-    if ((await planRootChange({ candidate: to, currentRoot: from })).action === 'unchanged') {
+    if (isSameRoot(to, from)) {
       // The default folder stands in for one that is gone, and the user settles for it.
       if (!available) storage.useRoot(from);
       return { action: 'unchanged', activeRoot: from };

@@ -2,7 +2,7 @@
 
 import { useEffect, useState } from 'react';
 
-export interface Replied<Reply> {
+interface Replied<Reply> {
   /** The last reply about this subject; it stays while a newer one is on its way. Null when the request broke. */
   reply: Reply | null | undefined;
   loading: boolean;

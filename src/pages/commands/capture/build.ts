@@ -114,7 +114,7 @@ export async function submitCaptureSession(app: App): Promise<void> {
 }
 
 /** Empty when all the material went in. */
-export function partsLeftOut({ failedParts, failedBecause, failedNotes = [] }: NewSop): string {
+function partsLeftOut({ failedParts, failedBecause, failedNotes = [] }: NewSop): string {
   if (!failedParts) return '';
   const why = [failedBecause, failedNotes.length > 0 && 'What you typed waits under New SOP.']
     .filter(Boolean)

@@ -36,7 +36,7 @@ export function markPosition(marks: readonly StripMark[], i: number): string {
   return at < 0 ? `${marks.length} with blurs` : `${at + 1} of ${marks.length}`;
 }
 
-export function unreadWarning(count: number, total: number, partly: boolean): string {
+function unreadWarning(count: number, total: number, partly: boolean): string {
   const isAll = count >= total && total > 1;
   const subject = isAll ? `None of the ${total} screens could` : `${counted(count, 'screen')} couldn’t`;
   const them = count === 1 ? 'it' : 'them';

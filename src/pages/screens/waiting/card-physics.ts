@@ -26,7 +26,7 @@ export interface Area {
 }
 
 /** Where the pointer was, and when. */
-export interface Sample {
+interface Sample {
   x: number;
   y: number;
   t: number;
@@ -53,7 +53,7 @@ const wallOf = (area: Area, { size }: Axis) => Math.max(0, area[size] - CARD_SIZ
 const inside = (position: number, area: Area, axis: Axis) => clamp(position, 0, wallOf(area, axis));
 const cardSpeed = ({ vx, vy }: CardBody) => Math.hypot(vx, vy);
 
-export const isCardClick = (movedPx: number, heldMs: number): boolean => movedPx < CLICK.maxPx && heldMs < CLICK.maxMs;
+const isCardClick = (movedPx: number, heldMs: number): boolean => movedPx < CLICK.maxPx && heldMs < CLICK.maxMs;
 
 export const cardsAtRest = (cards: CardBody[]): boolean =>
   cards.every((card) => !card.held && cardSpeed(card) < CARD_PHYSICS.restSpeed);

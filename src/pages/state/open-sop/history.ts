@@ -2,8 +2,8 @@
 
 import { type EditorDoc, type EditorStep, pictureOf } from './steps.ts';
 
-export const EDIT_HISTORY_LIMIT = 10;
-export const EDIT_COALESCE_MS = 800;
+const EDIT_HISTORY_LIMIT = 10;
+const EDIT_COALESCE_MS = 800;
 
 export interface EditHistory {
   /** Oldest first. */

@@ -65,7 +65,7 @@ export function newStep(id: string, kind: StepKind): EditorStep {
 }
 
 /** Steps whose number stays are the very same records, so their rows are not drawn again. */
-export function renumberSteps(steps: EditorStep[]): EditorStep[] {
+function renumberSteps(steps: EditorStep[]): EditorStep[] {
   let count = 0;
   return steps.map((step) => {
     const number = step.is_section_header ? null : ++count;

@@ -5,7 +5,7 @@ import { applyPatch, type ReviewPatch, type ReviewSnapshot } from '../../../shar
 import type { OpenedReview } from '../../../shared/requests/video-privacy.ts';
 import { createStore } from '../store.ts';
 
-export function applyQueuedPatches(from: ReviewSnapshot, patches: readonly ReviewPatch[]) {
+function applyQueuedPatches(from: ReviewSnapshot, patches: readonly ReviewPatch[]) {
   let state = from;
   for (const patch of patches.toSorted((a, b) => a.rev - b.rev)) {
     const next = patch.rev > state.rev ? applyPatch(state, patch) : state;

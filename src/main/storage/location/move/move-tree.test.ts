@@ -132,6 +132,16 @@ test('a name that appears at the destination is neither overwritten nor taken ba
   expect(contentsOf(target)).toEqual({ ...was, 'Plant/pump.ostrel': 'theirs' });
 });
 
+test('a drive with too little room is refused before anything is copied', async () => {
+  const { sourceRoot, target } = twoFolders();
+  const was = contentsOf(target);
+  const statfs = async () => ({ blocks: 100, bavail: 10, bsize: 4096 });
+  const files: Files = Object.assign({}, diskFiles, { statfs });
+  const moving = moveLibraryTree({ sourceRoot, target, log() {}, files });
+  await expect(moving).rejects.toThrow('Your library needs 2 MB, and the new location has only 1 MB free.');
+  expect(contentsOf(target)).toEqual(was);
+});
+
 test('a name that the new drive does not take is told', async () => {
   const { move } = twoFolders();
   const refused = failWith('EINVAL', ({ name, file }) => name === 'open' && file.includes('.pump.ostrel.move-tmp'));

@@ -8,7 +8,7 @@ import type { LibraryMoveProgress } from '../../../../shared/requests/storage.ts
 import { isCancelled, stopIfCancelled } from '../../../kit/cancelled.ts';
 import { diskSentenceFor } from '../../../kit/disk-sentences.ts';
 import { digestOf } from '../../../kit/file-digest.ts';
-import { diskFiles, pathExists } from '../../../kit/files.ts';
+import { diskFiles, type Files, pathExists } from '../../../kit/files.ts';
 import type { LogLine } from '../../../kit/log-file.ts';
 import { confinedRealDirAsync, safeMkdirpUnderAsync } from '../../../kit/path-confine.ts';
 import { sideBySide } from '../../../kit/side-by-side.ts';
@@ -111,6 +111,16 @@ async function walkWhole(sourceReal: string, disk: Disk): Promise<SourceWalk> {
   return walk;
 }
 
+/** An hour of copying should not end on a full disk. A drive that does not know its size is only tried. */
+async function checkSpace(needed: number, targetReal: string, files: Files): Promise<void> {
+  const drive = await files.statfs(targetReal).catch(() => null);
+  const free = drive && drive.blocks > 0 ? drive.bavail * drive.bsize : Number.POSITIVE_INFINITY;
+  if (free >= needed) return;
+  const size = (bytes: number) => `${Math.ceil(bytes / 1e6).toLocaleString('en-US')} MB`;
+  const sentence = `Your library needs ${size(needed)}, and the new location has only ${size(free)} free. Nothing was moved — free some space there, or choose another folder.`;
+  throw codedError('destination-full', sentence);
+}
+
 /** The folders that the target lacks. Throws when a file stands where one of the library's has to go. */
 async function newFolders({ dirs, files }: SourceWalk, targetReal: string): Promise<string[]> {
   const isThere = (segs: string[]) => pathExists(path.join(targetReal, ...segs));
@@ -144,6 +154,8 @@ export async function moveLibraryTree(wish: MoveWish): Promise<RelocationManifes
     throw codedError('overlaps-current', 'The new location overlaps the current library.');
   }
   const walk = await walkWhole(sourceReal, wish);
+  const bytes = totalBytes(walk.files);
+  await checkSpace(bytes, targetReal, files);
   const folders = await newFolders(walk, targetReal);
 
   const made = { files: [] as string[], folders: folders.map((folder) => path.join(targetReal, folder)) };
@@ -169,7 +181,6 @@ export async function moveLibraryTree(wish: MoveWish): Promise<RelocationManifes
     await rollBack();
     throw await inWords(error, move);
   }
-  const bytes = totalBytes(walk.files);
   wish.log(`moved ${walk.files.length} file(s), ${bytes} byte(s), verified; ${walk.skipped.length} not copied`);
   return { ...walk, sourceReal, bytes, rollBack, keep: async () => halfCopies?.end(targetReal) };
 }

@@ -55,6 +55,7 @@ export function resetLibrary(app: App): void {
   app.stores.places.showPlace(null);
   app.latest('review');
   app.stores.review.forget();
+  app.stores.reader.setHandback(null);
   app.stores.library.forget();
 }
 

@@ -93,6 +93,11 @@ export function createSessionStore(firstFile: string) {
     else rmSync(swapFile, { force: true });
   }
 
+  function standStill(): void {
+    const state = read();
+    if (state.active) write({ ...state, active: false });
+  }
+
   function clearBackup(): void {
     for (const companion of [backupFile, declinedFile]) rmSync(companion, { force: true });
   }
@@ -112,10 +117,11 @@ export function createSessionStore(firstFile: string) {
       if (firstOwner === null) put(ownerFile, { owner });
       const own = firstOwner === null || firstOwner === owner ? firstFile : `${firstFile}.of-${owner}`;
       if (own === file) return;
-      const left = read();
-      if (left.active) write({ ...left, active: false });
+      standStill();
       [file, backupFile, declinedFile, swapFile] = filesOf(own);
       settleSwap();
+      // A kill may have left theirs running.
+      standStill();
       for (const listener of listeners) listener();
     },
 

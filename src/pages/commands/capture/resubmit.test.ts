@@ -70,6 +70,14 @@ test('steps that are only marked for removal are worth a question too', async ()
   expect([app.stores.places.get().aiProcess, holdsUnbuiltWork(app)]).toEqual([null, false]);
 });
 
+test('screenshots that an earlier edit left do not join another SOP', async () => {
+  const { app, main } = await editing();
+  main.capture.start('edit');
+  main.capture.shoot();
+  await startAddWithAi(app);
+  expect([app.stores.capture.get().frames, main.capture.session.purpose]).toEqual([[], 'edit']);
+});
+
 test('no draft opens over changes that could not be saved', async () => {
   const { app, main, type, answer } = await editing();
   main.answer('document-save', () => ({ ok: false, error: 'The disk is full.' }));

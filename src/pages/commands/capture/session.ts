@@ -15,8 +15,9 @@ export function ensureSession(app: App, purpose: CapturePurpose = 'new'): Promis
 
   async function begin(): Promise<string | null> {
     const status = await app.bridge.captureStatus();
-    // Those for a new SOP go to the backup when an edit begins, and the next start offers them.
-    const isWaiting = status.ok && status.frames.length > 0 && (purpose === 'new' || status.purpose === purpose);
+    // Those for a new SOP, or for an earlier edit, go to the backup when an edit begins, and the next start offers them.
+    const isOwn = status.ok && status.purpose === purpose && status.session_id === capture.get().sessionId;
+    const isWaiting = status.ok && status.frames.length > 0 && (purpose === 'new' || isOwn);
     const { captureType } = capture.get();
     const reply = await (isWaiting
       ? app.bridge.captureResume()

@@ -262,10 +262,12 @@ test('a missing drive and a twin are told at once; access that may settle only w
   const { page, main } = await openWindow({
     async prepare(main) {
       const location = await main.bridge.storageGetLocation();
-      main.answer('storage-get-location', () => ({ ...location, available: false, configuredRoot: '/mnt/plant' }));
+      const missing = { available: false, configuredRoot: '/mnt/plant', reason: 'not-writable' };
+      main.answer('storage-get-location', () => ({ ...location, ...missing }));
     },
   });
   await page.getByText('Your chosen folder isn’t available right now (/mnt/plant).').waitFor();
+  await page.getByText('Ostrel has no permission to write to it').waitFor();
 
   await page.clock.install();
   await page.clock.pauseAt(Date.now() + 60_000);

@@ -12,6 +12,8 @@ export interface StorageLocation {
   isDefault: boolean;
   /** False when the chosen folder could not be used at the start, so that the default one stands in. */
   available: boolean;
+  /** Why not: a code of the folder test. */
+  reason?: string;
   canMove: boolean;
   canCreate: boolean;
   pathLocked: boolean;

@@ -118,9 +118,16 @@ export function registerLocationRequests(deps: LocationDeps): void {
     return { ok: true };
   });
   guardedHandle('storage-get-location', () => {
-    const { root: activeRoot, configuredRoot, isDefault, available } = storage.resolution();
+    const { root: activeRoot, configuredRoot, isDefault, available, reason } = storage.resolution();
     const lock = pathLock();
-    const place = { activeRoot, defaultRoot: storage.defaultRoot, configuredRoot, isDefault, available };
+    const place = {
+      activeRoot,
+      defaultRoot: storage.defaultRoot,
+      configuredRoot,
+      isDefault,
+      available,
+      ...(reason && { reason }),
+    };
     return { ok: true, ...place, ...rights(), pathLocked: lock !== null, pathLockedBy: lock?.orgName ?? null };
   });
 }

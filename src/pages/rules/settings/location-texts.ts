@@ -1,6 +1,11 @@
 // What the settings say after the library changed its place, and when its download failed.
 
-import type { DownloadFailure, RootChanged, SourceKeptReason } from '../../../shared/requests/storage.ts';
+import type {
+  DownloadFailure,
+  RootChanged,
+  SourceKeptReason,
+  StorageLocation,
+} from '../../../shared/requests/storage.ts';
 
 export const DOWNLOAD_FAILURE_TEXTS: Record<DownloadFailure, string> = {
   offline: 'You’re offline, so the rest of this library couldn’t download from your cloud.',
@@ -11,9 +16,11 @@ export const DOWNLOAD_FAILURE_TEXTS: Record<DownloadFailure, string> = {
   unreadable: 'Ostrel couldn’t look through this library’s folder.',
 };
 
-/** Only a start looks for the chosen folder. */
-export const DEFAULT_STANDS_IN =
-  'Ostrel is using its default location until that drive is back. Once it is, start Ostrel again.';
+/** For the time in which the default folder stands in for the chosen one. Only a start looks for that again. */
+export const standInText = ({ reason }: Pick<StorageLocation, 'reason'>): string =>
+  reason === 'not-writable'
+    ? 'Ostrel has no permission to write to it, so it is using its default location. Once it may, start Ostrel again.'
+    : 'Ostrel is using its default location until that drive is back. Once it is, start Ostrel again.';
 
 const SOURCE_KEPT_REASONS: Record<SourceKeptReason, string> = {
   'not-removable': 'it is a top-level folder Ostrel won’t remove',

@@ -4,10 +4,11 @@
 import { TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { CapabilitiesView } from '../../../../shared/capabilities.ts';
+import type { StorageLocation } from '../../../../shared/requests/storage.ts';
 import { useApp } from '../../../commands/context.ts';
 import { refreshLibrary } from '../../../commands/library.ts';
 import { libraryAccessNotice } from '../../../rules/access-notice.ts';
-import { DEFAULT_STANDS_IN } from '../../../rules/settings/location-texts.ts';
+import { standInText } from '../../../rules/settings/location-texts.ts';
 import { useStore } from '../../../state/store.ts';
 import { Banner } from '../../../ui/Banner.tsx';
 import { Button } from '../../../ui/Button.tsx';
@@ -22,7 +23,7 @@ interface LibraryBannersProps {
 
 export function LibraryBanners({ capabilities, staleBecause }: LibraryBannersProps) {
   const app = useApp();
-  const missingRoot = useMissingRoot();
+  const missing = useMissingRoot();
   const identity = useAnnounced(app.bridge.libraryIdentityGet, app.bridge.onLibraryIdentityChanged);
   const proof = useAnnounced(app.bridge.libraryProofGet, app.bridge.onLibraryProofChanged);
   const access = libraryAccessNotice(capabilities, identity?.registration ?? null);
@@ -38,13 +39,13 @@ export function LibraryBanners({ capabilities, staleBecause }: LibraryBannersPro
           {staleBecause}
         </Banner>
       )}
-      {missingRoot && (
+      {missing && (
         <Banner
           icon={TriangleAlert}
           tone="warn"
-          title={`Your chosen folder isn’t available right now (${missingRoot}).`}
+          title={`Your chosen folder isn’t available right now (${missing.configuredRoot}).`}
         >
-          {DEFAULT_STANDS_IN}
+          {standInText(missing)}
         </Banner>
       )}
       <AccessBanner notice={access} libraryId={capabilities?.libraryId ?? null} />
@@ -61,17 +62,17 @@ export function LibraryBanners({ capabilities, staleBecause }: LibraryBannersPro
 }
 
 /** The folder the user chose, while the default one stands in for it. */
-function useMissingRoot(): string | null {
+function useMissingRoot(): StorageLocation | null {
   const { bridge, stores } = useApp();
   const changes = useStore(stores.overlays, ({ libraryChanges }) => libraryChanges);
-  const [missingRoot, setMissingRoot] = useState<string | null>(null);
+  const [missing, setMissing] = useState<StorageLocation | null>(null);
   useEffect(() => {
     bridge.storageGetLocation().then(
-      (location) => setMissingRoot(location.ok && !location.available ? location.configuredRoot : null),
+      (location) => setMissing(location.ok && !location.available && location.configuredRoot ? location : null),
       () => {},
     );
   }, [bridge, changes]);
-  return missingRoot;
+  return missing;
 }
 
 /** What the main process announces, beginning with its answer; null until either has come. */

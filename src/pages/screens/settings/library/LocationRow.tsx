@@ -6,11 +6,7 @@ import { failure } from '../../../../shared/reply.ts';
 import type { LibraryDownloadProgress, StorageLocation } from '../../../../shared/requests/storage.ts';
 import { changeLibrary } from '../../../commands/change-library.ts';
 import { useApp } from '../../../commands/context.ts';
-import {
-  changedLocationText,
-  DEFAULT_STANDS_IN,
-  DOWNLOAD_FAILURE_TEXTS,
-} from '../../../rules/settings/location-texts.ts';
+import { changedLocationText, DOWNLOAD_FAILURE_TEXTS, standInText } from '../../../rules/settings/location-texts.ts';
 import { Button } from '../../../ui/Button.tsx';
 import { ErrorLine } from '../../../ui/ErrorLine.tsx';
 import { Progress } from '../../../ui/Progress.tsx';
@@ -106,7 +102,7 @@ export function LocationRow({ location }: { location: StorageLocation | null }) 
       <LibraryDownloadStatus />
       {location?.available === false && location.configuredRoot && (
         <Note>
-          Your chosen folder isn’t available right now ({location.configuredRoot}). {DEFAULT_STANDS_IN}
+          Your chosen folder isn’t available right now ({location.configuredRoot}). {standInText(location)}
         </Note>
       )}
       <OutcomeLine outcome={outcome} />

@@ -25,6 +25,9 @@ import { refreshLibrary } from './library.ts';
 import { mayAbandonProcess, mayLeaveProcess } from './process/guard.ts';
 import { mayStopUnderWay } from './under-way.ts';
 
+/** The window would seem not to have heard the click. */
+const SLOW_CLOSING_MS = 1000;
+
 type Move = (nav: ReaderNavStack, closing: { hasContent: HasContent }) => NavResult;
 
 const USUAL_REASON =
@@ -141,8 +144,10 @@ export async function leavePlaceAfterAsking(app: App, description: string): Prom
 export async function quitWithUnsaved(app: App): Promise<void> {
   const endSettling = app.stores.openSop.beginSettling();
   let mayClose = false;
+  const stopTelling = app.clock.after(SLOW_CLOSING_MS, () => app.toast('Ostrel closes once your changes are saved.'));
   try {
-    mayClose = (await app.saver.settle()) ? await hasReadNotices(app) : await askBeforeQuit(app);
+    const isSaved = await app.saver.settle().finally(stopTelling);
+    mayClose = isSaved ? await hasReadNotices(app) : await askBeforeQuit(app);
     mayClose &&= await mayAbandonUnbuiltWork(app);
     mayClose &&= await mayAbandonProcess(app);
     mayClose &&= await mayStopUnderWay(app);

@@ -27,10 +27,16 @@ export function stepNumberIn(doc: EditorDoc | null, key: string): number | null 
   return at === -1 ? null : doc?.steps[at]?.step_number || at + 1;
 }
 
+/** False when the works take longer than a person will wait. */
+const endInTime = ({ clock }: App, works: unknown[]): Promise<boolean> =>
+  Promise.race([Promise.all(works).then(() => true), clock.sleep(READING_PATIENCE_MS).then(() => false)]);
+
 /** Null when reading takes longer than a person will wait. */
-async function viewOnceRead({ stores: { blurs }, clock }: App): Promise<StepBlurView | null> {
+async function viewOnceRead(app: App): Promise<StepBlurView | null> {
+  const { clock, stores } = app;
+  const { blurs } = stores;
   const end = clock.elapsed() + READING_PATIENCE_MS;
-  await blurs.sop.photosTaken();
+  if (!(await endInTime(app, [blurs.sop.photosTaken()]))) return null;
   let view = await blurs.sop.refresh();
   while (isReadingBlurs(view) && clock.elapsed() < end) {
     await clock.sleep(LOOK_EVERY_MS);
@@ -74,7 +80,7 @@ async function takeIn(app: App, doc: EditorDoc, view: StepBlurView, images: Map<
 
 export async function writeEditorStepBlurs(app: App): Promise<BlursWritten> {
   const { blurs, openSop } = app.stores;
-  await Promise.all(blurs.sop.operations());
+  if (!(await endInTime(app, blurs.sop.operations()))) return refused(STILL_READING);
   if (!blurs.sop.get().view?.rows.some(({ on }) => on)) return NOTHING_TO_TELL;
 
   // A save that was on its way may bring other pictures while these are being covered.

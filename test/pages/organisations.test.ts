@@ -27,8 +27,15 @@ test('a folder that is not the user’s offers their libraries, and says why one
       }));
       answer('org-libraries-open', () => ({ ok: false, error: 'That library isn’t on this computer yet.' }));
       answer('org-libraries-add', () => ({ ok: true, canceled: true }));
+      const invite = { id: 'i', orgName: 'Acme Works', expiresAt: 1, role: 'member', invitedBy: null } as const;
+      answer('invites-mine', () => ({ status: 'ok', invites: [{ ...invite, createdAt: null }] }));
     },
   });
+  await page.getByText('You’re invited to join Acme Works.').waitFor();
+  await button(page, 'Answer in Settings').click();
+  await button(page, 'Join Acme Works').waitFor();
+  await button(page, 'Close').click();
+
   await button(page, 'Open my library').click();
   await button(page, 'Plant Acme · 3f2b8c1e').click();
   await page.getByRole('alert').getByText('isn’t on this computer yet').waitFor();

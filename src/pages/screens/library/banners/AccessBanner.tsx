@@ -16,6 +16,7 @@ import { ErrorLine } from '../../../ui/ErrorLine.tsx';
 import { useRequest } from '../../account/use-request.ts';
 import { NewLibraryDialog } from '../NewLibraryDialog.tsx';
 import { BannerChoices } from './BannerChoices.tsx';
+import { WaitingInvitations } from './WaitingInvitations.tsx';
 
 interface AccessBannerProps {
   notice: AccessNotice | null;
@@ -111,6 +112,7 @@ export function AccessBanner({ notice, libraryId }: AccessBannerProps) {
         <WhenLasting key={occasion} notice={notice}>
           <Banner icon={Lock} title={notice.title} actions={offers}>
             <p>{notice.detail}</p>
+            {notice.offers && <WaitingInvitations />}
             {info?.email && <p className="faint">{`Signed in as ${info.email} · Open folder: ${info.folderName}`}</p>}
             <ErrorLine error={error} />
             {isChoosing && <BannerChoices choices={choices} disabled={busy} />}

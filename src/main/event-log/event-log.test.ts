@@ -11,6 +11,7 @@ import { pngPicture, writeSop, writeZip } from '../../../test/support/sop-packag
 import { tempFolder } from '../../../test/support/temp-folder.ts';
 import { done, runningClock } from '../../../test/support/versioned-library.ts';
 import { digestOf } from '../kit/file-digest.ts';
+import { atOnce } from '../kit/in-turns.ts';
 import { compare } from './check/disagreement.ts';
 import { appendReport, readReports } from './check/report-file.ts';
 import { ingestPackage, sha256 } from './content/content-store.ts';
@@ -287,10 +288,12 @@ test('a report holds no text from a file, and no more lines than fit', async () 
     engine_leaves: 1,
     engine_pending: 0,
   } as const;
-  const { counts } = compare(new Map(), fold([]));
+  const { counts } = atOnce(compare(new Map(), fold([])));
   const report = { total: 9, agreed: 0, disagreed: 9, counts, lines: Array(9).fill(line) };
   appendReport({ ...place, report, context: { reason: 'startup+backfill' }, limits: { max: 1600 } });
+  appendReport({ ...place, report, isKnown: true });
   const { comparisons, disagreements } = await readReports(place);
-  expect(comparisons).toMatchObject([{ reason: 'startup+backfill', lines_left_out: 7 }]);
+  expect(comparisons).toMatchObject([{ reason: 'startup+backfill', lines_left_out: 7 }, { lines_left_out: 9 }]);
+  expect(disagreements).toHaveLength(2);
   expect(disagreements[0]).toMatchObject({ lineage_id: '(left out)', resolver: 'x'.repeat(128) });
 });

@@ -31,7 +31,12 @@ export function createEventLog(deps: EventLogDeps) {
   function ofOpenLibrary() {
     const root = deps.root();
     if (open?.root !== root) {
-      open = { root, log: import('./log/library-log.ts').then((code) => code.createLibraryLog({ ...deps, root })) };
+      open = {
+        root,
+        log: import('./log/library-log.ts').then((code) =>
+          code.createLibraryLog({ ...deps, isShadowed: deps.compareReads !== undefined, root }),
+        ),
+      };
     }
     return open;
   }

@@ -3,6 +3,7 @@
 
 import path from 'node:path';
 import { errorMessage } from '../../shared/errors.ts';
+import { inTurns } from '../kit/in-turns.ts';
 import { step } from '../kit/step-timing.ts';
 import type { Library } from '../library/library.ts';
 import type { Packages } from '../packages/packages.ts';
@@ -13,7 +14,7 @@ import {
   describePass,
   type PassReport,
 } from './backfill/backfill.ts';
-import { compare } from './check/disagreement.ts';
+import { compare, type Disagreement, saySame } from './check/disagreement.ts';
 import { appendReport, STATE_DIRNAME as REPORTS_DIRNAME } from './check/report-file.ts';
 import { createPackageHashes } from './content/package-hashes.ts';
 import { createPruner } from './content/prune.ts';
@@ -21,7 +22,7 @@ import type { LibraryLog, LogPlace } from './log/library-log.ts';
 import type { ParsedRecord } from './log/record.ts';
 import { fileOfRoot } from './root-key.ts';
 
-export interface UpkeepDeps extends Omit<LogPlace, 'root'> {
+export interface UpkeepDeps extends Omit<LogPlace, 'root' | 'isShadowed'> {
   library: Pick<Library, 'index' | 'filesWithoutLineage'>;
   packages: Pick<Packages, 'readManifest'>;
   /** Whether others work in the library too. */
@@ -50,6 +51,7 @@ export function createUpkeep(deps: UpkeepDeps, libraryLog: LibraryLog) {
   const runPass = createBackfill({ ...deps, ...deps.packages, log: libraryLog, hashes, stateDir });
   const pruneStore = createPruner({ root, hashes, visiblePaths: library.index.pathsOfLineage });
   let hasSaidOff = false;
+  let reported: Disagreement[] = [];
 
   async function runBackfillPass(reason: string): Promise<PassReport | null> {
     try {
@@ -77,25 +79,21 @@ export function createUpkeep(deps: UpkeepDeps, libraryLog: LibraryLog) {
   }
 
   async function check(reason: string, backfill: PassReport | null): Promise<void> {
-    const { records, dropped, devices, opened, state } = await step('engine log', libraryLog.read);
+    const found = await step('engine log', libraryLog.read);
+    const { records, dropped, devices, opened } = found;
     const clock = deps.mayWrite() ? await libraryLog.clock() : null;
     for (const { lc } of records) clock?.observe(lc);
     await libraryLog.flush();
-    const report = compare(
-      new Map(
-        library.index
-          .currents()
-          .entries()
-          .map(([lineageId, { id }]) => [lineageId, id]),
-      ),
-      state,
-    );
+    const state = await libraryLog.stateOf(found);
+    const report = await inTurns(compare(library.index.currents(), state));
     const reads = await deps.compareReads?.(records);
     if (reads) log(`[engine] ${reason}: reads ${reads.agreed}/${reads.total} agree`);
 
     const sizes = { records: records.length, records_dropped: dropped.length, devices: devices.length };
     const context = { reason, app_version: deps.appVersion, ...sizes, ...(backfill && contextOf(backfill)) };
-    const kept = appendReport({ stateDir: path.join(userDataDir, REPORTS_DIRNAME), root, report, context });
+    const isKnown = saySame(report.lines, reported);
+    const kept = appendReport({ stateDir: path.join(userDataDir, REPORTS_DIRNAME), root, report, isKnown, context });
+    if (kept.ok) reported = report.lines;
     const outcome = `${report.agreed}/${report.total} agree, ${report.disagreed} differ`;
     const source = `${records.length} records from ${devices.length} device(s), ${opened} opened`;
     log(`[engine] ${reason}: ${outcome} (${source})${kept.ok ? '' : ` — evidence not written: ${kept.reason}`}`);

@@ -56,11 +56,11 @@ async function takePackage(
 
 /** What the log says of a lineage, so that it is not said again. */
 async function statedOf({ read }: LibraryLog, lineageId: string) {
-  const { records, state } = await read();
+  const { records } = await read();
   const subjects = (wanted: string) => records.filter(({ type }) => type === wanted).map(({ subject }) => subject);
   const placements = subjects('placement').filter(({ lineage_id }) => lineage_id === lineageId);
   return {
-    folders: new Set(state.folders),
+    folders: new Set(subjects('folder.create').map(({ folder }) => folder)),
     versions: new Set(subjects('version').map(({ version_id }) => version_id)),
     merges: standingMerges(records),
     isPlaced: (place: { folder: string; stem: string }) =>

@@ -1,7 +1,7 @@
 // The files decide which version of a lineage is current. This measures how far the log is from their answer.
 
-import { currentByLineage, type FoldState } from '../log/fold.ts';
-import type { FoldLineage } from '../log/fold-lineage.ts';
+import type { FoldState } from '../log/fold.ts';
+import { type FoldLineage, isStanding } from '../log/fold-lineage.ts';
 
 const NO_COUNTS = Object.freeze({
   agree: 0,
@@ -34,6 +34,11 @@ export interface Comparison {
   lines: Disagreement[];
 }
 
+const SAID = ['lineage_id', 'reason', 'resolver', 'engine'] as const;
+
+export const saySame = (some: readonly Disagreement[], others: readonly Disagreement[]): boolean =>
+  some.length === others.length && some.every((line, at) => SAID.every((field) => line[field] === others[at]?.[field]));
+
 export function classify(resolver: string | null, lineage: FoldLineage | undefined): Reason {
   if (!lineage) return 'engine-has-no-record';
   if (lineage.tombstoned) return 'engine-sees-tombstoned';
@@ -43,11 +48,13 @@ export function classify(resolver: string | null, lineage: FoldLineage | undefin
   return resolver === lineage.current.id ? 'agree' : 'different-version';
 }
 
-/** `resolverCurrents` holds the id of the current version by lineage, as the files tell it. */
-export function compare(resolverCurrents: ReadonlyMap<string, string | null>, state: FoldState): Comparison {
+/** `resolverCurrents` holds the current version by lineage, as the files tell it. */
+export function* compare(
+  resolverCurrents: ReadonlyMap<string, { id: string }>,
+  state: FoldState,
+): Generator<void, Comparison> {
   const counts: Comparison['counts'] = { ...NO_COUNTS };
   const lines: Disagreement[] = [];
-  const engineCurrents = currentByLineage(state);
 
   function count(lineage_id: string, reason: Reason): void {
     counts[reason]++;
@@ -56,15 +63,21 @@ export function compare(resolverCurrents: ReadonlyMap<string, string | null>, st
     lines.push({
       lineage_id,
       reason,
-      resolver: resolverCurrents.get(lineage_id) || null,
-      engine: engineCurrents.get(lineage_id) ?? null,
+      resolver: resolverCurrents.get(lineage_id)?.id || null,
+      engine: (lineage && isStanding(lineage) && lineage.current?.id) || null,
       engine_nodes: lineage?.versions.size ?? 0,
       engine_leaves: lineage?.leaves.length ?? 0,
       engine_pending: lineage?.pending.length ?? 0,
     });
   }
 
-  for (const [id, current] of resolverCurrents) count(id, classify(current, state.lineages.get(id)));
-  for (const id of engineCurrents.keys()) if (!resolverCurrents.has(id)) count(id, 'resolver-has-no-answer');
+  for (const [lineageId, { id }] of resolverCurrents) {
+    yield;
+    count(lineageId, classify(id, state.lineages.get(lineageId)));
+  }
+  for (const [lineageId, lineage] of state.lineages) {
+    yield;
+    if (isStanding(lineage) && !resolverCurrents.has(lineageId)) count(lineageId, 'resolver-has-no-answer');
+  }
   return { total: resolverCurrents.size, agreed: counts.agree, disagreed: lines.length, counts, lines };
 }

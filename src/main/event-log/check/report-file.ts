@@ -31,12 +31,20 @@ function harmless(value: unknown): unknown {
 const only = (fields: object) =>
   Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, harmless(value)]));
 
+interface Job extends Place {
+  report: Comparison;
+  /** The block before holds the same disagreements. Repeated after every change, they would soon push out all others. */
+  isKnown?: boolean;
+  context?: PlainRecord;
+  limits?: LogLimits;
+}
+
 /** One block in one write: a header, and as many disagreements as fit. */
-export function appendReport(job: Place & { report: Comparison; context?: PlainRecord; limits?: LogLimits }) {
-  const { stateDir, root, context = {}, limits = {} } = job;
+export function appendReport(job: Job) {
+  const { stateDir, root, isKnown, context = {}, limits = {} } = job;
   const { lines, ...totals } = job.report;
   const at = new Date().toISOString();
-  let room = Math.min(MAX_REPORT, (limits.max ?? MAX_BYTES) / 2);
+  let room = isKnown ? 0 : Math.min(MAX_REPORT, (limits.max ?? MAX_BYTES) / 2);
   const fitting: string[] = [];
   for (const line of lines) {
     const text = JSON.stringify({ kind: 'disagreement', at, ...only(line) });

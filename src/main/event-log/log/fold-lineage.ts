@@ -42,6 +42,9 @@ export const newLineage = (lineage_id: string): FoldLineage => ({
   branched: false,
 });
 
+/** Neither merged into another nor deleted. */
+export const isStanding = ({ mergedInto, tombstoned }: FoldLineage): boolean => mergedInto === null && !tombstoned;
+
 export const byCurrentPreference = (a: FoldNode, b: FoldNode): number =>
   b.seq - a.seq || b.lc - a.lc || Number(a.hash > b.hash) - Number(a.hash < b.hash);
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { seeded } from '../../../../test/support/seeded.ts';
+import { atOnce } from '../../kit/in-turns.ts';
 import { compare } from '../check/disagreement.ts';
 import { currentByLineage, fold } from './fold.ts';
 
@@ -89,8 +90,8 @@ test('each way in which the log can differ from the files has its reason', () =>
       version('lost', 'l1'),
     ]),
   );
-  const files = { a: 'b1', b: 'b1', gap: 'g2', gone: 'x', old: 'o2', new: 'n1' };
-  const { lines, ...totals } = compare(new Map(Object.entries(files)), state);
+  const files = Object.entries({ a: 'b1', b: 'b1', gap: 'g2', gone: 'x', old: 'o2', new: 'n1' });
+  const { lines, ...totals } = atOnce(compare(new Map(files.map(([lineageId, id]) => [lineageId, { id }])), state));
   expect(totals).toMatchObject({ total: 6, agreed: 1, disagreed: 6 });
   expect(lines.map(({ lineage_id, reason, engine }) => `${lineage_id} ${reason} ${engine}`)).toEqual([
     'b engine-sees-merged null',

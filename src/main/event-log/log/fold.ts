@@ -13,7 +13,8 @@ import {
   type Untested,
 } from '../../../shared/plain.ts';
 import type { Edge } from '../../../shared/requests/versions.ts';
-import { type FoldLineage, newLineage, settleLineage } from './fold-lineage.ts';
+import { atOnce } from '../../kit/in-turns.ts';
+import { type FoldLineage, isStanding, newLineage, settleLineage } from './fold-lineage.ts';
 import { isClockValue, type ParsedRecord } from './record.ts';
 
 export interface FoldState {
@@ -38,9 +39,13 @@ interface Later {
 /** Another program may have written a number where ours writes a text. */
 const asText = (value: unknown) => (typeof value === 'object' ? '' : String(value ?? ''));
 
-function accept(records: readonly Untested<ParsedRecord>[], dropped: FoldState['dropped']): Accepted[] {
+function* accept(
+  records: readonly Untested<ParsedRecord>[],
+  dropped: FoldState['dropped'],
+): Generator<void, Accepted[]> {
   const byHash = new Map<string, Accepted>();
   for (const record of records) {
+    yield;
     const { type, lc, subject, device_id } = record;
     const hash = textOrNull(record.hash);
     if (hash === null) dropped.push({ hash, reason: 'no-hash' });
@@ -141,12 +146,14 @@ function applyMerges({ lineages }: FoldState, { merges, cancelled }: Later): voi
   }
 }
 
-function applyEdges({ lineages }: FoldState, { edgeSets, cancelled }: Later): void {
+function* applyEdges({ lineages }: FoldState, { edgeSets, cancelled }: Later): Generator<void> {
   const standing = edgeSets.filter(({ merge }) => merge === null || !cancelled.has(merge));
   const last = new Map(
     standing.flatMap(({ edges }) => edges.map(fieldsOf<Edge>)).map((edge) => [edge.version_id, edge]),
   );
+  if (last.size === 0) return;
   for (const { versions } of lineages.values()) {
+    yield;
     for (const node of versions.values()) {
       const edge = last.get(node.id);
       if (!edge) continue;
@@ -157,26 +164,31 @@ function applyEdges({ lineages }: FoldState, { edgeSets, cancelled }: Later): vo
   }
 }
 
-export function fold(records: readonly Untested<ParsedRecord>[]): FoldState {
+/** The log of a large library takes a good part of a second. */
+export function* foldSteps(records: readonly Untested<ParsedRecord>[]): Generator<void, FoldState> {
   const state: FoldState = { lineages: new Map(), devices: new Map(), folders: new Set(), maxLc: 0, dropped: [] };
   const tombstones = { version: new Set<string>(), lineage: new Set<string>() };
   const later: Later = { merges: [], cancelled: new Set(), edgeSets: [], splits: [], tombstones };
-  for (const record of accept(records, state.dropped)) {
+  for (const record of yield* accept(records, state.dropped)) {
+    yield;
     state.maxLc = record.lc;
     apply(state, later, record);
   }
   applyMerges(state, later);
-  applyEdges(state, later);
+  yield* applyEdges(state, later);
   for (const { source, versionId } of later.splits) state.lineages.get(source)?.versions.delete(versionId);
   for (const lineage of state.lineages.values()) {
+    yield;
     lineage.tombstoned = tombstones.lineage.has(lineage.lineage_id);
     settleLineage(lineage, tombstones.version);
   }
   return state;
 }
 
+export const fold = (records: readonly Untested<ParsedRecord>[]): FoldState => atOnce(foldSteps(records));
+
 /** Of the lineages that are neither merged into another nor deleted. */
 export function currentByLineage({ lineages }: FoldState): Map<string, string | null> {
-  const standing = lineages.values().filter(({ mergedInto, tombstoned }) => mergedInto === null && !tombstoned);
+  const standing = lineages.values().filter(isStanding);
   return new Map(standing.map(({ lineage_id, current }) => [lineage_id, current?.id ?? null]));
 }

@@ -4,10 +4,11 @@
 import path from 'node:path';
 import { errorMessage } from '../../../shared/errors.ts';
 import { fieldsOf, listOf, type PlainRecord, textOr } from '../../../shared/plain.ts';
+import { inTurns } from '../../kit/in-turns.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { type DeviceClock, openDeviceClock, STATE_DIRNAME } from './device-clock.ts';
 import { type LogEvent, recordForEvent } from './events.ts';
-import { type FoldState, fold } from './fold.ts';
+import { type FoldState, fold, foldSteps } from './fold.ts';
 import { appendRecord, type LogRead, maxLcInLog, type ReadCache, readLog } from './log-store.ts';
 import { standingMerges, undoneMerges } from './merges.ts';
 import { type EngineRecord, makeRecord, type RecordSpec, takesEdges } from './record.ts';
@@ -22,9 +23,11 @@ export interface LogPlace {
   userDataDir: string;
   appVersion: string;
   log: LogLine;
+  /** With an engine module, which must see the fold whole. */
+  isShadowed?: boolean;
 }
 
-export function createLibraryLog({ root, userDataDir, appVersion, log }: LogPlace) {
+export function createLibraryLog({ root, userDataDir, appVersion, log, isShadowed }: LogPlace) {
   const cache: ReadCache = new Map();
   let folded: { of: number; state: FoldState } | null = null;
   let opening: Promise<DeviceClock | null> | null = null;
@@ -111,14 +114,19 @@ export function createLibraryLog({ root, userDataDir, appVersion, log }: LogPlac
       await emit('lineage-unmerged', { ...payload, mergeRecordHash });
   }
 
-  /** Opens only the files that are new since the last call, and folds only when there are any. */
-  async function read(): Promise<LogRead & { state: FoldState }> {
+  /** Opens only the files that are new since the last call. */
+  async function read(): Promise<LogRead> {
     await greeted;
-    const known = cache.size;
     const found = await readLog({ root, cache });
-    const of = found.records.length;
-    if (folded?.of !== of || cache.size !== known) folded = { of, state: fold(found.records) };
-    return { ...found, state: folded.state };
+    if (found.opened > 0 || found.records.length !== folded?.of) folded = null;
+    return found;
+  }
+
+  /** Of what `read` has found. Folds only when something is new. */
+  async function stateOf({ records }: LogRead): Promise<FoldState> {
+    const state = folded?.state ?? (isShadowed ? fold(records) : await inTurns(foldSteps(records)));
+    folded = { of: records.length, state };
+    return state;
   }
 
   /** Ends when the greeting and the clock's state have been written. */
@@ -127,5 +135,5 @@ export function createLibraryLog({ root, userDataDir, appVersion, log }: LogPlac
     await greeted;
   }
 
-  return { root, clock, mint, emit, emitUnmerge, read, flush };
+  return { root, clock, mint, emit, emitUnmerge, read, stateOf, flush };
 }

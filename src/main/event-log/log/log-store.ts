@@ -25,8 +25,8 @@ export interface LogRead {
   opened: number;
 }
 
-/** By the file's path. A record never changes, so nothing in it gets old. */
-export type ReadCache = Map<string, ParsedRecord>;
+/** By the month's folder and the file's name. A record never changes, so nothing in it gets old. */
+export type ReadCache = Map<string, Map<string, ParsedRecord>>;
 
 export function shardFor(date = new Date()): string {
   const time = Number.isNaN(date.getTime()) ? new Date() : date;
@@ -57,24 +57,33 @@ async function listLog(root: string) {
   return { devices: devices.map((device) => path.basename(device)), months: months.flat() };
 }
 
+/** A large library's month holds tens of thousands of files, and mostly all of them are known by their names. */
+async function takeKnown(month: string, log: LogRead, known: ReadonlyMap<string, ParsedRecord>): Promise<boolean> {
+  const names = known.size > 0 ? await fs.readdir(month).catch(() => []) : [];
+  const found = names.flatMap((name) => known.get(name) ?? []);
+  log.records = log.records.concat(found);
+  return found.length > 0 && found.length === names.length;
+}
+
 async function readMonth(month: string, log: LogRead, cache: ReadCache | undefined): Promise<void> {
+  const known = cache?.get(month) ?? new Map<string, ParsedRecord>();
+  cache?.set(month, known);
+  if (await takeKnown(month, log, known)) return;
   const unread: FolderEntry[] = [];
-  const prefix = month + path.sep;
   for (const entry of await entriesOrNone(month)) {
-    const cached = cache?.get(prefix + entry.name);
-    if (cached) log.records.push(cached);
-    else if (RECORD_NAME.test(entry.name) && !entry.isDirectory()) unread.push(entry);
+    if (known.has(entry.name)) continue;
+    if (RECORD_NAME.test(entry.name) && !entry.isDirectory()) unread.push(entry);
     else if (RECORD_NAME.test(nameBehindStub(entry.name) ?? '')) {
       log.dropped.push({ name: entry.name, reason: 'not-on-this-disk' });
     }
   }
   log.opened += unread.length;
   await sideBySide(unread, FILES_AT_ONCE, async (entry) => {
-    const stored = await readStoredText(prefix + entry.name, entry);
+    const stored = await readStoredText(month + path.sep + entry.name, entry);
     const read = stored.ok ? parseRecord(entry.name, stored.text) : stored;
     if (!read.ok) return void log.dropped.push({ name: entry.name, reason: read.reason });
     log.records.push(read.record);
-    cache?.set(prefix + entry.name, read.record);
+    known.set(entry.name, read.record);
   });
 }
 
@@ -88,14 +97,14 @@ export async function readLog({ root, cache }: { root: string; cache?: ReadCache
 
 /** From the names alone. */
 export async function maxLcInLog({ root }: { root: string }): Promise<number> {
-  let highest = 0;
+  let highest = '';
   for (const month of (await listLog(root)).months) {
-    for (const name of await fs.readdir(month).catch(() => [])) {
-      const lc = RECORD_NAME.test(name) ? Number(name.slice(0, 12)) : 0;
-      if (lc > highest && lc < UNBELIEVABLE_LC) highest = lc;
+    // The names come in their order, which is that of the clock.
+    for (const name of (await fs.readdir(month).catch(() => [])).reverse()) {
+      if (name > highest && RECORD_NAME.test(name) && Number(name.slice(0, 12)) < UNBELIEVABLE_LC) highest = name;
     }
   }
-  return highest;
+  return Number(highest.slice(0, 12));
 }
 
 /** The hashes of the records that concern these lineages. */

@@ -2,30 +2,23 @@
 
 import { useEffect, useRef } from 'react';
 import { counted } from '../../../shared/counted.ts';
-import { DEFAULT_SHORTCUTS } from '../../../shared/preferences.ts';
-import { platform } from '../../bridge/client.ts';
 import { addDraftFiles, openDraft } from '../../commands/capture/staging.ts';
 import { useApp } from '../../commands/context.ts';
-import { acceleratorKeys } from '../../rules/capture/shortcut-keys.ts';
 import { frameKey } from '../../rules/capture/staged-order.ts';
 import { useStore } from '../../state/store.ts';
 import { Chip } from '../../ui/Badges.tsx';
-import { Keys } from '../../ui/Keys.tsx';
 import { BlursRail } from '../blur/BlursRail.tsx';
 import { CaptureCard } from './CaptureCard.tsx';
+import { ShortcutKeys } from './ShortcutKeys.tsx';
 import { usePastedPictures } from './use-pasted-pictures.ts';
 import './CaptureFeed.css';
 
 function NothingYet() {
-  const shortcuts = useStore(useApp().stores.settings, ({ prefs }) => prefs.shortcuts);
-  const keys = (slot: 'primary' | 'secondary') => (
-    <Keys caps={acceleratorKeys(shortcuts?.[slot] || DEFAULT_SHORTCUTS[slot], platform())} />
-  );
   return (
     <div className="capture-feed-empty">
       <h2>No captures yet.</h2>
       <p>
-        Use {keys('primary')} or {keys('secondary')} to capture a screenshot,
+        Use <ShortcutKeys slot="primary" /> or <ShortcutKeys slot="secondary" /> to capture a screenshot,
       </p>
       <p>
         or click <b>Take screenshot</b> above.

@@ -9,6 +9,7 @@ import { type EntryRow, panelRows } from '../../../rules/capture/panel-rows.ts';
 import { frameKey } from '../../../rules/capture/staged-order.ts';
 import { useStore } from '../../../state/store.ts';
 import { Button } from '../../../ui/Button.tsx';
+import { ShortcutKeys } from '../ShortcutKeys.tsx';
 import { ExistingStepRow } from './ExistingStepRow.tsx';
 import { InsertHereBar, SlotBar } from './InsertBars.tsx';
 import { StagedEntryRow } from './StagedEntryRow.tsx';
@@ -21,8 +22,11 @@ function NothingStaged() {
     <div className="draft-empty">
       <h1>New SOP</h1>
       <p>
-        Take a <b>Screenshot</b> of each step as you work, <b>Upload</b> pictures or a document, or write a <b>Note</b>.
-        You can also drop files here, or paste a picture.
+        Press <ShortcutKeys slot="primary" /> in any program to take a <b>Screenshot</b> of each step as you work.
+      </p>
+      <p>
+        Or <b>Upload</b> pictures or a document, or write a <b>Note</b>. You can also drop files here, or paste a
+        picture.
       </p>
       <p>
         {isKept ? 'The text or files that you handed in are still here.' : 'Is it written down already?'}{' '}

@@ -11,6 +11,7 @@ import { OSTREL_EXT } from '../storage/library-names.ts';
 import { versionsLineageSourceDirs } from '../storage/library-store.ts';
 import type { LibraryChange } from '../storage/watcher/burst.ts';
 import { buildIndexTables, type Duplicate, type IndexTables, type Sibling } from './index-tables.ts';
+import { createLastKnown } from './last-known.ts';
 import type { Member } from './listing/lineage-roles.ts';
 
 export type IdIndex = ReturnType<typeof createIdIndex>;
@@ -37,25 +38,14 @@ interface Walk {
 
 export function createIdIndex({ root, readPackages, readPackage, log, onDuplicates }: Deps) {
   let tables = buildIndexTables([]);
-  // These only grow: a file that is online only, or a version that was archived, is still known by them.
-  const lastKnown = {
-    pathOfId: new Map<string, string>(),
-    lineageOfId: new Map<string, string>(),
-    lineageAtPath: new Map<string, string>(),
-  };
+  const lastKnown = createLastKnown();
   let running: { walk: Walk; ended: Promise<void>; next?: Promise<void> } | null = null;
   let loggedDuplicates = '';
   let building: Promise<void> | null = null;
 
   function adopt(fresh: IndexTables): void {
     tables = fresh;
-    for (const [id, file] of fresh.paths) lastKnown.pathOfId.set(id, file);
-    for (const [lineageId, { siblings }] of fresh.lineages) {
-      for (const sibling of siblings) {
-        lastKnown.lineageOfId.set(sibling.id, lineageId);
-        lastKnown.lineageAtPath.set(sibling.path, lineageId);
-      }
-    }
+    lastKnown.learn(fresh);
     const ids = fresh.duplicates.map(({ id }) => id).join(', ');
     if (ids && ids !== loggedDuplicates) {
       log(`[id-index] ${fresh.duplicates.length} duplicate id(s) — deterministic winner chosen: ${ids}`);
@@ -129,18 +119,12 @@ export function createIdIndex({ root, readPackages, readPackage, log, onDuplicat
   function moved(from: string, to: string): void {
     const follow = (file: string) =>
       file === from || file.startsWith(from + path.sep) ? to + file.slice(from.length) : file;
-    for (const byId of [tables.paths, lastKnown.pathOfId]) {
-      for (const [id, file] of byId) byId.set(id, follow(file));
-    }
+    for (const [id, file] of tables.paths) tables.paths.set(id, follow(file));
     for (const duplicate of tables.duplicates) duplicate.paths = duplicate.paths.map(follow);
     for (const { siblings } of tables.lineages.values()) {
       for (const sibling of siblings) sibling.path = follow(sibling.path);
     }
-    for (const [file, lineageId] of [...lastKnown.lineageAtPath]) {
-      if (follow(file) === file) continue;
-      lastKnown.lineageAtPath.delete(file);
-      lastKnown.lineageAtPath.set(follow(file), lineageId);
-    }
+    lastKnown.moved(follow);
     if (running) running.walk.spoiled = true;
   }
 

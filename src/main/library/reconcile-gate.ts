@@ -5,7 +5,7 @@ import type { Drift } from '../../shared/listing.ts';
 import type { SettleObservation } from './reconcile-probe.ts';
 
 /** The kinds of action that may run without the user: so far none, so no file is ever tidied unasked. */
-export const AUTO_KINDS: readonly string[] = [];
+const AUTO_KINDS: readonly string[] = [];
 
 export interface PlannedAction {
   kind: string;

@@ -2,7 +2,7 @@
 
 import { textOr } from '../../shared/plain.ts';
 
-export const MAX_BANNER_LEN = 80;
+const MAX_BANNER_LEN = 80;
 const MAX_PROFILE_LEN = 200;
 
 export interface Banner {

@@ -14,7 +14,7 @@ import { keepsContent } from './kept-content.ts';
 
 export const PROCESS_SCHEMA_FAMILY = 'ostrel.process/';
 const PROCESS_SCHEMA_VERSION = 3;
-export const PROCESS_SCHEMA = PROCESS_SCHEMA_FAMILY + PROCESS_SCHEMA_VERSION;
+const PROCESS_SCHEMA = PROCESS_SCHEMA_FAMILY + PROCESS_SCHEMA_VERSION;
 
 export const isProcessFile = (name: string): boolean => name.endsWith(PROCESS_EXT);
 

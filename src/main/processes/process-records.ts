@@ -18,7 +18,7 @@ export interface Moment {
 const YEARS = Object.freeze({ first: 1970, last: 3000 });
 
 /** A day without a time means that day's midnight, wherever the file is read. */
-export function coerceProcessCreatedAt(value: unknown, fallback: string): string {
+function coerceProcessCreatedAt(value: unknown, fallback: string): string {
   const text = textOr(value).trim();
   const [day, year] = /^(\d{4})-\d\d-\d\d/.exec(text) ?? [];
   if (!day || Number(year) < YEARS.first || Number(year) > YEARS.last) return fallback;

@@ -29,6 +29,8 @@ const READABLE = [
     ['on-danger', 'danger'],
     ['hl-ink', 'hl'],
     ['hl-text', 'hl-soft'],
+    ['ink', 'hl-selected'],
+    ['ink-2', 'paper+hover+press'],
     ['warn', 'warn-soft'],
     ['ink-3', 'paper+hover'],
     ['ink-3', 'chrome+hover'],

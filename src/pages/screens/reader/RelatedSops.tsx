@@ -67,11 +67,11 @@ function RelatedRow({ id, related }: { id: string; related: RelatedSop }) {
       {mayUnlink && stage !== 'resting' && (
         <fieldset className="related-sop-line" aria-label="Confirm removing this link">
           <span className="grow">Remove link?</span>
-          <Button kind="danger" size="small" autoFocus busy={stage === 'unlinking' && 'Removing…'} onClick={unlink}>
-            Unlink
-          </Button>
-          <Button size="small" disabled={stage === 'unlinking'} onClick={() => setStage('resting')}>
+          <Button size="small" autoFocus disabled={stage === 'unlinking'} onClick={() => setStage('resting')}>
             Cancel
+          </Button>
+          <Button kind="destroy" size="small" busy={stage === 'unlinking' && 'Removing…'} onClick={unlink}>
+            Unlink
           </Button>
         </fieldset>
       )}

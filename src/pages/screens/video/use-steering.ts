@@ -3,7 +3,7 @@
 import { useState } from 'react';
 import type { ImportJob } from '../../../shared/video-import.ts';
 import { useApp } from '../../commands/context.ts';
-import { cancelVideo, chooseInVideo, goWithVideo, writeMoreOfVideo } from '../../commands/video.ts';
+import { cancelVideo, chooseInVideo, goWithVideo, leaveRestOfVideo, writeMoreOfVideo } from '../../commands/video.ts';
 import type { ChoiceKind } from '../../rules/video/panels.ts';
 import { useStore } from '../../state/store.ts';
 
@@ -35,7 +35,7 @@ export function useSteering({ choose, result, state }: ImportJob) {
     onTick: (i: number, isTicked: boolean) =>
       setUnticked(isTicked ? unticked.filter((key) => key !== `${kind}${i}`) : [...unticked, `${kind}${i}`]),
     onWrite: () => void (choose ? chooseInVideo(app, selected) : writeMoreOfVideo(app, selected)),
-    onSecondary: () => void (choose ? cancelVideo(app) : app.bridge.videoImportDismissRest()),
+    onSecondary: () => void (choose ? cancelVideo(app) : leaveRestOfVideo(app)),
   };
 
   return { form, setForm: video.fillIn, isStarting, start, choice };

@@ -18,9 +18,11 @@ export function closeVideoScreen({ stores: { places } }: App): void {
   if (places.get().place === 'video') places.showPlace(null);
 }
 
-async function tellIfRefused(app: App, request: Promise<Reply>, fallback: string): Promise<void> {
+/** Whether it was done. */
+async function tellIfRefused(app: App, request: Promise<Reply>, fallback: string): Promise<boolean> {
   const reply = await answerOf(request, fallback);
   if (!reply.ok) app.toast(reply.error, NOTICE_MS);
+  return reply.ok;
 }
 
 export async function newVideoFromLibrary(app: App): Promise<void> {
@@ -36,25 +38,30 @@ export async function startVideoImport(app: App, file?: File): Promise<void> {
     const reply = await (file ? app.bridge.videoImportDropped(file) : app.bridge.videoImportPick()).catch(() => null);
     if (reply && 'cancelled' in reply) return;
     if (!reply?.ok) return app.toast(reply?.error || 'That video could not be imported.', NOTICE_MS);
+  } else if (file) {
+    app.toast('One recording at a time: finish this import, or put it away.', NOTICE_MS);
   }
   await openVideoScreen(app);
 }
 
-export function goWithVideo(app: App, { hint, check, removeFaces }: StartForm): Promise<void> {
+export function goWithVideo(app: App, { hint, check, removeFaces }: StartForm): Promise<boolean> {
   const request = app.bridge.videoImportGo(hint.trim(), check ? 'manual' : 'off', !removeFaces, app.profile());
   return tellIfRefused(app, request, 'The import could not start.');
 }
 
-export const retryVideo = (app: App): Promise<void> =>
+export const retryVideo = (app: App): Promise<boolean> =>
   tellIfRefused(app, app.bridge.videoImportRetry(), 'The import could not be tried again.');
 
-export const writeMoreOfVideo = (app: App, indices: number[]): Promise<void> =>
+export const writeMoreOfVideo = (app: App, indices: number[]): Promise<boolean> =>
   tellIfRefused(app, app.bridge.videoImportMore(indices), 'Those could not be written.');
 
-export const chooseInVideo = (app: App, indices: number[]): Promise<void> =>
+export const chooseInVideo = (app: App, indices: number[]): Promise<boolean> =>
   tellIfRefused(app, app.bridge.videoImportChoose(indices), 'Those could not be written.');
 
-export const cancelVideo = (app: App): Promise<void> =>
+export const leaveRestOfVideo = (app: App): Promise<boolean> =>
+  tellIfRefused(app, app.bridge.videoImportDismissRest(), 'That could not be done.');
+
+export const cancelVideo = (app: App): Promise<boolean> =>
   tellIfRefused(app, app.bridge.videoImportCancel(), 'The import could not be cancelled.');
 
 /** Blurs are the user's own work, and there is no way back to them. */
@@ -71,7 +78,7 @@ export async function putVideoAway(app: App, job: ImportJob): Promise<void> {
       ? `What was read and checked for it is let go. Your video is not touched. ${addedSentence(job)}`
       : 'What was read and checked for it is let go. Your video is not touched, and nothing was added to your library.';
   if ((await app.ask({ title: 'Put this import away?', description, confirmLabel: 'Put away' })) !== 'confirm') return;
-  await app.bridge.videoImportRetryDismiss();
+  if (!(await tellIfRefused(app, app.bridge.videoImportRetryDismiss(), 'The import could not be put away.'))) return;
   app.stores.video.markSeen();
   closeVideoScreen(app);
 }

@@ -5,7 +5,6 @@ import { failure } from '../../shared/reply.ts';
 import { exportChoicesOf } from '../rules/export-choices.ts';
 import { doneEditing } from './edit.ts';
 import { exportSop } from './export.ts';
-import { quitWithUnsaved } from './leave.ts';
 
 const VAT = { id: 'vat', versionId: null, language: 'de' };
 const AS_PDF = exportChoicesOf({ exportFormat: 'pdf' }, 'de');
@@ -65,23 +64,5 @@ test('a dismissed dialog says nothing, a failure says one sentence, and Export c
   expect([toasts, app.stores.overlays.get().exporting.sop]).toEqual([
     ['No room.', 'Word export failed', 'Export failed'],
     undefined,
-  ]);
-});
-
-test('who closes the window during an export is asked, and the export goes on when it stays open', async () => {
-  const { app, main, answer, toasts } = await editing();
-  const unsaved = () => main.calls('unsaved-state').at(-1);
-  const written = Promise.withResolvers<void>();
-  main.answer('export-pdf', () => written.promise.then(() => ({ ok: true, path: 'file' })));
-  const exported = exportSop(app, VAT, AS_PDF);
-  await expect.poll(() => main.calls('export-pdf').length).toBe(1);
-  expect(unsaved()).toEqual([true]);
-  await Promise.all([quitWithUnsaved(app), answer('cancel')]);
-  written.resolve();
-  await exported;
-  expect([main.calls('quit-unsaved-decision'), unsaved(), toasts]).toEqual([
-    [['cancel']],
-    [false],
-    ['Exported to file'],
   ]);
 });

@@ -7,6 +7,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { fakeClock } from '../../../test/support/fake-clock.ts';
 import { type LoggedComputer, loggedComputer } from '../../../test/support/logged-library.ts';
 import { seeded } from '../../../test/support/seeded.ts';
+import { slowSync } from '../../../test/support/slow-sync.ts';
 import { pngPicture, writeSop, writeZip } from '../../../test/support/sop-package.ts';
 import { tempFolder } from '../../../test/support/temp-folder.ts';
 import { done, runningClock } from '../../../test/support/versioned-library.ts';
@@ -118,6 +119,27 @@ test('an SOP that was merged before the log began leaves it as two, and comes to
   expect(await bo.verdict()).toEqual(['2 agree']);
   done(await bo.ask('lineage-merge', { keeperId, otherId }));
   expect(await bo.verdict()).toEqual(['1 agree']);
+});
+
+test('of two merges that crossed each other the log keeps the one that holds', async () => {
+  const [ann, bo] = [await loggedComputer({ isShared: () => true }), await loggedComputer({ isShared: () => true })];
+  const carry = slowSync(ann.root, bo.root);
+  async function sync(): Promise<void> {
+    carry();
+    for (const { library } of [ann, bo]) await library.index.refresh();
+  }
+  const [a, b] = [await newSop(ann, 'A'), await newSop(ann, 'B')];
+  await sync();
+  done(await ann.ask('lineage-merge', { keeperId: a, otherId: b }));
+  const { tipId: token } = done(await bo.ask('lineage-merge', { keeperId: b, otherId: a }));
+  await sync();
+  for (const { versions } of [ann, bo, ann]) {
+    await versions.settleLateSync();
+    await sync();
+  }
+  expect([await ann.verdict(), await bo.verdict()]).toEqual([['1 agree'], ['1 agree']]);
+  done(await bo.ask('lineage-unmerge', { token }));
+  expect(await bo.verdict()).toEqual(['2 agree']);
 });
 
 test('an edit records nothing, a move its place, and a discarded blank SOP its end', async () => {

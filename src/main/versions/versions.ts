@@ -53,7 +53,7 @@ export function createVersions({
   const history = createHistory(around, access);
   const removals = createRemovals(around, access, events);
   const restorer = createRestorer(around, { access, events, commits, removals });
-  const lateSync = createLateSync(around);
+  const lateSync = createLateSync(around, events);
   const merging = createMerging(around, { access, runner: plans, lateSync });
 
   /** What is thrown goes to the log; the page gets a sentence. */

@@ -11,6 +11,7 @@ import { hasSameContent } from '../commit/version-fields.ts';
 import { moveIntoArchive } from '../lineage/archive.ts';
 import type { StoredLayer } from '../lineage/nodes.ts';
 import { archivedFileOf, readLineageVersions, readSibling } from '../lineage/read-lineage.ts';
+import { hashOrNull } from '../merging/merge.ts';
 import { fieldsNamed, MERGE_FIELDS } from '../removing/tip-lists.ts';
 import { changedElsewhere, manifestOrNull, removeSeen, type Store, tipOf } from '../store.ts';
 import { fieldsOfCopy } from './overtaken-edits.ts';
@@ -46,6 +47,18 @@ async function mergedTip(
     if (seen && hasConsumed(seen, consumed)) return seen;
   }
   return null;
+}
+
+/** Of two merges that crossed each other, the event log's record of the one that gives way. */
+export async function recordGivingWay(
+  store: Store,
+  into: VisibleLineage,
+  leaving: VisibleLineage,
+): Promise<string | null> {
+  const other = await mergedTip(store, leaving, into.lineageId);
+  if (!other || !(await mergedTip(store, into, leaving.lineageId))) return null;
+  const layers = listOf(other.manifest.merge_layers).map(fieldsOf<StoredLayer>);
+  return hashOrNull(layers.find((layer) => layer.consumed_lineage_id === into.lineageId)?.merge_record);
 }
 
 /** Beside `other`, the package holds no text that would be missed. */

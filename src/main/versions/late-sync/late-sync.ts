@@ -6,8 +6,9 @@ import { errorMessage } from '../../../shared/errors.ts';
 import { textOr } from '../../../shared/plain.ts';
 import { readArchive } from '../../library/listing/version-archive.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
+import type { Events } from '../events.ts';
 import type { Surroundings } from '../surroundings.ts';
-import { consumedBy, mergeAgain as joinAgain, settleCrossedMerge } from './crossed-merges.ts';
+import { consumedBy, mergeAgain as joinAgain, recordGivingWay, settleCrossedMerge } from './crossed-merges.ts';
 import { createDeletedHistories } from './deleted-histories.ts';
 import { settleOvertakenEdits } from './overtaken-edits.ts';
 import { settleStray } from './stray-versions.ts';
@@ -18,7 +19,10 @@ export type LateSync = ReturnType<typeof createLateSync>;
 /** A library may hold many thousands, and the program must go on answering. */
 const LINEAGES_AT_A_TIME = 1000;
 
-export function createLateSync({ library, documents, capabilities, userDataDir, store, log }: Surroundings) {
+export function createLateSync(
+  { library, documents, capabilities, userDataDir, store, log }: Surroundings,
+  events: Pick<Events, 'happened'>,
+) {
   const { index } = library;
   const deleted = createDeletedHistories({ store, userDataDir });
   const say = (lineageId: string, line: string) => log(`[late-sync] ${lineageId}: ${line}`);
@@ -50,7 +54,9 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
   const visibleIn = (lineageId: string) => ({ lineageId, siblings: index.siblingsOf(lineageId) });
 
   async function settleCrossed(into: string, leaving: string): Promise<boolean> {
+    const mergeRecordHash = await recordGivingWay(store(), visibleIn(into), visibleIn(leaving));
     const settled = await settleCrossedMerge(store(), visibleIn(into), visibleIn(leaving));
+    if (settled && mergeRecordHash) await events.happened('lineage-unmerged', { mergeRecordHash });
     if (settled) say(into, `and ${leaving} are one SOP again: their merge had met another merge, or an edit`);
     return settled;
   }

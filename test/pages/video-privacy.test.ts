@@ -144,7 +144,7 @@ test('dragging over what is said selects whole words, also across segments, and 
   ]);
 });
 
-test('a box that could not be added yet outlasts a visit to the library', async () => {
+test('a box that could not be added yet outlasts a visit to the library, and a review that does not open', async () => {
   const { page, main, review, button, picture } = await openReview([{}]);
   const mend = main.answer('video-import-privacy-op', () => failure('Not now.'));
   await dragOver(picture, [190, 100, 30, 20]);
@@ -152,7 +152,11 @@ test('a box that could not be added yet outlasts a visit to the library', async 
   await button('Library').click();
   await picture.waitFor({ state: 'detached' });
   mend();
+  const open = main.answer('video-import-privacy-review', () => failure('The disk is away.'));
   await page.getByRole('complementary', { name: 'Video import' }).getByRole('button').first().click();
+  await page.getByText('The disk is away.').waitFor();
+  open();
+  await button('Try again').click();
   await expect.poll(async () => (await review.snapshot()).blurs.length).toBe(1);
 
   // One more, with the keys alone.

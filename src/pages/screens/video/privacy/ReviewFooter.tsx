@@ -46,8 +46,8 @@ function Continue({ desk }: { desk: ReviewDesk }) {
   );
 }
 
-/** A review that could not be opened can still be cancelled. */
-export function ReviewFooter({ desk }: { desk?: ReviewDesk }) {
+/** Without a desk the review could not be opened. */
+export function ReviewFooter({ desk, onRetry }: { desk?: ReviewDesk; onRetry?(): void }) {
   const app = useApp();
   const blurs = () => (desk ? desk.get().view.rows.length + desk.edits.get().drawn.length : 0);
   return (
@@ -57,6 +57,11 @@ export function ReviewFooter({ desk }: { desk?: ReviewDesk }) {
         Cancel
       </Button>
       {desk && <Continue desk={desk} />}
+      {onRetry && (
+        <Button kind="ink" size="large" onClick={onRetry}>
+          Try again
+        </Button>
+      )}
     </div>
   );
 }

@@ -56,13 +56,18 @@ function useReviewDesk(): { desk: ReviewDesk | null; error: string } {
 }
 
 export function VideoPrivacyReview(props: Props) {
+  const [attempt, setAttempt] = useState(0);
+  return <Opening key={attempt} {...props} onRetry={() => setAttempt(attempt + 1)} />;
+}
+
+function Opening({ onRetry, ...props }: Props & { onRetry(): void }) {
   const { desk, error } = useReviewDesk();
   if (desk) return <PrivacyReviewScreen desk={desk} {...props} />;
   const { stage, foot } = props.hosts;
   return (
     <>
       {createPortal(error ? <ErrorLine error={error} /> : <Loading>Opening the review…</Loading>, stage)}
-      {error && createPortal(<ReviewFooter />, foot)}
+      {error && createPortal(<ReviewFooter onRetry={onRetry} />, foot)}
     </>
   );
 }

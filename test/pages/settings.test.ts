@@ -212,6 +212,17 @@ test('removing a library wants the exact word, and explains anew when somebody e
   expect(main.calls('org-libraries-remove')).toEqual([[{ libraryId: info.libraryId, confirm: 'Remove' }]]);
 });
 
+test('an organisation whose libraries are all elsewhere says how to open one', async () => {
+  const current = { libraryId: 'other', registration: 'registered', inThisOrg: false } as const;
+  const { page } = await openSettings((fake) =>
+    fake.answer('org-libraries-list', () => ({
+      ...{ ok: true, orgId: 'acme', canAdd: false, addBlocked: null, current },
+      libraries: [library('aaaaaaaa-1', 'Plant', 'not-here')],
+    })),
+  );
+  await says(page, 'None of these is on this computer yet.');
+});
+
 test('a personal library can be removed while a team’s is open', async () => {
   const { page, main } = await openSettings((fake) => {
     const own = { orgId: 'own', name: 'Personal', role: 'owner', personal: true, active: false } as const;

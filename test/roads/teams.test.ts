@@ -59,8 +59,6 @@ test('a team is founded, and a colleague joins, reads, edits without the service
   await on.button('Join Acme').waitFor();
   await on.button('Join Acme').click();
   await on.says('You’ve joined Acme.');
-  await on.pick('Organization', 'Acme');
-  await on.says('None of these is on this computer yet.');
   await changeLocation(bo, plant, 'Switch to that library');
   await bo.page.getByRole('img', { name: 'Set by Acme' }).nth(1).waitFor();
   await on.button('Settings').click();

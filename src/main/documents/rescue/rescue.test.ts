@@ -66,6 +66,13 @@ describe('the next start', () => {
     ['not saved, and changed by a colleague', UNSAVED, (s) => s.failToSave(), colleagueGoesOn],
     ['not saved, and given a new version', UNSAVED, (s) => s.failToSave(), (s) => s.theirsArrives({ id: 'next' })],
     [
+      'not saved, given a new version, and moved',
+      UNSAVED,
+      (s) => s.failToSave(),
+      (s) => s.theirsArrives({ id: 'next', lineage_id: s.id }),
+      (s) => renameSync(s.file, s.file.replace('guide', 'manual')),
+    ],
+    [
       'not saved, and left under the newest of two backup names',
       UNSAVED,
       (s) => s.failToSave(),

@@ -60,7 +60,9 @@ export function createEditReturner(around: Surroundings, fork: Fork, writer: Sop
   async function packageOf(doc: StoredManifest, baseline: Baseline) {
     const opened = await readable(baseline.pkgPath);
     if (opened && textOrNull(opened.disk.id) === baseline.docId) return opened;
-    const listed = library.index.pathOf(textOr(doc.id));
+    // After a new version and a move, only the lineage still leads from the one to the other.
+    const successor = opened ? undefined : library.index.currents().get(textOr(doc.lineage_id))?.path;
+    const listed = library.index.pathOf(textOr(doc.id)) ?? successor ?? null;
     const found = listed === null ? opened : await readable(listed);
     return found && library.index.pathOf(textOr(found.disk.id)) === path.resolve(found.pkg) ? found : null;
   }

@@ -1,4 +1,6 @@
+import { readdirSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
+import { tempFolder } from '../support/temp-folder.ts';
 import { next, startRig } from './rig.ts';
 import { openWindow } from './site.ts';
 
@@ -32,8 +34,11 @@ test('a window can stop a quit; one window may follow another; the last one ends
   expect([await exitCode, story]).toEqual([0, ['allWindowsClosed', 'quitting', 'cleaned up']]);
 });
 
-test('a crashed page is reported, ends nothing, and can be loaded again', async () => {
-  const { window, story, hands } = await start();
+test('a crashed page is reported, leaves nothing in the user’s own browser, and can be loaded again', async () => {
+  const home = tempFolder();
+  const { window, story, hands } = await start({
+    env: { OSTREL_DEVTOOLS: '1', HOME: home, XDG_CONFIG_HOME: undefined },
+  });
   const gone = next<[string]>((run) => window.page.on('gone', run));
   const waiting = window.page.run('new Promise(() => {})').catch(String);
   const page = await hands('index.html');
@@ -47,6 +52,7 @@ test('a crashed page is reported, ends nothing, and can be loaded again', async 
   window.page.reload();
   await loaded;
   expect([await window.page.run('probe.ask("echo", 1)'), window.destroyed, story]).toEqual([1, false, []]);
+  expect(readdirSync(home)).not.toContain('.config');
 });
 
 test('a hung page is reported, and so is its recovery; if it stays hung the user can close it', async () => {

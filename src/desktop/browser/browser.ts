@@ -59,9 +59,13 @@ function dropForeignLock(folder: string): void {
   if (holder && holder.replace(/-\d+$/, '') !== os.hostname()) rmSync(lock, { force: true });
 }
 
+/** A page that crashes leaves a piece of its memory there, else among the reports of the user's own browser. */
+const crashReports = (folder: string) => path.join(folder, 'Crash Reports');
+
 function dropDiaries(folder: string): void {
   try {
     for (const name of DIARIES) rmSync(path.join(folder, 'Default', name), { recursive: true, force: true });
+    rmSync(crashReports(folder), { recursive: true, force: true });
   } catch {
     // One is still in use: the next start finds it.
   }
@@ -70,7 +74,7 @@ function dropDiaries(folder: string): void {
 function launch(setup: BrowserSetup): { browser: Browser; lastWords(): string } {
   // In a process group of its own, so that Ctrl+C in the terminal reaches only us and we end it in order.
   const child = spawn(setup.program, startSwitches(setup), {
-    env: setup.env,
+    env: { ...setup.env, BREAKPAD_DUMP_LOCATION: crashReports(setup.folder) },
     detached: true,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   });

@@ -103,6 +103,28 @@ test('text stays text in the web page, with its breaks, and opening the file ask
   expect(requests).toEqual([]);
 });
 
+test.each(TEMPLATES)('on a phone the %s page shows the whole of each instruction', async (template) => {
+  const { add, exported } = await start();
+  const instruction = 'Compare each result with the sheet. '.repeat(12);
+  const slug = await add({ steps: [{ instruction, picture: await plainPicture() }, instruction] });
+  const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined });
+  onTestFinished(() => browser.close());
+  const page = await browser.newPage({ viewport: { width: 390, height: 800 } });
+  await page.goto(pathToFileURL((await exported('html', { slug, template })).path).href);
+  const cut = await page
+    .locator('body *')
+    .evaluateAll((all) =>
+      all
+        .filter(
+          (element) =>
+            element.scrollHeight > element.clientHeight + 1 && getComputedStyle(element).overflowY !== 'visible',
+        )
+        .map(({ className }) => className),
+    );
+  expect(cut).toEqual([]);
+  expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(390);
+});
+
 test('a PDF gives every language and every command back letter for letter, from faces that it carries', async () => {
   const { add, exported } = await start();
   const lines = [

@@ -57,7 +57,6 @@ test('the screen under the panel gets no keys, and a click beside a dialog close
   await page.mouse.click(20, 400);
   await waitForFocus(button(page, 'Sign out'));
   await press(page, 'Control+z', 'Escape');
-  await button(page, 'Close').click();
   await waitForFocus(button(page, 'Settings'));
   expect([await field('Title').isVisible(), await step(3).count()]).toEqual([true, 1]);
 });

@@ -2,7 +2,7 @@
 // the window makes the screen behind it inert, and the panel keeps the keys from it.
 
 import { X } from 'lucide-react';
-import { type ReactNode, useId, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, useEffectEvent, useId, useLayoutEffect, useRef } from 'react';
 import { IconButton } from './Button.tsx';
 import { classes } from './classes.ts';
 import './SidePanel.css';
@@ -19,11 +19,14 @@ export function SidePanel({ title, className, children, footer, onClose }: SideP
   const panel = useRef<HTMLDivElement>(null);
   const titleId = useId();
 
+  // Screens listen on the window, which a key reaches only after the document.
+  const keepKey = useEffectEvent((event: KeyboardEvent) => {
+    event.stopPropagation();
+    if (event.key === 'Escape' && !event.defaultPrevented && !event.repeat && !event.isComposing) onClose();
+  });
   useLayoutEffect(() => {
     const element = panel.current;
     const opener = document.activeElement;
-    // Screens listen on the window, which a key reaches only after the document.
-    const keepKey = (event: KeyboardEvent) => event.stopPropagation();
     document.addEventListener('keydown', keepKey);
     element?.focus({ preventScroll: true });
     return () => {

@@ -19,7 +19,8 @@ export const NEVER_WATCHED = [
 /** What a path would be if it mattered. Whether a `folder` is one, only the disk can tell. */
 export interface Watched {
   area: 'library' | 'arrivals' | 'proposals';
-  as: 'file' | 'folder';
+  /** An innermost folder holds files alone. */
+  as: 'file' | 'folder' | 'innermost-folder';
 }
 
 function isIgnoredName(name: string): boolean {
@@ -32,7 +33,7 @@ function inWaiting(area: 'arrivals' | 'proposals', [folder, name, ...deeper]: st
   // The area and its first folder are made in one go, before the system watches either.
   if (folder === undefined) return { area, as: 'folder' };
   if (isIgnoredName(folder) || deeper.length > 0) return null;
-  if (name === undefined) return { area, as: 'folder' };
+  if (name === undefined) return { area, as: 'innermost-folder' };
   const isDraft = !isIgnoredName(name) && (name.endsWith(OSTREL_EXT) || name.endsWith('.done.json'));
   return isDraft ? { area, as: 'file' } : null;
 }

@@ -4,7 +4,7 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { fakeClock } from '../../../../test/support/fake-clock.ts';
 import { putFiles, tempFolder } from '../../../../test/support/temp-folder.ts';
 import { createBurst } from './burst.ts';
-import { proveFacility, type WatchFacility } from './watch-facility.ts';
+import { loadWatchFacility, proveFacility, type WatchFacility } from './watch-facility.ts';
 import { createLibraryWatcher, type WatcherOptions } from './watcher.ts';
 
 const PATIENCE = { timeout: 10_000, interval: 10 };
@@ -59,6 +59,21 @@ describe('on a real disk', () => {
     const { after } = await watching(root);
     for (const name of ['a', 'b'])
       expect(await after(() => putFiles(root, { [`.ostrel_library/${folder}/${name}.ostrel`]: '' }))).toBe(area);
+  });
+
+  test('for a proposal in a new folder the library is not watched anew, and the next one there is heard, too', async () => {
+    const root = tempFolder({ '.ostrel_library/pending/x/y': '' });
+    const facility = await loadWatchFacility();
+    const subscribe = vi.fn(facility.subscribe);
+    const { after } = await watching(root, {
+      load: async () => ({ subscribe }),
+      prove: async () => ({ ok: true, reason: '' }),
+    });
+    for (const name of ['a', 'b'])
+      expect(await after(() => putFiles(root, { [`.ostrel_library/pending/lineage/${name}.ostrel`]: '' }))).toBe(
+        'proposals',
+      );
+    expect(subscribe).toHaveBeenCalledTimes(1);
   });
 
   test('changes deep inside a folder are still heard after it was moved in, and after it was renamed', async () => {

@@ -94,7 +94,8 @@ export function createLibraryWatcher(options: WatcherOptions) {
     } else if (watched.as === 'file') {
       burst.countWhenWritten(file);
     } else if (lstatOrNull(file)?.isDirectory()) {
-      foldersArrived = true;
+      // What happens while the library is watched anew is missed, so that is not done for each new folder of proposals.
+      if (watched.as === 'folder') foldersArrived = true;
       burst.count();
     }
   }

@@ -210,6 +210,14 @@ describe('the pictures of an SOP', () => {
     expect(readdirSync(home)).not.toContain('unwritten.json');
   });
 
+  test('stay kept when the page crashes and opens another SOP first', async () => {
+    const { sop, ask } = await editing([{ key: 's', src: asDataUrl(await secretPicture()) }]);
+    await sop.op(boxOn('s', 'here'));
+    expect(await ask('step-blur-open', { scope: 'sop', sop: 'other' })).toEqual({ ok: true, restored: 0 });
+    await ask('step-blur-close', { scope: 'sop' });
+    expect(await sop.open()).toEqual({ ok: true, restored: 1 });
+  });
+
   test('one place is switched off and on again; baking drops the clear copy from the cache', async () => {
     const png = await secretPicture();
     const { sop, baked, pictures, home } = await editing(['s', 't'].map((key) => ({ key, src: asDataUrl(png) })));

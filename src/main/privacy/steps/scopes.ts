@@ -72,12 +72,18 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
     return session;
   }
 
-  async function close(scope: BlurScope): Promise<void> {
-    const closing = open.get(scope);
-    if (!closing) return;
+  /** False when it is not open. */
+  function endSession(scope: BlurScope): boolean {
+    const ending = open.get(scope);
+    if (!ending) return false;
     open.delete(scope);
-    closing.session.close();
-    rm(closing.scratchDir, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
+    ending.session.close();
+    rm(ending.scratchDir, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
+    return true;
+  }
+
+  async function close(scope: BlurScope): Promise<void> {
+    if (!endSession(scope)) return;
     if (scope === 'sop') return unwritten.keep(edited, []);
     covers?.stop();
     covers = undefined;
@@ -89,10 +95,10 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
     return covers;
   }
 
-  /** Gives how many blurs it begins with. Whoever opens it without closing it first has crashed, too. */
+  /** Gives how many blurs it begins with. A page that left another SOP open has crashed: that one's blurs stay kept. */
   function openSop(sop: string): number {
     const restore = unwritten.of(sop);
-    void close('sop');
+    endSession('sop');
     edited = sop;
     const keep = () => void unwritten.keep(sop, session.snapshot());
     const session = openSession('sop', { restore, retryMs: [], onChange: (what) => what !== 'read' && keep() });

@@ -76,6 +76,7 @@ test('a value is found on screens and across segments, and taken out of what was
   ]);
   expect(redactSegments(segments, items).map(({ text }) => text)).toEqual(['my name is [redacted]', '[redacted] and']);
   expect(redactText('Call ACME, acmes!', ['Acme', 'red'])).toBe('Call [redacted], [redacted]s!');
+  expect(redactText('Zoë called Jose', ['Zoe', 'José'])).toBe('[redacted] called [redacted]');
 });
 
 test.for([

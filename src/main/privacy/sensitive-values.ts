@@ -79,7 +79,7 @@ export function boxesOfValue(lines: readonly TextLine[], text: string, words: bo
 /** The value itself may have been read from a screen. */
 function findInSpeech(said: string, value: string, words = false): TextRange[] {
   const misread = mayBeMisread(value);
-  return findSpoken(misread ? foldLookAlikes(said) : said, value, words, misread);
+  return findSpoken((misread ? foldLookAlikes : withoutAccents)(said), withoutAccents(value), words, misread);
 }
 
 /** A value that is said across two segments gives a span in each. */

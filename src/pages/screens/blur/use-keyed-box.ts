@@ -27,8 +27,10 @@ export function useKeyedBox(onDraw: (box: Rect) => void) {
   function onKeyDown(event: KeyboardEvent) {
     if (event.target !== event.currentTarget) return;
     const by = arrowOf(event.key);
-    if (event.key === 'Enter') box ? finish() : setBox(FIRST_BOX);
-    else if (box && event.key === 'Escape') setBox(null);
+    if (event.key === 'Enter') {
+      // Held down, it would draw one box after another.
+      if (!event.repeat) box ? finish() : setBox(FIRST_BOX);
+    } else if (box && event.key === 'Escape') setBox(null);
     else if (box && by) setBox(changedByKey(box, by, event.shiftKey));
     else return;
     event.preventDefault();

@@ -26,6 +26,8 @@ function Layer({ when, children }: { when: boolean; children: ReactNode }) {
   const app = useApp();
   function giveUp() {
     app.stores.overlays.closeAll();
+    // Nobody can answer a question that can't be seen, and the sending would wait for it without end.
+    app.stores.blurs.get().gateQuestion?.answer(null);
     app.toast('Ostrel couldn’t show this. Close it and start it again.', FAILED_MS);
   }
   return (

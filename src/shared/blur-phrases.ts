@@ -1,6 +1,13 @@
 // Takes the phrases of a blur out of a text.
 
-import { countLettersAndDigits, findSpoken, foldLookAlikes, mayBeMisread, replaceRanges } from './find-words.ts';
+import {
+  countLettersAndDigits,
+  findSpoken,
+  foldLookAlikes,
+  mayBeMisread,
+  replaceRanges,
+  withoutAccents,
+} from './find-words.ts';
 
 export const BLUR_MASK = '█████';
 
@@ -18,7 +25,7 @@ export function maskBlurPhrases(text: string, phrases: readonly string[], find =
   let hits = 0;
   const masked = blurPhraseList(phrases).reduce((result, phrase) => {
     const misread = mayBeMisread(phrase);
-    const ranges = find(misread ? foldLookAlikes(result) : result, phrase, true, misread);
+    const ranges = find((misread ? foldLookAlikes : withoutAccents)(result), withoutAccents(phrase), true, misread);
     hits += ranges.length;
     return replaceRanges(result, ranges, BLUR_MASK);
   }, text);

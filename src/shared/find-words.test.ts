@@ -24,6 +24,7 @@ test.for([
   ['Soren Lindgvist, S0ren', 'Søren Lindqvist', '#, S0ren'],
   ['Order 110045, order 10045, order 11O045', 'order 110045', '#, order 10045, #'],
   ['settling, setting', 'Setting', 'settling, #'],
+  ['Name|Lindqvist|Lund, L|ndqvist', 'Lindqvist', 'Name|#|Lund, #'],
 ])('as a text reader may give it: in "%s" is "%s"', ([text = '', value = '', expected]) => {
   expect(replaceRanges(text, findAll(foldLookAlikes(text), value, true, true), '#')).toBe(expected);
 });
@@ -38,4 +39,8 @@ test('the longest phrase is masked first, and one of a single letter never', () 
     masked: 'a █████ and █████',
     hits: 2,
   });
+});
+
+test('a short name is masked in the text though the reader dropped its accent on the picture', () => {
+  expect(maskBlurPhrases('Ask José, or Josef.', ['Jose']).masked).toBe('Ask █████, or Josef.');
 });

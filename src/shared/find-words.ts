@@ -30,7 +30,7 @@ export const wordAt = (text: string, start: number, end: number): boolean =>
 
 /** Signs that people type, and readers read, in place of each other. */
 const SAME_SIGNS = ["'’‘ʼ′`´", '-‐‑–—−'];
-const LOOKS_LIKE: Record<string, string> = { q: 'g', i: 'l', 1: 'l', '|': 'l', 0: 'o', 5: 's' };
+const LOOKS_LIKE: Record<string, string> = { q: 'g', i: 'l', 1: 'l', 0: 'o', 5: 's' };
 /** A shorter value has too many look-alikes that are other words. */
 const LOOK_ALIKE_MIN_LENGTH = 6;
 
@@ -43,17 +43,21 @@ export const withoutAccents = (text: string): string =>
 
 /** Makes equal the letters that a text reader mistakes for each other, as in "Lindgvist". No offset moves. */
 export const foldLookAlikes = (text: string): string =>
-  withoutAccents(text).replace(/[qi105|]/gi, (character) => LOOKS_LIKE[character.toLowerCase()] ?? character);
+  withoutAccents(text).replace(/[qi105]/gi, (character) => LOOKS_LIKE[character.toLowerCase()] ?? character);
 
 export const mayBeMisread = (value: string): boolean => countLettersAndDigits(value) >= LOOK_ALIKE_MIN_LENGTH;
 
+/** A "|" may be a letter that was misread, but more often it stands between two words: no fold makes a letter of it. */
+const STROKE = '[l|]';
 /** An "rn" is also read as "m" or "rm", and of strokes in a row, as in "Ill", one is lost or doubled. */
 const MISREAD_PIECES = /[lI|]{2,}|r[nm]|m|./gu;
 
 function misreadPattern(piece: string, gap: string): string {
   const { length } = piece;
-  if (/^[lI|]{2}/.test(piece)) return `l(?:${gap}l){${length - 2},${length}}`;
-  return /^r?[nm]$/.test(piece) && piece !== 'n' ? `(?:r${gap}[mn]|m)` : patternOf(foldLookAlikes(piece));
+  if (/^[lI|]{2}/.test(piece)) return `${STROKE}(?:${gap}${STROKE}){${length - 2},${length}}`;
+  if (/^r?[nm]$/.test(piece) && piece !== 'n') return `(?:r${gap}[mn]|m)`;
+  const folded = foldLookAlikes(piece);
+  return /^[l|]$/i.test(folded) ? STROKE : patternOf(folded);
 }
 
 function patternOf(piece: string): string {

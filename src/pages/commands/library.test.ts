@@ -173,7 +173,7 @@ describe('deleting', () => {
     expect(ids.filter(row)).toEqual(ids.filter((id) => id === 'meter'));
   });
 
-  test('many are deleted a few at a time, and counted; none once another library is open', async () => {
+  test('many are deleted a few at a time, and counted; none once another library opens', async () => {
     const { main, clock, app, agree, toast } = await listedLibrary();
     main.answer('document-delete', () => ({ ok: true }));
     const deletes = main.hold('document-delete');
@@ -194,7 +194,7 @@ describe('deleting', () => {
     const cutShort = bulkDeleteSops(app, ids);
     agree();
     await more.next();
-    app.stores.overlays.libraryChangeEnded();
+    app.stores.overlays.libraryChangeStarted();
     more.end();
     await cutShort;
     expect([toast(), main.calls('document-delete').length]).toEqual(['4 of 30 documents deleted', 34]);

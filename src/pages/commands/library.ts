@@ -96,7 +96,11 @@ export async function deleteSop(app: App, id: string, title: string, hooks: Dele
  */
 export function sameLibrary({ stores: { overlays } }: App): () => boolean {
   const { libraryChanges } = overlays.get();
-  return () => overlays.get().libraryChanges === libraryChanges;
+  return () => {
+    const now = overlays.get();
+    // The main process has the other library open long before the change has ended here.
+    return !now.changingLibrary && now.libraryChanges === libraryChanges;
+  };
 }
 
 /** Answers with those that stay. A few at a time: on macOS and Windows each one starts a program of the system. */

@@ -157,6 +157,21 @@ test('who edits an SOP after a crash is told that its blurs are back', async () 
   ]);
 });
 
+test('blurs that are back are written also for who ends the edit before the page has seen them', async () => {
+  const { app, main, view, saves } = await blurring();
+  await doneEditing(app);
+  view.rows = [ACME];
+  const again = 'data:image/png;base64,YWdhaW4=';
+  main.answer('step-blur-bake', () => ({ ok: true, images: { 'step-1': again } }));
+  const looks = main.hold('step-blur-state');
+  await openSop(app, 'vat');
+  const done = doneEditing(app);
+  await looks.next();
+  looks.end();
+  await done;
+  expect(JSON.stringify(saves().at(-1))).toContain(again);
+});
+
 test('Reprocess first writes what was blurred in Capture Mode, and stands on that file', async () => {
   const { app, main, view, clock, answer, saves, state } = await blurring();
   view.rows = [];

@@ -80,7 +80,9 @@ async function takeIn(app: App, doc: EditorDoc, view: StepBlurView, images: Map<
 
 export async function writeEditorStepBlurs(app: App): Promise<BlursWritten> {
   const { blurs, openSop } = app.stores;
-  if (!(await endInTime(app, blurs.sop.operations()))) return refused(STILL_READING);
+  // Those that a crash left are there before the page has seen them, and closing the SOP drops what is not written.
+  const firstLook = blurs.sop.get().view ? [] : [blurs.sop.refresh()];
+  if (!(await endInTime(app, [...blurs.sop.operations(), ...firstLook]))) return refused(STILL_READING);
   if (!blurs.sop.get().view?.rows.some(({ on }) => on)) return NOTHING_TO_TELL;
 
   // A save that was on its way may bring other pictures while these are being covered.

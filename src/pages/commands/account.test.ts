@@ -131,6 +131,17 @@ describe('an edit that is not saved when the sign-in ends', () => {
     expect([gate(), overview(), app.stores.openSop.get().docStatus]).toEqual([null, 'Half a sentence', 'saved']);
   });
 
+  test('waits for its owner also when the service is lost right after a sign-in', async () => {
+    const { app, main, gate, signIn, answer, overview } = await signedOutWhileTyping();
+    main.answer('auth-check', () => OFFLINE);
+    app.stores.session.rememberEmail('bo@example.com');
+    await signIn('bo');
+    expect([gate(), await answer('cancel'), gate()]).toEqual(['sign-in', expect.stringContaining(EMAIL), 'sign-in']);
+    app.stores.session.rememberEmail(` ${EMAIL.toUpperCase()}`);
+    await signIn('ines');
+    expect([gate(), overview()]).toEqual([null, 'Half a sentence']);
+  });
+
   test('goes when somebody else says so', async () => {
     const { app, gate, signIn, answer } = await signedOutWhileTyping();
     await signIn('bo');

@@ -48,13 +48,20 @@ export async function refreshAuth(app: App) {
   if (check && isLatest()) takeAuthCheck(app, check);
 }
 
+/** A check without the service names nobody; then the address tells with which they have just signed in. */
+function isLastUser({ stores }: App, check: Extract<AuthCheckResult, { authenticated: true }>): boolean {
+  const { lastUser, user, signInEmail } = stores.session.get();
+  if (!lastUser || !check.offline) return !lastUser || check.id === lastUser.id;
+  return user !== null || signInEmail.trim().toLowerCase() === lastUser.email.toLowerCase();
+}
+
 /**
  * To be asked before `check` is taken in. What is open behind the sign-in form is the last user's: somebody else
  * neither sees it nor saves it in their own name. False when they leave it to its owner, and are signed out again.
  */
 export async function mayTakeOver(app: App, check: AuthCheckResult): Promise<boolean> {
   const { lastUser } = app.stores.session.get();
-  if (!lastUser || !check.authenticated || check.offline || check.id === lastUser.id) return true;
+  if (!lastUser || !check.authenticated || isLastUser(app, check)) return true;
   app.stores.dialogs.cancelQuestions();
   if (couldLoseWork(app)) {
     const answer = await app.ask({

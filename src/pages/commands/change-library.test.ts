@@ -4,7 +4,7 @@ import { failure } from '../../shared/reply.ts';
 import { beginProcessEdit, changeForm } from '../rules/process/process-edit.ts';
 import { blankForm } from '../rules/process/process-form.ts';
 import { startAddWithAi } from './capture/resubmit.ts';
-import { addDraftNote, setDraftNoteText, toggleDraftDeletedStep } from './capture/staging.ts';
+import { addDraftNote, draftOfNotes, setDraftNoteText, toggleDraftDeletedStep } from './capture/staging.ts';
 import { changeLibrary } from './change-library.ts';
 import { installUpdate } from './updates.ts';
 
@@ -73,10 +73,13 @@ test('what was gathered for an SOP of the old library can become a new one', asy
   const rig = await editing();
   const { app } = rig;
   const draft = () => app.stores.places.get().aiProcess;
+  app.stores.capture.setDraftAside(draftOfNotes(['Kept for later.']));
   await startAddWithAi(app);
   addDraftNote(app);
   setDraftNoteText(app, draft()?.items[0]?.id ?? '', 'Wait.');
   toggleDraftDeletedStep(app, 0);
   await openElsewhere(rig);
-  expect(draft()).toMatchObject({ mode: 'new', targetId: null, items: [{ text: 'Wait.' }], deletedRefs: [] });
+  const items = [{ text: 'Kept for later.' }, { text: 'Wait.' }];
+  expect(draft()).toMatchObject({ mode: 'new', targetId: null, items, deletedRefs: [] });
+  expect(app.stores.capture.get().setAside).toBeNull();
 });

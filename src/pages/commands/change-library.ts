@@ -30,10 +30,14 @@ function freeDraft(app: App) {
     return;
   }
   capture.forgetAnchors();
+  // A new SOP that was kept for later joins it: there is room for one, and building that would drop the other.
+  const { setAside, processing } = capture.get();
+  const kept = (!processing && setAside) || NEW_DRAFT;
+  if (!processing) capture.setDraftAside(null);
   places.changeDraft(({ items, order }) => ({
     ...NEW_DRAFT,
-    items: items.map((item) => ({ ...item, anchor: null })),
-    order,
+    items: [...kept.items, ...items.map((item) => ({ ...item, anchor: null }))],
+    order: [...kept.order, ...order],
   }));
   app.toast(GATHERED_TEXT, LONG_TOAST_MS);
 }

@@ -196,16 +196,19 @@ describe('the pictures of an SOP', () => {
     }
   });
 
-  test('get back after a crash what was blurred and not written, and nothing after an orderly end', async () => {
+  test('get back what was blurred and not written when the program ended, and nothing once it is written', async () => {
     const photos = [{ key: 's', src: asDataUrl(await secretPicture()) }];
-    const { sop, home } = await editing(photos);
+    const { sop, home, shutDown } = await editing(photos);
     await sop.op(boxOn('s', 'here'));
     await expect.poll(() => readdirSync(home)).toContain('unwritten.json');
+    await shutDown();
     const again = startBlurs(home);
     expect(await again.sop.open()).toEqual({ ok: true, restored: 1 });
     await again.sop.give(photos);
     const reply = await again.sop.bake();
     expect(Object.keys((reply.ok && reply.images) || {})).toEqual(['s']);
+    const [row] = (await again.sop.view()).rows;
+    expect(await again.sop.op({ op: 'remove', id: row?.id ?? '' })).toMatchObject({ ok: true });
     await again.shutDown();
     expect(readdirSync(home)).not.toContain('unwritten.json');
   });

@@ -5,7 +5,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import type { Clock } from '../../../shared/clock.ts';
-import { type BlurScope, SCOPES } from '../../../shared/requests/step-blur.ts';
+import type { BlurScope } from '../../../shared/requests/step-blur.ts';
 import type { SessionStore } from '../../capture/session/session-store.ts';
 import { createLocks } from '../../kit/locks.ts';
 import type { LogLine } from '../../kit/log-file.ts';
@@ -106,6 +106,15 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
     return session.count();
   }
 
+  /** A window that was forced shut has written nothing. What was typed in it is rescued, so what it hid stays kept. */
+  function leaveSop(): Promise<void> {
+    const session = open.get('sop')?.session;
+    if (!session || (session.allRead() && session.covered().length === 0)) return close('sop');
+    const kept = unwritten.keep(edited, session.snapshot());
+    endSession('sop');
+    return kept;
+  }
+
   const live = () => (covers?.sid === sidOf(store.read()) ? covers : undefined);
 
   sweep();
@@ -118,7 +127,7 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
     baked: (scope: BlurScope) => (scope === 'capture' && covers?.baked()) || 0,
     async shutDown(): Promise<void> {
       isShutDown = true;
-      const closed = Promise.all(SCOPES.map(close));
+      const closed = Promise.all([close('capture'), leaveSop()]);
       reader?.close();
       sweep();
       await closed;

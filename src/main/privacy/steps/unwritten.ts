@@ -13,15 +13,19 @@ export function createUnwrittenBlurs(file: string) {
     write: (blurs) => Object.fromEntries(blurs),
     mode: 0o600,
   });
+  let lastChange: Promise<unknown> = Promise.resolve();
+
   return {
     of: (sop: string): unknown => record.get().get(sop),
-    /** With none, nothing of the SOP is kept. */
+    /** With none, nothing of the SOP is kept. Ends when the disk holds this change and all before it. */
     async keep(sop: string, blurs: readonly SavedBlur[]): Promise<void> {
-      if (blurs.length === 0 && !record.get().has(sop)) return;
-      const next = new Map(record.get());
-      if (blurs.length > 0) next.set(sop, blurs);
-      else next.delete(sop);
-      await (next.size > 0 ? record.set(next) : record.remove());
+      if (blurs.length > 0 || record.get().has(sop)) {
+        const next = new Map(record.get());
+        if (blurs.length > 0) next.set(sop, blurs);
+        else next.delete(sop);
+        lastChange = next.size > 0 ? record.set(next) : record.remove();
+      }
+      await lastChange;
     },
   };
 }

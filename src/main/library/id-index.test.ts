@@ -56,9 +56,14 @@ test('a saved file is read again by itself; anything else that a change brings t
   await index.refresh();
   await put('unannounced', { id: 'other', title: 'Other' });
 
-  await put('report', { id: 'v1', lineage_id: 'L', title: 'Renamed' });
+  await put('report', {
+    id: 'v1',
+    lineage_id: 'L',
+    title: 'Renamed',
+    merge_layers: [{ seq: 1, consumed_lineage_id: 'M' }],
+  });
   await changed('report');
-  expect(index.titles()).toEqual(['Renamed']);
+  expect([index.titles(), index.mergedLineages()]).toEqual([['Renamed'], ['L']]);
   await changed('report', false);
   expect(index.titles()).toEqual(['Renamed', 'Other']);
 

@@ -104,6 +104,8 @@ export function createIdIndex({ root, readPackages, readPackage, log, onDuplicat
     if (lineage?.siblings.length !== read.length || !known.siblings.every(isAsKnown)) return false;
     if (running || tables.lineages.get(lineageId) !== known) return false;
     tables.lineages.set(lineageId, lineage);
+    if (fresh.merged.has(lineageId)) tables.merged.add(lineageId);
+    else tables.merged.delete(lineageId);
     for (const [id, place] of fresh.paths) tables.paths.set(id, place);
     for (const [place, title] of fresh.titles) tables.titles.set(place, title);
     return true;

@@ -80,6 +80,12 @@ test('of two updates from one opening, one is written', async () => {
 
 test.each([
   ['is replaced', (root: string) => writeProcess(root, 'week', { updated_at: 'later' }), CHANGED_ELSEWHERE, ['later']],
+  [
+    'gets a blurred title',
+    (root: string) => writeProcess(root, 'week', { steps: [noteStep('███')] }),
+    CHANGED_ELSEWHERE,
+    [SOP_TIME],
+  ],
   ['is deleted', (root: string) => rmSync(path.join(root, 'week.osproc')), 'That process no longer exists.', []],
 ])('a file that %s during an update is left so', async (_, meddle, error, marks) => {
   const { room, root, ask, edited, processFiles } = await start();

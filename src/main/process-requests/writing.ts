@@ -1,6 +1,7 @@
 // Saves, updates, moves and deletes a process file. None of them ever replaces what somebody else wrote.
 
 import path from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { textOr, type Untested } from '../../shared/plain.ts';
 import type { Process } from '../../shared/process.ts';
 import { failure, type Reply } from '../../shared/reply.ts';
@@ -70,10 +71,13 @@ export function createWriter({ library, documents, review, root, trash, files, c
   const edit = async (prior: Process, sent: Untested<ProcessUpdatePayload>) =>
     editedProcess(prior, sent, await moment());
 
-  /** A colleague's file can land, or ours can go, while the library is listed and the new text is written. */
+  /**
+   * A colleague's file can land, or ours can go, while the library is listed and the new text is written.
+   * The time alone does not tell: a blurred title replaces the old one without a new time.
+   */
   async function requireUnchanged(file: string, prior: Process): Promise<void> {
     const read = await readProcessFile(file);
-    if (read.ok && read.process.id === prior.id && read.process.updated_at === prior.updated_at) return;
+    if (read.ok && isDeepStrictEqual(read.process, prior)) return;
     throw new Error((await pathExists(file, files)) ? CHANGED_ELSEWHERE : SAYS.gone);
   }
 

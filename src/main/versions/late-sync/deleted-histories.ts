@@ -31,7 +31,7 @@ export function createDeletedHistories({ store, userDataDir }: { store(): Store;
 
   /** On the same drive this takes no room: no package is ever written in place. */
   async function keep(lineageId: string): Promise<void> {
-    const { root, files } = store();
+    const { root, files, packages } = store();
     const folder = path.join(home, lineageId);
     let bytesLeft = MOST_BYTES_COPIED;
     for (const source of versionsLineageSourceDirs(root, lineageId)) {
@@ -43,8 +43,10 @@ export function createDeletedHistories({ store, userDataDir }: { store(): Store;
           await files.link(file, kept);
         } catch (error) {
           if (errorCode(error) === 'EEXIST') continue;
-          bytesLeft -= (await files.stat(file)).size;
-          if (bytesLeft > 0) await files.copyFile(file, kept);
+          const { size } = await files.stat(file);
+          if (size > bytesLeft) continue;
+          bytesLeft -= size;
+          await packages.replacePackage(kept, file, { expect: 'absent' });
         }
       }
     }
@@ -88,13 +90,17 @@ export function createDeletedHistories({ store, userDataDir }: { store(): Store;
     const folder = path.join(home, lineageId);
     let count = 0;
     for (const file of await packagesIn(folder)) {
-      const [source, versionId] = [await packages.seePackage(file), stemOfPackage(file)];
-      if (source.manifest.id !== versionId || !isWanted(source.manifest)) continue;
-      const put = await archivePackageInto(store(), { lineageId, versionId, source });
-      if (!put.ok) throw new Error(put.error);
-      if (!put.existed) count++;
+      const [source, versionId] = [await packages.seePackage(file).catch(() => null), stemOfPackage(file)];
+      // A damaged version must not keep the others away.
+      if (!source) continue;
+      if (source.manifest.id === versionId && isWanted(source.manifest)) {
+        const put = await archivePackageInto(store(), { lineageId, versionId, source });
+        if (!put.ok) throw new Error(put.error);
+        if (!put.existed) count++;
+      }
+      await files.rm(file, { force: true });
     }
-    await files.rm(folder, { recursive: true, force: true });
+    await files.rmdir(folder).catch(() => {});
     return count;
   }
 

@@ -1,8 +1,11 @@
 // Two computers on one library, between which a sync program carries changes over only after both have made theirs.
 
+import { existsSync, renameSync, truncateSync } from 'node:fs';
+import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { stepsSaying } from '../../../../test/support/documents-room.ts';
 import { conflictMarks, slowSync } from '../../../../test/support/slow-sync.ts';
+import { writeSop } from '../../../../test/support/sop-package.ts';
 import { tempFolder } from '../../../../test/support/temp-folder.ts';
 import {
   done,
@@ -11,6 +14,7 @@ import {
   type VersionedLibrary,
   versionedLibrary,
 } from '../../../../test/support/versioned-library.ts';
+import { failWith } from '../../../../test/support/watched-files.ts';
 
 async function twoOffices() {
   const clock = runningClock();
@@ -170,4 +174,39 @@ test('an SOP that a colleague edited while it was deleted gets its earlier versi
   await sync();
   await settle();
   for (const office of [ann, bo]) expect(await office.chains()).toEqual([['1.0 first', '1.2 edited']]);
+});
+
+test('an SOP that comes back out of the Trash gets its versions from another drive, but for a damaged one', async () => {
+  const { add, grow, ask, history, visible, room } = await versionedLibrary();
+  const id = await add('guide', 'first', { id: '0-first' });
+  const [second = '', tip = ''] = await grow(id, 'second', 'third');
+  room.set.onFileCall = failWith('EXDEV', ({ name, to }) => name === 'link' && to.includes('deleted-histories'));
+  done(await ask('document-delete', tip));
+  truncateSync(path.join(room.given.userDataDir, 'deleted-histories', id, `${id}.ostrel`), 40);
+  renameSync(path.join(room.bin, '0-guide.ostrel'), visible('guide'));
+  await room.library.index.refresh();
+  await room.versions.settleLateSync();
+  expect((await history(tip)).versions.map((row) => [row.id, row.missing])).toEqual([
+    [id, true],
+    [second, undefined],
+    [tip, undefined],
+  ]);
+});
+
+test('an edit that begins during a sweep keeps the file that it began with', async () => {
+  const { add, ask, slot, room } = await versionedLibrary();
+  const ids = [await add('a', 'a'), await add('b', 'b')];
+  for (const id of ids) await writeSop(slot(id, id), { id, steps: ['another state'] });
+  const unsettled = () => ids.filter((id) => existsSync(slot(id, id)));
+  room.set.onFileCall = async ({ name }) => {
+    if (name !== 'open') return;
+    room.set.onFileCall = undefined;
+    await ask('document-edit-begin', { slug: ids[1] ?? '' });
+  };
+  await room.versions.settleLateSync();
+  expect(unsettled()).toHaveLength(1);
+
+  await ask('document-edit-end', { slug: ids[1] ?? '' });
+  await room.versions.settleLateSync();
+  expect(unsettled()).toEqual([]);
 });

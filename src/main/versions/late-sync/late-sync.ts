@@ -86,13 +86,19 @@ export function createLateSync(
     }
   }
 
+  /** A file must not change its id under the editor, and an edit may begin during a sweep. */
+  const unlessEditing =
+    <Result>(settle: () => Promise<Result>) =>
+    async (): Promise<Result | null> =>
+      documents.isAnyEditOpen() ? null : settle();
+
   async function showHiddenStates(lineageIds: string[], archive: Archive): Promise<boolean> {
     let settled = false;
     for (const [at, lineageId] of lineageIds.entries()) {
       if (at % LINEAGES_AT_A_TIME === 0) await nextTurn();
       if (!index.siblingsOf(lineageId).some(({ id }) => archive.get(lineageId)?.has(id))) continue;
-      const settle = () => settleOvertakenEdits(store(), lineageId, index.siblingsOf(lineageId));
-      const count = await documents.lineageLocks.run(lineageId, settle);
+      const settle = unlessEditing(() => settleOvertakenEdits(store(), lineageId, index.siblingsOf(lineageId)));
+      const count = (await documents.lineageLocks.run(lineageId, settle)) ?? 0;
       if (count > 0) say(lineageId, `${count} version(s) that another state of them had hidden can be seen again`);
       settled ||= count > 0;
     }
@@ -106,7 +112,7 @@ export function createLateSync(
       for (const other of consumed.filter((id) => index.siblingsOf(id).length > 0)) {
         // The smaller id takes in the other, on every computer.
         const [into, leaving] = other < lineageId ? [other, lineageId] : [lineageId, other];
-        const settle = () => settleCrossed(into, leaving);
+        const settle = unlessEditing(() => settleCrossed(into, leaving));
         if (!(await documents.lineageLocks.runUnderAll([into, leaving], settle))) continue;
         settled = true;
         await index.refresh();
@@ -127,7 +133,7 @@ export function createLateSync(
       for (const [lineageId, files] of strays)
         await documents.lineageLocks.run(lineageId, () => settleStrays(lineageId, files));
 
-      // A file must not change its id under the editor. What is left waits for the next sweep.
+      // What is left waits for the next sweep.
       if (documents.isAnyEditOpen()) return;
       const settled = [await showHiddenStates(lineageIds, archive), await settleMerges()];
       if (settled.includes(true)) await index.refresh();

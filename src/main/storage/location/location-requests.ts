@@ -28,7 +28,7 @@ export interface LocationDeps {
   countLibraryItems(root: string): Promise<LibraryCounts>;
   markerDownloader: Pick<MarkerDownloader, 'run'>;
   setStorageRoot: SetStorageRoot;
-  clearHalfCopies(): Promise<void>;
+  clearHalfCopies(at: string): Promise<void>;
   cancelMove(): void;
 }
 
@@ -80,7 +80,7 @@ export function registerLocationRequests(deps: LocationDeps): void {
     if (!usable.ok) return failure(usable.error);
 
     // The half of a copy that an earlier move left there would pass for another library.
-    await deps.clearHalfCopies();
+    await deps.clearHalfCopies(target);
     const [sourceRoot, sourceId] = [storage.root(), storage.identity.current().id];
     const { verdict, error } = await scanDestination({
       target,

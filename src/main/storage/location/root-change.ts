@@ -3,7 +3,7 @@
 
 import path from 'node:path';
 import type { Clock } from '../../../shared/clock.ts';
-import { codedError } from '../../../shared/errors.ts';
+import { codedError, errorMessage } from '../../../shared/errors.ts';
 import type { Reply } from '../../../shared/reply.ts';
 import type { RelocationMode, RootChanged } from '../../../shared/requests/storage.ts';
 import { outsideOrgPin } from '../../gate/org-pin.ts';
@@ -58,6 +58,7 @@ export function createRootChange(deps: RootChangeDeps) {
   const locks = createLocks();
   const halfCopies = createHalfCopies({ file: deps.movesFile, log: note, files });
   let moving: AbortController | null = null;
+  let clearing: AbortController | null = null;
 
   async function copyTree({ from, to }: RootChange, { hear: tell }: MoveNews): Promise<RelocationManifest> {
     moving = new AbortController();
@@ -105,6 +106,8 @@ export function createRootChange(deps: RootChangeDeps) {
       await follow(change);
       return moved;
     });
+    // What an earlier move has left elsewhere can be told only while its originals are there.
+    await halfCopies.clearAway([change.to]).catch((error: unknown) => note(errorMessage(error)));
     const kept = await removeMovedSource({ manifest, trash, shared, files });
     note(`old location ${kept ? `kept (${kept})` : 'moved to the Trash'}`);
     const summary = { moved: true, files: manifest.files.length, bytes: manifest.bytes } as const;
@@ -139,6 +142,7 @@ export function createRootChange(deps: RootChangeDeps) {
     target: string,
     { mode }: { mode: RelocationMode },
   ): Promise<Reply<RootChanged, { status: 'network-refused' }>> {
+    clearing?.abort();
     const to = path.resolve(target);
     const network = await checkNetworkPath(to);
     if (!network.ok) return { ok: false, status: 'network-refused', error: network.error };
@@ -149,11 +153,15 @@ export function createRootChange(deps: RootChangeDeps) {
     setStorageRoot,
     /** Takes the copy under way back. Once it is whole this does nothing. */
     cancelMove: (): void => moving?.abort(),
-    /** What earlier moves left half done. */
-    clearHalfCopies: (): Promise<void> =>
-      locks.run('root', () => {
+    /** What earlier moves left half done, everywhere or `at` one place. It gives way to whatever the user does next. */
+    clearHalfCopies(at?: string): Promise<void> {
+      clearing?.abort();
+      clearing = new AbortController();
+      const { signal } = clearing;
+      return locks.run('root', () => {
         const { root, configuredRoot } = storage.resolution();
-        return halfCopies.clearAway([root, configuredRoot ?? root]);
-      }),
+        return halfCopies.clearAway([root, configuredRoot ?? root], { at, signal });
+      });
+    },
   };
 }

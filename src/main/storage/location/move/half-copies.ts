@@ -3,6 +3,7 @@
 
 import path from 'node:path';
 import { fieldsOf, integerOrNull, listOf, textOrNull } from '../../../../shared/plain.ts';
+import { isCancelled, stopIfCancelled } from '../../../kit/cancelled.ts';
 import { digestOf } from '../../../kit/file-digest.ts';
 import { diskFiles, type Files } from '../../../kit/files.ts';
 import type { LogLine } from '../../../kit/log-file.ts';
@@ -11,6 +12,7 @@ import { createStateFile } from '../../../kit/state-file.ts';
 import { isCrashTempName } from '../../crash-temp-sweep.ts';
 import { readIdentity } from '../../identity/identity-file.ts';
 import { realFolder } from '../../library-bounds.ts';
+import { overlap } from '../destination-scan.ts';
 import { walkSource } from './source-walk.ts';
 import { takeBack } from './take-back.ts';
 
@@ -42,7 +44,7 @@ export function createHalfCopies({ file, log, files = diskFiles }: { file: strin
   const isThere = async (folder: string) => (await files.realpath(folder).catch(() => null)) === folder;
 
   /** The temporary files of the move, and the files that hold the beginning of their originals, or all of it. */
-  async function leftFiles({ source, target, pid }: HalfCopy): Promise<string[]> {
+  async function leftFiles({ source, target, pid }: HalfCopy, signal?: AbortSignal): Promise<string[]> {
     const { dirs, files: originals } = await walkSource(source, { files });
     const left: string[] = [];
     const reached = new Set<string>();
@@ -55,6 +57,7 @@ export function createHalfCopies({ file, log, files = diskFiles }: { file: strin
       left.push(...names.filter(isOurs).map((name) => path.join(folder, name)));
     }
     for (const { segs, name, size } of originals) {
+      stopIfCancelled(signal);
       const [folder, original] = [path.join(target, ...segs), path.join(source, ...segs, name)];
       const copy = path.join(folder, name);
       const found = reached.has(folder) ? await files.lstat(copy).catch(() => null) : null;
@@ -66,13 +69,13 @@ export function createHalfCopies({ file, log, files = diskFiles }: { file: strin
   }
 
   /** Whether the note has served. */
-  async function clear(note: HalfCopy, libraries: string[]): Promise<boolean> {
+  async function clear(note: HalfCopy, libraries: string[], signal?: AbortSignal): Promise<boolean> {
     const { source, target } = note;
     if (libraries.includes(target)) return true;
     if (!(await isThere(source)) || !(await isThere(target))) return false;
     // The identity arrives last, so whatever has one is a whole library, or has become one.
     if ((await readIdentity(target)).state !== 'absent') return true;
-    const left = await leftFiles(note);
+    const left = await leftFiles(note, signal);
     const folders = note.folders.map((folder) => path.join(target, folder));
     const stayed = await takeBack({ files: left, folders }, target, files);
     log(`half a copy taken back: ${left.length - stayed} file(s) removed, ${stayed} stayed`);
@@ -83,11 +86,21 @@ export function createHalfCopies({ file, log, files = diskFiles }: { file: strin
     begin: (note: HalfCopy) => notes.set([...without(note.target), note].slice(-NOTES_KEPT)),
     /** The copy is whole and in use, or gone. */
     end: (target: string) => notes.set(without(target)),
-    /** Never while a move is under way. Whatever is a library of this computer's now is left alone. */
-    async clearAway(libraries: string[]): Promise<void> {
+    /**
+     * Never while a move is under way. Whatever is a library of this computer's now is left alone, and with `at` all that
+     * lies elsewhere. Every byte is read, which can take minutes; what is called off waits for the next time.
+     */
+    async clearAway(libraries: string[], { at, signal }: { at?: string; signal?: AbortSignal } = {}): Promise<void> {
       if (notes.get().length === 0) return;
+      const place = at === undefined ? null : await realFolder(at);
       const inUse = await Promise.all(libraries.map(realFolder));
-      for (const note of notes.get()) if (await clear(note, inUse)) await notes.set(without(note.target));
+      for (const note of notes.get().filter(({ target }) => place === null || overlap(target, place))) {
+        const hasServed = await clear(note, inUse, signal).catch((error: unknown) => {
+          if (isCancelled(error)) return false;
+          throw error;
+        });
+        if (hasServed) await notes.set(without(note.target));
+      }
     },
   };
 }

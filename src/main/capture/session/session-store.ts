@@ -117,12 +117,16 @@ export function createSessionStore(firstFile: string) {
       if (firstOwner === null) put(ownerFile, { owner });
       const own = firstOwner === null || firstOwner === owner ? firstFile : `${firstFile}.of-${owner}`;
       if (own === file) return;
-      standStill();
-      [file, backupFile, declinedFile, swapFile] = filesOf(own);
+      try {
+        standStill();
+      } finally {
+        // Also when the disk is full.
+        [file, backupFile, declinedFile, swapFile] = filesOf(own);
+        for (const listener of listeners) listener();
+      }
       settleSwap();
-      // A kill may have left theirs running.
+      // A kill, or a full disk, may have left theirs running.
       standStill();
-      for (const listener of listeners) listener();
     },
 
     /** Ends the session for good. A backup of another session stays; the one that an edit had displaced comes back. */

@@ -1,9 +1,11 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import fs, { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { startCapture } from '../../../../test/support/capture-room.ts';
 import { runChildScript } from '../../../../test/support/child-script.ts';
 import { tempFolder } from '../../../../test/support/temp-folder.ts';
+import { codedError } from '../../../shared/errors.ts';
 import { createSessionStore } from './session-store.ts';
 
 test('frames are moved, removed and framed by their numbers, and a wrong number changes nothing', async () => {
@@ -124,4 +126,30 @@ test.each([1, 2, 3])('a kill before rename %i of a restore over a live session l
   const store = createSessionStore(file);
   store.recover();
   expect([killed, [store.read().session_id, store.offered()?.session_id].sort()]).toEqual([true, ['kept', 'live']]);
+});
+
+test('the next user finds no screenshot of the last one, also on a full disk', () => {
+  const store = createSessionStore(path.join(tempFolder(), 'capture.json'));
+  store.belongTo('ann');
+  const frame = {
+    index: 1,
+    image_path: '/a.png',
+    preview_path: null,
+    captured_at: '',
+    capture_mode: 'window',
+  } as const;
+  store.write({ active: true, session_id: 'hers', frames: [frame] });
+  vi.spyOn(fs, 'renameSync').mockImplementation(() => {
+    throw codedError('ENOSPC', 'no space left on device');
+  });
+  syncBuiltinESMExports();
+  try {
+    expect(() => store.belongTo('bo')).toThrow('no space');
+  } finally {
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
+  }
+  expect(store.read().frames).toEqual([]);
+  store.belongTo('ann');
+  expect(store.read()).toMatchObject({ active: false, frames: [{ image_path: '/a.png' }] });
 });

@@ -5,6 +5,7 @@ test.each([
   ['Notes.TXT', Buffer.from('Größe\r\n'), 'Größe\r\n'],
   ['windows.txt', Buffer.from('\ufeffGröße', 'utf16le'), 'Größe'],
   ['ansi.txt', Buffer.from('Größe – 5 €'.replace('–', '\x96').replace('€', '\x80'), 'latin1'), 'Größe – 5 €'],
+  ['damaged.txt', Buffer.from('Größe ? für Öl').fill(0xff, 8, 9), 'Größe \ufffd für Öl'],
   ['other-end.md', Buffer.from('\ufeff# Größe', 'utf16le').swap16(), '# Größe'],
   ['a-path.txt', Buffer.from(import.meta.filename), import.meta.filename],
 ])('%s is its own text', async (name, bytes, text) => {

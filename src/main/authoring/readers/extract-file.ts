@@ -13,11 +13,12 @@ function extractText(bytes: Uint8Array): string {
   const [first, second] = bytes;
   const utf16 = (first === 0xff && second === 0xfe && 'utf-16le') || (first === 0xfe && second === 0xff && 'utf-16be');
   if (utf16) return new TextDecoder(utf16).decode(bytes);
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder('windows-1252').decode(bytes);
-  }
+  const text = new TextDecoder().decode(bytes);
+  if (!text.includes('\ufffd')) return text;
+  // A damaged byte or two do not make another code page of it.
+  const signs = text.match(/[\u0080-\uffff]/g) ?? [];
+  const lost = signs.filter((sign) => sign === '\ufffd').length;
+  return lost > signs.length / 2 ? new TextDecoder('windows-1252').decode(bytes) : text;
 }
 
 export async function extractFile(bytes: Uint8Array, filename: string): Promise<string> {

@@ -67,7 +67,11 @@ test('the sweep takes only what this computer can be sure of', async () => {
     'a.done.json': { machine: THEIRS, at: 0 },
     'b.done.json': { at: ago(DONE_KEPT_MS + 1) },
     'c.waiting.json': { at: ago(DONE_KEPT_MS) },
+    'd.folder.json': { at: 0 },
     'e.folder.json': { at: 0 },
+    'k.hand.json': { at: 0 },
+    '.k.osproc.icloud': {},
+    'just-synced.hand.json': { at: 0 },
     [`d.ostrel.discarding.m${THEIRS}.${ago(CLAIM_TTL_MS + 1)}`]: {},
     'e.ostrel': {},
   };
@@ -87,7 +91,11 @@ test('the sweep takes only what this computer can be sure of', async () => {
     trashed.push(path.basename(file));
     rmSync(file);
   };
-  expect(await sweepMarkers({ ...disk, trash }, dir)).toBe(7);
+  const lstat = (async (file: string) =>
+    Object.assign(await diskFiles.lstat(file), {
+      ctimeMs: file.includes('just-synced') ? clock.now() : 0,
+    })) as typeof diskFiles.lstat;
+  expect(await sweepMarkers({ ...disk, files: { ...diskFiles, lstat }, trash }, dir)).toBe(7);
   expect(trashed).toEqual([Object.keys(goes)[0]]);
   expect(readdirSync(dir).sort()).toEqual([...Object.keys(stays), 'i.ostrel'].sort());
 });

@@ -7,7 +7,7 @@ import { isSafeFileStem } from '../../kit/safe-names.ts';
 import { placeNew } from '../../kit/write-file.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import { parseConflictName } from '../../storage/cloud/conflict-names.ts';
-import { OSTREL_EXT, PROCESS_EXT } from '../../storage/library-names.ts';
+import { nameBehindStub, OSTREL_EXT, PROCESS_EXT } from '../../storage/library-names.ts';
 import type { Area } from '../surroundings.ts';
 import { CLAIM_TTL_MS } from './claim.ts';
 import { isCopyToken } from './held-sops.ts';
@@ -67,25 +67,39 @@ async function removeWhenOld(disk: MarkerDisk, dir: string, name: string): Promi
   return true;
 }
 
-/** What a colleague noted on an item after it had left. A note may also come before its item, so this one can wait. */
-async function removeWhenAlone(disk: MarkerDisk, dir: string, name: string, names: Set<string>): Promise<boolean> {
+/** An item is also there while it is only in the cloud, or set aside for a discard. */
+function itemBehind(name: string): string {
+  const own = nameBehindStub(name) ?? name;
+  const aside = DISCARDING_NAME.exec(own)?.groups;
+  return aside ? aside.stem + OSTREL_EXT : own;
+}
+
+/**
+ * What a colleague noted on an item after it had left. A note may also come before its item, and on a computer that has
+ * just joined, old ones do: what counts is how long it has lain here.
+ */
+async function removeWhenAlone(disk: MarkerDisk, dir: string, name: string, items: Set<string>): Promise<boolean> {
   const id = ITEM_NOTE_NAME.exec(nameOfOriginal(name))?.groups?.id;
-  const hasItem = [OSTREL_EXT, PROCESS_EXT].some((ending) => names.has(id + ending));
+  const hasItem = [OSTREL_EXT, PROCESS_EXT].some((ending) => items.has(id + ending));
   if (!isValidDocId(id) || hasItem || isCopyToken(id)) return false;
-  const at = finiteOrNull((await readMarker(disk, path.join(dir, name))).fields?.at);
-  if (at === null || disk.clock.now() - at <= UNTAGGED_KEPT_MS) return false;
-  await disk.files.rm(path.join(dir, name));
+  const file = path.join(dir, name);
+  const at = finiteOrNull((await readMarker(disk, file)).fields?.at);
+  if (at === null) return false;
+  const { ctimeMs } = await disk.files.lstat(file);
+  if (disk.clock.now() - Math.max(at, ctimeMs) <= UNTAGGED_KEPT_MS) return false;
+  await disk.files.rm(file);
   return true;
 }
 
 /** Answers how many discards were ended and markers removed. Never fails. */
 export async function sweepMarkers(disk: Sweeping, dir: string): Promise<number> {
   let swept = 0;
-  const names = new Set(await disk.files.readdir(dir).catch(() => []));
+  const names = await disk.files.readdir(dir).catch(() => []);
+  const items = new Set(names.map(itemBehind));
   const sweepOne = async (name: string) =>
     DISCARDING_NAME.test(name)
       ? endDiscardWhenOld(disk, dir, name)
-      : (await removeWhenOld(disk, dir, name)) || removeWhenAlone(disk, dir, name, names);
+      : (await removeWhenOld(disk, dir, name)) || removeWhenAlone(disk, dir, name, items);
   for (const name of names) if (await sweepOne(name).catch(() => false)) swept++;
   return swept;
 }

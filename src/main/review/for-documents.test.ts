@@ -111,9 +111,19 @@ test('unsaved edits of a proposal come back as a further one, and saved ones do 
 test('a name that is blurred in a draft’s title also leaves the group that the draft waits in', async () => {
   const { root, ann, cy } = await reviewTeam();
   const orders = await cy.write('Orders of Acme');
-  granted(await ann.ask('arrivals-process-group', { ids: [orders, await ann.write('Vat')], title: 'Week' }));
+  const week = granted(
+    await ann.ask('arrivals-process-group', { ids: [orders, await ann.write('Vat')], title: 'Week' }),
+  );
+  const { process: openedBefore } = granted(await ann.ask('arrivals-process-open', { id: week.id }));
   granted(await cy.save(await cy.open(orders), { title: 'Orders of █████' }));
   const [group = ''] = globSync('.ostrel_library/arrivals/*/*.osproc', { cwd: root });
+  const written = () => readFileSync(path.join(root, group), 'utf8');
   const titles = /"title_snapshot": ?"[^"]*"/g;
-  expect(readFileSync(path.join(root, group), 'utf8').match(titles)?.join()).toMatch(/Orders of █████.*Vat/);
+  expect(written().match(titles)?.join()).toMatch(/Orders of █████.*Vat/);
+
+  const { id, title, steps, updated_at: expectUpdatedAt } = openedBefore;
+  const content = { title: `${title} 2`, intro: null, author: '', department: '', createdAt: '' };
+  granted(await ann.ask('arrivals-process-update', { ...content, id, steps, expectUpdatedAt, editor: 'Ann' }));
+  expect(written()).toContain('Week 2');
+  expect(written()).not.toContain('Acme');
 });

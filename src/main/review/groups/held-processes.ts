@@ -1,6 +1,7 @@
 // A process that waits in an owner folder: one that somebody made by hand, or a group of held SOPs.
 
 import path from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
 import { shownTitle } from '../../../shared/manifest.ts';
 import { isUnsupportedStep, type Process, type ProcessStep, type SopStep } from '../../../shared/process.ts';
@@ -26,6 +27,9 @@ export interface HeldProcess extends ItemPlace, OwnerFolder {
   process: Process;
   hand: boolean;
 }
+
+/** Recycles or deletes the file. */
+type Removal = (file: string) => Promise<void>;
 
 export const NOT_IN_REVIEW = 'This process is no longer waiting in Review.';
 const MAX_TITLES = 50;
@@ -98,7 +102,7 @@ export async function removeAdmittedAgain(
     for (const id of await idsIn(area, folder)) {
       const held = names.has(id + MARKER_ENDINGS.done) ? await readIn(area, folder, id) : null;
       if (!held || (await readDone(area, held))?.op !== 'approved') continue;
-      if (await isAdmitted(held.process)) await removeHeldProcess(area, held, area.trash);
+      if (await isAdmitted(held.process)) await removeApprovedProcess(area, held, area.trash);
     }
   }
 }
@@ -118,10 +122,10 @@ export async function listHeldProcesses(area: Area, keys: OwnerKeys) {
 export const writeHeldProcess = ({ files, clock }: Area, dir: string, process: Process, options: WriteOptions = {}) =>
   writeProcessFile(fileOf({ dir, id: process.id }), process, { ...options, files, clock });
 
-/** A colleague may have edited or approved it since it was read. */
+/** A colleague may have edited or approved it since it was read. A title that was blurred leaves its time as it was. */
 async function requireUnchanged(area: Area, held: HeldProcess): Promise<void> {
   const now = await readIn(area, held, held.id);
-  if (now?.process.updated_at !== held.process.updated_at) throw new Error(now ? CHANGED_ELSEWHERE : NOT_IN_REVIEW);
+  if (!isDeepStrictEqual(now?.process, held.process)) throw new Error(now ? CHANGED_ELSEWHERE : NOT_IN_REVIEW);
 }
 
 /** Never over a state that was not read. */
@@ -129,8 +133,8 @@ export const replaceHeldProcess = (area: Area, held: HeldProcess, process: Proce
   writeHeldProcess(area, held.dir, process, { beforeRename: () => requireUnchanged(area, held) });
 
 /** Once it is in the library. What its maker has written since stays. */
-export const removeApprovedProcess = (area: Area, held: HeldProcess) =>
-  removeHeldProcess(area, held, (file) => requireUnchanged(area, held).then(() => area.files.unlink(file)));
+export const removeApprovedProcess = (area: Area, held: HeldProcess, how: Removal = area.files.unlink) =>
+  removeHeldProcess(area, held, (file) => requireUnchanged(area, held).then(() => how(file)));
 
 /** In everybody's folders. Never fails. */
 export async function retitleInHeldProcesses(area: Area, retitling: Retitling): Promise<void> {
@@ -144,12 +148,7 @@ export async function retitleInHeldProcesses(area: Area, retitling: Retitling): 
   }
 }
 
-/** `how` recycles or deletes the file. */
-export async function removeHeldProcess(
-  area: Area,
-  held: ItemPlace,
-  how: (file: string) => Promise<void>,
-): Promise<Reply<{ id: string }>> {
+export async function removeHeldProcess(area: Area, held: ItemPlace, how: Removal): Promise<Reply<{ id: string }>> {
   try {
     await how(fileOf(held));
   } catch (error) {

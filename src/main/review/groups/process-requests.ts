@@ -1,6 +1,8 @@
 // Opening, editing and taking apart a process while it waits.
 
-import { fieldsOf, textOr } from '../../../shared/plain.ts';
+import { hasBlurredText } from '../../../shared/blurred-runs.ts';
+import { fieldsOf, listOf, type PlainRecord, textOr } from '../../../shared/plain.ts';
+import type { Process } from '../../../shared/process.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { ReplyOf } from '../../../shared/requests/declared.ts';
 import { isValidDocId } from '../../packages/ids.ts';
@@ -17,6 +19,23 @@ import {
   removeHeldProcess,
   replaceHeldProcess,
 } from './held-processes.ts';
+
+/**
+ * The page may have been open since before a draft's title was blurred. No listing names the drafts, so the held
+ * process is the one that knows.
+ */
+function withBlurredTitles({ steps }: Process, sent: PlainRecord): PlainRecord {
+  const blurred = new Map<unknown, string>();
+  for (const step of steps) {
+    if ('title_snapshot' in step && hasBlurredText(step.title_snapshot))
+      blurred.set(step.ref_lineage_id, step.title_snapshot);
+  }
+  const shown = (step: unknown) => {
+    const title_snapshot = blurred.get(fieldsOf(step).ref_lineage_id);
+    return title_snapshot === undefined ? step : { ...fieldsOf(step), title_snapshot };
+  };
+  return { ...sent, steps: listOf(sent.steps).map(shown) };
+}
 
 export function createHeldProcessRequests({ area, documents, processes, log }: Surroundings, lookups: Lookups) {
   const find = (id: string) => readHeldProcess(area(), lookups.visibleKeys(), id);
@@ -36,7 +55,7 @@ export function createHeldProcessRequests({ area, documents, processes, log }: S
       const held = await find(id);
       if (!held) return failure(NOT_IN_REVIEW);
       if (held.process.updated_at !== textOr(sent.expectUpdatedAt)) return failure(CHANGED_ELSEWHERE);
-      const edited = await processes().editProcess(held.process, sent);
+      const edited = await processes().editProcess(held.process, withBlurredTitles(held.process, sent));
       if (!edited.ok) return edited;
 
       const written = await replaceHeldProcess(area(), held, edited.process);

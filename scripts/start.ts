@@ -11,6 +11,9 @@ import { callersFolder, runScript } from './programs.ts';
 import { ensureSystemPackages } from './system-packages.ts';
 import { lacksDisplay, startVirtualDisplay } from './virtual-display.ts';
 
+/** Linux gives each thread a heap of its own, and what pictures have once taken of it is never given back. */
+const FEW_HEAPS = { MALLOC_ARENA_MAX: '2' };
+
 export async function start(args: string[]): Promise<number> {
   // Before any other program is started.
   const model = takeModelSetting(process.env);
@@ -30,7 +33,7 @@ export async function start(args: string[]): Promise<number> {
   try {
     return await runScript('src/main/boot.mjs', args, {
       cwd: callersFolder(),
-      env: { ...process.env, ...display?.env, ...service?.env },
+      env: { ...FEW_HEAPS, ...process.env, ...display?.env, ...service?.env },
     });
   } finally {
     display?.close();

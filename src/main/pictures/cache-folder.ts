@@ -6,7 +6,10 @@ import path from 'node:path';
 import { errorCode } from '../../shared/errors.ts';
 import { pathExists } from '../kit/files.ts';
 import { createLocks } from '../kit/locks.ts';
+import { sideBySide } from '../kit/side-by-side.ts';
 import { writeFileSafely } from '../kit/write-file.ts';
+
+const REMOVED_AT_ONCE = 8;
 
 export function createCacheFolder(dir: string, maxBytes: number) {
   const fileOf = (key: string) => path.join(dir, key);
@@ -68,10 +71,12 @@ export function createCacheFolder(dir: string, maxBytes: number) {
     remove: (keys: string[]) =>
       turns.run(dir, () => Promise.all(keys.map((key) => fs.rm(fileOf(key), { force: true })))),
 
+    /** A few files at a time: removing thousands at once would hold up every click meanwhile. */
     clear: () =>
-      turns.run(dir, () => {
+      turns.run(dir, async () => {
         total = null;
-        return fs.rm(dir, { recursive: true, force: true });
+        const names = await fs.readdir(dir).catch(() => []);
+        await sideBySide(names, REMOVED_AT_ONCE, (name) => fs.rm(fileOf(name), { force: true }));
       }),
   };
 }

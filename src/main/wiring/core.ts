@@ -46,7 +46,7 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
 
   const send: SendEvent = (event, ...payload) => shell.send(event, ...payload);
   /** Whoever deletes a file wants no copy of its pictures left in our cache. */
-  const trash = (file: string) => desktop.system.toTrash(file).then(() => pictures.clearCache());
+  const trash = (file: string) => desktop.system.toTrash(file).then(() => void pictures.clearCache());
   const root = () => storage.root();
   const capabilities = () => accounts.roles.current();
   const activeOrg = () => accounts.orgPicker.activeOrgId();

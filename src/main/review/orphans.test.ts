@@ -61,6 +61,7 @@ test('an SOP that was only late gets its proposal back', async () => {
   renameSync(file, `${file}.late`);
   await ann.library.index.refresh();
   expect(await ann.cardIds()).toEqual([proposal]);
+  await ann.library.index.refreshAfterMiss();
   writeFileSync(file, readFileSync(`${file}.late`));
   expect(await ann.approve(proposal)).toMatchObject({ ok: false });
   expect([await ann.cardIds(), (await ann.open(proposal)).held]).toEqual([[], undefined]);

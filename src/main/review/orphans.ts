@@ -77,8 +77,8 @@ export function createOrphans({ area, library, documents }: Surroundings, lookup
     if (!manifest || !(manifest.pending_publish === true || heldChangeKind(manifest))) return null;
     const lineageId = docIdOrNull(manifest.lineage_id);
     if (lineageId === null || !(await hasGone(lineageId))) return null;
-    // It may only have been late.
-    await index.refreshAfterMiss();
+    // It may only have been late, and a walk of a moment ago does not know.
+    await index.refresh();
     return (await hasGone(lineageId)) ? { file, lineageId } : null;
   }
 

@@ -104,14 +104,18 @@ test('a footnote stands where the text refers to it', async () => {
 
 test('a text that its writer hid stays hidden, and a file of the "Strict" kind keeps its pictures', async () => {
   const hidden = (how: string) => `<w:r><w:rPr>${how}</w:rPr><w:t>secret</w:t></w:r>`;
-  const styles = '<w:style w:type="character" w:styleId="Inner"><w:rPr><w:vanish/></w:rPr></w:style>';
-  const body = paragraph(
-    'Seen',
-    hidden('<w:vanish/>') +
-      hidden('<w:rStyle w:val="Inner"/>') +
-      drawing('red.png') +
-      hidden('<w:vanish w:val="0"/>').replace('secret', ' too'),
-  );
+  const styles = ['Inner', 'Hint']
+    .map((id) => `<w:style w:styleId="${id}"><w:rPr><w:vanish/></w:rPr></w:style>`)
+    .join('');
+  const body =
+    styled('Hint', 'secret') +
+    paragraph(
+      'Seen',
+      hidden('<w:vanish/>') +
+        hidden('<w:rStyle w:val="Inner"/>') +
+        drawing('red.png') +
+        hidden('<w:vanish w:val="0"/>').replace('secret', ' too'),
+    );
   const { text, images } = await read(body, { styles, strict: true });
   expect([text, images.length]).toEqual(['Seen too\n\n[SCREENSHOT 1]\n', 1]);
 });

@@ -33,13 +33,17 @@ function pictureIdOf(element: Element, name: string): string {
   return attributeOf(element, 'r', 'id') || attributeOf(element, 'r', 'pict');
 }
 
+/** What a style says of hiding its text, if it says anything. `naming` is the element that holds its id. */
+const hidingBy = (naming: Element | undefined, styles: StyleChain): Element | undefined =>
+  styles(valOf(naming))
+    .map((style) => childOf(childOf(style, 'w:rPr'), 'w:vanish'))
+    .find(Boolean);
+
 /** Whoever hid a text in Word does not expect it in an SOP. */
-function isHidden(run: Element, styles: StyleChain): boolean {
+function isHidden(run: Element, styles: StyleChain, byParagraph: Element | undefined): boolean {
   const properties = childOf(run, 'w:rPr');
   const own = childOf(properties, 'w:vanish');
-  if (own || !properties) return isOn(own);
-  const chain = styles(valOf(childOf(properties, 'w:rStyle')));
-  return chain.length > 0 && isOn(chain.map((style) => childOf(childOf(style, 'w:rPr'), 'w:vanish')).find(Boolean));
+  return isOn(own ?? hidingBy(childOf(properties, 'w:rStyle'), styles) ?? byParagraph);
 }
 
 /** The footnotes and endnotes of the parts that hold them. */
@@ -70,6 +74,7 @@ function readParagraph(paragraph: Element, setting: Setting): Paragraph {
   /** Of the innermost paragraph, until its first word. */
   let number = '';
   let numberAlone = '';
+  let hiding: Element | undefined;
 
   const addBlank = () => texts.at(-1)?.endsWith(' ') || texts.push(' ');
   function addText(text: string): void {
@@ -82,7 +87,7 @@ function readParagraph(paragraph: Element, setting: Setting): Paragraph {
 
   function visit(element: Element, holder: number): void {
     const name = nameOf(element);
-    if (PASSED_OVER.has(name) || (name === 'w:r' && isHidden(element, styles))) return;
+    if (PASSED_OVER.has(name) || (name === 'w:r' && isHidden(element, styles, hiding))) return;
     if (name === 'w:t') addText(element.textContent ?? '');
     if (name === 'w:noBreakHyphen') addText('-');
     if (NOTE_REFERENCES.has(name)) addText(noteText(element, name, setting));
@@ -90,13 +95,17 @@ function readParagraph(paragraph: Element, setting: Setting): Paragraph {
     const pictureId = pictureIdOf(element, name);
     if (pictureId) pictures[holder]?.push({ pictureId });
 
-    const outerNumber = number;
-    if (name === 'w:p') number = listNumber(element);
+    const [outerNumber, outerHiding] = [number, hiding];
+    if (name === 'w:p') {
+      number = listNumber(element);
+      hiding = hidingBy(childOf(childOf(element, 'w:pPr'), 'w:pStyle'), styles);
+    }
     const inner = PICTURE_HOLDERS.includes(name) ? PICTURE_HOLDERS.indexOf(name) : holder;
     for (const child of name === 'mc:AlternateContent' ? branchOf(element) : childrenOf(element)) visit(child, inner);
     if (name !== 'w:p') return;
     numberAlone = number;
     number = outerNumber;
+    hiding = outerHiding;
     addBlank();
   }
 

@@ -42,6 +42,20 @@ test('the SOP is saved first and the panel stays until the reply; only a switch 
   expect(overlays.get().changingLibrary).toBe(false);
 });
 
+test('two clicks during a slow save ask for one change', async () => {
+  const { app, main, type } = await editing();
+  const save = main.hold('document-save');
+  type('x');
+  const picked = Promise.withResolvers<string>();
+  const request = vi.fn(() => picked.promise);
+  const clicks = [changeLibrary(app, request), changeLibrary(app, request)];
+  await save.next();
+  save.end();
+  expect(await clicks[1]).toBeNull();
+  picked.resolve('picked');
+  expect([await clicks[0], request.mock.calls.length]).toEqual(['picked', 1]);
+});
+
 type Rig = Awaited<ReturnType<typeof editing>>;
 
 async function openElsewhere({ app, main }: Rig) {

@@ -59,7 +59,9 @@ async function showNewLibrary(app: App) {
 /** Null when the user stays with unsaved work; then nothing was asked. Rejects as `request` does. */
 export async function changeLibrary<Answer>(app: App, request: () => Promise<Answer>): Promise<Answer | null> {
   const { overlays, openSop } = app.stores;
-  if (overlays.get().changingLibrary || !(await settleOpenSop(app)) || !(await mayAbandonProcess(app))) return null;
+  if (!(await settleOpenSop(app)) || !(await mayAbandonProcess(app))) return null;
+  // Only now: of two clicks during a slow save, the second has waited for the first.
+  if (overlays.get().changingLibrary) return null;
   overlays.libraryChangeStarted();
   const endSettling = openSop.beginSettling();
   const before = await activeRoot(app);

@@ -4,6 +4,7 @@ import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { sopsIn, stepsSaying } from '../../../../test/support/documents-room.ts';
+import { readProcess, sopStep, writeProcess } from '../../../../test/support/process-room.ts';
 import { reviewTeam } from '../../../../test/support/review-team.ts';
 import { granted, HELD, type Reviewer, textsUnder } from '../../../../test/support/reviewer.ts';
 import { readSop } from '../../../../test/support/sop-package.ts';
@@ -56,6 +57,16 @@ test('whoever blurs is told of the backup that an approval will make, or has mad
   bo.set.policy = 'current';
   expect(await told('nothing hidden')).toBeUndefined();
   expect(await told('█████')).toContain(path.join('.ostrel_library', 'backups', id));
+});
+
+test('a title that a held edit blurs leaves the processes once the edit is approved', async () => {
+  const { root, file, id, ann, bo } = await reviewTeam();
+  const { manifest } = await readSop(file);
+  writeProcess(root, 'week', { steps: [{ ...sopStep(Object(manifest)), title_snapshot: 'Guide' }] });
+  bo.set.policy = 'two-lane';
+  const held = granted(await bo.save(await bo.open(id), { title: '█████' }));
+  granted(await ann.approve(`${held.id}`));
+  expect(JSON.stringify(readProcess(root, 'week'))).not.toContain('Guide');
 });
 
 test('an edit that builds on the maker’s own earlier save leaves no copy on his computer', async () => {

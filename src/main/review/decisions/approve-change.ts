@@ -1,5 +1,6 @@
 // Approving a held edit, version or restore: it is applied to the live SOP, and the program's own records follow.
 
+import { hasBlurredText } from '../../../shared/blurred-runs.ts';
 import { errorMessage } from '../../../shared/errors.ts';
 import { textOr } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
@@ -10,6 +11,7 @@ import { finalizeTipRetrying } from '../../versions/changes/finalize-tip.ts';
 import { manifestOrNull } from '../../versions/store.ts';
 import { type HeldPackage, isPlainFile } from '../arrivals/held-sops.ts';
 import { type AppliedChange, applyHeldChange, refuseChange } from '../changes/apply-change.ts';
+import { retitleInHeldProcesses } from '../groups/held-processes.ts';
 import type { Lookups } from '../lookups.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { removeApproved } from './admit.ts';
@@ -27,6 +29,15 @@ export function createChangeApprover(around: Surroundings, lookups: Lookups, dec
     around.onPackage?.(tipPath);
   }
 
+  /** A title that the change has blurred leaves the processes that name the SOP. */
+  async function retitleProcesses(formerTitle: string, { lineageId, tipPath }: AppliedChange): Promise<void> {
+    const title = textOr((await manifestOrNull(area(), tipPath))?.title);
+    if (title === formerTitle || !hasBlurredText(title)) return;
+    const sop = { lineageId, title, formerTitle };
+    await around.processes().keepsOldTitle({ ...sop, isHeldEdit: false });
+    await retitleInHeldProcesses(area(), sop);
+  }
+
   async function applyChange(
     heldPath: string,
     kind: ChangeKind,
@@ -39,7 +50,11 @@ export function createChangeApprover(around: Surroundings, lookups: Lookups, dec
       if (!current) return refuseChange(kind, 'no-tip');
       if (!current.ok) return refuseChange(kind, current.inCloud ? 'tip-cloud' : 'tip');
       const applied = await applyHeldChange(area(), { kind, heldPath, expectUpdatedAt, tip: current.tip });
-      if (applied.ok) await follow(applied);
+      if (!applied.ok) return applied;
+      await follow(applied);
+      await retitleProcesses(textOr(current.tip.manifest.title), applied).catch((error: unknown) =>
+        log(`${applied.id}: processes keep its old title (${errorMessage(error)})`),
+      );
       return applied;
     });
   }

@@ -41,7 +41,9 @@ function referenceOf({ stores }: App) {
 
 export async function startAddWithAi(app: App): Promise<void> {
   const reference = (await settleOpenSop(app)) && referenceOf(app);
-  if (reference) await openDraft(app, { ...NEW_DRAFT, mode: 'resubmit', ...reference });
+  // A second click during a slow save finds the draft of the first.
+  if (reference && !app.stores.places.get().aiProcess)
+    await openDraft(app, { ...NEW_DRAFT, mode: 'resubmit', ...reference });
 }
 
 /** The editor's record is behind its file now, and must never be saved over it. */

@@ -17,8 +17,10 @@ let itemsStaged = 0;
 const startDraftCapture = (app: App) =>
   ensureSession(app, app.stores.places.get().aiProcess?.mode === 'resubmit' ? 'edit' : 'new');
 
-/** What was kept for the next new SOP; else nothing yet. */
-function takeKeptDraft({ stores: { capture } }: App): AiProcessDraft {
+/** What was kept for the next new SOP; else nothing yet. After a second click it is open already, and stays. */
+function takeKeptDraft({ stores: { capture, places } }: App): AiProcessDraft {
+  const { aiProcess } = places.get();
+  if (aiProcess?.mode === 'new') return aiProcess;
   const { setAside } = capture.get();
   capture.setDraftAside(null);
   return setAside ?? NEW_DRAFT;

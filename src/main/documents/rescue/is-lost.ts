@@ -1,0 +1,118 @@
+// Is the work in a rescued folder lost? It is when neither the library nor Review holds it or has gone on from it.
+
+import path from 'node:path';
+import type { StoredManifest, VersionHistoryEntry } from '../../../shared/manifest.ts';
+import { fieldsOf, listOf, textOr, textOrNull, type Untested } from '../../../shared/plain.ts';
+import { confinedRealFile, isLexicallyUnder } from '../../kit/path-confine.ts';
+import { isValidDocId } from '../../packages/ids.ts';
+import { detectPackageState } from '../../storage/cloud/sync-state.ts';
+import { OSTREL_EXT } from '../../storage/library-names.ts';
+import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
+import type { Surroundings } from '../surroundings.ts';
+import { isSameSave, overwrittenSave } from '../working/ancestry.ts';
+import { type Baseline, textsOf } from '../working/baseline.ts';
+import { riskOf } from './at-risk.ts';
+import { isKeptElsewhere } from './kept-elsewhere.ts';
+
+export interface KeptWork {
+  working: StoredManifest;
+  baseline: Baseline;
+}
+
+interface Package {
+  pkg: string;
+  disk: StoredManifest;
+}
+
+/** "waiting": a file that would tell is away or still syncing. */
+type Verdict = 'safe' | 'waiting' | 'lost';
+
+/** The package is this very state, or somebody has gone on from it. */
+function reachedLibrary(working: StoredManifest, disk: StoredManifest): boolean {
+  const builtOn = textsOf(disk.edit_sessions).includes(textOr(working.updated_at));
+  return disk.id === working.id && (builtOn || isSameSave(working, disk));
+}
+
+/** The file, or a version in its history. */
+const withHistory = (disk: StoredManifest): Untested<VersionHistoryEntry>[] => [
+  { version_id: disk.id, parent_version_id: disk.parent_version_id },
+  ...listOf(disk.version_history).map(fieldsOf<VersionHistoryEntry>),
+];
+
+/** Two computers made a new version of the same parent, and the other one's stayed. */
+function tookItsPlace({ id, parent_version_id: parent }: StoredManifest, disk: StoredManifest): boolean {
+  return (
+    isValidDocId(parent) && withHistory(disk).some((one) => one.parent_version_id === parent && one.version_id !== id)
+  );
+}
+
+export function createLossTest(around: Surroundings) {
+  const { library, packages, review, root } = around;
+
+  /** Null while the package is away, still syncing or in another library. */
+  async function readable(pkg: string): Promise<Package | null> {
+    if (pkg === '' || !isLexicallyUnder(pkg, root()) || !(await detectPackageState(pkg)).materialized) return null;
+    const disk = await packages.readManifest(pkg).catch(() => null);
+    return disk && { pkg, disk };
+  }
+
+  /** The file that was opened comes first: the index knows no SOP without an id, and one file of several with one. */
+  async function packageOf({ working, baseline }: KeptWork): Promise<Package | null> {
+    const opened = await readable(baseline.pkgPath);
+    if (opened && textOrNull(opened.disk.id) === baseline.docId) return opened;
+    // After a new version and a move, only the lineage still leads from the one to the other.
+    const successor = opened ? undefined : library.index.currents().get(textOr(working.lineage_id))?.path;
+    const listed = library.index.pathOf(textOr(working.id)) ?? successor ?? null;
+    const found = listed === null ? opened : await readable(listed);
+    return found && library.index.pathOf(textOr(found.disk.id)) === path.resolve(found.pkg) ? found : null;
+  }
+
+  /** What a colleague's new version made of this one. */
+  async function archivedVersion({ id, lineage_id }: StoredManifest): Promise<StoredManifest | 'waiting' | null> {
+    if (!isValidDocId(id) || !isValidDocId(lineage_id)) return null;
+    for (const folder of versionsLineageSourceDirs(root(), lineage_id)) {
+      const slot = confinedRealFile(path.join(folder, id + OSTREL_EXT), root());
+      if (slot.ok) return (await readable(path.join(folder, id + OSTREL_EXT)))?.disk ?? 'waiting';
+    }
+    return null;
+  }
+
+  /** `disk` is the file that stands for the SOP now: this version, or one that came after it. */
+  async function judge(work: KeptWork, disk: StoredManifest): Promise<Verdict> {
+    const { working, baseline } = work;
+    const ours = disk.id === working.id ? disk : await archivedVersion(working);
+    if (ours === 'waiting') return 'waiting';
+    if (ours && reachedLibrary(working, ours)) return 'safe';
+
+    const risk = riskOf(working, baseline);
+    if (risk !== 'own-save') return risk === null ? 'safe' : 'lost';
+    // The version is known, so its file is on its way.
+    if (!ours && withHistory(disk).some((one) => one.version_id === working.id)) return 'waiting';
+    const wasReplaced = ours ? overwrittenSave({ ...work, disk: ours }).lost : tookItsPlace(working, disk);
+    return wasReplaced && !(await isKeptElsewhere(around, working, baseline)) ? 'lost' : 'safe';
+  }
+
+  /** A draft in Review is looked for wherever it has gone since. */
+  async function isDraftLost(work: KeptWork): Promise<Verdict> {
+    const { working, baseline } = work;
+    const id = textOr(working.id);
+    const draft = (await readable(baseline.pkgPath)) ?? (await readable((await review().find(id))?.file ?? ''));
+    const disk = (draft ?? (await readable(library.index.pathOf(id) ?? '')))?.disk;
+    if (disk && reachedLibrary(working, disk)) return 'safe';
+    if (riskOf(working, baseline) === 'unsealed-edits') return 'lost';
+    // Without a word from a reviewer, the file may only be away for a while.
+    if (!disk) return (await review().whyGone(id, null)) === null ? 'waiting' : 'safe';
+    const wasReplaced = overwrittenSave({ ...work, disk }).lost;
+    return wasReplaced && !(await isKeptElsewhere(around, working, baseline)) ? 'lost' : 'safe';
+  }
+
+  /** Of lost work, the package beside which it belongs. */
+  async function isEditLost(work: KeptWork): Promise<Exclude<Verdict, 'lost'> | Package> {
+    const found = await packageOf(work);
+    if (!found) return 'waiting';
+    const verdict = await judge(work, found.disk);
+    return verdict === 'lost' ? found : verdict;
+  }
+
+  return { isEditLost, isDraftLost };
+}

@@ -139,7 +139,9 @@ function reachSystem({ name, icon, env, folders, log }: Foundation, options: Des
     screens: createScreens({ access, input, platform, tool }),
     hotkeys: input.hotkeys,
     system: createSystemActions(platform, registration, tool),
-    vault: createVault(() => (givenKey ? { getPassword: () => givenKey, setPassword() {} } : systemKeyEntry(name))),
+    vault: createVault(() =>
+      givenKey ? { getPassword: async () => givenKey, setPassword: async () => {} } : systemKeyEntry(name),
+    ),
     network: createNetwork(env, platform, tool),
     claimLinks(scheme: string) {
       try {

@@ -323,6 +323,9 @@ export interface SystemActions {
   accessibilityTrusted(ask: boolean): boolean; // macOS
 }
 export interface Vault {
+  /** Resolves when the key store has answered, which may first ask the person for a password. `anew`: also after a refusal. */
+  unlock(options?: { anew?: boolean }): Promise<void>;
+  answered(): boolean; // until then nothing can be sealed or opened
   available(): boolean;
   seal(text: string): Uint8Array;
   open(bytes: Uint8Array): string; // throws when the key is out of reach; "" for bytes that this key did not seal

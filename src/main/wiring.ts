@@ -100,7 +100,7 @@ function coreServices({ run, gate, shell, storage, documents, accounts, ai, pack
   }
 
   function handTokenToAi(): void {
-    if (!accounts.signOutPending()) ai.setToken(accounts.loadToken());
+    if (!accounts.signOutPending()) ai.setToken(accounts.tokenAtHand());
   }
 
   return {

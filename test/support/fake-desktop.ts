@@ -223,7 +223,7 @@ export function fakeDesktop(home = tempFolder()) {
       toTrash: notFaked,
       showInFolder: notFaked,
     },
-    vault: { available: () => false, seal: notFaked, open: notFaked },
+    vault: { unlock: async () => {}, answered: () => true, available: () => false, seal: notFaked, open: notFaked },
     helpers: { start: notFaked },
     network: { fetch, online: () => true },
   };

@@ -27,6 +27,8 @@ export const ARRIVAL_THUMBS_DIRNAME = 'arrival-thumbs';
 const MAX_EMAIL_LENGTH = 254;
 /** How long a check holds its answer back for rights that are on their way, so that no wrong screen flashes up. */
 const RIGHTS_PATIENCE_MS = 3000;
+/** How long it waits for somebody to unlock the key store. */
+const UNLOCK_PATIENCE_MS = 60_000;
 
 export interface AccountsDeps extends OrganisationsDeps {
   vault: Vault;
@@ -73,6 +75,11 @@ export function createAccounts(deps: AccountsDeps) {
   const inBackground = (work: () => unknown) =>
     outsideOrgPin(() => Promise.try(work)).catch((error) => log(`[auth] a follow-up failed: ${errorMessage(error)}`));
 
+  function within(ms: number, work: Promise<unknown>): Promise<unknown> {
+    const late = Promise.withResolvers();
+    return Promise.race([work, late.promise]).finally(clock.after(ms, () => late.resolve(null)));
+  }
+
   const { roles, picker, managedSettings, proofs, firstRun, ...forLibraries } = createOrganisations(deps, {
     ...{ call, clock, inBackground },
     getToken: authStorage.tokenAtHand,
@@ -104,10 +111,10 @@ export function createAccounts(deps: AccountsDeps) {
     checked = { token, email: account.email.slice(0, MAX_EMAIL_LENGTH), userId: account.user_id };
     arrivalsOwner.noteAuth(account);
     accountListeners.forEach(inBackground);
-    const { promise, resolve } = Promise.withResolvers();
-    const cancelPatience = clock.after(RIGHTS_PATIENCE_MS, () => resolve(null));
-    void rightsKnown.then(() => token === loadToken() && inBackground(() => firstRun.noteAuth(account))).then(resolve);
-    return promise.finally(cancelPatience);
+    const firstRunNoted = rightsKnown.then(
+      () => token === loadToken() && inBackground(() => firstRun.noteAuth(account)),
+    );
+    return within(RIGHTS_PATIENCE_MS, firstRunNoted);
   }
 
   /** Gives the test whether the person who is signed in now is signed in then, be it anew. */
@@ -133,6 +140,8 @@ export function createAccounts(deps: AccountsDeps) {
 
   registerSignInRequests({
     ...{ guardedHandle, call, authStorage, updateSignOut, fanOut, onAccountChecked },
+    keyStoreAnswer: () => within(UNLOCK_PATIENCE_MS, deps.vault.unlock()),
+    askKeyStoreAnew: () => deps.vault.unlock({ anew: true }),
     onSignedIn: () => void inBackground(proofs.onSignedIn),
     activeOrgHeaders: () => activeOrgHeaders(picker.activeOrgId()),
     owesMemoryOnlyNotice: (kept) => owesMemoryOnlyNotice(userDataDir, kept),
@@ -145,7 +154,16 @@ export function createAccounts(deps: AccountsDeps) {
   });
 
   return {
-    ...{ loadToken, workerBase, roles, managedSettings, proofs, arrivalsOwner, ...forLibraries },
+    ...{
+      loadToken,
+      tokenAtHand: authStorage.tokenAtHand,
+      workerBase,
+      roles,
+      managedSettings,
+      proofs,
+      arrivalsOwner,
+      ...forLibraries,
+    },
     orgPicker: picker,
     signOutPending: updateSignOut.pending,
     /** The signed-in person's name as the last account check gave it. */
@@ -158,13 +176,16 @@ export function createAccounts(deps: AccountsDeps) {
     rememberUser,
     /** The service has said who is signed in. */
     onAccount: (listener: () => unknown): void => void accountListeners.push(listener),
-    /** Once the program is ready, and with it the key store and the network. */
+    /** Once the program is ready. Nothing waits for the key store, which may have to be unlocked by hand. */
     start(): void {
-      if (authStorage.warmEncryptionKey()) log('[auth] secure-storage key warmed');
-      loadToken();
-      proofs.start();
-      void ender.endLeftOver();
-      void inBackground(async () => log(`[update] sign-out: ${await updateSignOut.run()}`));
+      void inBackground(async () => {
+        await deps.vault.unlock();
+        if (authStorage.warmEncryptionKey()) log('[auth] secure-storage key warmed');
+        loadToken();
+        proofs.start();
+        void ender.endLeftOver();
+        log(`[update] sign-out: ${await updateSignOut.run()}`);
+      });
     },
   };
 }

@@ -55,7 +55,7 @@ function connect({ userDataDir, log, env, ...deps }: AccountsDeps, clock: Clock)
     ? vaultOfService(deps.vault, address.isOwn ? null : address.base)
     : { ...deps.vault, available: () => false };
   const authStorage = createAuthStorage({ vault, userDataDir, warn: log });
-  const call = createServiceClient({ fetch: deps.fetch, base: workerBase, clock });
+  const call = createServiceClient({ fetch: deps.fetch, base: workerBase, clock, log });
   return { workerBase, authStorage, call, ender: createSessionEnder({ call, slot: authStorage.oldToken, clock }) };
 }
 

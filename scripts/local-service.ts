@@ -27,10 +27,11 @@ export interface LocalService extends Pick<Service, 'close'> {
 /** Never fails: who is signed in can work without the service. */
 export async function startLocalService(options: LocalServiceOptions): Promise<LocalService> {
   const { dataDir, print, model, usualPort = LOCAL_SERVICE.port } = options;
+  const listen = (port: number) => createService({ dataDir, print, model, port, forOnePerson: true });
   try {
-    const { url, close } = await createService({ dataDir, print, model, port: usualPort }).catch((error) => {
+    const { url, close } = await listen(usualPort).catch((error) => {
       if (errorCode(error) !== 'EADDRINUSE') throw error;
-      return createService({ dataDir, print, model, port: NO_PORT });
+      return listen(NO_PORT);
     });
     print('The account service runs on this computer. It sends no e-mail: this terminal says where each code waits.');
     print(describeModel(model));

@@ -103,6 +103,7 @@ export function createDesktop(foundation: Foundation, options: DesktopOptions): 
       folder: (which: FolderName) => namedFolders(foundation)[which],
       on: events.on,
       takeLock: foundation.takeLock,
+      isHandedOver: lock.isHandedOver,
       releaseLock: lock.release,
       claimLinks,
       // The windows belong to the browser's process, whose id we cannot set.

@@ -68,6 +68,7 @@ function load(desktop: Desktop, run: Run, wire: Wire): Program {
   followMainWindow(program);
   life.on('allWindowsClosed', () => afterLastWindow(program));
   life.on('browserGone', (reason) => run.log(`[fatal] the browser is gone: ${reason}`));
+  life.on('finishing', () => finishWrites(program));
   life.on('quitting', () => beforeTheEnd(program));
   const dispose = () => program.embedding.dispose();
   run.onUncaught(makeFatalHandler({ log: run.log, guard: run.stdio, dispose, quit: () => life.quit() }));
@@ -176,6 +177,13 @@ function afterLastWindow({ run, storage, capture }: Program): Promise<unknown> {
   return cleanUp(run, [capture.releaseShortcuts, storage.stopWatcher]);
 }
 
+/** Nothing that is being written to the library is cut off. What would take long is called off instead. */
+function finishWrites({ gate, capture, location }: Program): Promise<void> {
+  capture.cancelBuilds();
+  location.cancelMove();
+  return gate.finishWrites();
+}
+
 function beforeTheEnd(program: Program): Promise<unknown> {
   const { run, shell, storage, documents } = program;
   run.log('[quit] cleaning up');
@@ -187,7 +195,7 @@ function beforeTheEnd(program: Program): Promise<unknown> {
     () => program.video.dispose(),
     () => program.importJobs.shutDown(),
     () => shell.editsWereGivenUp() && documents.discardOpenEdits(),
-    program.eventLog.shutDown,
+    program.eventLog.leaveLibrary,
   ]);
 }
 

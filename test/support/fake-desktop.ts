@@ -177,6 +177,7 @@ export function fakeDesktop(home = tempFolder()) {
       ready: async () => {},
       folder: (which) => path.join(home, which),
       takeLock: () => true,
+      isHandedOver: () => true,
       claimLinks: () => true,
       quit: () => void seen.quits++,
       endNow(code) {

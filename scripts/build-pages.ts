@@ -3,7 +3,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { codedError, errorMessage } from '../src/shared/errors.ts';
+import { codedError } from '../src/shared/errors.ts';
 import { ROOT, runStep, runTool } from './programs.ts';
 
 const SOURCES = ['src/{pages,shared,desktop/in-page}/**', 'assets/**', 'vite.config.ts', 'package-lock.json'];
@@ -32,8 +32,8 @@ export async function ensureBuilt(root = ROOT, build = buildWithVite): Promise<v
   try {
     mkdirSync(path.dirname(stamp), { recursive: true });
     writeFileSync(stamp, 'unfinished');
-  } catch (error) {
-    throw codedError('ESETUP', `The pages aren’t built yet, and Ostrel can’t write there: ${errorMessage(error)}`);
+  } catch {
+    throw codedError('ESETUP', `The pages have to be built, and ${path.dirname(stamp)} can’t be written.`);
   }
   if ((await runStep(build)) !== 0) throw codedError('ESETUP', 'The pages couldn’t be built; the lines above say why.');
   writeFileSync(stamp, sources);

@@ -6,6 +6,7 @@ import type { Desktop } from '../desktop/desktop.ts';
 import { errorMessage } from '../shared/errors.ts';
 import { PRINT_SCHEME } from './export/print-pdf.ts';
 import { setBusyLog } from './kit/busy-retry.ts';
+import { diskSentenceFor } from './kit/disk-sentences.ts';
 import { describeArgv } from './kit/log-words.ts';
 import { makeFatalHandler } from './kit/stdio-guard.ts';
 import * as timing from './kit/step-timing.ts';
@@ -38,7 +39,9 @@ export async function main(desktop: Desktop, run: Run, wire: Wire = wireServices
 
   const [started] = await browser;
   if (started.status === 'rejected') {
-    run.log(`[fatal] ${errorMessage(started.reason)}`);
+    const diskTrouble = diskSentenceFor(started.reason);
+    const where = desktop.life.folder('userData');
+    run.log(`[fatal] ${diskTrouble ? `${where} can’t be written. ${diskTrouble}` : errorMessage(started.reason)}`);
     desktop.life.endNow(1);
   }
   startLibraryWork(program);

@@ -22,6 +22,7 @@ import { registerSignInRequests } from './sign-in/sign-in-requests.ts';
 import { vaultOfService } from './sign-in/token-envelope.ts';
 import { createUpdateSignOut } from './sign-in/update-sign-out.ts';
 import { registerLetterRequests, registerUpkeepRequests } from './sign-in/upkeep-requests.ts';
+import { registerWaitingLetter } from './sign-in/waiting-letter.ts';
 
 export const ARRIVAL_THUMBS_DIRNAME = 'arrival-thumbs';
 const MAX_EMAIL_LENGTH = 254;
@@ -56,12 +57,20 @@ function connect({ userDataDir, log, env, ...deps }: AccountsDeps, clock: Clock)
     : { ...deps.vault, available: () => false };
   const authStorage = createAuthStorage({ vault, userDataDir, warn: log });
   const call = createServiceClient({ fetch: deps.fetch, base: workerBase, clock, log });
-  return { workerBase, authStorage, call, ender: createSessionEnder({ call, slot: authStorage.oldToken, clock }) };
+  // `npm start` names it, beside the service that it has started.
+  const outboxDir = address.ok && address.isOwn ? (env ?? process.env).OSTREL_OUTBOX : undefined;
+  return {
+    workerBase,
+    outboxDir,
+    authStorage,
+    call,
+    ender: createSessionEnder({ call, slot: authStorage.oldToken, clock }),
+  };
 }
 
 export function createAccounts(deps: AccountsDeps) {
   const { guardedHandle, send, userDataDir, log, clock = systemClock } = deps;
-  const { workerBase, authStorage, call, ender } = connect(deps, clock);
+  const { workerBase, outboxDir, authStorage, call, ender } = connect(deps, clock);
   const { loadToken } = authStorage;
   const busyTests: (() => boolean)[] = [];
   const settingsListeners: (() => unknown)[] = [];
@@ -147,6 +156,7 @@ export function createAccounts(deps: AccountsDeps) {
     owesMemoryOnlyNotice: (kept) => owesMemoryOnlyNotice(userDataDir, kept),
   });
   registerLetterRequests(guardedHandle, call);
+  registerWaitingLetter(guardedHandle, outboxDir);
   registerBoardRequests(guardedHandle, call, loadToken);
   registerUpkeepRequests({
     ...{ guardedHandle, call, loadToken },

@@ -34,9 +34,9 @@ test('every declared channel is answered', () => {
 test('the key store is left alone until the program is ready', () => {
   const { desktop } = fakeDesktop();
   putFiles(desktop.life.folder('userData'), { 'auth.bin': 'a sign-in of an older release' });
-  const unlock = vi.spyOn(desktop.vault, 'unlock');
+  const available = vi.spyOn(desktop.vault, 'available');
   wireServices(desktop, fakeRun());
-  expect(unlock).not.toHaveBeenCalled();
+  expect(available).not.toHaveBeenCalled();
 });
 
 test('an SOP of the library that is named on the command line reaches the page under an id that loads', async () => {

@@ -120,7 +120,6 @@ const MAIN_WINDOW_REQUESTS = {
     'auth-logout',
     'auth-verify-email',
     'auth-resend-verification',
-    'auth-waiting-letter',
     'auth-request-password-reset',
     'auth-reset-password',
     'auth-change-password',

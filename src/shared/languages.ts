@@ -74,8 +74,8 @@ export function generationDirective(code: unknown): string {
 /** Follows `generationDirective`, on a line of its own, when step hints are off. */
 export function noHintsDirective(): string {
   return (
-    `Do not write any explanatory notes. Set every step's "notes" field to an empty string (""). ` +
-    'The only exception: if the input contains [SCREENSHOT N] markers, ' +
-    'keep those markers in the "notes" field exactly as instructed above.'
+    'Do not write any explanatory notes of your own. A step\'s "notes" field holds only what the input itself says ' +
+    'beside the instruction: commands, sample text, tables, values and cautions, word for word, and [SCREENSHOT N] ' +
+    'markers. Where the input says nothing more, it is an empty string ("").'
   );
 }

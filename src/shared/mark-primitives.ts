@@ -67,12 +67,8 @@ export function markPrimitives(mark: unknown, box: MarkBox): (Shape | Label)[] {
       return line(mark, box);
     case 'pen':
       return pen(mark, box);
-    case 'rect':
-    case 'ellipse':
-    case 'highlight':
-      return area(mark, box);
     default:
-      return mark satisfies never;
+      return area(mark, box);
   }
 }
 

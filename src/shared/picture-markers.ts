@@ -18,11 +18,12 @@ export const markerNumbersIn = (text: string): number[] =>
 export const shiftMarkers = (text: string, offset: number): string =>
   text.replace(LOOSE_MARKER, (_, digits: string) => markerFor(Number(digits) + offset));
 
-/** Each marker gives way, with the white space around it, to one blank. */
+/** What stands before the first marker, between each two, and after the last. */
+export const piecesAroundMarkers = (text: string): string[] =>
+  text.split(LOOSE_MARKER).flatMap((piece, at) => (at % 2 === 0 ? piece.trim() : []));
+
+/** Each marker gives way, with the white space around it, to one blank, or to a line break where it had its own line. */
 export function withoutMarkers(text: string): string {
-  const between = text.split(LOOSE_MARKER).filter((_, at) => at % 2 === 0);
-  return between
-    .map((piece) => piece.trim())
-    .filter(Boolean)
-    .join(' ');
+  const between = text.split('\n').some(isMarkerLine) ? '\n' : ' ';
+  return piecesAroundMarkers(text).filter(Boolean).join(between);
 }

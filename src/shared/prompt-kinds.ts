@@ -15,20 +15,15 @@ export type PromptKind =
   | 'duplicate'
   | VideoPromptKind;
 
-/** The lines with which a prompt for a whole SOP gives its details. */
-export const DETAIL_MARKS = Object.freeze({
-  author: 'AUTHOR: ',
-  department: 'DEPARTMENT: ',
-  createdAt: 'CREATED_AT: ',
-});
-
-/** "Screenshot 2 — captured in Mail - Inbox (mouse at 820, 450) — the user's note" */
+/** "Screenshot 2 — captured in Mail - Inbox (mouse at 820, 450) — the user's remark: Sign it" */
 export const LABEL_MARKS = Object.freeze({
   start: 'Screenshot ',
   app: ' — captured in ',
   title: ' - ',
   pointer: ' (mouse at ',
-  note: ' — ',
+  /** Of a picture that has its step already. */
+  described: ' — its step so far: ',
+  note: " — the user's remark: ",
 });
 
 /** The headings of the two SOPs that are compared. */

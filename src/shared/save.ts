@@ -1,8 +1,7 @@
 // What travels when an edit is saved, and what the page shows once its own save has come back.
 
 import type { Failure } from './reply.ts';
-import type { DocumentView, EditPayload } from './sop-view.ts';
-import { stepTexts } from './step-texts.ts';
+import type { DocumentView, EditPayload, StepView } from './sop-view.ts';
 
 export interface SaveRequest {
   /** The token under which the page has the SOP open. */
@@ -63,8 +62,14 @@ export function adoptSaved(sent: DocumentView, fresh: DocumentView, tagsWereDrop
     category,
     created_at,
     tags: tagsWereDropped ? fresh.tags : sent.tags,
-    steps: fresh.steps.map((step) => ({ ...step, ...stepTexts(mine.get(step.id) ?? step) })),
+    steps: fresh.steps.map((step) => withTextsOf(mine.get(step.id), step)),
   };
+}
+
+function withTextsOf(sent: StepView | undefined, fresh: StepView): StepView {
+  if (!sent) return fresh;
+  const { instruction, notes, image_caption } = sent;
+  return { ...fresh, instruction, notes, image_caption };
 }
 
 export const FORK_NOTICE =

@@ -1,7 +1,8 @@
 // The form of a text that is to become an SOP, and the marks by which the prompts set it apart. The program writes
 // them, and a service without a model finds its material by them.
 
-export const HEADING_RE = /^#{1,6}\s+\S/;
+/** "# apt install" is no heading but a command, as administrators write it. */
+export const HEADING_RE = /^(?:#\s+(?![a-z/])|#{2,6}\s+)\S/;
 export const NUMBERED_RE = /^\s*\d{1,3}[.)](?:\s|$)/;
 
 export const fileLine = (filename: string): string => `--- ${filename} ---`;
@@ -18,6 +19,8 @@ export const SOURCE_MARKS = Object.freeze({
   portion: 'DOCUMENT PORTION (',
   /** In the portion's line. */
   missed: ', a part that the first pass missed',
+  /** The headings under which a portion goes on. */
+  under: 'IT STANDS UNDER: ',
   writtenSteps: 'THE WRITTEN STEPS (',
   beginning: 'THE BEGINNING OF THE SOURCE DOCUMENT',
 });

@@ -177,7 +177,6 @@ export function fakeDesktop(home = tempFolder()) {
       ready: async () => {},
       folder: (which) => path.join(home, which),
       takeLock: () => true,
-      isHandedOver: () => true,
       claimLinks: () => true,
       quit: () => void seen.quits++,
       endNow(code) {
@@ -224,7 +223,7 @@ export function fakeDesktop(home = tempFolder()) {
       toTrash: notFaked,
       showInFolder: notFaked,
     },
-    vault: { unlock: async () => {}, answered: () => true, available: () => false, seal: notFaked, open: notFaked },
+    vault: { available: () => false, seal: notFaked, open: notFaked },
     helpers: { start: notFaked },
     network: { fetch, online: () => true },
   };

@@ -23,7 +23,7 @@ export interface Surroundings {
   documents: Pick<Documents, 'changeContent' | 'makeNewWorkingDir' | 'resolveActionTargetFor' | 'stampMetadata'>;
   versions: Pick<Versions, 'admit' | 'ensureAdvancedToNewVersion' | 'readParent' | 'restateVersion'>;
   pictures: Pick<Pictures, 'sanitizeImage'>;
-  vision: Pick<VisionProcessor, 'processSession'>;
+  vision: Pick<VisionProcessor, 'describePictures'>;
   capture: Fragments & NewSops;
   clock: Clock;
   /** The capture log. */

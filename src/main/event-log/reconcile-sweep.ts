@@ -4,7 +4,6 @@
 import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import { outsideOrgPin } from '../gate/org-pin.ts';
-import { type AsWrite, hurrySignal } from '../gate/running-writes.ts';
 import { createLocks } from '../kit/locks.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import * as timing from '../kit/step-timing.ts';
@@ -21,12 +20,11 @@ export interface SweepDeps {
   rechecks: readonly (() => Promise<unknown>)[];
   /** The sweep's own work, in order. A step that fails ends this sweep. */
   steps: readonly ((reason: string, again: SweepAgain) => Promise<unknown>)[];
-  asWrite: AsWrite;
   log: LogLine;
   clock?: Clock;
 }
 
-export function createReconcileSweep({ rechecks, steps, asWrite, log, clock = systemClock }: SweepDeps) {
+export function createReconcileSweep({ rechecks, steps, log, clock = systemClock }: SweepDeps) {
   let cancelTimer: Cancel | undefined;
   let due: string | null = null;
   const turns = createLocks();
@@ -35,11 +33,8 @@ export function createReconcileSweep({ rechecks, steps, asWrite, log, clock = sy
 
   async function sweep(reason: string): Promise<void> {
     for (const recheck of rechecks) recheck().catch(noteFailure);
-    for (const step of steps) {
-      // Somebody waits for the library. The rest is done when it is quiet again.
-      if (hurrySignal()?.aborted) return schedule(reason);
+    for (const step of steps)
       await step(reason, (why) => schedule(reason.length < LONGEST_REASON ? `${reason}+${why}` : reason));
-    }
   }
 
   /** A sweep that fell due meanwhile begins its wait anew. */
@@ -55,14 +50,9 @@ export function createReconcileSweep({ rechecks, steps, asWrite, log, clock = sy
   }
 
   async function runInTurn(reason: string): Promise<void> {
-    try {
-      const { ran } = await asWrite('a sweep', () => turns.tryRun('sweep', () => timedSweep(reason)));
-      if (ran) endTurn();
-      else due = reason;
-    } catch {
-      // The library is changing.
-      schedule(reason);
-    }
+    const { ran } = await turns.tryRun('sweep', () => timedSweep(reason));
+    if (ran) endTurn();
+    else due = reason;
   }
 
   /** Every request starts the wait anew. */
@@ -71,5 +61,8 @@ export function createReconcileSweep({ rechecks, steps, asWrite, log, clock = sy
     cancelTimer = outsideOrgPin(() => clock.after(SWEEP_DELAY_MS, () => void runInTurn(reason)));
   }
 
-  return { schedule };
+  /** Waits for the sweep that is running, and lets none begin until the work has ended. */
+  const withoutSweeps = <T>(work: () => Promise<T>): Promise<T> => turns.run('sweep', work).finally(endTurn);
+
+  return { schedule, withoutSweeps };
 }

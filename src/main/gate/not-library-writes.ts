@@ -96,7 +96,6 @@ export const NOT_LIBRARY_WRITES: Readonly<Record<string, readonly ChannelName[]>
     'auth-logout',
     'auth-verify-email',
     'auth-resend-verification',
-    'auth-waiting-letter',
     'auth-request-password-reset',
     'auth-reset-password',
     'auth-change-password',

@@ -95,21 +95,25 @@ test('of the model’s answer only what was asked for is taken, each with its ty
     lineage_id: 'x',
     title: 5,
     tags: ['a', 7],
-    created_at: 'soon',
+    author: 'Eve',
+    created_at: '2099-01-01',
+    version: '7.3',
     procedure_analysis: ' Why ',
-    steps: [step, 'junk', step],
+    steps: [step, 5, step],
   };
   const { build, requests } = await processorRig(() => says(`\`\`\`json\n${JSON.stringify(answer)}\n\`\`\``), false);
   const { document, stepFrameIdx } = await build([{}, {}]);
   expect(JSON.stringify(document)).not.toMatch(
-    /"(id|lineage_id|title|created_at|image_data|is_section_header)"|\/etc|Tip/,
+    /"(id|lineage_id|title|image_data|is_section_header)":|\/etc|Eve|2099|7\.3/,
   );
   expect(document).toMatchObject({ tags: ['a'], category: 'General', provenance: { procedure_analysis: 'Why' } });
   expect([stepFrameIdx, document.steps.map((made) => !!made.frame_path)]).toEqual([
     [0, 1, null],
     [true, true, false],
   ]);
-  expect(requests[0]?.system).toMatch(/NO CAPTURE METADATA.*in German\..*\nDo not write any explanatory notes/s);
+  expect(requests[0]?.system).toMatch(
+    /NO CAPTURE METADATA.*in German\..*\nDo not write any explanatory notes of your own/s,
+  );
 });
 
 test('a long session is written in parts, and a part that fails or miscounts moves no later step', async () => {
@@ -153,7 +157,7 @@ test('the model sees the window, trimmed and shrunk, while the SOP keeps the who
         .toBuffer(),
     };
   };
-  const { build, requests } = await processorRig(() => says([]));
+  const { build, requests } = await processorRig(() => says(['Go']));
   const { document } = await build([
     { png_bytes, monitor, app_bounds: { x: -1180, y: 50, width: 600, height: 400 } },
     { png_bytes, monitor, app_bounds: { x: -1180, y: 50, width: 40, height: 400 } },

@@ -1,4 +1,5 @@
-// Makes the document of a new SOP from screenshots: with the model's words, or with the user's own notes.
+// Makes the document of a new SOP from screenshots: with the model's words, or with the user's own notes. It also has
+// the pictures of an SOP described anew.
 
 import path from 'node:path';
 import type { Size } from '../../desktop/desktop.ts';
@@ -10,9 +11,11 @@ import type { LogLine } from '../kit/log-file.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
 import type { Pictures } from '../pictures/frame-cache.ts';
 import { pictureSentence } from '../pictures/pixels.ts';
+import { isWritten, type KnownFacts, type ModelStep, withKnownFacts } from '../shell/ai/model-sop.ts';
 import { persistOriginalFrame, type SavedFrame, sessionFolderName } from './frame-files.ts';
+import { createNoteKeeper } from './keep-notes.ts';
 import { modelCopyOf } from './model-copy.ts';
-import { frameLabel, isWritten } from './prompts/instructions.ts';
+import { frameLabel } from './prompts/instructions.ts';
 import { buildVisionSystemPrompt } from './prompts/system-prompt.ts';
 import { reconcileFramesToSteps } from './reconcile.ts';
 import { manualCrop, stepCrop } from './step-crop.ts';
@@ -26,9 +29,7 @@ export type DraftDocument = Partial<Omit<Manifest, 'id'>> & { steps: Step[] };
 
 export type ManualItem = { type: 'frame'; frame: SubmitFrame } | { type: 'note'; text: string };
 
-interface Session {
-  author: string;
-  department: string;
+interface Session extends Omit<KnownFacts, 'createdAt'> {
   /** The working folder. After a failure it is the caller's to remove. */
   outputDir: string;
   signal?: AbortSignal;
@@ -71,32 +72,38 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
     });
   }
 
+  function writerFor(frames: SubmitFrame[], kind: Writer['kind'], signal: AbortSignal | undefined): Writer {
+    const hasCaptureMetadata = frames.some(frameHasCaptureMetadata);
+    const hasRemarks = frames.some(({ annotation }) => annotation?.trim());
+    const hasSteps = kind === 'reprocess';
+    const system = buildVisionSystemPrompt({ hasCaptureMetadata, hasRemarks, hasSteps, ...voice() });
+    return { client, system, kind, log, signal };
+  }
+
   /** `stepFrameIdx` gives each step's place in `frames`, or null for one that the model wrote beyond them. */
-  async function processSession(session: Session & { frames: SubmitFrame[] } & Pick<Writer, 'kind'>) {
-    const { author, department, frames, kind, signal } = session;
-    const { language, generateHints } = voice();
+  async function processSession(session: Session & { frames: SubmitFrame[] }) {
+    const { author, department, assumed, frames, signal } = session;
+    const { language } = voice();
     const { folder, frames_dir } = placesFor(session);
     log(`processSession: called with ${frames.length} frame(s), screenSize=${JSON.stringify(screenSize())}`);
 
     const prepared = await prepare(frames, folder, signal);
-    const hasCaptureMetadata = frames.some(frameHasCaptureMetadata);
-    const system = buildVisionSystemPrompt({ hasCaptureMetadata, language, generateHints });
-    const details = { author, department, createdAt: new Date(clock.now()).toISOString() };
     const written = await writeUp(
-      { client, system, kind, details, log, signal },
+      writerFor(frames, 'screenshots', signal),
       prepared.map(([, shown]) => shown),
     );
+    const { title, overview, category, subcategory, tags, warnings = [] } = written.details;
+    const withNote = createNoteKeeper(frames, warnings);
 
     const pairings = reconcileFramesToSteps(written.steps.length, frames.length);
     const original_frames: SavedFrame[] = [];
     const steps = pairings.map(({ step, frame }, at) => {
-      const { proposedCrop, ...words } = written.steps[step ?? -1] ?? UNWRITTEN;
+      const { proposedCrop, number: _, ...words } = written.steps[step ?? -1] ?? UNWRITTEN;
       const [file] = prepared[frame ?? -1] ?? [];
       if (file) original_frames.push({ ...file, step_number: at + 1 });
       return {
         step_number: at + 1,
-        ...words,
-        ...(!generateHints && { notes: '' }),
+        ...withNote(words, frames[frame ?? -1]?.annotation),
         crop_hint: stepCrop(frames[frame ?? -1], proposedCrop, screenSize()),
         has_screenshot: file !== undefined,
         ...(file && { frame_path: file.original_path }),
@@ -106,10 +113,11 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
       `processSession: ${frames.length} frame(s) → ${steps.length} step(s), ${steps.filter(isWritten).length} written`,
     );
 
+    const createdAt = new Date(clock.now()).toISOString();
     const document: DraftDocument = {
-      ...written.details,
-      category: written.details.category || 'General',
-      subcategory: written.details.subcategory ?? '',
+      ...withKnownFacts({ title, overview, tags, warnings }, { author, department, assumed, createdAt }),
+      category: category || 'General',
+      subcategory: subcategory ?? '',
       steps,
       original_frames,
       frames_dir,
@@ -117,6 +125,16 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
       ...(written.analysis && { provenance: { procedure_analysis: written.analysis } }),
     };
     return { document, stepFrameIdx: pairings.map(({ frame }) => frame) };
+  }
+
+  /** New words for the pictures of an SOP, each by its place; null for one that the model did not describe. */
+  async function describePictures(frames: SubmitFrame[], signal?: AbortSignal) {
+    const shown = await sideBySide([...frames.entries()], FRAMES_AT_ONCE, async ([at, frame]): Promise<Shown> => {
+      const bytes = await unlessCancelled(signal, safeFrame(frame, at + 1));
+      return { jpeg: await modelCopyOf(bytes, frame), label: frameLabel(frame, at + 1) };
+    });
+    const { details, steps } = await writeUp(writerFor(frames, 'reprocess', signal), shown);
+    return { details, words: steps.map((step): ModelStep | null => (isWritten(step) ? step : null)) };
   }
 
   async function assembleManualSession(session: Session & { items: ManualItem[] }): Promise<DraftDocument> {
@@ -144,5 +162,5 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
     return { ...blank, author, department, steps, original_frames, frames_dir, authoring_language: voice().language };
   }
 
-  return { processSession, assembleManualSession };
+  return { processSession, describePictures, assembleManualSession };
 }

@@ -14,7 +14,10 @@ export interface SubmitFrame {
   trusted_capture?: boolean;
   /** What a sentence calls the picture when it can't be read. */
   name?: string;
+  /** What the user typed beside it. */
   annotation?: string;
+  /** What the step of a picture that has one says so far. */
+  described?: string;
   /** "fullscreen" when missing. */
   capture_mode?: CaptureMode;
   app_name?: string;

@@ -2,7 +2,7 @@
 // sees what was written before it, and then once more for the title and the overview.
 
 import { codedError, errorCode } from '../../shared/errors.ts';
-import { fieldsOf, isRecord, listOf, textOr } from '../../shared/plain.ts';
+import { fieldsOf, textOr } from '../../shared/plain.ts';
 import type { PromptKind } from '../../shared/prompt-kinds.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import type { AiClient } from '../shell/ai/ai-client.ts';
@@ -14,15 +14,15 @@ import {
   thinkingOffFor,
 } from '../shell/ai/ai-messages.ts';
 import { extractJsonValue } from '../shell/ai/json-value.ts';
-import { type ModelDetails, type ModelStep, readModelDetails, readModelStep } from '../shell/ai/model-sop.ts';
+import { isWritten, type ModelDetails, type ReadStep, readModelSop } from '../shell/ai/model-sop.ts';
 import {
-  type Details,
   firstPartInstruction,
-  isWritten,
   laterPartInstruction,
   overviewInstruction,
+  type Span,
   wholeSessionInstruction,
 } from './prompts/instructions.ts';
+import { stepsByNumber } from './reconcile.ts';
 
 const VISION_CHUNK_FRAMES = 12;
 const MAX_TOKENS = Object.freeze({ screenshots: 8192, overview: 1024 } satisfies Partial<Record<PromptKind, number>>);
@@ -33,27 +33,36 @@ export interface Shown {
   label: string;
 }
 
-export interface WrittenStep extends ModelStep {
-  proposedCrop?: unknown;
-}
-
 export interface WriteUp {
   details: ModelDetails;
   analysis: string;
-  steps: WrittenStep[];
+  steps: ReadStep[];
 }
 
 export interface Writer {
   client: Pick<AiClient, 'messages'>;
   system: string;
-  /** Takes the place of "screenshots" for a caller whose steps no rule may write. */
-  kind?: PromptKind;
-  details: Details;
+  /** "reprocess" for pictures that have their steps: a reply that doesn't write exactly one for each has failed. */
+  kind: 'screenshots' | 'reprocess';
   log: LogLine;
   signal?: AbortSignal;
 }
 
-export const UNWRITTEN: Readonly<WrittenStep> = Object.freeze({ instruction: '', notes: '', image_caption: '' });
+export const UNWRITTEN: Readonly<ReadStep> = Object.freeze({
+  instruction: '',
+  notes: '',
+  image_caption: '',
+  number: null,
+});
+
+const MISCOUNTED =
+  'The AI did not write exactly one text for each photo — kept the current version unchanged. Try again in a moment.';
+
+const notWritten = (context: string | undefined) =>
+  codedError(
+    'EAIREFUSAL',
+    `The AI did not write this ${context ? `part (${context})` : 'SOP'}. Your captures have been kept, so you can try again or build it yourself.`,
+  );
 
 function parseModelResponse(reply: MessageReply, context?: string): unknown {
   if (reply.stop_reason === 'max_tokens') {
@@ -62,43 +71,39 @@ function parseModelResponse(reply: MessageReply, context?: string): unknown {
       `The AI write-up was too long to finish${context ? ` (${context})` : ''}. This happens when a session has a lot of screenshots. Your captures have been kept — try again, or split the session into two shorter SOPs.`,
     );
   }
-  const value = reply.stop_reason === 'refusal' ? undefined : extractJsonValue(responseText(reply));
-  if (typeof value === 'object') return value;
-  throw codedError(
-    'EAIREFUSAL',
-    `The AI did not write this ${context ? `part (${context})` : 'SOP'}. Your captures have been kept, so you can try again or build it yourself.`,
-  );
+  if (reply.stop_reason === 'refusal') throw notWritten(context);
+  return extractJsonValue(responseText(reply));
 }
 
 async function ask(
-  { client, system, kind: callersKind, signal }: Writer,
-  kind: keyof typeof MAX_TOKENS,
+  { client, system, signal }: Writer,
+  kind: Writer['kind'] | 'overview',
   content: ContentBlock[],
   context?: string,
 ) {
-  const settings = { model: SOP_MODEL, thinking: thinkingOffFor(SOP_MODEL), max_tokens: MAX_TOKENS[kind], system };
-  const reply = await client.messages.create(
-    { ...settings, messages: [{ role: 'user', content }] },
-    { kind: kind === 'screenshots' ? (callersKind ?? kind) : kind, signal },
-  );
+  const max_tokens = kind === 'overview' ? MAX_TOKENS.overview : MAX_TOKENS.screenshots;
+  const settings = { model: SOP_MODEL, thinking: thinkingOffFor(SOP_MODEL), max_tokens, system };
+  const reply = await client.messages.create({ ...settings, messages: [{ role: 'user', content }] }, { kind, signal });
   return parseModelResponse(reply, context);
 }
 
-async function askForSteps(writer: Writer, shown: Shown[], instruction: string, context?: string): Promise<WriteUp> {
+async function askForSteps(
+  writer: Writer,
+  shown: Shown[],
+  span: Span,
+  instruction: string,
+  context?: string,
+): Promise<WriteUp> {
   const blocks = shown.flatMap(({ jpeg, label }): ContentBlock[] => [
     { type: 'image', source: { type: 'base64', media_type: 'image/jpeg', data: jpeg.toString('base64') } },
     { type: 'text', text: label },
   ]);
-  const value = await ask(writer, 'screenshots', [...blocks, { type: 'text', text: instruction }], context);
-  const { steps, procedure_analysis } = fieldsOf(Array.isArray(value) ? { steps: value } : value);
-  return {
-    details: readModelDetails(value),
-    analysis: textOr(procedure_analysis).trim(),
-    // An entry that is no record keeps its place, so that the later steps stay with their screenshots.
-    steps: listOf(steps).map((entry) =>
-      isRecord(entry) ? { ...readModelStep(entry), proposedCrop: entry.crop_hint } : UNWRITTEN,
-    ),
-  };
+  const value = await ask(writer, writer.kind, [...blocks, { type: 'text', text: instruction }], context);
+  const { details, steps, record } = readModelSop(value);
+  if (!steps?.some(isWritten)) throw notWritten(context);
+  if (writer.kind === 'reprocess' && steps.length !== span.count) throw codedError('EAICOUNT', MISCOUNTED);
+  const analysis = textOr(record.procedure_analysis).trim();
+  return { details, analysis, steps: stepsByNumber(steps, span)?.map((step) => step ?? UNWRITTEN) ?? steps };
 }
 
 /** Without its message: a service may quote the request, and with it a window's title. */
@@ -107,9 +112,9 @@ const forLog = (error: unknown) => errorCode(error) ?? `status ${fieldsOf(error)
 async function finalizeOverview(writer: Writer, { details, steps }: WriteUp): Promise<void> {
   if (!steps.some(isWritten)) return;
   try {
-    const final = readModelDetails(
+    const final = readModelSop(
       await ask(writer, 'overview', [{ type: 'text', text: overviewInstruction(steps) }], 'overview'),
-    );
+    ).details;
     for (const field of ['title', 'overview', 'category', 'subcategory'] as const) {
       if (final[field]) details[field] = final[field];
     }
@@ -131,14 +136,16 @@ async function writeInParts(writer: Writer, shown: Shown[]): Promise<WriteUp> {
     const own = shown.slice(whole.steps.length, whole.steps.length + VISION_CHUNK_FRAMES);
     const span = { first: whole.steps.length + 1, count: own.length };
     const instruction =
-      part === 1 ? firstPartInstruction(span, writer.details) : laterPartInstruction(span, whole.analysis, whole.steps);
-    const written = await askForSteps(writer, own, instruction, `part ${part} of ${parts}`).catch((error) => {
+      part === 1 ? firstPartInstruction(span) : laterPartInstruction(span, whole.analysis, whole.steps);
+    const written = await askForSteps(writer, own, span, instruction, `part ${part} of ${parts}`).catch((error) => {
       writer.signal?.throwIfAborted();
       failures.push(error);
       writer.log(`processSession part ${part}/${parts} failed: ${forLog(error)}`);
       return null;
     });
+    const warnings = [...new Set([whole.details.warnings ?? [], written?.details.warnings ?? []].flat())];
     if (part === 1 && written) Object.assign(whole, { details: written.details, analysis: written.analysis });
+    whole.details.warnings = warnings;
     whole.steps.push(...own.map((_, at) => written?.steps[at] ?? UNWRITTEN));
   }
   if (failures.length === parts) throw failures[0];
@@ -148,5 +155,6 @@ async function writeInParts(writer: Writer, shown: Shown[]): Promise<WriteUp> {
 
 export function writeUp(writer: Writer, shown: Shown[]): Promise<WriteUp> {
   if (shown.length > VISION_CHUNK_FRAMES) return writeInParts(writer, shown);
-  return askForSteps(writer, shown, wholeSessionInstruction(shown.length, writer.details));
+  const span = { first: 1, count: shown.length };
+  return askForSteps(writer, shown, span, wholeSessionInstruction(span));
 }

@@ -12,6 +12,8 @@ export interface EventLogWing {
   eventLog: EventLog;
   reconcileSweep: { schedule(reason: string): void };
   onHistoryRead?(read: HistoryRead): void;
+  /** For a change of the library's place: nothing in the background writes into it until the work has ended. */
+  whileAtRest<T>(work: () => Promise<T>): Promise<T>;
 }
 
 /** The module's file, and the code that would not be loaded without one. */
@@ -63,7 +65,6 @@ export function wireEventLog(core: Core): EventLogWing {
       eventLog.sweep,
       versions.drift.sweep,
     ],
-    asWrite: gate.asWrite,
     log,
     clock,
   });
@@ -73,5 +74,6 @@ export function wireEventLog(core: Core): EventLogWing {
     eventLog,
     reconcileSweep,
     onHistoryRead: foldReads?.historyRead,
+    whileAtRest: (work) => reconcileSweep.withoutSweeps(() => eventLog.leaveLibrary().then(work)),
   };
 }

@@ -82,10 +82,7 @@ export async function followLink(app: App, link: DeepLink): Promise<void> {
   const { action, params } = link;
   if (action === 'reset' && params.token) {
     session.openReset(params.token);
-    // The link may have started the program.
-    await untilStore(session, ({ authState }) => authState !== 'loading');
-    if (session.get().authState !== 'unauthenticated')
-      app.toast('You are signed in. Sign out to set a new password with this link.');
+    if (session.get().user) app.toast('You are signed in. Sign out to set a new password with this link.');
     return;
   }
   await untilNothingHoldsThePage(app);

@@ -1,7 +1,7 @@
 // What a rule is given and what it answers.
 
 import { fieldsOf, listOf, type PlainRecord, textOr } from '../../shared/plain.ts';
-import { DETAIL_MARKS, WRITTEN_BY_RULE } from '../../shared/prompt-kinds.ts';
+import { WRITTEN_BY_RULE } from '../../shared/prompt-kinds.ts';
 
 /** A request without its pictures. */
 export interface Prompt {
@@ -38,18 +38,7 @@ export function lineAfter(mark: string, text: string): string {
   return line?.slice(mark.length).trim() ?? '';
 }
 
-/** A whole SOP: `fields`, the details that the instruction gives, and the warning that no model has written it. */
-export function wholeSop(instruction: string, fields: PlainRecord & { warnings?: string[] }): PlainRecord {
-  const createdAt = lineAfter(DETAIL_MARKS.createdAt, instruction);
-  return {
-    overview: '',
-    tags: [],
-    author: lineAfter(DETAIL_MARKS.author, instruction),
-    department: lineAfter(DETAIL_MARKS.department, instruction),
-    created_at: createdAt,
-    version: '1.0',
-    changelog: [{ version: '1.0', date: createdAt, change: 'Initial document created.' }],
-    ...fields,
-    warnings: [WRITTEN_BY_RULE, ...(fields.warnings ?? [])],
-  };
+/** A whole SOP, with the warning that no model has written it. */
+export function wholeSop(fields: PlainRecord & { warnings?: string[] }): PlainRecord {
+  return { overview: '', tags: [], ...fields, warnings: [WRITTEN_BY_RULE, ...(fields.warnings ?? [])] };
 }

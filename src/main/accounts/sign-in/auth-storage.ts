@@ -153,8 +153,7 @@ export function createAuthStorage(deps: AuthStorageDeps): AuthStorage {
   return {
     saveToken,
     loadToken() {
-      // Nobody can say what the file holds before the key store has answered.
-      if (vault.answered()) inMemory ??= loadFromFile();
+      inMemory ??= loadFromFile();
       return inMemory;
     },
     tokenAtHand: () => inMemory,

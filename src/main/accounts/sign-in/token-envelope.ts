@@ -32,7 +32,7 @@ export function vaultOfService(vault: Vault, address: string | null): Vault {
   // No token holds a blank, so one that is left with its ending is no token.
   const ending = address === null ? '' : ` ${address}`;
   return {
-    ...vault,
+    available: () => vault.available(),
     seal: (token) => vault.seal(token + ending),
     open(bytes) {
       const text = vault.open(bytes);

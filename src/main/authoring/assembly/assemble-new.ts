@@ -3,6 +3,7 @@
 
 import type { ContentSource } from '../../../shared/content-sources.ts';
 import { stepsOf } from '../../../shared/manifest.ts';
+import { listOf } from '../../../shared/plain.ts';
 import { type Failure, failure } from '../../../shared/reply.ts';
 import { buildFailure } from '../../capture/builds/new-sop.ts';
 import { CaptureHeld } from '../../capture/builds/send-gate.ts';
@@ -12,6 +13,7 @@ import type { BuildFragment, Fragment } from '../sources/fragment.ts';
 import { beforeFramesOf } from '../sources/read-sources.ts';
 import { carriedForward } from './anchors.ts';
 import { mergeSteps } from './merge-steps.ts';
+import { overviewOf, withWordsBeside } from './words-beside.ts';
 
 export interface Assembled extends Fragment {
   /** The later sources that gave nothing. */
@@ -62,7 +64,9 @@ export async function assembleNewSop(
     }
     const found = placeIndex(frameAt, frameKeyOrder, beforeFramesOf(source));
     const index = found === -1 ? frameAt.length : found;
-    document = mergeSteps(document, part.document, { mode: 'insert', index }).doc;
+    const { doc } = mergeSteps(document, part.document, { mode: 'insert', index });
+    const overview = overviewOf(source, part.document);
+    document = withWordsBeside(doc, { overview, warnings: listOf(part.document.warnings) });
     frameAt.splice(index, 0, ...captureFrameAt(part));
     frameKeyOrder = part.frameKeyOrder ?? frameKeyOrder;
     if (part.imagesUnmatched) imagesUnmatched = (imagesUnmatched ?? 0) + part.imagesUnmatched;

@@ -7,6 +7,7 @@ import type { Failure } from '../../../shared/reply.ts';
 import type { BuildFragment, Fragment } from '../sources/fragment.ts';
 import { beforeFramesOf } from '../sources/read-sources.ts';
 import { type Anchor, resolveAnchorsByKey } from './anchors.ts';
+import { overviewOf } from './words-beside.ts';
 
 export interface Spec {
   source: ContentSource | null;
@@ -49,6 +50,7 @@ export function placeIndexInGroup(
 export async function combineFragments(specs: readonly Spec[], build: BuildFragment): Promise<Combined | Failure> {
   const rows: Row[] = [];
   const documents: StoredManifest[] = [];
+  const overviews: string[] = [];
   const anchors = () => rows.map(({ anchor }) => anchor);
   for (const spec of specs) {
     const fragment = await build(spec.source);
@@ -57,11 +59,13 @@ export async function combineFragments(specs: readonly Spec[], build: BuildFragm
     const found = placeIndexInGroup(frameKeys, anchors(), beforeFramesOf(spec.source), spec.anchor);
     rows.splice(found === -1 ? rows.length : found, 0, ...rowsOf(fragment, spec));
     documents.push(fragment.document);
+    overviews.push(overviewOf(spec.source, fragment.document));
   }
   const document = {
     steps: rows.map(({ step }) => step),
     original_frames: documents.flatMap(framesOf),
     frames_dir: documents.find(({ frames_dir }) => frames_dir)?.frames_dir ?? '',
+    overview: overviews.filter(Boolean).join('\n'),
     warnings: documents.flatMap(({ warnings }) => listOf(warnings)),
   };
   return { ok: true, document, stepAnchors: anchors() };

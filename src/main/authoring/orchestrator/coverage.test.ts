@@ -68,5 +68,9 @@ test.each([
 test('a repeat is dropped, unless it brings a picture or the source repeats it too', () => {
   const again = [...written(PUMP.toUpperCase(), 'OK', GAUGE), { instruction: PUMP, notes: '[SCREENSHOT 2]' }];
   expect(withoutRepeats(again, written(`${PUMP} slowly`))).toEqual(again.slice(1));
-  expect(withoutDoubles(written('Next', 'Next', 'Next', 'Go on', 'Go on'), 'Next\nNext')).toHaveLength(4);
+  const four = written(...Array(4).fill('Click Next.'));
+  expect(withoutDoubles(four, '1. Click next\n2. Click “Next”')).toEqual(four);
+  const wait = `${PUMP} and wait for it`;
+  expect(withoutDoubles(written(wait, wait, GAUGE, wait), `1. ${wait}!`)).toEqual(written(wait, GAUGE, wait));
+  expect(withoutDoubles(written(wait, wait), `${wait}. ${wait}.`)).toHaveLength(2);
 });

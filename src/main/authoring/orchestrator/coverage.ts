@@ -3,10 +3,11 @@
 
 import type { Step } from '../../../shared/manifest.ts';
 import { isMarkerLine, markersIn } from '../../../shared/picture-markers.ts';
+import { sentencesOf } from '../../../shared/source-lines.ts';
 import { HEADING_RE, NUMBERED_RE } from '../../../shared/source-text.ts';
+import { createScale, wordsOf } from '../../shell/ai/said-words.ts';
 
 type Written = Pick<Step, 'instruction' | 'notes'>;
-type Words = ReadonlySet<string>;
 
 export interface MissedPart {
   text: string;
@@ -24,50 +25,37 @@ interface LineCheck {
   uncovered: boolean;
 }
 
-const RULES = Object.freeze({ fewestWords: 3, shortLine: 160, shortLinesForRun: 3, covered: 0.5, repeated: 0.9 });
+const RULES = Object.freeze({
+  fewestWords: 3,
+  shortLine: 160,
+  shortLinesForRun: 3,
+  ownLine: 0.5,
+  repeated: 0.9,
+  tellingWords: 5,
+});
 const DATED_RE = /\b(?:\d{1,2}\/(?:\d{1,2}|xx)\/\d{2,4}|\d{4}-\d{2}-\d{2})\b/i;
-const WORD = /[\p{L}\p{N}][\p{L}\p{N}._\\:-]{2,}/gu;
-const STOP_WORDS = new Set(
-  `the and for with from this that then you your will are not can have has into onto any all its was were been when
-  what which where there here now also only just than them they their our out use using click select`.split(/\s+/),
-);
-
-const contentWords = (text = ''): Words => new Set(text.toLowerCase().match(WORD)).difference(STOP_WORDS);
 
 const stepText = ({ instruction = '', notes = '' }: Written) => `${instruction} ${notes}`;
-const wordsOfSteps = (steps: readonly Written[]) => steps.map((step) => contentWords(stepText(step)));
+const wordsOfSteps = (steps: readonly Written[]) => steps.map((step) => wordsOf(stepText(step)));
 const markersOfSteps = (steps: readonly Written[]) => new Set(steps.flatMap((step) => markersIn(stepText(step))));
-const shareOf = (words: Words, within: Words) => words.intersection(within).size / words.size;
 
 const isCheckable = (line: string) =>
-  !isMarkerLine(line) && !HEADING_RE.test(line.trim()) && contentWords(line).size >= RULES.fewestWords;
+  !isMarkerLine(line) && !HEADING_RE.test(line) && wordsOf(line.replace(NUMBERED_RE, '')).size >= RULES.fewestWords;
 
-/**
- * Numbered lines that differ in a word or two ("Open valve V-101") would all pass for covered by one step.
- * Such a line was passed over when no step has any of the words that it alone has.
- */
-function linesWithoutTrace(lines: string[], steps: readonly Written[]): Set<number> {
-  const bareWords = (text: string) => [...contentWords(text.replace(/[.:-]+(?=\s|$)/g, ''))];
-  const written = new Set(steps.flatMap((step) => bareWords(stepText(step))));
-  const uses = lines.flatMap((line, i) => bareWords(line.replace(NUMBERED_RE, '')).map((word) => ({ word, i })));
-  const ownWords = [...Map.groupBy(uses, ({ word }) => word).values()].filter(({ length }) => length === 1).flat();
-  const byLine = [...Map.groupBy(ownWords, ({ i }) => i)];
-  return new Set(byLine.filter(([, own]) => !own.some(({ word }) => written.has(word))).map(([i]) => i));
-}
+const scaleFor = (lines: readonly string[]) => createScale(lines.flatMap(sentencesOf));
 
 function checkLines(lines: string[], steps: readonly Written[]): LineCheck[] {
   const written = markersOfSteps(steps);
-  const untraced = linesWithoutTrace(lines, steps);
+  const scale = scaleFor(lines);
   // A model may spread one line over two steps.
   const neighbours = wordsOfSteps(steps).map((words, at, all) => words.union(all[at + 1] ?? words));
   return lines.flatMap((line, i) => {
     if (!isCheckable(line)) return [];
     const next = lines.find((other, at) => at > i && other.trim() !== '')?.trim() ?? '';
     const missingMarker = isMarkerLine(next) && !written.has(next);
-    const words = contentWords(line);
     const numbered = NUMBERED_RE.test(line);
-    const shared = neighbours.some((pair) => shareOf(words, pair) >= RULES.covered);
-    const covered = DATED_RE.test(line) || (shared && !(numbered && untraced.has(i)));
+    const sentences = sentencesOf(line.replace(NUMBERED_RE, ''));
+    const covered = DATED_RE.test(line) || sentences.every((sentence) => scale.isSaid(sentence, neighbours));
     const isStep = missingMarker || numbered;
     return { i, line, isStep, short: line.trim().length <= RULES.shortLine, uncovered: missingMarker || !covered };
   });
@@ -114,13 +102,14 @@ export function withRecovered<S extends Written>(
   firstLine: string,
 ): S[] {
   const lines = portion.split('\n').filter(isCheckable);
-  const wordsOfLines = lines.map((line) => contentWords(line));
+  const scale = scaleFor(lines);
+  const wordsOfLines = lines.map((line) => wordsOf(line));
   /** The line from which a step was written, the later of equals; -1 when none fits. */
   function lineOf(step: S): number {
-    const stepWords = contentWords(stepText(step));
-    const scores = wordsOfLines.map((words) => shareOf(words, stepWords));
+    const stepWords = wordsOf(stepText(step));
+    const scores = wordsOfLines.map((words) => scale.shareOf(words, stepWords));
     const best = Math.max(...scores);
-    return best >= RULES.covered ? scores.lastIndexOf(best) : -1;
+    return best >= RULES.ownLine ? scores.lastIndexOf(best) : -1;
   }
   const sources = steps.map(lineOf);
   const isBefore =
@@ -143,18 +132,20 @@ export function withoutRepeats<S extends Written>(recovered: readonly S[], steps
   const [written, known] = [markersOfSteps(steps), wordsOfSteps(steps)];
   return recovered.filter((step) => {
     if (markersIn(stepText(step)).some((marker) => !written.has(marker))) return true;
-    const words = contentWords(step.instruction);
-    return words.size === 0 || !known.some((other) => shareOf(words, other) >= RULES.repeated);
+    const words = wordsOf(step.instruction ?? '');
+    return words.size === 0 || !known.some((other) => words.intersection(other).size >= RULES.repeated * words.size);
   });
 }
 
-/** A step that quotes its source word for word stays only as often as the source says it. */
+/** Two equal steps in a row are one when the source says their sentence just once. In doubt both stay. */
 export function withoutDoubles<S extends Written>(steps: readonly S[], source: string): S[] {
-  const seen = new Map<string, number>();
-  return steps.filter((step) => {
-    const times = (seen.get(stepText(step)) ?? 0) + 1;
-    seen.set(stepText(step), times);
-    const inSource = step.instruction ? source.split(step.instruction).length - 1 : 0;
-    return inSource === 0 || times <= inSource;
+  const wordsIn = (text = '') => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+  const asRow = (words: readonly string[]) => words.map((word) => ` ${word} `).join('');
+  const said = asRow(wordsIn(source));
+  return steps.filter((step, at) => {
+    const before = steps[at - 1];
+    if (!before || stepText(before) !== stepText(step)) return true;
+    const sentence = wordsIn(step.instruction);
+    return sentence.length < RULES.tellingWords || said.split(asRow(sentence)).length !== 2;
   });
 }

@@ -42,20 +42,21 @@ test('by rule, the form of the lines decides', async () => {
 });
 
 test.each([
-  [
-    'Start-up 1. Fill to 80. Wait. 2. Heat it\nPage two 3. Stir',
-    ['Start-up', 'Fill to 80. Wait.', 'Heat it', 'Page two', 'Stir'],
-  ],
+  ['Start-up 1. Fill to 80. Wait. 2. Heat it\nPage two 3. Stir', ['Fill to 80. Wait.', 'Heat it Page two', 'Stir']],
   ['--- a.md ---\n# Only a heading', ['Only a heading']],
 ])('by rule, %j', async (text, steps) => {
   expect(textsOf(await write(text))).toEqual(steps);
 });
 
 test('only the fields that were asked for are taken from the model', async () => {
-  const steps = ['no record', { step_number: 9, instruction: 'Open', frame_path: '/etc/passwd' }];
-  const model = await startScriptedModel(() => says({ id: 'SOP-001', title: 'T', steps, source_changelog_raw: '0.9' }));
-  expect(await write(numbered(40), model.setting)).toEqual({
-    title: 'T',
+  const steps = [5, { step_number: 9, instruction: 'Open', frame_path: '/etc/passwd' }];
+  const dates = { created_at: '2099-01-01', version: '7.3', changelog: [{ version: '7.3', change: 'All' }] };
+  const answer = { id: 'SOP-001', title: 'T', author: 'Eve', steps, source_changelog_raw: '0.9', ...dates };
+  const model = await startScriptedModel(() => says(answer));
+  expect(await write('Open', model.setting)).toEqual({
+    ...{ title: 'T', overview: '', author: 'Ada', department: 'Plant', warnings: [] },
+    ...{ created_at: DETAILS.createdAt, version: '1.0' },
+    changelog: [{ version: '1.0', date: '2026-03-05', change: 'Initial document created.' }],
     steps: [{ step_number: 1, instruction: 'Open', notes: '', image_caption: '' }],
     source_changelog_raw: '0.9',
   });
@@ -64,7 +65,7 @@ test('only the fields that were asked for are taken from the model', async () =>
 
 test.each<[ModelReply, string]>([
   [says('{"tags": ["a"], "steps": [{"instruction": "Op', 'max_tokens'), 'was cut off'],
-  [says(['a']), 'did not turn this into steps'],
+  [says([{ words: 'Open the valve' }]), 'did not turn this into steps'],
   [says({ title: 'T', steps: [] }), 'did not turn this into steps'],
   [says({ steps: [{ instruction: 'No' }] }, 'refusal'), 'did not turn this into steps'],
   [says('I would rather not.'), 'could not turn this into steps'],
@@ -79,7 +80,7 @@ test('a large text is numbered and versioned here, whatever the model says', asy
   );
   const sop = await write(numbered(41), model.setting);
   expect(sop).toMatchObject({ title: 'T', version: '1.0', changelog: [{ date: '2026-03-05' }] });
-  expect(stepsOf(sop).at(-1)).toMatchObject({ step_number: 41, instruction: '41. Turn knob40 left' });
+  expect(stepsOf(sop).at(-1)).toMatchObject({ step_number: 41, instruction: 'Turn knob40 left' });
 });
 
 test('without its details a large text fails', async () => {

@@ -1,30 +1,48 @@
 // Turns one raw text into an SOP through the AI model. A short text takes one request. A large one is written out
-// portion by portion, what the model passed over is asked for again, and a last request writes the details.
+// portion by portion, and a last request writes the details. What the model passed over is asked for again, and what is
+// lost even then is put back.
 
-import { codedError, errorMessage } from '../../../shared/errors.ts';
-import { localDay } from '../../../shared/local-day.ts';
+import { codedError, errorCode, errorMessage } from '../../../shared/errors.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
-import { isRecord, type PlainRecord, textOrNull } from '../../../shared/plain.ts';
+import { textOr } from '../../../shared/plain.ts';
 import type { PromptKind } from '../../../shared/prompt-kinds.ts';
 import { SOURCE_MARKS } from '../../../shared/source-text.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import type { AiClient } from '../../shell/ai/ai-client.ts';
 import { type MessageReply, responseText, SOP_MODEL, thinkingOffFor } from '../../shell/ai/ai-messages.ts';
 import { extractJsonValue } from '../../shell/ai/json-value.ts';
-import { type ModelStep, readModelDetails, readModelSop, readModelStep } from '../../shell/ai/model-sop.ts';
+import {
+  isWritten,
+  type KnownFacts,
+  type ModelSop,
+  type ModelStep,
+  readModelSop,
+  withKnownFacts,
+} from '../../shell/ai/model-sop.ts';
 import { findMissedParts, withoutDoubles, withoutRepeats, withRecovered } from './coverage.ts';
-import { splitIntoPortions } from './portions.ts';
+import { keepSource } from './keep-source.ts';
+import { headingsBefore, splitIntoPortions, withoutScans } from './portions.ts';
 import * as prompts from './prompts.ts';
-import { rawTextSteps } from './raw-steps.ts';
 
-export interface Orchestration extends prompts.Style, prompts.Details {
+export interface Orchestration extends prompts.Style, KnownFacts {
   client: Pick<AiClient, 'messages'>;
+  /** The steps go into an SOP that has its own title and overview: only what no step says is added to these. */
+  isAddition?: boolean;
   /** Progress, for the console: it names no word of the text. */
   print: LogLine;
   signal?: AbortSignal;
 }
 
+/** A piece of the text, with the steps that were written from it. */
+interface Portion {
+  text: string;
+  /** "2/5" */
+  label: string;
+  steps: ModelStep[];
+}
+
 const CHUNK_SIZE = 6000;
+const SMALLEST_PORTION = 1000;
 const LARGE = Object.freeze({ steps: 40, characters: 15_000 });
 const MAX_TOKENS = Object.freeze({ steps: 8192, details: 2048 });
 
@@ -51,73 +69,111 @@ function ask(run: Orchestration, kind: PromptKind, content: string): Promise<Mes
 }
 
 /** A cut-off reply may still hold some complete list or record, which is not the document. */
-function recordIn(reply: MessageReply, otherwise: string): PlainRecord {
+function sopIn(reply: MessageReply): ModelSop {
   if (reply.stop_reason === 'refusal') throw codedError('EAIREFUSAL', REFUSED);
-  if (reply.stop_reason === 'max_tokens') throw new Error(CUT_OFF);
-  const value = extractJsonValue(responseText(reply));
-  if (!isRecord(value)) throw new Error(otherwise);
-  return value;
+  if (reply.stop_reason === 'max_tokens') throw codedError('EAIOVERFLOW', CUT_OFF);
+  return readModelSop(extractJsonValue(responseText(reply)));
 }
 
-function sourceHistoryIn(run: Orchestration, record: PlainRecord): StoredManifest {
-  const history = run.detectChangelog ? textOrNull(record.source_changelog_raw) : null;
-  return history === null ? {} : { source_changelog_raw: history };
-}
-
-/** Null when the reply holds no list. */
-async function askPortion(run: Orchestration, text: string, label: string, startNumber: number) {
-  const reply = await ask(run, 'portion', prompts.portionMessage(text, label, startNumber));
+/** Null when the reply holds no steps. An empty list is one only for `mayBeNone`. */
+function stepsIn(run: Orchestration, reply: MessageReply, label: string, mayBeNone: boolean): ModelStep[] | null {
   try {
-    const value = extractJsonValue(responseText(reply));
-    if (Array.isArray(value)) return withoutDoubles(value.filter(isRecord).map(readModelStep), text);
-    run.print(`  ${label}: unexpected response type ${typeof value}`);
+    const { steps } = sopIn(reply);
+    const written = steps?.filter(isWritten) ?? [];
+    if (written.length > 0 || (mayBeNone && steps?.length === 0)) return written;
+    run.print(`  ${label}: the answer holds no steps`);
   } catch (error) {
-    run.print(`  ${label}: JSON parse error: ${errorMessage(error)}`);
+    if (errorCode(error) === 'EAIOVERFLOW') throw error;
+    run.print(`  ${label}: ${errorMessage(error)}`);
   }
   return null;
 }
 
-async function stepsOfPortion(run: Orchestration, portion: string, label: string, startNumber: number) {
-  let steps = await askPortion(run, portion, label, startNumber);
-  if (!steps) {
-    run.print(`  Chunk ${label}: kept as original text`);
-    return rawTextSteps(portion);
+/** Nothing when the answer holds no steps: the portion is put back as it was written. */
+async function firstPass(run: Orchestration, portion: prompts.Portion): Promise<ModelStep[]> {
+  const text = withoutScans(portion.text);
+  if (text.trim() === '') return [];
+  try {
+    const reply = await ask(run, 'portion', prompts.portionMessage({ ...portion, text }));
+    return withoutDoubles(stepsIn(run, reply, portion.label, false) ?? [], text);
+  } catch (error) {
+    if (errorCode(error) !== 'EAIOVERFLOW' || text.length < 2 * SMALLEST_PORTION) throw error;
   }
-  for (const missed of findMissedParts(portion, steps).reverse()) {
-    const reply = await askPortion(run, missed.text, label + SOURCE_MARKS.missed, startNumber);
-    const recovered: ModelStep[] = reply ? withoutRepeats(reply, steps) : rawTextSteps(missed.text);
-    steps = withRecovered(portion, steps, recovered, missed.firstLine);
+  // Some languages need many more tokens for as many characters.
+  const steps: ModelStep[] = [];
+  for (const half of splitIntoPortions(text, Math.ceil(text.length / 2) + 1)) {
+    steps.push(...(await firstPass(run, { ...portion, text: half, startNumber: portion.startNumber + steps.length })));
+  }
+  return steps;
+}
+
+/** The steps with those that a second asking brings for what they lack. */
+async function secondPass(run: Orchestration, { text, label, steps: first }: Portion, startNumber: number) {
+  let steps = first;
+  for (const missed of steps.length > 0 ? findMissedParts(text, steps).reverse() : []) {
+    const missing = { text: missed.text, label: label + SOURCE_MARKS.missed, startNumber, written: first };
+    const reply = stepsIn(run, await ask(run, 'portion', prompts.missedMessage(missing)), missing.label, true);
+    const recovered = withoutRepeats(withoutDoubles(reply ?? [], missed.text), steps);
+    steps = withRecovered(text, steps, recovered, missed.firstLine);
     run.print(`  Chunk ${label}: ${missed.lineCount} missed line(s) re-asked, ${recovered.length} step(s) recovered`);
   }
   return steps;
 }
 
-async function processLargeDocument(text: string, run: Orchestration): Promise<StoredManifest> {
-  const portions = splitIntoPortions(text, CHUNK_SIZE).filter((portion) => portion.trim() !== '');
-  run.print(`Large document detected: ${text.length} chars. Processing ${portions.length} chunk(s) for steps...`);
-  const steps: ModelStep[] = [];
-  for (const [at, portion] of portions.entries()) {
-    steps.push(...(await stepsOfPortion(run, portion, `${at + 1}/${portions.length}`, steps.length + 1)));
-  }
-  if (steps.length === 0) throw new Error(REFUSED);
+const joined = (...texts: (string | undefined)[]) => texts.filter((text) => text?.trim()).join('\n');
 
-  const instructions = steps.map(({ instruction }) => instruction);
-  const details = recordIn(await ask(run, 'details', prompts.detailsMessage(text, instructions, run)), NO_DETAILS);
-  run.print(`Large document processing complete: ${steps.length} total steps`);
+/** Puts the portions together with the details, and whatever of the text is in neither. */
+function assemble(run: Orchestration, portions: readonly Portion[], { details, record }: ModelSop): StoredManifest {
+  const { title = '', overview = '', warnings = [] } = details;
+  const history = run.detectChangelog ? textOr(record.source_changelog_raw) : '';
+  const beside = { title: run.isAddition ? '' : title, overview, warnings, history };
+  const kept = portions.map(({ text, steps }, at) => keepSource(text, steps, beside, { beginning: at === 0 }));
+  const keptHistory = kept.flatMap((one) => one.history);
+  const hasOverview = !run.isAddition || kept.some(({ needsOverview }) => needsOverview);
+  const earlier = joined(history, ...keptHistory);
+  let number = 0;
   return {
-    ...readModelDetails(details),
-    ...sourceHistoryIn(run, details),
-    steps: steps.map((step, at) => ({ step_number: at + 1, ...step })),
-    version: '1.0',
-    changelog: [{ version: '1.0', date: localDay(run.createdAt), change: 'Initial document created.' }],
+    ...withKnownFacts(details, run),
+    overview: joined(
+      hasOverview ? overview : '',
+      ...kept.flatMap((one) => one.beside),
+      run.detectChangelog ? '' : earlier,
+    ),
+    warnings: [...new Set([...warnings, ...kept.flatMap((one) => one.warnings)])],
+    steps: kept
+      .flatMap((one) => one.steps)
+      .map((step) => ({ step_number: step.is_section_header ? null : ++number, ...step })),
+    ...(run.detectChangelog && earlier && { source_changelog_raw: earlier }),
   };
+}
+
+async function processLargeDocument(text: string, run: Orchestration): Promise<StoredManifest> {
+  const texts = splitIntoPortions(text, CHUNK_SIZE).filter((portion) => portion.trim() !== '');
+  run.print(`Large document detected: ${text.length} chars. Processing ${texts.length} chunk(s) for steps...`);
+  const portions: Portion[] = [];
+  for (const [at, portion] of texts.entries()) {
+    const startNumber = portions.reduce((sum, { steps }) => sum + steps.length, 1);
+    const label = `${at + 1}/${texts.length}`;
+    const under = headingsBefore(texts.slice(0, at), portion);
+    const steps = await firstPass(run, { text: portion, label, startNumber, under });
+    portions.push({ text: portion, label, steps: await secondPass(run, { text: portion, label, steps }, startNumber) });
+  }
+
+  const instructions = portions.flatMap(({ steps }) => steps.map(({ instruction }) => instruction));
+  const details = sopIn(await ask(run, 'details', prompts.detailsMessage(text, instructions, run)));
+  if (Object.keys(details.details).length === 0) throw new Error(NO_DETAILS);
+  run.print(`Large document processing complete: ${instructions.length} total steps`);
+  return assemble(run, portions, details);
 }
 
 /** Fails with a sentence, or with the client's error. */
 export async function processDocument(text: string, run: Orchestration): Promise<StoredManifest> {
   if (text.length > LARGE.characters || estimateStepCount(text) > LARGE.steps) return processLargeDocument(text, run);
-  const record = recordIn(await ask(run, 'document', prompts.documentMessage(text, run)), REFUSED);
-  const sop = readModelSop(record);
-  if (sop.steps.length === 0) throw new Error(REFUSED);
-  return { ...sop, ...sourceHistoryIn(run, record) };
+  const reply = await ask(run, 'document', prompts.documentMessage(withoutScans(text), run));
+  if (reply.stop_reason === 'max_tokens') return processLargeDocument(text, run);
+  const sop = sopIn(reply);
+  const written = sop.steps?.filter(isWritten) ?? [];
+  if (written.length === 0) throw new Error(REFUSED);
+  const portion = { text, label: '1/1', steps: withoutDoubles(written, text) };
+  return assemble(run, [{ ...portion, steps: await secondPass(run, portion, written.length + 1) }], sop);
 }

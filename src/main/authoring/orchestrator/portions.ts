@@ -1,9 +1,18 @@
 // Cuts a long text into portions that the model can write out in full, where possible just before a heading.
 
-import { isMarkerLine } from '../../../shared/picture-markers.ts';
-import { HEADING_RE } from '../../../shared/source-text.ts';
+import { isMarkerLine, withoutMarkers } from '../../../shared/picture-markers.ts';
+import { fileNamedIn, HEADING_RE } from '../../../shared/source-text.ts';
 
 const EARLIEST = Object.freeze({ heading: 0.6, other: 0.5 });
+const SENTENCE_END = /[.!?][)"”’']*\s|[。！？]/g;
+
+/** In a text without line breaks: after a sentence, else at a blank. */
+function cutInLine(text: string, size: number): number {
+  const earliest = Math.floor(size * EARLIEST.other);
+  const ends = Array.from(text.slice(earliest, size).matchAll(SENTENCE_END), ({ index, 0: end }) => index + end.length);
+  const blank = text.lastIndexOf(' ', size - 1) + 1;
+  return ends.length > 0 ? earliest + (ends.at(-1) ?? 0) : blank > earliest ? blank : size;
+}
 
 function cutOf(text: string, size: number): number {
   const breaks: number[] = [];
@@ -14,7 +23,7 @@ function cutOf(text: string, size: number): number {
   const heading = breaks.find((at) => at > size * EARLIEST.heading && HEADING_RE.test(after(at).split('\n')[0] ?? ''));
   // A picture belongs to the text before it, and the model sees one portion at a time.
   const free = breaks.filter((at) => !isMarkerLine(after(at).trimStart().split('\n')[0] ?? ''));
-  return heading ?? free.find((at) => text[at + 1] === '\n') ?? free[0] ?? breaks[0] ?? size;
+  return heading ?? free.find((at) => text[at + 1] === '\n') ?? free[0] ?? breaks[0] ?? cutInLine(text, size);
 }
 
 export function splitIntoPortions(text: string, size: number): string[] {
@@ -25,4 +34,35 @@ export function splitIntoPortions(text: string, size: number): string[] {
     rest = rest.slice(cut).replace(/^\n+/, '');
   }
   return portions;
+}
+
+/** Deeper headings have more signs, or a longer number: "6.3.1." */
+function depthOf(heading: string): number {
+  const [, signs = '', number = ''] = /^(#+)\s+([\dA-Z]+(?:\.\d+)*)?/.exec(heading) ?? [];
+  return signs.length * 10 + number.split('.').length;
+}
+
+/** The headings, from the highest, under which a portion goes on that does not begin with one itself. */
+export function headingsBefore(earlier: readonly string[], portion: string): string[] {
+  if (HEADING_RE.test(portion)) return [];
+  const open: string[] = [];
+  for (const line of earlier.join('\n').split('\n')) {
+    if (!HEADING_RE.test(line)) continue;
+    while (open.length > 0 && depthOf(open.at(-1) ?? '') >= depthOf(line)) open.pop();
+    open.push(line);
+  }
+  return open.map((heading) => heading.replace(/^#+\s+/, ''));
+}
+
+/** The text without files that have only pictures: the model cannot see these, and would invent their steps. */
+export function withoutScans(text: string): string {
+  const files: string[][] = [[]];
+  for (const line of text.split('\n')) {
+    if (fileNamedIn(line) !== undefined) files.push([]);
+    files.at(-1)?.push(line);
+  }
+  return files
+    .filter((lines, at) => at === 0 || withoutMarkers(lines.slice(1).join('\n')) !== '')
+    .flat()
+    .join('\n');
 }

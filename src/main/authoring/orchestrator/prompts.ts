@@ -1,8 +1,8 @@
 // What the model is told when it writes an SOP from a text.
 
 import { generationDirective, noHintsDirective } from '../../../shared/languages.ts';
-import { DETAIL_MARKS } from '../../../shared/prompt-kinds.ts';
 import { SOURCE_MARKS } from '../../../shared/source-text.ts';
+import type { KnownFacts, ModelStep } from '../../shell/ai/model-sop.ts';
 import template from './template_a.json' with { type: 'json' };
 
 export interface Style {
@@ -12,10 +12,13 @@ export interface Style {
   detectChangelog: boolean;
 }
 
-export interface Details {
-  author: string;
-  department: string;
-  createdAt: string;
+export interface Portion {
+  text: string;
+  /** "2/5" */
+  label: string;
+  startNumber: number;
+  /** The headings under which it goes on. */
+  under?: readonly string[];
 }
 
 const SOURCE_SHOWN_FOR_DETAILS = 3000;
@@ -31,11 +34,12 @@ Rules:
 - Keep proportion. The number of steps follows the amount of content: a short note or a single instruction becomes about one step that carries it. For example, "Update the password in the password manager" is one step, not a walk through opening, finding, editing, saving and confirming. This is no licence to merge real steps: several distinct actions stay separate steps. Cover the input faithfully, neither inflating nor collapsing it.
 - The input may hold "[SCREENSHOT N]" markers for embedded pictures. Each picture usually goes with a distinct step. Keep each marker exactly as written, such as "[SCREENSHOT 5]", in that step's notes. Never drop a step because the text around its picture is brief: the picture is the step's content.
 - Keep instructions short without leaving anything out.
-- Do not skip notes and warnings. Where a reader could go wrong, give the step's "notes" a one-sentence tip (a default to keep, a value to write down, the consequence of a choice) taken from what the source says or makes plain, and keep any marker in the same notes. Give the top-level "warnings" list one to three short cautions for the whole procedure (risky permissions, irreversible actions, data that cannot be brought back), carrying over the source's own cautions; leave it empty only when there truly are none. None of this permits invented steps or details.
-- Infer a fitting title, overview and department from the context when the input does not state them.
-- "created_at" is an ISO 8601 timestamp.
-- "changelog" has at least an entry for version 1.0.
+- Whatever the source says beside an instruction stands in the "notes" of its step, word for word and line by line: commands, sample text, tables, values and cautions, with any marker in the same notes.
+- Give the top-level "warnings" list one to three short cautions for the whole procedure (risky permissions, irreversible actions, data that cannot be brought back), carrying over the source's own cautions; leave it empty only when there truly are none. None of this permits invented steps or details.
+- Infer a fitting title and overview from the context when the input does not state them. "author" and "department" are as given; when they are not given, whoever the input names as its author or owner, and their department, else an empty string.
 - "tags" holds at most 5 specific keywords tied to the subject and purpose of the document: the main software, system or task that it documents. Take them from the title, the overview and the goal, not from interface elements met in passing. Good keywords name applications, products, systems and the particular action or workflow. Leave out incidental interface and navigation elements (the start menu, the task bar, the desktop, a file browser used only to get somewhere, generic buttons, dialogs and menus, other shell elements) unless one of them is itself the subject. For example, a procedure for a vendor's driver-update tool gets the tool's name and "driver updates", not the start menu from which it is opened. No duplicates. Names keep their natural display casing. Do not pad the list to 5: two or three precise keywords beat five padded ones. Avoid filler such as general, document, procedure, guide, steps, tutorial or how-to.`;
+
+const TIPS_DIRECTIVE = `Where a reader could go wrong, add a one-sentence tip to the step's notes (a default to keep, a value to write down, the consequence of a choice), taken from what the source says or makes plain.`;
 
 const CHUNK_EXTRACTOR_SYSTEM_PROMPT = `You are the step extractor of Ostrel. You receive one portion of a larger document.
 
@@ -46,7 +50,10 @@ Rules:
 - Keep every step. Never summarise or combine. Every distinct action that really stands in the portion gets a record of its own.
 - Be faithful. Write only the actions present in the portion, and invent or expand nothing: a brief instruction is one step. This is no reason to merge or drop real steps.
 - The text may hold "[SCREENSHOT N]" markers. Each picture usually goes with a distinct step: put the marker into that step's notes. A short instruction followed by a picture is a complete step and is never skipped for being brief.
+- Whatever the portion says beside an instruction stands in the notes of its step, word for word and line by line: commands, sample text, tables, values and cautions.
+- Explanations, definitions, footnotes, headings and the entries of a menu are no steps.
 - Number from the given "START_NUMBER".
+- A line "${SOURCE_MARKS.under}…" names the headings under which the portion goes on. They tell what its first lines are about, and are no steps.
 - Extract every step through to the portion's last line, including any later section that it holds, such as a removal, uninstall or troubleshooting procedure. A step without a marker counts the same as one with a marker.`;
 
 const CHUNK_CHANGELOG_SKIP_DIRECTIVE = `When a portion is the document's own change log, version history, revision history or document-control table (a list of earlier versions with dates and descriptions of what changed, such as "1.2 | 2024-03-14 | Added the rinse step"), write no steps for it and skip it whole: it is metadata, not a step of the procedure.`;
@@ -60,7 +67,7 @@ const CHANGELOG_DETECTION_DIRECTIVE = `THE IMPORTED DOCUMENT'S CHANGE HISTORY
 
 const directives = ({ language, generateHints }: Style) => [
   generationDirective(language),
-  ...(generateHints ? [] : [noHintsDirective()]),
+  generateHints ? TIPS_DIRECTIVE : noHintsDirective(),
 ];
 
 export const documentSystemText = (style: Style): string =>
@@ -73,38 +80,57 @@ export const portionSystemText = (style: Style): string =>
     ...directives(style),
   ].join('\n');
 
-const schemaAndDetails = ({ author, department, createdAt }: Details) => `SCHEMA:
-${JSON.stringify(template, null, 2)}
+/** Only what the user has set: the document may say more about itself. */
+function schemaAndFacts({ author, department, assumed = [] }: KnownFacts): string {
+  const facts = [
+    ...(author && !assumed.includes('author') ? [`AUTHOR: ${author}`] : []),
+    ...(department && !assumed.includes('department') ? [`DEPARTMENT: ${department}`] : []),
+  ];
+  return [`SCHEMA:\n${JSON.stringify(template, null, 2)}`, ...(facts.length > 0 ? [facts.join('\n')] : [])].join(
+    '\n\n',
+  );
+}
 
-${DETAIL_MARKS.author}${author}
-${DETAIL_MARKS.department}${department}
-${DETAIL_MARKS.createdAt}${createdAt}`;
+const numbered = (instructions: readonly string[]) =>
+  instructions.map((instruction, at) => `${at + 1}. ${instruction.replace(/\s+/g, ' ').trim()}`).join('\n');
 
-export const documentMessage = (text: string, details: Details): string =>
+export const documentMessage = (text: string, facts: KnownFacts): string =>
   `Convert the following input into a JSON document that matches the schema.
 
-${schemaAndDetails(details)}
+${schemaAndFacts(facts)}
 
 ${SOURCE_MARKS.input}
 ${text}
 
 ${SOURCE_MARKS.closing}: no preamble, explanation or code fences. However short or unusual the input is (a single line, a link, an e-mail address), still return a valid document that carries the text in at least one step.`;
 
-export const portionMessage = (text: string, label: string, startNumber: number): string =>
+export const portionMessage = ({ text, label, startNumber, under = [] }: Portion): string =>
   `START_NUMBER: ${startNumber}
-
+${under.length > 0 ? `${SOURCE_MARKS.under}${under.join(' › ')}\n` : ''}
 ${SOURCE_MARKS.portion}${label}) — extract every step of it, from its first line to its last:
 ${text}`;
 
-export const detailsMessage = (text: string, instructions: string[], details: Details): string =>
+/** `written` are the steps that the first pass made of the whole portion. */
+export const missedMessage = (missed: Omit<Portion, 'under'> & { written: readonly ModelStep[] }): string =>
+  `START_NUMBER: ${missed.startNumber}
+
+These steps have been written already:
+${numbered(missed.written.map(({ instruction }) => instruction))}
+
+Below is a part of their source. Reply with a JSON list of only those of its steps that are not in the list above, in whatever words. An empty list, [], is right when none is lacking, and mostly it is. Explanations, definitions, tables, footnotes, headings and the entries of a menu are no steps.
+
+${SOURCE_MARKS.portion}${missed.label}):
+${missed.text}`;
+
+export const detailsMessage = (text: string, instructions: readonly string[], facts: KnownFacts): string =>
   `All steps of a large document have been written and are listed below. Write only the document metadata (title, overview, department, tags, warnings) for the whole procedure, with an overview that covers every part of it, from the first step to the last.
 
 Return a JSON object that matches the schema but has an empty steps list.
 
-${schemaAndDetails(details)}
+${schemaAndFacts(facts)}
 
 ${SOURCE_MARKS.writtenSteps}${instructions.length}):
-${instructions.map((instruction, at) => `${at + 1}. ${instruction.replace(/\s+/g, ' ').trim()}`).join('\n')}
+${numbered(instructions)}
 
 ${SOURCE_MARKS.beginning}, for its title, its purpose and any revision history:
 ${text.slice(0, SOURCE_SHOWN_FOR_DETAILS)}`;

@@ -1,4 +1,4 @@
-// The two warnings about pictures that an import could not bring along. They follow its steps into any SOP.
+// The warnings about what an import could not bring along. They follow its steps into any SOP.
 
 import { counted } from '../../../shared/counted.ts';
 
@@ -7,6 +7,11 @@ export const SKIPPED_WARNING =
 
 export const unmatchedWarning = (count: number): string =>
   `${counted(count, 'screenshot')} from the uploaded document could not be matched to a step. Add them by hand where they belong.`;
+
+export const textlessWarning = (filename: string, pictures: number): string =>
+  pictures === 0
+    ? `“${filename}” is empty, so nothing of it is in this SOP.`
+    : `“${filename}” has pictures but no text. Write what to do at each of them.`;
 
 const UNMATCHED = /^\d+ screenshots? from the uploaded document could not be matched to a step\./;
 

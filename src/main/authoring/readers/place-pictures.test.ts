@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { StoredManifest } from '../../../shared/manifest.ts';
+import { type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
 import type { ImportedImage } from './import-records.ts';
 import { isImportWarning, SKIPPED_WARNING } from './import-warnings.ts';
 import { attachDocxImages } from './place-pictures.ts';
@@ -16,21 +16,34 @@ const images = (...indexes: number[]) =>
     }),
   );
 
-test('pictures go by marker, then to steps without one, and the rest is warned of', () => {
+test('each picture stays at its own step, a further one right after it, and one without a marker after the last', () => {
   const steps = [
     { instruction: 'Plain' },
-    { instruction: 'Open [screenshot  3] it', notes: '[SCREENSHOT 1]' },
-    { instruction: 'Again', notes: 'Slowly. [SCREENSHOT 3]' },
+    { instruction: 'Open [screenshot  3] it', notes: '[SCREENSHOT 1]\nFigure 1: the lid\n[SCREENSHOT 99]' },
+    { instruction: 'Again', notes: 'Slowly.\n\n[SCREENSHOT 3]\n\nThen wait.\n[SCREENSHOT 5]' },
   ];
   const document: StoredManifest = { steps };
-  const { attached, unmatched } = attachDocxImages(document, images(1, 2, 3));
-
-  expect(steps.map((step) => [step.instruction, step.notes, attached.get(step)?.index])).toEqual([
-    ['Plain', undefined, 1],
-    ['Open it', '', 3],
-    ['Again', 'Slowly.', 3],
+  const { attached, unmatched } = attachDocxImages(document, images(1, 2, 3, 5, 6));
+  const shown = stepsOf(document).map((step) => [
+    ...[step.step_number, step.instruction, step.notes, step.image_caption],
+    attached.get(step)?.index,
   ]);
-  expect(unmatched).toBe(1);
+  expect(shown).toEqual([
+    [1, 'Plain', undefined, undefined, undefined],
+    [2, 'Open it', '', undefined, 3],
+    [3, '', '', 'Figure 1: the lid', 1],
+    [4, '', '', '', 2],
+    [5, 'Again', 'Slowly.', undefined, 3],
+    [6, 'Then wait.', '', '', 5],
+    [7, '', '', '', 6],
+  ]);
+  expect([unmatched, document.warnings]).toEqual([0, undefined]);
+});
+
+test('a picture for which no text tells a place comes last, and is warned of', () => {
+  const document: StoredManifest = { steps: [{ instruction: 'Plain' }] };
+  expect(attachDocxImages(document, images(1)).unmatched).toBe(1);
+  expect(stepsOf(document).map(({ instruction }) => instruction)).toEqual(['Plain', '']);
   expect(document.warnings).toEqual([expect.toSatisfy(isImportWarning)]);
 });
 

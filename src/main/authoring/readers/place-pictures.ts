@@ -3,8 +3,9 @@
 import { createHash } from 'node:crypto';
 import path from 'node:path';
 import { framesOf, type StoredManifest, type StoredStep, stepsOf } from '../../../shared/manifest.ts';
-import { markerNumbersIn, withoutMarkers } from '../../../shared/picture-markers.ts';
+import { markerNumbersIn, piecesAroundMarkers, withoutMarkers } from '../../../shared/picture-markers.ts';
 import { integerOrNull, listOf, textOr } from '../../../shared/plain.ts';
+import { isCaption } from '../../../shared/source-lines.ts';
 import { diskFiles } from '../../kit/files.ts';
 import { FRAMES_DIR } from '../../packages/package-limits.ts';
 import { extForImageMime } from '../../packages/step-image.ts';
@@ -13,33 +14,87 @@ import { unmatchedWarning } from './import-warnings.ts';
 
 export type StepPictures = Map<StoredStep, ImportedImage>;
 
-/** Takes the markers out of the step's texts and answers the number of the first. */
-function takeMarker(step: StoredStep): number | undefined {
-  const [instruction, notes] = [textOr(step.instruction), textOr(step.notes)];
-  const [first] = markerNumbersIn(`${instruction} ${notes}`);
-  if (first !== undefined)
-    Object.assign(step, { instruction: withoutMarkers(instruction), notes: withoutMarkers(notes) });
-  return first;
+/** A step, and the number of the picture that it is to show. */
+interface Placed {
+  step: StoredStep;
+  number?: number;
 }
 
-/** By marker first; what is left goes in order to the steps without a picture, and the rest is warned of. */
+const pictureStep = (number?: number, instruction = ''): Placed => ({
+  step: { instruction, notes: '', image_caption: '', crop_hint: null, has_screenshot: false },
+  number,
+});
+
+const addNotes = ({ step }: Placed, text: string) => {
+  if (text) step.notes = [textOr(step.notes), text].filter(Boolean).join('\n');
+};
+
+/** A caption that follows the marker is the picture's. Answers the rest of the text. */
+function takeCaption({ step }: Placed, text: string): string {
+  const [first = '', ...others] = text.split('\n');
+  if (!isCaption(first)) return text;
+  step.image_caption = first.trim();
+  return others.join('\n').trim();
+}
+
+/**
+ * The step without its markers. It shows the first picture, and each further one gets a step right after it, which
+ * takes the text between the two. Markers without a picture are the document's own text, and go as well.
+ */
+function splitAtPictures(step: StoredStep, hasPicture: (number: number) => boolean): Placed[] {
+  const [instruction, notes] = [textOr(step.instruction), textOr(step.notes)];
+  const inInstruction = markerNumbersIn(instruction).filter(hasPicture);
+  const inNotes = markerNumbersIn(notes);
+  if (markerNumbersIn(instruction).length + inNotes.length === 0) return [{ step }];
+  const [before = '', ...after] = piecesAroundMarkers(notes);
+  Object.assign(step, { instruction: withoutMarkers(instruction), notes: before });
+  const [first, ...others] = inInstruction;
+  const placed: Placed[] = [{ step, number: first }, ...others.map((number) => pictureStep(number))];
+
+  let last = placed.at(-1) ?? { step };
+  let between = '';
+  for (const [at, number] of inNotes.entries()) {
+    if (hasPicture(number) && last.number === undefined) last.number = number;
+    else if (hasPicture(number) && !placed.some((one) => one.number === number)) {
+      last = pictureStep(number, between);
+      placed.push(last);
+      between = '';
+    }
+    addNotes(last, between);
+    between = takeCaption(last, after[at] ?? '');
+  }
+  addNotes(last, between);
+  return placed;
+}
+
+/** A picture that no step names follows the one before it. */
+function placeAfterOthers(placed: Placed[], { index }: ImportedImage): boolean {
+  const known = placed.filter(({ number = 0 }) => number > 0 && number < index);
+  const nearest = Math.max(0, ...known.map(({ number = 0 }) => number));
+  const at = placed.findLastIndex(({ number }) => number === nearest);
+  placed.splice(at === -1 ? placed.length : at + 1, 0, pictureStep(index));
+  return at !== -1;
+}
+
+/** Gives each picture its step. `unmatched` counts those that only found a place at the end, which is warned of. */
 export function attachDocxImages(document: StoredManifest, images: readonly ImportedImage[]) {
   const byIndex = new Map<number | undefined, ImportedImage>(images.map((image) => [image.index, image]));
-  const attached: StepPictures = new Map();
-  const steps = stepsOf(document);
-  for (const step of steps) {
-    const image = byIndex.get(takeMarker(step));
-    if (image) attached.set(step, image);
-  }
+  const placed = stepsOf(document).flatMap((step) => splitAtPictures(step, (number) => byIndex.has(number)));
+  const named = new Set(placed.map(({ number }) => number));
+  const left = images.filter(({ index }) => !named.has(index)).sort((a, b) => a.index - b.index);
+  const unmatched = left.filter((image) => !placeAfterOthers(placed, image)).length;
+  if (unmatched > 0) document.warnings = [...listOf(document.warnings), unmatchedWarning(unmatched)];
 
-  const used = new Set(attached.values());
-  const left = images.filter((image) => !used.has(image)).sort((a, b) => a.index - b.index);
-  for (const step of steps.filter((one) => !attached.has(one) && one.has_screenshot !== true)) {
-    const image = left.shift();
+  let count = 0;
+  document.steps = placed.map(({ step }) =>
+    Object.assign(step, { step_number: step.is_section_header ? null : ++count }),
+  );
+  const attached: StepPictures = new Map();
+  for (const { step, number } of placed) {
+    const image = byIndex.get(number);
     if (image) attached.set(step, image);
   }
-  if (left.length > 0) document.warnings = [...listOf(document.warnings), unmatchedWarning(left.length)];
-  return { attached, unmatched: left.length };
+  return { attached, unmatched };
 }
 
 export async function materializeImportedImages(

@@ -2,7 +2,7 @@
 // is held; an SOP that has changed by then is left alone.
 
 import { type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
-import { textOr } from '../../../shared/plain.ts';
+import { listOf, textOr } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { MergeReply, Placement } from '../../../shared/requests/authoring.ts';
 import type { BuildContext } from '../../capture/builds/fragments.ts';
@@ -14,6 +14,7 @@ import { generateStructuralChangelog } from '../../versions/changes/change-text.
 import { orderGroupsForSplice, partitionFragmentByAnchor, spliceGroups } from '../assembly/anchors.ts';
 import { type Combined, combineFragments } from '../assembly/combine-fragments.ts';
 import { mergeSteps } from '../assembly/merge-steps.ts';
+import { withWordsBeside } from '../assembly/words-beside.ts';
 import type { Workbench } from '../sources/builders.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { type Merge, type Report, replyFor } from './merge-request.ts';
@@ -35,7 +36,11 @@ const SOURCE_LABELS = new Map<string | undefined, string>([
 
 function splice(sop: StoredManifest, { document: fragment, stepAnchors }: Combined, merge: Merge): Spliced {
   const { anchored, deleted, mode, index } = merge;
-  const kept = { ...sop, steps: withJoinedFramePaths(sop).filter((_, at) => !deleted.includes(at)) };
+  const beside = { overview: textOr(fragment.overview), warnings: listOf(fragment.warnings) };
+  const kept = {
+    ...withWordsBeside(sop, beside),
+    steps: withJoinedFramePaths(sop).filter((_, at) => !deleted.includes(at)),
+  };
   if (!anchored || stepAnchors.length === 0) {
     const { replaced: _, ...merged } = mergeSteps(kept, fragment, { mode, index });
     return merged;

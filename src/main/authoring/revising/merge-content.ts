@@ -35,7 +35,7 @@ async function mergeContentIntoDocument(
   const source = merge.specs[0]?.source ?? null;
   const fragment = await (source?.kind === 'reprocess'
     ? buildReprocessFragment(around, target.tipPath, context, workbench)
-    : workbench.build(source));
+    : workbench.build(source, 'replace'));
   if (!fragment.ok) return fragment;
   signal?.throwIfAborted();
   return replaceWithNewVersion(around, { ...merge, target, content: fragment.document, kind: source?.kind, author });

@@ -13,6 +13,7 @@ import { summarizeReplacement } from '../../versions/changes/ai-sentence.ts';
 import { changedStepCount, diffSteps, hasDivergedFromParent } from '../../versions/changes/step-diff.ts';
 import { newLogEntry } from '../../versions/commit/version-fields.ts';
 import { mergeSteps } from '../assembly/merge-steps.ts';
+import { withWordsBeside } from '../assembly/words-beside.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { type Merge, type Report, replyFor } from './merge-request.ts';
 import { reprocessChangeText } from './reprocess-assemble.ts';
@@ -57,7 +58,8 @@ async function changeTextOf({ client }: Surroundings, job: Replacement, parent: 
 
 /** The title and all else stay the SOP's own. */
 function withContent(sop: StoredManifest, { content, kind }: Replacement): StoredManifest {
-  const { doc } = mergeSteps(sop, content, { mode: 'replace', ownSteps: kind === 'reprocess' });
+  const merged = mergeSteps(sop, content, { mode: 'replace', ownSteps: kind === 'reprocess' }).doc;
+  const doc = withWordsBeside(merged, { overview: '', warnings: listOf(content.warnings) });
   for (const field of ['overview', 'category'] as const) {
     if (textOr(content[field]).trim() !== '') doc[field] = content[field];
   }

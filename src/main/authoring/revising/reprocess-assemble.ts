@@ -1,22 +1,11 @@
-// A reprocess has the text of every photo step written anew from its photo. These rules pick the photos, and give the
-// new words back to their steps.
+// A reprocess has the text of every photo step written anew from its photo. These rules join the steps with their
+// photos, and with their new words.
 
 import { counted } from '../../../shared/counted.ts';
 import { type StoredManifest, type StoredStep, stepsOf } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
 import { resolveStepFramePaths } from '../../packages/step-image.ts';
-
-const PROSE_FIELDS = ['instruction', 'notes', 'image_caption'] as const;
-
-type Prose = Partial<Record<(typeof PROSE_FIELDS)[number], string>>;
-
-export interface Rewrite {
-  /** The frame path of each photo that the model was shown. */
-  framePaths: readonly string[];
-  regeneratedSteps: readonly StoredStep[];
-  /** For each regenerated step its photo, or null for one that goes beyond them. */
-  stepFrameIdx: readonly (number | null)[];
-}
+import type { ModelStep } from '../../shell/ai/model-sop.ts';
 
 /** Older files join a step to its picture by number or by place, which no longer holds once steps come or go. */
 export function withJoinedFramePaths(document: StoredManifest): StoredStep[] {
@@ -25,40 +14,14 @@ export function withJoinedFramePaths(document: StoredManifest): StoredStep[] {
   return steps.map((step, at) => (step.frame_path || !found[at] ? step : { ...step, frame_path: found[at] }));
 }
 
-/** Only the texts that say something: an empty one must not wipe what a person wrote. */
-function regeneratedProse(step: StoredStep): Prose {
-  const written = PROSE_FIELDS.filter((field) => textOr(step[field]).trim() !== '');
-  return Object.fromEntries(written.map((field) => [field, step[field]]));
-}
-
-/** A step without a photo elaborates on the photo before it. */
-function pairFramesToProse({ framePaths, regeneratedSteps, stepFrameIdx }: Rewrite) {
-  const pairings = new Map<unknown, { prose: Prose; extras: Prose[] }>();
-  let current: string | undefined;
-  for (const [at, step] of regeneratedSteps.entries()) {
-    const own = framePaths[stepFrameIdx[at] ?? -1];
-    const prose = regeneratedProse(step);
-    current = own ?? current;
-    if (own === undefined && prose.instruction) pairings.get(current)?.extras.push(prose);
-    if (own !== undefined && !pairings.has(own)) pairings.set(own, { prose, extras: [] });
-  }
-  return pairings;
-}
-
-const elaboration = (prose: Prose): StoredStep => ({
-  ...{ notes: '', image_caption: '', ...prose },
-  ...{ has_screenshot: false, crop_hint: null, is_section_header: false, annotations: [] },
-});
-
-export function reassembleReprocessed(originalSteps: readonly StoredStep[], rewrite: Rewrite) {
-  const pairings = pairFramesToProse(rewrite);
-  const steps = originalSteps.flatMap((step) => {
-    const { prose, extras = [] } = pairings.get(step.frame_path) ?? {};
-    return [{ ...step, ...prose }, ...extras.map(elaboration)];
-  });
-  const regeneratedCount = originalSteps.filter((step) => pairings.has(step.frame_path)).length;
-  const keptCount = originalSteps.length - regeneratedCount;
-  return { steps, regeneratedCount, keptCount, addedCount: steps.length - originalSteps.length };
+/**
+ * `words` are those that the model wrote for the photo of a step. Notes that a step has stay: they say what no photo
+ * shows. An empty text wipes nothing.
+ */
+export function withNewWords(step: StoredStep, words: ModelStep | null | undefined): StoredStep {
+  if (!words) return step;
+  const notes = textOr(step.notes).trim() === '' ? words.notes : step.notes;
+  return { ...step, instruction: words.instruction, notes, image_caption: words.image_caption || step.image_caption };
 }
 
 export const reprocessChangeText = (changed: number): string =>

@@ -3,7 +3,7 @@
 
 import { readFile } from 'node:fs/promises';
 import { errorCode } from '../../../shared/errors.ts';
-import type { StoredStep } from '../../../shared/manifest.ts';
+import { DEFAULT_GROUP, type StoredStep } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
 import { type Failure, failure } from '../../../shared/reply.ts';
 import type { BuildContext } from '../../capture/builds/fragments.ts';
@@ -13,7 +13,7 @@ import { stepImageSources } from '../../packages/step-image.ts';
 import type { Workbench } from '../sources/builders.ts';
 import type { Fragment } from '../sources/fragment.ts';
 import type { Surroundings } from '../surroundings.ts';
-import { reassembleReprocessed, withJoinedFramePaths } from './reprocess-assemble.ts';
+import { withJoinedFramePaths, withNewWords } from './reprocess-assemble.ts';
 
 const NO_PHOTOS =
   'This SOP has no photos to reprocess. Reprocess rewrites step descriptions from the pictures, so a text-only SOP has nothing to re-read.';
@@ -28,42 +28,50 @@ async function visionImageFor(step: StoredStep, wd: string): Promise<Buffer | nu
 }
 
 /** A step whose picture cannot be read or decoded counts as one without a photo. */
-async function collectPhotoSteps({ pictures }: Surroundings, steps: StoredStep[], wd: string, signal?: AbortSignal) {
-  const photos: { framePath: string; bytes: Uint8Array }[] = [];
+async function collectPhotos({ pictures }: Surroundings, steps: StoredStep[], wd: string, signal?: AbortSignal) {
+  const photos = new Map<StoredStep, Uint8Array>();
   const nullWhenUndecodable = (error: unknown) => (errorCode(error) === 'EPICTURE' ? null : Promise.reject(error));
   for (const step of steps) {
     const shown = await visionImageFor(step, wd);
     const bytes = shown && (await unlessCancelled(signal, pictures.sanitizeImage(shown)).catch(nullWhenUndecodable));
-    if (bytes) photos.push({ framePath: textOr(step.frame_path), bytes });
+    if (bytes) photos.set(step, bytes);
   }
   return photos;
+}
+
+/** Null when the model wrote nothing that can be used. */
+async function newWordsFor({ vision }: Surroundings, photos: Map<StoredStep, Uint8Array>, signal?: AbortSignal) {
+  // They have just come out of the decoder.
+  const frames = Array.from(photos, ([{ instruction, notes }, png_bytes], index) => ({
+    ...{ index, png_bytes, trusted_capture: true, annotation: textOr(notes), described: textOr(instruction) },
+  }));
+  return vision.describePictures(frames, signal).catch((error) => {
+    if (errorCode(error) === 'EAIREFUSAL') return null;
+    throw error;
+  });
 }
 
 export async function buildReprocessFragment(
   around: Surroundings,
   pkg: string,
-  { author, department, signal }: BuildContext,
+  { signal }: BuildContext,
   { makeFolder }: Workbench,
 ): Promise<Fragment | Failure> {
   const wd = await makeFolder();
   const { doc, slug } = await around.packages.openPackage(pkg, wd);
   const originalSteps = withJoinedFramePaths(doc);
-  const photos = await collectPhotoSteps(around, originalSteps, wd, signal);
-  if (photos.length === 0) return failure(NO_PHOTOS);
+  const photos = await collectPhotos(around, originalSteps, wd, signal);
+  if (photos.size === 0) return failure(NO_PHOTOS);
 
-  // They have just come out of the decoder.
-  const frames = photos.map(({ bytes }, index) => ({ index, png_bytes: bytes, trusted_capture: true }));
-  const outputDir = await makeFolder();
-  const session = { author, department, frames, outputDir, signal, kind: 'reprocess' } as const;
-  const { document: written, stepFrameIdx } = await around.vision.processSession(session);
-  if (!written.steps.some(({ instruction }) => instruction?.trim())) return failure(NO_TEXT);
+  const written = await newWordsFor(around, photos, signal);
+  if (!written) return failure(NO_TEXT);
+  const words = new Map([...photos.keys()].map((step, at) => [step, written.words[at]]));
+  const steps = originalSteps.map((step) => withNewWords(step, words.get(step)));
+  const rewritten = written.words.filter(Boolean).length;
+  around.log(`[reprocess] ${slug}: ${photos.size} photo(s) re-read — ${rewritten} step(s) regenerated`);
 
-  const framePaths = photos.map(({ framePath }) => framePath);
-  const regeneratedSteps = written.steps.map((step) => ({ ...step }));
-  const { steps, ...counts } = reassembleReprocessed(originalSteps, { framePaths, regeneratedSteps, stepFrameIdx });
-  around.log(
-    `[reprocess] ${slug}: ${photos.length} photo(s) re-read — ${counts.regeneratedCount} step(s) regenerated, ${counts.keptCount} kept verbatim, ${counts.addedCount} elaboration(s) added`,
-  );
-  const details = { overview: written.overview || undefined, category: written.category };
+  const { overview, category } = written.details;
+  const isNamed = doc.category && doc.category !== DEFAULT_GROUP;
+  const details = { overview: overview || undefined, category: isNamed ? undefined : category };
   return { ok: true, wd, document: { steps, original_frames: doc.original_frames, frames_dir: '', ...details } };
 }

@@ -2,6 +2,7 @@
 
 import type { ContentSource, UploadedFile } from '../../../shared/content-sources.ts';
 import { withoutMarkers } from '../../../shared/picture-markers.ts';
+import { listOf } from '../../../shared/plain.ts';
 import { type Failure, failure } from '../../../shared/reply.ts';
 import { authorNoteLine, fileLine } from '../../../shared/source-text.ts';
 import { type BuildContext, removeWorkingDir } from '../../capture/builds/fragments.ts';
@@ -9,6 +10,7 @@ import { standardizeSteps } from '../../packages/new-manifest.ts';
 import { applyImportedChangeHistory } from '../../versions/changes/imported-history.ts';
 import { processDocument } from '../orchestrator/orchestrator.ts';
 import type { ImportedImage } from '../readers/import-records.ts';
+import { textlessWarning } from '../readers/import-warnings.ts';
 import { attachDocxImages, materializeImportedImages } from '../readers/place-pictures.ts';
 import { readUpload } from '../readers/read-upload.ts';
 import { createUploadBudget } from '../readers/upload-budget.ts';
@@ -21,46 +23,52 @@ export interface Workbench {
   makeFolder(): Promise<string>;
 }
 
-async function writeFromText(around: Surroundings, text: string, context: BuildContext, detectChangelog: boolean) {
+async function writeFromText(
+  around: Surroundings,
+  text: string,
+  { author, department, assumed, signal }: BuildContext,
+  { aim, detectChangelog }: { aim: Aim; detectChangelog: boolean },
+) {
   const { client, print, clock } = around;
   const voice = around.voice();
-  const details = {
-    author: context.author,
-    department: context.department,
-    createdAt: new Date(clock.now()).toISOString(),
-    signal: context.signal,
-  };
-  const document = await processDocument(text, { client, print, ...voice, ...details, detectChangelog });
+  const facts = { author, department, assumed, createdAt: new Date(clock.now()).toISOString() };
+  const asked = { ...facts, detectChangelog, isAddition: aim === 'add' };
+  const document = await processDocument(text, { client, print, signal, ...voice, ...asked });
   return standardizeSteps({ ...document, authoring_language: voice.language });
 }
 
+/** Also says of which files there is no text: the user would look for it in vain. */
 async function readFiles({ helpers, log, onlooker }: Surroundings, files: UploadedFile[], { signal }: BuildContext) {
   const budget = createUploadBudget();
   const texts: string[] = [];
   const pictures: ImportedImage[] = [];
+  const warnings: string[] = [];
+  let hasText = false;
   for (const { buffer, filename, note = '' } of files) {
     const { text, images } = budget.place(await readUpload(buffer, filename, { helpers, log, onlooker, signal }));
     pictures.push(...images);
-    // Markers alone are no text: the model cannot see the pictures, and would invent the steps.
-    if (withoutMarkers(text) === '') continue;
+    const isTextless = withoutMarkers(text) === '';
+    hasText ||= !isTextless;
+    if (isTextless) warnings.push(textlessWarning(filename, images.length));
     const noteLines = note.trim() ? [authorNoteLine(note.trim())] : [];
     texts.push([...noteLines, fileLine(filename), text].join('\n'));
   }
-  return { text: texts.join('\n\n'), pictures, noteSkipped: budget.noteSkipped };
+  return { text: hasText ? texts.join('\n\n') : '', pictures, warnings, noteSkipped: budget.noteSkipped };
 }
 
 function createBuilder(around: Surroundings, context: BuildContext, makeFolder: Workbench['makeFolder']) {
   const { capture } = around;
 
-  async function buildTextFragment(text: string): Promise<Fragment | Failure> {
+  async function buildTextFragment(text: string, aim: Aim): Promise<Fragment | Failure> {
     if (text.trim() === '') return failure('No text supplied');
-    return { ok: true, document: await writeFromText(around, text, context, false) };
+    return { ok: true, document: await writeFromText(around, text, context, { aim, detectChangelog: false }) };
   }
 
   async function buildFilesFragment(files: UploadedFile[], aim: Aim): Promise<Fragment | Failure> {
-    const { text, pictures, noteSkipped } = await readFiles(around, files, context);
+    const { text, pictures, warnings, noteSkipped } = await readFiles(around, files, context);
     if (text === '') return failure('No text could be extracted from the uploaded files');
-    const document = await writeFromText(around, text, context, true);
+    const document = await writeFromText(around, text, context, { aim, detectChangelog: true });
+    document.warnings = [...listOf(document.warnings), ...warnings];
     applyImportedChangeHistory(document, { stashProvenance: aim === 'new' });
     noteSkipped(document);
     const { attached, unmatched: imagesUnmatched } = attachDocxImages(document, pictures);
@@ -71,17 +79,18 @@ function createBuilder(around: Surroundings, context: BuildContext, makeFolder: 
   }
 
   return async function buildMergeFragment(source: ContentSource | null, aim: Aim): Promise<Fragment | Failure> {
+    const captureAim = aim === 'replace' ? 'add' : aim;
     switch (source?.kind) {
       case 'capture':
-        return capture.buildCaptureFragment(context, aim);
+        return capture.buildCaptureFragment(context, captureAim);
       case 'manual':
-        return capture.buildManualFragment(source.sequence ?? [], context, aim);
+        return capture.buildManualFragment(source.sequence ?? [], context, captureAim);
       case 'images':
         return capture.buildImagesFragment(source.files, context, source.ordered === true);
       case 'files':
         return buildFilesFragment(source.files, aim);
       case 'text':
-        return buildTextFragment(source.text);
+        return buildTextFragment(source.text, aim);
       case 'reprocess':
         return failure('Reprocess can only be saved as a new version.');
       default:

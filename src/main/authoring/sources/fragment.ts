@@ -11,8 +11,11 @@ export interface Fragment extends Omit<PictureFragment, 'document'> {
   imagesUnmatched?: number;
 }
 
-/** "new" for the source that a new SOP begins with: only that one gives the SOP its details and its provenance. */
-export type Aim = 'new' | 'add';
+/**
+ * "new" for the source that a new SOP begins with: only that one gives the SOP its details and its provenance. For "add"
+ * the overview of a text says just what none of its steps does; for "replace" it takes the place of the SOP's own.
+ */
+export type Aim = 'new' | 'add' | 'replace';
 
 /** What is missing is an answer; failures of a reader, the model or the disk are thrown. */
 export type BuildFragment = (source: ContentSource | null, aim?: Aim) => Promise<Fragment | Failure>;

@@ -9,14 +9,13 @@ import type { SequenceItem, UploadedFile } from '../../../shared/content-sources
 import { findRunOn } from '../../../shared/find-words.ts';
 import { type Failure, failure } from '../../../shared/reply.ts';
 import { unlessCancelled } from '../../kit/cancelled.ts';
+import type { KnownFacts } from '../../shell/ai/model-sop.ts';
 import type { DraftDocument, ManualItem, VisionProcessor } from '../../vision/processor.ts';
 import { buildSubmitFrames, type SubmitFrame, type SubmitSetting } from '../../vision/submit-frames.ts';
 import type { SessionStore } from '../session/session-store.ts';
 import { type BlurTicket, CaptureHeld, type SendGate } from './send-gate.ts';
 
-export interface BuildContext {
-  author: string;
-  department: string;
+export interface BuildContext extends Omit<KnownFacts, 'createdAt'> {
   /** Of a request that uses the session. Without one the frames are read and nothing is noted as used. */
   blurTicket?: BlurTicket;
   /** The user calls the build off. Nothing is written to the library after that. */

@@ -81,11 +81,12 @@ const warningLines = ({ warnings }: ExportSop) =>
   );
 
 const changeLines = ({ changelog, lang }: ExportSop) =>
-  changelog.map(({ version, date, change }) => {
+  changelog.map(({ version, date, change }, at) => {
     const when = [versionLabel(version), formatDate(date, localeFor(lang))].filter(Boolean).join(BETWEEN_FACTS);
     return new Paragraph({
       spacing: { before: 40, after: 40 },
       keepLines: true,
+      keepNext: at < changelog.length - 1,
       children: [
         ...textRuns(when, { size: 20 }),
         ...(change ? textRuns(`  — ${change}`, { size: 20, color: GRAY_COLOR }) : []),

@@ -8,11 +8,13 @@ test.each([
   ['Sure! {"a":"} \\" {"} Done.', { a: '} " {' }],
   ['The steps: [{"a":1}] and {"b":2}', [{ a: 1 }]],
   ['See [note] {"a":1}', { a: 1 }],
+  ['I see {a} screen, [1] and {"steps":[{"a":1}]}. Is {that} right?', { steps: [{ a: 1 }] }],
   [' null ', null],
 ])('reads %j', (reply, value) => expect(extractJsonValue(reply)).toEqual(value));
 
 test.each([
   ['', /could not turn this into steps/],
   ['{"title": "cut o', /could not turn this into steps/],
+  ['Here: {"tags": ["a", "b"], "steps": [{"a": 1}, {"b', /could not turn this into steps/],
   [undefined, /empty response/],
 ])('refuses %j', (reply, sentence) => expect(() => extractJsonValue(reply)).toThrow(sentence));

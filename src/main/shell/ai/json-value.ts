@@ -18,28 +18,43 @@ function firstFencedBlock(text: string): string {
   return after === undefined ? '' : block.replace(/^json/i, '');
 }
 
-/** From the first opening bracket to the one that closes it; brackets inside strings don't count. */
-function balancedSlice(text: string, open: string, close: string): string {
-  const start = text.indexOf(open);
-  let depth = 0;
+const CLOSING: Record<string, string> = { '{': '}', '[': ']' };
+
+/** Where the bracket at `start` is closed; -1 when it never is. Brackets inside strings don't count. */
+function endOfBracket(text: string, start: number): number {
+  const open: string[] = [];
   let inString = false;
-  for (let at = start; at >= 0 && at < text.length; at++) {
-    const sign = text[at];
+  for (let at = start; at < text.length; at++) {
+    const sign = text[at] ?? '';
     if (sign === '"') inString = !inString;
     else if (inString) at += sign === '\\' ? 1 : 0;
-    else if (sign === open) depth++;
-    else if (sign === close && --depth === 0) return text.slice(start, at + 1);
+    else if (CLOSING[sign]) open.push(CLOSING[sign]);
+    else if (sign === open.at(-1) && open.pop() && open.length === 0) return at + 1;
   }
-  return '';
+  return -1;
+}
+
+/** The longest value that stands between brackets. Prose may hold brackets too; a value that was cut off is none. */
+function longestValueIn(text: string): string {
+  let longest = '';
+  for (let start = text.search(/[[{]/); start >= 0; ) {
+    const end = endOfBracket(text, start);
+    if (end === -1 && /^.\s*["{[]/.test(text.slice(start, start + 100))) break;
+    const slice = text.slice(start, end);
+    const isValue = end !== -1 && parseJson(slice) !== undefined;
+    if (isValue && slice.length > longest.length) longest = slice;
+    const from = isValue ? end : start + 1;
+    const next = text.slice(from).search(/[[{]/);
+    start = next === -1 ? -1 : from + next;
+  }
+  return longest;
 }
 
 function* candidatesIn(text: string): Generator<string> {
   yield withoutFence(text);
   yield text;
   yield firstFencedBlock(text);
-  const listFirst = /[[{]/.exec(text)?.[0] === '[';
-  yield listFirst ? balancedSlice(text, '[', ']') : balancedSlice(text, '{', '}');
-  yield listFirst ? balancedSlice(text, '{', '}') : balancedSlice(text, '[', ']');
+  yield longestValueIn(text);
 }
 
 /** Fails with a sentence for the user. */

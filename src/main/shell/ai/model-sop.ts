@@ -1,52 +1,127 @@
 // The one reader of an SOP that a model wrote. It takes the fields that were asked for, each with its type, and
-// nothing else: a picture or a document can talk a model into writing an id or a path.
+// nothing else: a picture or a document can talk a model into writing an id or a path. It is lenient with their form,
+// for a model has its bad days: names that are nearly right, numbers as texts, a list without its document.
 
 import { localDay } from '../../../shared/local-day.ts';
-import type { ChangelogEntry, Manifest, Step } from '../../../shared/manifest.ts';
-import { fieldsOf, isRecord, listOf, textOr } from '../../../shared/plain.ts';
+import type { Manifest, Step } from '../../../shared/manifest.ts';
+import { fieldsOf, isRecord, listOf, type PlainRecord, textOr } from '../../../shared/plain.ts';
 
-const TEXT_FIELDS = ['title', 'overview', 'category', 'subcategory', 'author', 'department', 'version'] as const;
+const TEXT_FIELDS = ['title', 'overview', 'category', 'subcategory', 'author', 'department'] as const;
 
-export type ModelDetails = Partial<
-  Pick<Manifest, (typeof TEXT_FIELDS)[number] | 'created_at' | 'tags' | 'warnings' | 'changelog'>
->;
+export type ModelDetails = Partial<Pick<Manifest, (typeof TEXT_FIELDS)[number] | 'tags' | 'warnings'>>;
 export type ModelStep = Required<Pick<Step, 'instruction' | 'notes' | 'image_caption'>>;
-export type ModelSop = ModelDetails & { steps: (ModelStep & { step_number: number })[] };
+
+/** A step with what else was asked of it. */
+export interface ReadStep extends ModelStep {
+  /** As the model counted; null when it gave none. */
+  number: number | null;
+  proposedCrop?: unknown;
+}
+
+/** What the program knows of a new SOP before any model is asked. */
+export interface KnownFacts {
+  author: string;
+  department: string;
+  /** Of these, what the user has not set: the document itself may know better. */
+  assumed?: readonly ('author' | 'department')[];
+  /** ISO 8601. */
+  createdAt: string;
+}
+
+/** The names under which models write what was asked for as the first of them. */
+const NAMES = Object.freeze({
+  steps: ['steps', 'procedure', 'instructions', 'actions', 'items'],
+  instruction: ['instruction', 'text', 'step', 'action', 'instructions', 'title', 'description', 'content'],
+  notes: ['notes', 'note', 'remark', 'details', 'description'],
+  image_caption: ['image_caption', 'caption'],
+  number: ['step_number', 'number', 'step', 'id'],
+});
 
 const textsOf = (list: unknown) => listOf(list).flatMap((entry) => textOr(entry).trim() || []);
-const isDate = (value: unknown): value is string => typeof value === 'string' && !Number.isNaN(Date.parse(value));
+/** A list of texts is a text with so many lines. */
+const textIn = (value: unknown) => (Array.isArray(value) ? textsOf(value).join('\n') : textOr(value).trim());
 
-function readChange(entry: unknown): ChangelogEntry[] {
-  const { version, change, date } = fieldsOf(entry);
-  if (typeof version !== 'string' || typeof change !== 'string') return [];
-  return [{ version, change, ...(isDate(date) && { date: localDay(date) }) }];
+/** "3", "3." or "Step 3" under one of the names counts the step, and is no word of it. */
+const STEP_NUMBER = /^(?:step )?(\d{1,4})\.?$/i;
+
+const firstText = (record: PlainRecord, names: readonly string[]) =>
+  names.map((name) => textIn(record[name])).find((text) => text !== '' && !STEP_NUMBER.test(text)) ?? '';
+
+function numberIn(record: PlainRecord): number | null {
+  const digits = NAMES.number.map((name) => STEP_NUMBER.exec(`${record[name]}`.trim())?.[1]);
+  const found = digits.find(Boolean);
+  return found === undefined ? null : Number(found);
+}
+
+export function readModelStep(entry: unknown): ReadStep {
+  if (typeof entry === 'string') return { instruction: entry.trim(), notes: '', image_caption: '', number: null };
+  const record = fieldsOf(entry);
+  const notes = NAMES.notes.map((name) => textIn(record[name])).find(Boolean) ?? '';
+  const instruction = firstText(record, NAMES.instruction) || notes;
+  return {
+    instruction,
+    notes: notes === instruction ? '' : notes,
+    image_caption: firstText(record, NAMES.image_caption),
+    number: numberIn(record),
+    ...(record.crop_hint !== undefined && { proposedCrop: record.crop_hint }),
+  };
+}
+
+export const isWritten = ({ instruction }: Pick<ModelStep, 'instruction'>): boolean => instruction.trim() !== '';
+
+/** The list of steps in a reply: the reply itself, or under its name or nearly that. Some models number by keys. */
+function stepListIn(value: unknown): unknown[] | null {
+  if (Array.isArray(value)) return value;
+  const record = fieldsOf(value);
+  for (const name of NAMES.steps) {
+    const found = record[name];
+    if (Array.isArray(found)) return found;
+    if (isRecord(found)) return stepListIn(found) ?? Object.values(found);
+  }
+  return null;
+}
+
+/** Some models put the document into another: {"sop": {…}}. */
+function documentIn(value: unknown): unknown {
+  if (stepListIn(value)) return value;
+  return Object.values(fieldsOf(value)).find((inner) => isRecord(inner) && stepListIn(inner)) ?? value;
 }
 
 /** A field that is missing, or of another type, stays missing. */
-export function readModelDetails(value: unknown): ModelDetails {
-  const given = fieldsOf(value);
+function readDetails(given: PlainRecord): ModelDetails {
   const details: ModelDetails = {};
   for (const field of TEXT_FIELDS) {
     const text = given[field];
     if (typeof text === 'string') details[field] = text.trim();
   }
-  if (isDate(given.created_at)) details.created_at = given.created_at;
   if (Array.isArray(given.tags)) details.tags = textsOf(given.tags);
-  if (Array.isArray(given.warnings)) details.warnings = textsOf(given.warnings);
-  if (Array.isArray(given.changelog)) details.changelog = given.changelog.flatMap(readChange);
+  if (given.warnings !== undefined) details.warnings = textsOf([given.warnings].flat());
   return details;
 }
 
-export function readModelStep(entry: unknown): ModelStep {
-  const { instruction, notes, image_caption } = fieldsOf(entry);
-  return { instruction: textOr(instruction), notes: textOr(notes), image_caption: textOr(image_caption) };
+export interface ModelSop {
+  details: ModelDetails;
+  /** An entry that is no step keeps its place, without words: it may stand for a picture. Null without any list. */
+  steps: ReadStep[] | null;
+  /** The record itself, for a field that only one road asks for. */
+  record: PlainRecord;
 }
 
-/** Entries that are no records are dropped, and the steps are numbered by their place. */
 export function readModelSop(value: unknown): ModelSop {
-  const steps = listOf(fieldsOf(value).steps).filter(isRecord);
+  const document = documentIn(value);
+  const record = fieldsOf(document);
+  return { details: readDetails(record), steps: stepListIn(document)?.map(readModelStep) ?? null, record };
+}
+
+/** What no reply decides: when an SOP was made, its first version, and whatever the user has set. */
+export function withKnownFacts(details: ModelDetails, known: KnownFacts) {
+  const decide = (field: 'author' | 'department') => (known.assumed?.includes(field) && details[field]) || known[field];
   return {
-    ...readModelDetails(value),
-    steps: steps.map((step, at) => ({ step_number: at + 1, ...readModelStep(step) })),
+    ...details,
+    author: decide('author'),
+    department: decide('department'),
+    created_at: known.createdAt,
+    version: '1.0',
+    changelog: [{ version: '1.0', date: localDay(known.createdAt), change: 'Initial document created.' }],
   };
 }

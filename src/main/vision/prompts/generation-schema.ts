@@ -1,4 +1,4 @@
-// The shape that the model is asked to match. `readModelDetails` and `readModelStep` take no more than this.
+// The shape that the model is asked to match. `readModelSop` takes no more than this.
 
 const text = (description: string) => ({ type: 'string', description });
 const texts = (description: string) => ({ type: 'array', items: { type: 'string' }, description });
@@ -21,7 +21,7 @@ export const GENERATION_SCHEMA = Object.freeze({
         properties: {
           step_number: { type: 'integer', minimum: 1 },
           instruction: text('One clear imperative sentence.'),
-          notes: text('A tip for this step; may be empty.'),
+          notes: text('What else is to be known at this step; may be empty.'),
           image_caption: text('A short caption for the screenshot.'),
           crop_hint: {
             type: 'object',
@@ -30,19 +30,7 @@ export const GENERATION_SCHEMA = Object.freeze({
         },
       },
     },
-    author: text('As given.'),
-    created_at: text('As given; ISO 8601.'),
-    version: text('"1.0" for a new document.'),
-    department: text('As given.'),
     warnings: texts('Cautions for the whole procedure.'),
-    changelog: {
-      type: 'array',
-      items: {
-        type: 'object',
-        required: ['version', 'change'],
-        properties: { version: { type: 'string' }, date: text('YYYY-MM-DD'), change: { type: 'string' } },
-      },
-    },
     procedure_analysis: text('What the whole sequence accomplishes, and its end state. Emit it before "steps".'),
   },
 });

@@ -1,21 +1,15 @@
 // What is said in each request: the label after a screenshot, and the instruction with which the request ends.
 
-import { DETAIL_MARKS, LABEL_MARKS } from '../../../shared/prompt-kinds.ts';
-import type { ModelStep } from '../../shell/ai/model-sop.ts';
+import { LABEL_MARKS } from '../../../shared/prompt-kinds.ts';
+import { isWritten, type ModelStep } from '../../shell/ai/model-sop.ts';
 import type { SubmitFrame } from '../submit-frames.ts';
 import { GENERATION_SCHEMA } from './generation-schema.ts';
 
 const NOTE_MAX = 160;
 const FALLBACK_ANALYSIS = 'The procedure is a sequence of steps in one application.';
 const STEP_RULES = `- Every step has a non-empty instruction about its own screenshot, result and confirmation screens included.
-- Every step has a "crop_hint" in normalised coordinates; the default is the whole image.
+- Every step has a "crop_hint".
 - Include no picture data or other content that is not text.`;
-
-export interface Details {
-  author: string;
-  department: string;
-  createdAt: string;
-}
 
 /** Screenshots of a session, by the number of the first and their count. */
 export interface Span {
@@ -24,41 +18,36 @@ export interface Span {
 }
 
 export function frameLabel(frame: SubmitFrame, number: number): string {
-  const { app_name, window_title, mouse_x, mouse_y = 0, annotation } = frame;
+  const { app_name, window_title, mouse_x, mouse_y = 0, described, annotation } = frame;
   const marked = (mark: string, text?: string) => (text ? mark + text : '');
   return [
     LABEL_MARKS.start + number,
     app_name ? LABEL_MARKS.app + app_name + marked(LABEL_MARKS.title, window_title) : '',
     mouse_x === undefined ? '' : `${LABEL_MARKS.pointer}${mouse_x}, ${mouse_y})`,
+    marked(LABEL_MARKS.described, described),
     marked(LABEL_MARKS.note, annotation),
   ].join('');
 }
 
-function schemaAndDetails({ author, department, createdAt }: Details): string {
-  return `Convert them into a JSON document that matches this schema exactly:
-${JSON.stringify(GENERATION_SCHEMA, null, 2)}
-
-${DETAIL_MARKS.author}${author}
-${DETAIL_MARKS.department}${department}
-${DETAIL_MARKS.createdAt}${createdAt}`;
-}
+const SCHEMA = `Convert them into a JSON document that matches this schema exactly:
+${JSON.stringify(GENERATION_SCHEMA, null, 2)}`;
 
 const rangeOf = ({ first, count }: Span) => `${first} to ${first + count - 1}`;
 
 const countRule = (span: Span) =>
-  `- Write exactly ${span.count} step(s), one per screenshot, in order, numbered ${rangeOf(span)}. ${span.count - 1} is wrong: never merge steps, not even for screenshots that are nearly identical.`;
+  `- Write exactly ${span.count} step(s), one per screenshot, in order, with "step_number" from ${rangeOf(span)}. Never merge steps, not even for screenshots that are nearly identical.`;
 
-export function wholeSessionInstruction(count: number, details: Details): string {
-  return `The ${count} screenshot(s) above show one procedure, in sequence. ${schemaAndDetails(details)}
+export function wholeSessionInstruction(span: Span): string {
+  return `The ${span.count} screenshot(s) above show one procedure, in sequence. ${SCHEMA}
 
-- Read all ${count} screenshot(s), emit "procedure_analysis" first, and then "steps".
-${countRule({ first: 1, count })}
+- Read all ${span.count} screenshot(s), emit "procedure_analysis" first, and then "steps".
+${countRule(span)}
 ${STEP_RULES}
 - "category" and "subcategory" stand at the root of the document.`;
 }
 
-export function firstPartInstruction(span: Span, details: Details): string {
-  return `The screenshots above are the first part of one procedure; more follow in later parts. ${schemaAndDetails(details)}
+export function firstPartInstruction(span: Span): string {
+  return `The screenshots above are the first part of one procedure; more follow in later parts. ${SCHEMA}
 
 - Emit "procedure_analysis" first, and then "steps". It describes the whole procedure, although you see only ${span.count} screenshots: do not imply that it ends here.
 - "title", "category" and "subcategory" stand at the root and describe the whole procedure.
@@ -81,7 +70,7 @@ ${countRule(span)}
 - Continue as one procedure: do not introduce the task again or repeat its set-up, and refer back as a writer would.
 ${STEP_RULES}
 - Write no "title", "overview", "category", "subcategory" or "procedure_analysis".
-Reply with a JSON object that holds only "steps", with ${span.count} step object(s), and nothing else.`;
+Reply with a JSON object that holds "steps", with ${span.count} object(s) of "step_number", "instruction", "notes", "image_caption" and "crop_hint", and "warnings", a list of the cautions that these screenshots add, which is mostly empty.`;
 }
 
 export function overviewInstruction(steps: readonly ModelStep[]): string {
@@ -91,8 +80,6 @@ ${renderPriorSteps(steps)}
 
 Now that the whole procedure is known, write the fields of the document itself. Reply with a JSON object with exactly the keys "title", "overview", "category" and "subcategory", and nothing else. The overview says in one to three sentences what the whole procedure accomplishes and the state in which it ends. Return no steps.`;
 }
-
-export const isWritten = ({ instruction }: ModelStep): boolean => instruction.trim() !== '';
 
 /** One line for a written step, and one for each run of steps that are only a picture. */
 function renderPriorSteps(steps: readonly ModelStep[]): string {

@@ -8,8 +8,6 @@ OUTPUT
 - Reply with JSON only: no explanation, no markup, no code fence.
 - Each "instruction" is one clear imperative sentence.
 - Give each step a short "image_caption".
-- "created_at" is a valid ISO 8601 time.
-- "changelog" has at least one entry, for version 1.0.
 - Never include picture data or Base64 text.
 
 READ FIRST, THEN WRITE
@@ -23,6 +21,7 @@ ONE STEP PER SCREENSHOT (a hard requirement)
 
 EACH STEP KEEPS TO ITS OWN SCREENSHOT
 - A step describes only the action in its own screenshot. Later screenshots may explain the intent, but are not described in it.
+- One exception: what was typed, or chosen in a list, often shows only on the next screenshot. Read it there, and name it in the step where it was done.
 - A result belongs to the step whose screenshot shows it.
 - No instruction refers to another screenshot by its number.`;
 
@@ -41,21 +40,31 @@ These pictures are plain files. Their labels carry only a number: no application
 - Do not invent a cursor.
 - A caption names a screen only when its name is legible.`;
 
+const REMARKS_BLOCK = `THE USER'S REMARKS
+A label may end with "the user's remark: …". The person who took the screenshot typed it there, mostly because no picture shows it. It is no label of the machine.
+- It belongs to that very step. When it says what to do there, it is the instruction. Otherwise it stands in that step's "notes", word for word.
+- Never move it to another step, and never shorten it or leave it out.`;
+
+const DESCRIBED_BLOCK = `STEPS THAT ARE THERE ALREADY
+A label may say "its step so far: …". Write the step anew from the picture. What no picture can show stays in it: where a thing lies, why something is done, what to beware of.`;
+
 const TITLE_AND_OVERVIEW = `TITLE AND OVERVIEW
 - The "title" names the subject and the outcome in about 3 to 8 words. Draw it from "procedure_analysis" and the whole sequence, not from the opening screen. Specific beats general.
 - Never use these filler words in it: "Procedure", "How-To", "Guide", "Steps", "Tutorial", "Document", "Screenshots", "Walkthrough", "Untitled".
 - Name an application, product or company only when it is legible on screen or established by the screenshots.
 - The "overview" is one or two sentences on the purpose and the end state. It does not repeat the title, list the steps, or open with a phrase about the document itself.`;
 
-const NOTES_AND_WARNINGS_BLOCK = `NOTES AND WARNINGS
-- Wherever a reader could go wrong, put a one-sentence tip into that step's "notes": a default to keep, a value to record, the consequence of a choice. Leave it empty only when there is nothing to add.
-- Put one to three short cautions for the whole procedure into "warnings": risky permissions, irreversible actions, data that cannot be recovered. Leave the list empty only when there are none.`;
+const NOTES_BLOCK = `NOTES
+Wherever a reader could go wrong, put a one-sentence tip into that step's "notes": a default to keep, a value to record, the consequence of a choice. Leave it empty only when there is nothing to add.`;
+
+const WARNINGS_BLOCK = `WARNINGS
+Put one to three short cautions for the whole procedure into "warnings": risky permissions, irreversible actions, data that cannot be recovered. Leave the list empty only when there are none.`;
 
 const CROP_HINT_BLOCK = `CROP HINT
-Every step carries a "crop_hint": the most relevant region of its screenshot, as an object with "x", "y", "width" and "height" in normalised coordinates from 0 to 1.
-- The whole image is {"x": 0, "y": 0, "width": 1, "height": 1}; that is the default.
-- When the label gives a cursor, centre the region on it.
-- When an application window is clearly identifiable, cover only that window.`;
+Every step carries a "crop_hint": the most relevant region of its screenshot, as an object with "x", "y", "width" and "height" in normalised coordinates from 0 to 1. It is the first of these that there is:
+1. The surroundings of the cursor that the label gives, about half as wide and high as the image.
+2. The one application window in which the action takes place.
+3. The whole image: {"x": 0, "y": 0, "width": 1, "height": 1}.`;
 
 const CATEGORY_BLOCK = `CATEGORY
 Suggest a "category" and a "subcategory" from the applications and the procedure shown. Both stand at the root of the document, never inside a step.
@@ -72,21 +81,26 @@ Give a root-level "tags" list of at most 5 specific keywords for what the proced
 
 export interface Voice {
   hasCaptureMetadata: boolean;
+  hasRemarks: boolean;
+  /** The pictures belong to steps that are written anew. */
+  hasSteps: boolean;
   language: string;
   generateHints: boolean;
 }
 
-export function buildVisionSystemPrompt({ hasCaptureMetadata, language, generateHints }: Voice): string {
+export function buildVisionSystemPrompt(voice: Voice): string {
   const blocks = [
     CORE,
-    hasCaptureMetadata ? CAPTURE_METADATA_BLOCK : NO_METADATA_BLOCK,
+    voice.hasCaptureMetadata ? CAPTURE_METADATA_BLOCK : NO_METADATA_BLOCK,
+    ...(voice.hasRemarks ? [REMARKS_BLOCK] : []),
+    ...(voice.hasSteps ? [DESCRIBED_BLOCK] : []),
     TITLE_AND_OVERVIEW,
-    NOTES_AND_WARNINGS_BLOCK,
+    ...(voice.generateHints ? [NOTES_BLOCK] : []),
+    WARNINGS_BLOCK,
     CROP_HINT_BLOCK,
     CATEGORY_BLOCK,
     KEYWORDS_BLOCK,
   ];
-  return [blocks.join('\n\n'), generationDirective(language), ...(generateHints ? [] : [noHintsDirective()])].join(
-    '\n',
-  );
+  const directives = [generationDirective(voice.language), ...(voice.generateHints ? [] : [noHintsDirective()])];
+  return [blocks.join('\n\n'), ...directives].join('\n');
 }

@@ -60,7 +60,7 @@ export function VerifyEmailDialog({ email, onVerifySuccess, onSignOut }: VerifyE
       <Headline title="Check your inbox">
         We sent a 6-digit code to <b>{email}</b>. Enter it below to confirm your account.
       </Headline>
-      <OutboxNote email={email} kind="verify" />
+      <OutboxNote of="code" />
       <FieldStep
         data-autofocus
         className="sign-in-code"

@@ -85,7 +85,6 @@ function ConnectedExplorer({ listing, libraryRel, ...library }: LibraryState & {
       rights={library.rights}
       query={library.searchQuery}
       includeKeywords={library.searchIncludeKeywords}
-      tagSearches={library.tagSearches}
       hydratingId={library.hydratingId}
       dupFlaggedIds={dupFlaggedIds}
       actions={actions}

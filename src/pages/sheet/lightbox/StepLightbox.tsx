@@ -67,14 +67,11 @@ function OpenLightbox({ shown, src, onStep, onClose, renderTool, inert }: OpenLi
     if (action.type === 'reset') return setView(HOME_VIEW);
     const neighbour = action.type === 'close' ? null : shown[action.type];
     if (action.type !== 'close' && !neighbour) return;
-    const go = () => {
-      if (!neighbour) return onClose();
-      endPan();
-      setView(HOME_VIEW);
-      onStep(neighbour);
-    };
-    if (tool.current) tool.current.leave(go);
-    else go();
+    tool.current?.flush();
+    if (!neighbour) return onClose();
+    endPan();
+    setView(HOME_VIEW);
+    onStep(neighbour);
   }
 
   function onKey(event: LayerKey) {

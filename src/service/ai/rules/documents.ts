@@ -1,25 +1,25 @@
 // An SOP from a text, by rule: whole, or a portion at a time with the details last.
 
-import { fileNamedIn, SOURCE_MARKS } from '../../../shared/source-text.ts';
+import { readSourceLines, wordsOfLine } from '../../../shared/source-lines.ts';
+import { type Outline, outlineOf } from '../../../shared/source-outline.ts';
+import { SOURCE_MARKS } from '../../../shared/source-text.ts';
 import { asJson, type Rule, wholeSop } from '../prompt.ts';
-import { outlineOf } from './text-outline.ts';
 
 const TITLE_WORDS = 8;
+const AUTHOR = /^(?:author|owner|written by|prepared by): ([^,;(]+)/i;
+const DEPARTMENT = /^department: (.+)/i;
 
-/** The prompt before the first line that begins with the mark, that line, and what follows it. */
+/** The line of the prompt that begins with the mark, and what follows it. */
 function partAt(mark: string, prompt: string) {
   const lines = prompt.split('\n');
   const at = lines.findIndex((line) => line.startsWith(mark));
-  return { head: lines.slice(0, at).join('\n'), line: lines[at] ?? '', body: lines.slice(at + 1).join('\n') };
+  return { line: lines[at] ?? '', body: lines.slice(at + 1).join('\n') };
 }
 
 /** What stands in for the steps of a text that has only headings or warnings. */
 function asOneStep(text: string): string {
-  const lines = text.split('\n').filter((line) => fileNamedIn(line) === undefined);
-  return lines
-    .map((line) => line.replace(/^#+\s+/, ''))
-    .join('\n')
-    .trim();
+  const lines = readSourceLines(text).filter(({ kind }) => kind !== 'file');
+  return lines.map((line) => (line.kind === 'heading' ? wordsOfLine(line) : line.text)).join('\n');
 }
 
 const firstWords = (text = '') =>
@@ -29,13 +29,32 @@ const firstWords = (text = '') =>
     .slice(0, 80)
     .replace(/[.,:;]$/, '');
 
+const stepsIn = (text: string, { steps }: Pick<Outline, 'steps'>, withWarnings: boolean) =>
+  (steps.length > 0 ? steps : [{ instruction: asOneStep(text), notes: [], warnings: [] }]).map(
+    ({ instruction, notes, warnings }, at) => ({
+      step_number: at + 1,
+      instruction,
+      notes: [...(withWarnings ? warnings : []), ...notes].join('\n'),
+    }),
+  );
+
+function detailsIn({ title, beside, steps, warnings, history }: Outline) {
+  const factIn = (form: RegExp) => beside.flatMap((line) => form.exec(line)?.[1]?.trim() ?? [])[0];
+  return {
+    title: title || firstWords(steps[0]?.instruction),
+    overview: beside.join('\n'),
+    author: factIn(AUTHOR),
+    department: factIn(DEPARTMENT),
+    warnings,
+    ...(history.length > 0 && { source_changelog_raw: history.join('\n') }),
+  };
+}
+
 export const document: Rule = ({ text }) => {
-  const { head, body } = partAt(SOURCE_MARKS.input, text);
+  const { body } = partAt(SOURCE_MARKS.input, text);
   const input = body.slice(0, body.lastIndexOf(SOURCE_MARKS.closing));
-  const { title, steps, warnings } = outlineOf(input);
-  const written = steps.map(({ instruction, marker }, at) => ({ step_number: at + 1, instruction, notes: marker }));
-  if (written.length === 0) written.push({ step_number: 1, instruction: asOneStep(input), notes: '' });
-  return asJson(wholeSop(head, { title: title || firstWords(written[0]?.instruction), steps: written, warnings }));
+  const outline = outlineOf(readSourceLines(input));
+  return asJson(wholeSop({ ...detailsIn(outline), steps: stepsIn(input, outline, false) }));
 };
 
 /** A portion's answer has no place for warnings, so each stays in the notes of its step. */
@@ -43,21 +62,15 @@ export const portion: Rule = ({ text }) => {
   const { line, body } = partAt(SOURCE_MARKS.portion, text);
   // The first pass wrote every line. A second would only write some of them twice.
   if (line.includes(SOURCE_MARKS.missed)) return asJson([]);
-  const steps = outlineOf(body).steps.map(({ instruction, marker, warnings }, at) => ({
-    step_number: at + 1,
-    instruction,
-    notes: [...warnings, marker].join(' ').trim(),
-  }));
-  return asJson(steps.length > 0 ? steps : [{ step_number: 1, instruction: asOneStep(body), notes: '' }]);
+  const beginning = line.startsWith(`${SOURCE_MARKS.portion}1/`);
+  return asJson(stepsIn(body, outlineOf(readSourceLines(body, { beginning })), true));
 };
 
 export const details: Rule = ({ text }) => {
-  const { head } = partAt(SOURCE_MARKS.writtenSteps, text);
   const { body } = partAt(SOURCE_MARKS.beginning, text);
-  const { title, steps } = outlineOf(body);
   // The last line may have been cut in the middle.
-  const { warnings } = outlineOf(body.slice(0, body.lastIndexOf('\n') + 1));
-  return asJson(wholeSop(head, { title: title || firstWords(steps[0]?.instruction), steps: [], warnings }));
+  const whole = body.slice(0, body.lastIndexOf('\n') + 1) || body;
+  return asJson(wholeSop({ ...detailsIn(outlineOf(readSourceLines(whole))), steps: [] }));
 };
 
 /** Placeholders would overwrite good text. */

@@ -30,7 +30,14 @@ function readLabel(block: string): Label[] {
   const [place, note] = splitAtPointer(block.slice(numbered[0].length));
   const [app = '', ...title] = place.slice(LABEL_MARKS.app.length).split(LABEL_MARKS.title);
   const number = Number(numbered[1]);
-  return [{ number, app, title: title.join(LABEL_MARKS.title), note: note.slice(LABEL_MARKS.note.length).trim() }];
+  return [
+    {
+      number,
+      app,
+      title: title.join(LABEL_MARKS.title),
+      note: note.startsWith(LABEL_MARKS.note) ? note.slice(LABEL_MARKS.note.length).trim() : '',
+    },
+  ];
 }
 
 function instructionFor({ app, title, note }: Label): string {
@@ -50,7 +57,7 @@ export const screenshots: Rule = ({ blocks }) => {
   if (labels.length === 0) return { refused: 'There is no screenshot to write a step for.' };
   const steps = labels.map((label) => ({ step_number: label.number, instruction: instructionFor(label), notes: '' }));
   const title = commonest(labels.map((label) => label.title)) || commonest(labels.map((label) => label.app));
-  return asJson(wholeSop(blocks.at(-1) ?? '', { title, steps }));
+  return asJson(wholeSop({ title, steps }));
 };
 
 /** Empty texts leave those of the first part standing. */

@@ -1,4 +1,4 @@
-// The wait while the library is copied to another folder, or until it can be left.
+// The wait while the library is copied to another folder.
 
 import { useState } from 'react';
 import { counted } from '../../../../shared/counted.ts';
@@ -18,18 +18,13 @@ export default function LibraryMoveDialog({ phase, done, total, share }: Library
     if (!requested) void bridge.libraryMoveCancel().catch(() => setRequested(false));
   }
 
-  const waiting = phase === 'waiting';
   const line = finishing
     ? 'Opening it in its new folder.'
     : `${phase === 'copying' ? 'Copied' : 'Checked'} ${done} of ${counted(total, 'file')}.`;
   return (
     <Dialog
-      title={waiting ? 'Your library is still in use' : 'Moving your library'}
-      description={
-        waiting
-          ? 'Ostrel is still writing to it, and goes on when that is done.'
-          : `${line} You can go on working when it has arrived.`
-      }
+      title="Moving your library"
+      description={`${line} You can go on working when it has arrived.`}
       // Neither Escape nor a click beside it is a wish to give up the move.
       busy
       onCancel={cancel}
@@ -39,7 +34,7 @@ export default function LibraryMoveDialog({ phase, done, total, share }: Library
         </Button>
       }
     >
-      <Progress label="Move progress" value={waiting ? null : share} />
+      <Progress label="Move progress" value={share} />
     </Dialog>
   );
 }

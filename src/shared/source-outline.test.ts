@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { outlineOf } from './text-outline.ts';
+import { readSourceLines } from './source-lines.ts';
+import { outlineOf } from './source-outline.ts';
 
 test('each line of a list and each row of a table is one step, and a marked warning stays a warning', () => {
   const marked = [
@@ -10,7 +11,7 @@ test('each line of a list and each row of a table is one step, and a marked warn
     '(3) Look. Wait.',
   ];
   const others = ['• Warning: hot', 'Pump | 1. Start it. Listen.', 'Close it. Lock it.'];
-  const { title, steps, warnings } = outlineOf(['## 1. Cleaning', ...marked, ...others].join('\n'));
+  const { title, steps, warnings } = outlineOf(readSourceLines(['## 1. Cleaning', ...marked, ...others].join('\n')));
   expect([title, steps.map(({ instruction }) => instruction), warnings]).toEqual([
     'Cleaning',
     [

@@ -1,0 +1,188 @@
+// Puts back what a model has left out of a text, at its place and as the user wrote it: headings, lines, warnings,
+// captions and pictures. What it only said in other words is not put in twice.
+
+import { sentencesOf, wordsOfLine } from '../../../shared/source-lines.ts';
+import { outlineOf } from '../../../shared/source-outline.ts';
+import type { ModelStep } from '../../shell/ai/model-sop.ts';
+import { wordsOf } from '../../shell/ai/said-words.ts';
+import { type Beside, type Passage, type Place, placeFor, type Reading, readPassages, textOfStep } from './passages.ts';
+
+export type KeptStep = ModelStep & { is_section_header?: true };
+
+export interface Kept {
+  steps: KeptStep[];
+  /** What the source says about the whole, and neither a step nor the overview does. */
+  beside: string[];
+  warnings: string[];
+  history: string[];
+  /** Some of the source is said by the overview alone. */
+  needsOverview: boolean;
+}
+
+interface Section {
+  heading?: string;
+  passages: Passage[];
+  /** The steps that were written from it, or put back. */
+  places: Place[];
+}
+
+const RULES = Object.freeze({ sameHeading: 0.8, shortLine: 160, fewestWords: 3 });
+
+const joined = (...texts: string[]) => texts.filter((text) => text.trim() !== '').join('\n');
+
+function sectionsOf(passages: readonly Passage[]): Section[] {
+  const sections: Section[] = [{ passages: [], places: [] }];
+  for (const passage of passages) {
+    const heading = passage.kind === 'heading' ? wordsOfLine(passage) : undefined;
+    if (heading !== undefined || passage.kind === 'file') sections.push({ heading, passages: [], places: [] });
+    else sections.at(-1)?.passages.push(passage);
+  }
+  return sections;
+}
+
+/** Without headings and numbers each short line of a text is one step. */
+function stepTestFor(passages: readonly Passage[]) {
+  const isPlainList = !passages.some(({ kind }) => ['heading', 'step', 'code'].includes(kind));
+  const isShort = (text: string) =>
+    text.length <= RULES.shortLine && sentencesOf(text).length === 1 && wordsOf(text).size >= RULES.fewestWords;
+  return ({ kind, text, isLost }: Passage) =>
+    isLost && (kind === 'step' || (isPlainList && ['text', 'item'].includes(kind) && isShort(text)));
+}
+
+/** The caption follows its picture's marker, and there `attachDocxImages` finds it. */
+function addPicture({ step }: Place, marker: string, caption = ''): void {
+  const withCaption = joined(marker, caption);
+  if (textOfStep(step).includes(withCaption)) return;
+  if (step.notes.includes(marker)) step.notes = step.notes.replace(marker, () => `${withCaption}\n`).trim();
+  else step.notes = joined(step.notes, withCaption);
+}
+
+function createKeeper(places: Place[], { passages, needsOverview }: Reading, beginning: boolean) {
+  const kept: Kept = { steps: [], beside: [], warnings: [], history: [], needsOverview };
+  const isStep = stepTestFor(passages);
+  const isProse = (lines: readonly Passage[]) => !lines.some((line) => isStep(line) || line.kind === 'picture');
+  const withMarker = (marker: string) => places.find(({ step }) => textOfStep(step).includes(marker));
+
+  function insertAfter(before: Place | undefined, lines: readonly Passage[]): Place[] {
+    const added = outlineOf(lines).steps.map(({ instruction, notes }) =>
+      placeFor({ instruction, notes: notes.join('\n'), image_caption: '' }),
+    );
+    places.splice(before ? places.indexOf(before) + 1 : 0, 0, ...added);
+    return added;
+  }
+
+  /** Answers whether the line has its own place in an SOP, apart from the steps. */
+  function setAside({ kind, lost }: Passage): boolean {
+    if (kind === 'warning') kept.warnings.push(lost);
+    else if (kind === 'history') kept.history.push(lost);
+    else if (kind === 'fact' || kind === 'remark') kept.beside.push(lost);
+    else return false;
+    return true;
+  }
+
+  /** `before` is the last step of the sections before this one. */
+  function keepSection(section: Section, before: Place | undefined, hasStepsLater: boolean): Place | undefined {
+    const isIntroduction = beginning && !before;
+    let here: Place | undefined;
+    /** Lost lines before the section's first step. */
+    const waiting: Passage[] = [];
+
+    function goTo(place: Place): void {
+      const lines = waiting.splice(0);
+      const texts = lines.map(({ lost }) => lost);
+      if (!isProse(lines)) section.places.push(...insertAfter(places[places.indexOf(place) - 1], lines));
+      else if (isIntroduction) kept.beside.push(...texts);
+      else place.step.notes = joined(...texts, place.step.notes);
+      section.places.push(place);
+      here = place;
+    }
+
+    function keepPicture(marker: string, caption: string | undefined): void {
+      const place = withMarker(marker) ?? here;
+      if (place && place !== here) goTo(place);
+      if (place) addPicture(place, marker, caption);
+    }
+
+    for (const [at, passage] of section.passages.entries()) {
+      const [previous, next] = [section.passages[at - 1], section.passages[at + 1]];
+      const { kind, text, lost, place } = passage;
+      if (kind === 'picture') {
+        keepPicture(text, next?.kind === 'caption' ? next.text : undefined);
+        if (!here) waiting.push(passage);
+      } else if (kind === 'caption' && previous?.kind === 'picture') {
+        if (!here) waiting.push(passage);
+      } else {
+        if (place && place !== here) goTo(place);
+        if (lost === '' || setAside(passage)) continue;
+        if (!here) waiting.push(passage);
+        else if (isStep(passage)) {
+          const added = insertAfter(here, [passage]);
+          section.places.push(...added);
+          here = added.at(-1) ?? here;
+        } else here.step.notes = joined(here.step.notes, lost);
+      }
+    }
+
+    if (isIntroduction && hasStepsLater && isProse(waiting)) kept.beside.push(...waiting.map(({ lost }) => lost));
+    else if (waiting.length > 0) {
+      const added = insertAfter(here ?? before, waiting);
+      section.places.push(...added);
+      here = added.at(-1);
+    }
+    return here ?? before;
+  }
+
+  function keepAll(sections: readonly Section[]): Kept {
+    let last: Place | undefined;
+    for (const [at, section] of sections.entries()) {
+      const later = sections.slice(at + 1).flatMap((one) => one.passages);
+      last = keepSection(
+        section,
+        last,
+        later.some(({ place }) => place),
+      );
+    }
+    return kept;
+  }
+  return { keepAll };
+}
+
+/** A heading goes before the first step under it, unless that step says it, or the SOP's title does. */
+function placeHeadings(sections: readonly Section[], places: readonly Place[], { scale }: Reading, title: string) {
+  const taken = new Set<Place>();
+  const waiting: string[] = [];
+  for (const { heading = '', places: own, passages } of sections) {
+    const words = wordsOf(heading);
+    const says = (text: string) => scale.shareOf(words, wordsOf(text)) >= RULES.sameHeading;
+    const first = places.find((place) => own.includes(place) && !taken.has(place));
+    for (const place of own) taken.add(place);
+    const isSaid = words.size === 0 || says(title) || own.some(({ step }) => says(step.instruction));
+    // Over nothing but further headings it goes with the first of these.
+    if (!isSaid && !waiting.includes(heading) && (first || passages.length === 0)) waiting.push(heading);
+    first?.headings.push(...waiting.splice(0));
+  }
+  return waiting;
+}
+
+const headerFor = (heading: string): KeptStep => ({
+  instruction: heading,
+  notes: '',
+  image_caption: '',
+  is_section_header: true,
+});
+
+/** Of one source, or of one portion of it: only at its `beginning` stand a document's facts and its introduction. */
+export function keepSource(
+  source: string,
+  written: readonly ModelStep[],
+  beside: Beside,
+  { beginning = true } = {},
+): Kept {
+  const places = written.map(placeFor);
+  const reading = readPassages(source, places, beside, { beginning });
+  const sections = sectionsOf(reading.passages);
+  const kept = createKeeper(places, reading, beginning).keepAll(sections);
+  const atEnd = reading.isTranslated ? [] : placeHeadings(sections, places, reading, beside.title);
+  const steps = places.flatMap(({ headings, step }) => [...headings.map(headerFor), step]);
+  return { ...kept, steps: [...steps, ...atEnd.map(headerFor)] };
+}

@@ -1,0 +1,134 @@
+// What each line of a text is that is to become an SOP, told by its form alone. The program finds by it what a model
+// has left out, and a service without a model writes its steps by it.
+
+import { isMarkerLine } from './picture-markers.ts';
+import { fileNamedIn, HEADING_RE, isAuthorNote, NUMBERED_RE } from './source-text.ts';
+
+export type LineKind =
+  | 'heading'
+  /** "1. Open the lid" */
+  | 'step'
+  /** An item of a list without such a number, or with an inner one: "•", "2.1.", "b)". */
+  | 'item'
+  | 'warning'
+  /** "Owner | Ines Duarte" before the text begins. */
+  | 'fact'
+  /** A row of the table that tells a document's earlier versions. */
+  | 'history'
+  /** "Figure 2: the rotor" */
+  | 'caption'
+  | 'picture'
+  /** Between the fences that mark it as code. */
+  | 'code'
+  /** The name of a file, and what the user said about it. */
+  | 'file'
+  | 'remark'
+  | 'text';
+
+/** `text` is the whole line, trimmed. */
+export interface SourceLine {
+  kind: LineKind;
+  text: string;
+}
+
+const BETWEEN_CELLS = ' | ';
+const BULLET = /^[-–*+•◦▪]\s+/;
+/** "2.1.", "b)", "(3)" and "iv." number the items within a step. */
+const INNER_NUMBER = /^\(?(?:\d{1,3}(?=\))|\d{1,3}(?:\.\d{1,3})+|[a-z]|[ivx]{2,5})[.)]\s+/i;
+/** "Warning lights must be off" is none. */
+const WARNING = /^(?:(?:[Ww]arning|[Cc]aution|[Dd]anger)(?=\s*[:!.–—]|\s+-\s)|(?:WARNING|CAUTION|DANGER)\b)[\s:!.–—-]*/;
+const CAPTION =
+  /^(?:fig(?:ure|ura)?|abb(?:ildung)?|bild|illustration|photo|foto|picture|image|imagen|immagine|imagem|gambar|hình|图|図|그림)\.?\s*\d{1,3}(?:[.-]\d{1,3})*\s*(?:[:.–—-]\s*\S|$)/iu;
+const FENCE = /^\s*(?:`{3}|~{3})/;
+/** "---", "====" and "|---|:--:|" only divide. */
+const DIVIDER = /^\s*(?:([-*_=])\1{2,}|(?=.*--)[\s|:+-]+)\s*$/;
+const DATE = /\b(?:\d{1,2}[/.]\d{1,2}[/.]\d{2,4}|\d{4}-\d{2}-\d{2})\b/;
+const VERSION = /^(?:v|version|rev|revision)?\.?\s*(?:\d{1,3}(?:\.\d{1,3})*|[A-Z])$/i;
+const NUMBER_IN_LINE = /(?<=^|\s)(?<!\bstep )(\d{1,3})[.)](?=\s+\S)/gi;
+
+export const isCaption = (line: string): boolean => CAPTION.test(line.trim());
+
+interface RawLine {
+  text: string;
+  isCode: boolean;
+}
+
+function rawLinesOf(text: string): RawLine[] {
+  let isCode = false;
+  return text.split(/[\r\n]+/).flatMap((line) => {
+    const isFence = FENCE.test(line);
+    if (isFence) isCode = !isCode;
+    return isFence || line.trim() === '' || (!isCode && DIVIDER.test(line)) ? [] : { text: line, isCode };
+  });
+}
+
+/** A page of a PDF is one line. It is cut before each number that counts on from, or up to, its neighbour. */
+function cutAtRunningNumbers(lines: RawLine[]): RawLine[] {
+  let last = Number.NaN;
+  return lines.flatMap((line, at) => {
+    const { text, isCode } = line;
+    if (isCode || HEADING_RE.test(text)) return line;
+    const opensNext = lines.find((other, i) => i > at && !other.isCode && NUMBERED_RE.test(other.text));
+    const opensNextStep = Number.parseInt(opensNext?.text ?? '', 10);
+    const found = Array.from(text.matchAll(NUMBER_IN_LINE), ({ index, 1: digits }) => ({ index, n: Number(digits) }));
+    const cuts = found.filter(({ index, n }, i) => {
+      // A few other numbers may end sentences between two that run.
+      const goesOn = found.slice(i + 1, i + 5).some((later) => later.n === n + 1);
+      const runs = text.slice(0, index).trim() === '' || (n !== opensNextStep && (n === last + 1 || goesOn));
+      if (runs) last = n;
+      return runs;
+    });
+    const starts = [0, ...cuts.map(({ index }) => index)];
+    const pieces = starts.map((start, i) => text.slice(start, starts[i + 1]));
+    return pieces.filter((piece) => piece.trim() !== '').map((piece) => ({ text: piece, isCode }));
+  });
+}
+
+function kindOf({ text: line, isCode }: RawLine): LineKind {
+  const text = line.trim();
+  if (isCode) return 'code';
+  if (isMarkerLine(text)) return 'picture';
+  if (fileNamedIn(text) !== undefined) return 'file';
+  if (isAuthorNote(text)) return 'remark';
+  if (HEADING_RE.test(line)) return 'heading';
+  if (isCaption(text)) return 'caption';
+  if (WARNING.test(text.replace(BULLET, ''))) return 'warning';
+  if (NUMBERED_RE.test(text)) return 'step';
+  if (BULLET.test(text) || INNER_NUMBER.test(text)) return 'item';
+  const cells = text.split(BETWEEN_CELLS);
+  return cells.length > 2 && DATE.test(text) && cells.some((cell) => VERSION.test(cell.trim())) ? 'history' : 'text';
+}
+
+const cellsOf = (text: string) => text.split(BETWEEN_CELLS).length;
+
+/** Blank lines and those that only divide are left out. Only at a document's `beginning` do its facts stand. */
+export function readSourceLines(source: string, { beginning = true } = {}): SourceLine[] {
+  const lines = cutAtRunningNumbers(rawLinesOf(source)).map((line) => ({ kind: kindOf(line), text: line.text.trim() }));
+  let headings = 0;
+  let hasBegun = !beginning;
+  return lines.map((line, at): SourceLine => {
+    if (line.kind === 'file') [headings, hasBegun] = [0, false];
+    if (line.kind === 'heading') headings++;
+    const isFact = line.kind === 'text' && cellsOf(line.text) === 2;
+    hasBegun ||= headings > 1 || !(isFact || ['file', 'remark', 'heading'].includes(line.kind));
+    if (isFact && !hasBegun) return { ...line, kind: 'fact' };
+    const headsHistory = line.kind === 'text' && cellsOf(line.text) > 2 && lines[at + 1]?.kind === 'history';
+    return headsHistory ? { ...line, kind: 'history' } : line;
+  });
+}
+
+const sentences = new Intl.Segmenter('en', { granularity: 'sentence' });
+
+/** With the white space after each, so that they join to the text again. A table's row is one. */
+export const sentencesOf = (text: string): string[] =>
+  text.includes(BETWEEN_CELLS) ? [text] : Array.from(sentences.segment(text), ({ segment }) => segment);
+
+/** The line without what only marks it as a heading, an item or a warning. */
+export function wordsOfLine({ kind, text }: SourceLine): string {
+  if (kind === 'heading') return text.replace(/^#+\s+/, '');
+  if (kind === 'step') return text.replace(NUMBERED_RE, '').trim();
+  if (kind === 'item') return text.replace(BULLET, '').replace(INNER_NUMBER, '');
+  if (kind === 'warning') return text.replace(BULLET, '').replace(WARNING, '');
+  if (kind === 'fact') return text.replace(BETWEEN_CELLS, ': ');
+  return kind === 'remark' ? text.slice(text.indexOf(':') + 1, -1).trim() : text;
+}

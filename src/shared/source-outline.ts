@@ -1,0 +1,120 @@
+// What can be made of a text without understanding it: a title, steps and warnings, by the form of its lines. A service
+// without a model answers with it, and the program takes from it what a model has left out.
+
+import { isMarkerLine } from './picture-markers.ts';
+import { type SourceLine, sentencesOf, wordsOfLine } from './source-lines.ts';
+import { fileNamedIn } from './source-text.ts';
+
+export interface OutlineStep {
+  instruction: string;
+  /** Line by line, each picture's marker at its place. */
+  notes: string[];
+  /** Those that stand before the step, as they were written; the last step also has those after it. */
+  warnings: string[];
+}
+
+export interface Outline {
+  /** The first heading, the line before "1.", or the first file's name without its ending. */
+  title: string;
+  /** What is said about the whole before it begins. */
+  beside: string[];
+  steps: OutlineStep[];
+  warnings: string[];
+  history: string[];
+}
+
+interface Section {
+  heading?: string;
+  lines: SourceLine[];
+}
+
+const PICTURE_ALONE = 'Do what this picture shows.';
+const NUMBERED_HEADING = /^(?:\d{1,3}[.)]|[A-Z\d]{1,3}(?:\.\d{1,3})+\.?)\s+(?=\S)/;
+/** They say more about the step before them. */
+const BELONGS_TO_STEP = ['picture', 'caption', 'code'];
+
+const numberOf = ({ heading = '' }: Section) => NUMBERED_HEADING.exec(heading)?.[0].replace(/[.)]*\s+$/, '') ?? '';
+const isNumbered = (section: Section) => numberOf(section) !== '';
+
+/** A numbered heading is one step, unless it stands over numbered lines, or only over further headings. */
+function isOneStep(section: Section, next: Section | undefined): boolean {
+  const { lines } = section;
+  const isParent = lines.length === 0 && next !== undefined && numberOf(next).startsWith(`${numberOf(section)}.`);
+  return isNumbered(section) && !isParent && !lines.some(({ kind }) => kind === 'step');
+}
+
+function sectionsOf(lines: readonly SourceLine[]): Section[] {
+  const sections: Section[] = [{ lines: [] }];
+  for (const line of lines) {
+    if (line.kind === 'heading') sections.push({ heading: wordsOfLine(line), lines: [] });
+    else if (line.kind === 'file') sections.push({ lines: [] });
+    else sections.at(-1)?.lines.push(line);
+  }
+  return sections;
+}
+
+/** "Forklift check", when the next line is "1. Walk around it". */
+export function titleLineOf(lines: readonly SourceLine[]): SourceLine | undefined {
+  const [first, second] = lines.filter(({ kind }) => kind !== 'file' && kind !== 'remark');
+  const isTitle = first?.kind === 'text' && second?.kind === 'step' && /^1\D/.test(second.text);
+  return isTitle && sentencesOf(first.text).length === 1 ? first : undefined;
+}
+
+export function outlineOf(all: readonly SourceLine[]): Outline {
+  const titleLine = titleLineOf(all);
+  const sections = sectionsOf(all.filter((line) => line !== titleLine));
+  const heading = sections.find((section) => section.heading)?.heading?.replace(NUMBERED_HEADING, '');
+  const file = all.map(({ text }) => fileNamedIn(text)).find(Boolean);
+  const title = heading ?? titleLine?.text ?? file?.replace(/\.\w+$/, '') ?? '';
+  const outline: Outline = { title, beside: [], steps: [], warnings: [], history: [] };
+  const waiting: string[] = [];
+  const firstNumbered = sections.findIndex(isNumbered);
+
+  function addStep(instruction: string): OutlineStep {
+    const step = { instruction, notes: [], warnings: waiting.splice(0) };
+    outline.steps.push(step);
+    return step;
+  }
+
+  /** Answers whether the line is a step's own business. */
+  function setAside(line: SourceLine, isIntroduction: boolean): boolean {
+    const words = wordsOfLine(line);
+    if (line.kind === 'warning') {
+      outline.warnings.push(words);
+      waiting.push(line.text);
+    } else if (line.kind === 'history') outline.history.push(line.text);
+    else if (['fact', 'remark'].includes(line.kind) || isIntroduction) outline.beside.push(words);
+    else return false;
+    return true;
+  }
+
+  function addLine({ kind, text }: SourceLine, words: string, before: OutlineStep | undefined): OutlineStep {
+    if (BELONGS_TO_STEP.includes(kind)) {
+      const ofStep = kind === 'picture' && before?.notes.some(isMarkerLine) ? undefined : before;
+      const step = ofStep ?? addStep(kind === 'code' ? text : PICTURE_ALONE);
+      if (ofStep || kind !== 'code') step.notes.push(text);
+      return step;
+    }
+    const [first = '', ...others] = kind === 'text' ? sentencesOf(text) : [words];
+    return others.reduce((_, sentence) => addStep(sentence.trim()), addStep(first.trim()));
+  }
+
+  function addSection(section: Section, at: number): void {
+    const { lines, heading: name = '' } = section;
+    const isWhole = isOneStep(section, sections[at + 1]);
+    let step = isWhole ? addStep(name.replace(NUMBERED_HEADING, '')) : undefined;
+    /** Beside numbered steps, a line without a number says more about the one before it. */
+    let follows = false;
+    for (const line of lines) {
+      const isText = line.kind === 'text' || line.kind === 'item';
+      if (setAside(line, isText && at < firstNumbered)) continue;
+      if (step && (isWhole || (follows && line.kind === 'text'))) step.notes.push(line.text);
+      else step = addLine(line, wordsOfLine(line), step);
+      follows = line.kind === 'step' || (follows && line.kind !== 'item');
+    }
+  }
+
+  for (const [at, section] of sections.entries()) addSection(section, at);
+  outline.steps.at(-1)?.warnings.push(...waiting);
+  return outline;
+}

@@ -25,22 +25,23 @@ async function check(): Promise<number> {
 }
 
 /** The tests and the bench drive real windows, on virtual screens of their own. */
-async function prepareForWindows(): Promise<void> {
-  await ensureSystemPackages(process.platform === 'linux' ? ['Xvfb', 'openbox', 'xdotool', 'xprop'] : []);
-  await ensureBuilt();
-}
+const ensureScreens = () =>
+  ensureSystemPackages(process.platform === 'linux' ? ['Xvfb', 'openbox', 'xdotool', 'xprop'] : []);
 
 const COMMANDS: Record<string, Command> = {
   start,
   check,
 
   async test(args) {
-    await prepareForWindows();
-    return (await check()) || runTool('vitest', 'vitest', ['run', ...args]);
+    await ensureScreens();
+    // Whoever names a test waits for that alone. The roads build the pages that they need.
+    const failed = args.length === 0 && (await check());
+    return failed || runTool('vitest', 'vitest', ['run', ...args]);
   },
 
   async bench(args) {
-    await prepareForWindows();
+    await ensureScreens();
+    await ensureBuilt();
     return runScript('bench/run.ts', args);
   },
 

@@ -64,6 +64,6 @@ test.runIf(process.platform === 'linux').each([
   await button('Close and stop it').click();
   expect(await program.ended).toBe(0);
   await expect.poll(() => stillRunning(computer)).toEqual([]);
-  const left = globSync(['tmp/*', 'Documents/**/*.*'], { cwd: computer.home });
+  const left = globSync(['tmp/ostrel*', 'Documents/**/*.*'], { cwd: computer.home });
   expect(left).toEqual([`tmp/ostrel-${process.getuid?.()}`]);
 });

@@ -1,7 +1,7 @@
 // The SOP on top of the reader's stack: a bar with what can be done, and below it the sheet, read or edited.
 
 import { ArrowLeft, Camera, Cloud, History, Trash2, TriangleAlert } from 'lucide-react';
-import { lazy, Suspense, useMemo } from 'react';
+import { useMemo } from 'react';
 import { allDocs } from '../../../shared/listing.ts';
 import { shownTitle } from '../../../shared/manifest.ts';
 import { useApp, useLibraryRights } from '../../commands/context.ts';
@@ -24,27 +24,17 @@ import { type Editing, useEditing } from '../editor/editing.tsx';
 import { ReaderExportButtons } from '../export/ExportButtons.tsx';
 import { HeldSopActions, ProposalActions } from '../review/Decisions.tsx';
 import { NewVersionDialog } from '../versions/NewVersionDialog.tsx';
-import { ProposalList } from '../versions/ProposalList.tsx';
-import { Rail, RailSection } from '../versions/Rail.tsx';
 import { useVersions } from '../versions/use-versions.ts';
-import { VersionList } from '../versions/VersionList.tsx';
 import { EditorVersionMenu, VersionMenu } from '../versions/VersionMenu.tsx';
 import { DuplicateNotice } from './DuplicateNotice.tsx';
-import { ProcessLinks } from './ProcessLinks.tsx';
 import { ReadPage } from './ReadPage.tsx';
-import { RelatedSops } from './RelatedSops.tsx';
 import type { Reading } from './reading.ts';
+import { SopRail } from './SopRail.tsx';
 import { useReading } from './use-reading.ts';
 import './SopScreen.css';
 
-const EditorBlurs = lazy(() => import('../blur/EditorBlurs.tsx'));
-
 const NOTICEABLE_WAIT_MS = 300;
 const STILL_A_DRAFT = 'This version is still a draft. It is finalized when someone edits it and leaves it.';
-const NO_VERSIONS_YET = {
-  held: 'Waiting in Review. Its versions start once it is approved.',
-  proposal: 'A proposed version. It joins the SOP’s versions once it is published.',
-};
 
 function waitingKind({ held, pending_publish }: { held?: boolean; pending_publish?: boolean }) {
   if (held) return 'held';
@@ -67,7 +57,6 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
     waitingKind(activeDoc ?? (reading.status === 'shown' ? reading.doc : entry)),
   );
   const versions = useVersions(entry, detached || waitsAs !== null);
-  const blurCount = useStore(app.stores.blurs.sop, ({ view }) => view?.rows.length ?? 0);
   useEscape(entry.mode === 'read' ? () => backFromReader(app) : null);
 
   const shown = !editing && reading.status === 'shown' ? reading : null;
@@ -115,42 +104,7 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
             </Desk>
           </div>
         </div>
-        {!detached && (
-          <Rail
-            blurs={
-              editing && !editing.viewOnly
-                ? {
-                    panel: (
-                      <Suspense>
-                        <EditorBlurs />
-                      </Suspense>
-                    ),
-                    count: blurCount,
-                  }
-                : undefined
-            }
-            history={
-              <>
-                <ProcessLinks id={entry.id} lineageId={shown?.doc.lineage_id ?? versions.history?.lineageId ?? null} />
-                <RelatedSops id={entry.id} />
-                <ProposalList token={entry.id} settled={shown?.outdated === false && !versions.busy} />
-                {waitsAs ? (
-                  <RailSection title="Versions">
-                    <p className="muted">{NO_VERSIONS_YET[waitsAs]}</p>
-                  </RailSection>
-                ) : (
-                  <VersionList
-                    token={entry.id}
-                    doc={shown?.doc ?? null}
-                    versions={versions}
-                    editing={editing !== null}
-                    outdated={shown?.outdated ?? false}
-                  />
-                )}
-              </>
-            }
-          />
-        )}
+        {!detached && <SopRail id={entry.id} shown={shown} editing={editing} versions={versions} waitsAs={waitsAs} />}
       </div>
       {versions.dialog && <NewVersionDialog dialog={versions.dialog} busy={versions.busy} />}
     </section>

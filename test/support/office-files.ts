@@ -54,11 +54,15 @@ export interface PdfPicture {
   /** Three bytes a pixel; with `bilevel`, one bit. */
   pixels: Uint8Array;
   bilevel?: boolean;
+  /** `bilevel`, and only its black is painted. */
+  stencil?: boolean;
 }
 
 export interface PdfPage {
   lines?: string[];
   pictures?: PdfPicture[];
+  /** The entries of one each, such as "/Subtype/FreeText". */
+  annotations?: string[];
   /** A deflated content stream, in place of the lines and pictures. */
   packed?: Uint8Array;
 }
@@ -78,19 +82,23 @@ export function makePdf(pages: PdfPage[], trailer = ''): Buffer {
     );
   const numbers = new Map<PdfPicture, number>();
   for (const picture of new Set(pages.flatMap(({ pictures = [] }) => pictures))) {
-    const kind = picture.bilevel ? 'DeviceGray/BitsPerComponent 1' : 'DeviceRGB/BitsPerComponent 8';
-    const fields = `/Subtype/Image/Width ${picture.width}/Height ${picture.height}/ColorSpace/${kind}`;
+    const kind = picture.bilevel
+      ? '/ColorSpace/DeviceGray/BitsPerComponent 1'
+      : '/ColorSpace/DeviceRGB/BitsPerComponent 8';
+    const pixels = picture.stencil ? '/ImageMask true/BitsPerComponent 1' : kind;
+    const fields = `/Subtype/Image/Width ${picture.width}/Height ${picture.height}${pixels}`;
     numbers.set(picture, addStream(fields, deflateSync(picture.pixels)));
   }
 
-  const kids = pages.map(({ lines = [], pictures = [], packed }) => {
+  const kids = pages.map(({ lines = [], pictures = [], annotations = [], packed }) => {
     const shown = pictures.map((picture) => numbers.get(picture));
     const text = `BT /F 11 Tf 14 TL 40 800 Td ${lines.map((line) => `(${line})'`).join(' ')} ET`;
     const painting = shown.map((number) => ` q 200 0 0 100 40 40 cm /P${number} Do Q`).join('');
     const contents = addStream('', packed ?? deflateSync(text + painting));
     const resources = `/Font<</F 3 0 R>>/XObject<<${shown.map((number) => `/P${number} ${number} 0 R`).join('')}>>`;
+    const notes = annotations.map((entries) => `<</Type/Annot${entries}>>`);
     return objects.push(
-      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Resources<<${resources}>>/Contents ${contents} 0 R>>`,
+      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Resources<<${resources}>>/Contents ${contents} 0 R/Annots[${notes.join(' ')}]>>`,
     );
   });
   objects[1] = `<</Type/Pages/Count ${kids.length}/Kids[${kids.map((number) => `${number} 0 R`).join(' ')}]>>`;

@@ -5,7 +5,7 @@ import { drawing, makeDocx, paragraph, styled } from '../../../test/support/offi
 import { type ModelRequest, says } from '../../../test/support/scripted-model.ts';
 import { pngPicture } from '../../../test/support/sop-package.ts';
 import type { ContentSource } from '../../shared/content-sources.ts';
-import { SKIPPED_WARNING } from './readers/import-warnings.ts';
+import { UNSHOWN_WARNING } from './readers/import-warnings.ts';
 
 const shade = (red: number) => pngPicture(2, 2, [red, 0, 0]);
 const NUMBERS = Array.from({ length: 300 }, (_, at) => at + 1);
@@ -61,7 +61,7 @@ test('each of two files keeps its pictures, and one that cannot be shown is warn
   await room.ask('capture-upload', { files });
   const sop = await room.onlySop();
   expect(sop).toMatchObject({ texts: ['One', 'Two', 'Three'], shown: [shade(1), undefined, shade(3)] });
-  expect(sop.warnings).toContain(SKIPPED_WARNING);
+  expect(sop.warnings).toContain(UNSHOWN_WARNING);
 });
 
 test('the source’s own history is kept for the record, apart from the SOP’s', async () => {

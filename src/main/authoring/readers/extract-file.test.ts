@@ -21,7 +21,7 @@ test.each([
   await expect(extractFile(Buffer.from('text'), name)).rejects.toThrow(`Unsupported file type: ${ending}`);
 });
 
-const FONTS = String.raw`{ \fonttbl{\f0\fcharset0 Calibri;}{\f1\fcharset204 Cyr;}{\f2\fcharset128 Gothic;}}`;
+const FONTS = String.raw`{ \fonttbl{\f0\fcharset0 Calibri;}{\f1\fcharset204 Cyr;}{\f2\fcharset128 Gothic;}{\f3\fcharset2{\*\panose 05}Wingdings;}}`;
 
 test.each([
   [String.raw`Caf\'e9 \{ok\}\par`, 'Café {ok}\n'],
@@ -30,8 +30,12 @@ test.each([
   [String.raw`\u8364?5 {\uc2\u26085\'93\'fa}\u-10179?\u-8704?`, '€5 日😀'],
   [String.raw`{\b The quick \*\cs7 fox}{\*\generator Editor}`, 'The quick fox'],
   [String.raw`a\v b\v0 c{\deleted d}\v e\plain f{\info\v0 g}`, 'acf'],
+  [String.raw`File {\f3\'e0} Save {\f3\u-3872?}`, 'File → Save →'],
+  [String.raw`Open{\footnote \pard {\super\chftn} Hot.\par Wear gloves.\par}!`, 'Open (Hot. Wear gloves.)!'],
+  [String.raw`a{\shp{\*\shpinst{\sp{\sn x}}{\shptxt Box\par}}{\shprslt{\*\do{\dptxbxtext Box}}}}b`, 'a\nBox\nb'],
+  [String.raw`{\header{\shp{\*\shpinst{\shptxt Draft}}}}{\leveltext 1.}a`, 'a'],
   [String.raw`{\field{\*\fldinst HYPERLINK "x"}{\fldrslt link}}{\pict\bin4 {{}}}a\cell b\row`, 'linka\tb\n'],
 ])('the RTF %s', async (body, text) => {
-  const file = Buffer.from(`{\\rtf1\\ansi\\ansicpg1252${FONTS}${body}}`, 'latin1');
+  const file = Buffer.from(`{\\rtf1\\ansi\\ansicpg1252${FONTS}${body}}\0 rest`, 'latin1');
   expect((await extractFile(file, 'a.rtf')).trimStart()).toBe(text);
 });

@@ -19,7 +19,10 @@ export interface ImportResult {
   /** With a marker wherever a kept picture stood. */
   text: string;
   images: ImportedImage[];
+  /** For want of room. */
   imagesSkipped: number;
+  /** Because they are too large, or of a kind that no browser shows. */
+  imagesUnshown: number;
   /** Of a PDF, where it was asked for: what the reader met on each page, as JSON text. */
   trace?: string;
 }
@@ -44,13 +47,14 @@ function buildEnrichedText(elements: readonly ImportElement[]): string {
 
 export type ElementList = ReturnType<typeof createElementList>;
 
-/** Gathers one file's texts and pictures in order, and counts the pictures for which the caps leave no room. */
+/** Gathers one file's texts and pictures in order, and counts those that it has to leave out. */
 export function createElementList(kind: ImportKind) {
   const caps = IMPORT_IMAGE_CAPS[kind];
   const elements: ImportElement[] = [];
   const images: ImportedImage[] = [];
   let bytes = 0;
   let skipped = 0;
+  let unshown = 0;
 
   const hasRoomFor = (size: number) =>
     images.length < caps.maxImages && size <= caps.maxImageBytes && bytes + size <= caps.maxTotalBytes;
@@ -59,6 +63,7 @@ export function createElementList(kind: ImportKind) {
     hasRoomFor,
     skipped: () => skipped,
     skipPicture: () => void skipped++,
+    leaveUnshown: () => void unshown++,
     addText(content: string, heading = false): void {
       if (content !== '') elements.push({ type: 'text', content, ...(heading && { heading }) });
     },
@@ -73,7 +78,12 @@ export function createElementList(kind: ImportKind) {
       images.push(image);
       elements.push(image);
     },
-    result: (): ImportResult => ({ text: buildEnrichedText(elements), images, imagesSkipped: skipped }),
+    result: (): ImportResult => ({
+      text: buildEnrichedText(elements),
+      images,
+      imagesSkipped: skipped,
+      imagesUnshown: unshown,
+    }),
   };
 }
 
@@ -96,7 +106,7 @@ export interface ReaderJob {
 /** The pictures come one by one, so that no single message holds up the main process; then one outcome. */
 export type ReaderMessage =
   | { type: 'picture'; image: ImportedImage }
-  | { type: 'read'; text: string; imagesSkipped: number; trace?: string }
+  | ({ type: 'read' } & Omit<ImportResult, 'images'>)
   | { type: 'failed'; error: string; name: string }
   | { type: 'crashed'; error: string }
   | { type: 'out-of-memory' | 'stopped' };

@@ -75,8 +75,14 @@ function runReader(job: ReaderJob, { helpers, log, signal }: SandboxOptions): Pr
       if (pictures.skipped() > 0) reject(new Error(SENTENCES.overCaps));
     } else if (message.type === 'read') {
       const trace = textOrNull(message.trace);
-      const imagesSkipped = Math.max(0, integerOrNull(message.imagesSkipped) ?? 0);
-      resolve({ text: textOr(message.text), images: pictures.result().images, imagesSkipped, ...(trace && { trace }) });
+      const count = (value: unknown) => Math.max(0, integerOrNull(value) ?? 0);
+      resolve({
+        text: textOr(message.text),
+        images: pictures.result().images,
+        imagesSkipped: count(message.imagesSkipped),
+        imagesUnshown: count(message.imagesUnshown),
+        ...(trace && { trace }),
+      });
     } else {
       reject(failureOf(message));
     }

@@ -5,6 +5,9 @@ import { counted } from '../../../shared/counted.ts';
 export const SKIPPED_WARNING =
   'Some images in the uploaded file were not included — it has more images than Ostrel imports at once. Add any that are missing by hand.';
 
+export const UNSHOWN_WARNING =
+  'Some images in the uploaded file were not included — they are too large, or of a kind that can’t be shown here. Add any that are missing by hand.';
+
 export const unmatchedWarning = (count: number): string =>
   `${counted(count, 'screenshot')} from the uploaded document could not be matched to a step. Add them by hand where they belong.`;
 
@@ -16,4 +19,4 @@ export const textlessWarning = (filename: string, pictures: number): string =>
 const UNMATCHED = /^\d+ screenshots? from the uploaded document could not be matched to a step\./;
 
 export const isImportWarning = (text: unknown): boolean =>
-  typeof text === 'string' && (text === SKIPPED_WARNING || UNMATCHED.test(text));
+  typeof text === 'string' && (text === SKIPPED_WARNING || text === UNSHOWN_WARNING || UNMATCHED.test(text));

@@ -56,8 +56,9 @@ test('two files keep their pictures apart, also when the first was cut', () => {
     text,
     images: [first, large].filter((one): one is ImportedImage => !!one),
     imagesSkipped: 0,
+    imagesUnshown: 0,
   });
-  const next = budget.place({ text: '[SCREENSHOT 1]', images: images(1), imagesSkipped: 0 });
+  const next = budget.place({ text: '[SCREENSHOT 1]', images: images(1), imagesSkipped: 0, imagesUnshown: 0 });
 
   expect(cut.images.map(({ index }) => index)).toEqual([1]);
   expect(next).toMatchObject({ text: '[SCREENSHOT 3]', images: [{ index: 3 }] });

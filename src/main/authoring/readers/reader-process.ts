@@ -32,8 +32,9 @@ function read(job: unknown, post: (message: ReaderMessage) => void): void {
 
   thread.on('message', (reply: ThreadReply) => {
     if (!reply.ok) return post({ type: 'failed', error: reply.error, name: reply.name });
-    for (const image of reply.images) post({ type: 'picture', image });
-    post({ type: 'read', text: reply.text, imagesSkipped: reply.imagesSkipped, trace: reply.trace });
+    const { ok: _, images, ...read } = reply;
+    for (const image of images) post({ type: 'picture', image });
+    post({ type: 'read', ...read });
   });
   thread.on('error', (error) =>
     post(isOutOfMemory(error) ? { type: 'out-of-memory' } : { type: 'crashed', error: errorMessage(error) }),

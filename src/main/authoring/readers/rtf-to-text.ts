@@ -1,6 +1,7 @@
 // The plain text of an RTF file. It works on bytes, for each font may have a code page of its own.
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isSymbolFont, symbolsShown } from './symbol-fonts.ts';
 
 const LIMITS = Object.freeze({ deepest: 2000, tokensPerTurn: 10_000 });
 
@@ -8,9 +9,18 @@ const TOKEN = /\\([a-z]{1,32})(-?\d{1,10})? ?|\\'([\da-f]{2})|\\(.)|([{}])|[\r\n
 
 /** Groups that begin with one of these words hold nothing of the running text. */
 const NOT_TEXT = new Set([
-  ...['*', 'fonttbl', 'colortbl', 'stylesheet', 'info', 'pict', 'object', 'footnote', 'fldinst'],
+  ...['fonttbl', 'colortbl', 'stylesheet', 'info', 'pict', 'object', 'fldinst'],
   ...['header', 'headerl', 'headerr', 'headerf', 'footer', 'footerl', 'footerr', 'footerf'],
-  ...['listtable', 'listoverridetable'],
+  ...['listtable', 'listoverridetable', 'listname', 'leveltext', 'levelnumbers', 'shprslt'],
+]);
+type Aside = (text: string) => string;
+
+const textBox: Aside = (text) => `\n${text}\n`;
+/** Groups that stand beside the running text, and how they are told in it. Text boxes lie in groups for newer readers. */
+const ASIDES = new Map<string, Aside>([
+  ['footnote', (text) => ` (${text.replace(/\s+/g, ' ')})`],
+  ['shptxt', textBox],
+  ['dptxbxtext', textBox],
 ]);
 
 const SIGNS = new Map(
@@ -32,7 +42,10 @@ const ENCODINGS: Record<number, string> = {
 };
 
 interface Group {
-  hidden: boolean;
+  /** "newer" when only readers that know its first word may read it. */
+  hidden: boolean | 'newer';
+  /** With the place in the output where it begins. */
+  aside?: { from: number; tell: Aside };
   /** By the writer ("v"), or by a tracked change that deletes it. */
   unseen: { v?: boolean; deleted?: boolean };
   inFontTable: boolean;
@@ -49,17 +62,25 @@ function decode(latin1: string, codePage: number): string {
   }
 }
 
+interface FontInUse {
+  name: string;
+  charset: number | undefined;
+  codePage: number;
+}
+
 /** Gathers the text. Bytes wait until their run ends, for one character may take two of them. */
-function createOutput(charsetInUse: () => { charset: number | undefined; codePage: number }) {
+function createOutput(fontInUse: () => FontInUse) {
   const pieces: string[] = [];
   let bytes = '';
 
   function flush(): void {
     if (bytes === '') return;
-    const { charset = -1, codePage } = charsetInUse();
-    const text = /[\x80-\xff]/.test(bytes) ? decode(bytes, CODE_PAGE_OF_CHARSET[charset] ?? codePage) : bytes;
-    // The bullet of the symbol font, with which word processors write their lists.
-    pieces.push(charset === SYMBOL_CHARSET && bytes.trim() === '\xb7' ? bytes.replace('\xb7', '•') : text);
+    const { name, charset = -1, codePage } = fontInUse();
+    // The bullet has one place in every symbol font.
+    if (isSymbolFont(name)) pieces.push(symbolsShown(bytes, name));
+    else if (charset === SYMBOL_CHARSET && bytes.trim() === '\xb7') pieces.push(bytes.replace('\xb7', '•'));
+    else if (!/[\x80-\xff]/.test(bytes)) pieces.push(bytes);
+    else pieces.push(decode(bytes, CODE_PAGE_OF_CHARSET[charset] ?? codePage));
     bytes = '';
   }
 
@@ -70,7 +91,12 @@ function createOutput(charsetInUse: () => { charset: number | undefined; codePag
     },
     addText(text: string): void {
       flush();
-      pieces.push(text);
+      pieces.push(symbolsShown(text, fontInUse().name));
+    },
+    length: () => pieces.length,
+    endAside({ from, tell }: NonNullable<Group['aside']>): void {
+      const text = pieces.splice(from).join('').trim();
+      if (text) pieces.push(tell(text));
     },
     text: () => pieces.join(''),
   };
@@ -79,11 +105,15 @@ function createOutput(charsetInUse: () => { charset: number | undefined; codePag
 function createConverter() {
   const outer: Group[] = [];
   const charsets = new Map<number | null, number>();
+  const fontNames = new Map<number | null, string>();
   const file = { codePage: 1252, defaultFont: 0 };
   let group: Group = { hidden: false, unseen: {}, inFontTable: false, font: null, standIns: 1 };
   let atGroupStart = false;
   let toPassOver = 0;
-  const output = createOutput(() => ({ charset: charsets.get(group.font ?? file.defaultFont), ...file }));
+  const output = createOutput(() => {
+    const font = group.font ?? file.defaultFont;
+    return { name: fontNames.get(font) ?? '', charset: charsets.get(font), ...file };
+  });
 
   const isSeen = () => !group.hidden && !group.unseen.v && !group.unseen.deleted;
 
@@ -92,11 +122,32 @@ function createConverter() {
     atGroupStart = which === '{';
     toPassOver = 0;
     if (atGroupStart && outer.push(group) > LIMITS.deepest) throw new Error('The RTF groups are nested too deeply');
-    group = atGroupStart ? { ...group } : (outer.pop() ?? group);
+    if (!atGroupStart && group.aside) output.endAside(group.aside);
+    group = atGroupStart ? { ...group, aside: undefined } : (outer.pop() ?? group);
+  }
+
+  /** Such as "Wingdings;". */
+  function nameFont(latin1: string): void {
+    const name = latin1.replace(/;.*/s, '').trim();
+    if (name && !fontNames.has(group.font)) fontNames.set(group.font, name);
+  }
+
+  /** Of a group, by its first word. */
+  function begin(word: string): void {
+    if (NOT_TEXT.has(word)) group.hidden = true;
+    else if (word === '*') {
+      group.hidden ||= 'newer';
+      group.inFontTable = false;
+    }
+    const tell = ASIDES.get(word);
+    if (!tell || group.hidden === true) return;
+    group.hidden = false;
+    group.aside = { from: output.length(), tell };
   }
 
   function bytes(latin1: string): void {
     if (isSeen()) output.addBytes(latin1.slice(toPassOver));
+    else if (group.inFontTable) nameFont(latin1);
     toPassOver = Math.max(0, toPassOver - latin1.length);
     if (latin1.trim() !== '') atGroupStart = false;
   }
@@ -117,8 +168,8 @@ function createConverter() {
 
   function control(word: string, value?: number): void {
     if (word === 'fonttbl') group.inFontTable = true;
-    if (word === 'fonttbl' || (atGroupStart && NOT_TEXT.has(word))) group.hidden = true;
-    atGroupStart = false;
+    if (atGroupStart || word === 'fonttbl') begin(word);
+    atGroupStart = word === '*' && atGroupStart;
     const sign = word === 'u' && value !== undefined ? String.fromCharCode(value & 0xffff) : SIGNS.get(word);
     if (sign === undefined) setting(word, value);
     else if (isSeen()) output.addText(sign);
@@ -129,7 +180,8 @@ function createConverter() {
 }
 
 export async function rtfToText(file: Uint8Array): Promise<string> {
-  const source = Buffer.from(file.buffer, file.byteOffset, file.length).toString('latin1');
+  const whole = Buffer.from(file.buffer, file.byteOffset, file.length).toString('latin1');
+  const source = whole.slice(0, whole.lastIndexOf('}') + 1) || whole;
   const tokens = new RegExp(TOKEN);
   const converter = createConverter();
   for (let count = 1, token = tokens.exec(source); token; count++, token = tokens.exec(source)) {

@@ -4,7 +4,7 @@ import type { StoredManifest } from '../../../shared/manifest.ts';
 import { markerNumbersIn, shiftMarkers } from '../../../shared/picture-markers.ts';
 import { listOf } from '../../../shared/plain.ts';
 import { IMPORT_IMAGE_CAPS, type ImportedImage, type ImportResult } from './import-records.ts';
-import { SKIPPED_WARNING } from './import-warnings.ts';
+import { SKIPPED_WARNING, UNSHOWN_WARNING } from './import-warnings.ts';
 
 type Illustrated = Pick<ImportResult, 'text' | 'images'>;
 
@@ -19,7 +19,7 @@ function offsetScreenshotIndices(text: string, images: ImportedImage[], offset: 
 }
 
 export function createUploadBudget(caps = IMPORT_UPLOAD_CAPS) {
-  const used = { count: 0, bytes: 0, skipped: 0, nextOffset: 0 };
+  const used = { count: 0, bytes: 0, skipped: 0, unshown: 0, nextOffset: 0 };
 
   function admit({ imageBytes }: ImportedImage): boolean {
     const fits = used.count < caps.maxImages && used.bytes + imageBytes.length <= caps.maxTotalBytes;
@@ -29,8 +29,9 @@ export function createUploadBudget(caps = IMPORT_UPLOAD_CAPS) {
   }
 
   /** The numbers of pictures that were left out stay taken, so that their markers find no other file's picture. */
-  function place({ text, images, imagesSkipped }: ImportResult): Illustrated {
+  function place({ text, images, imagesSkipped, imagesUnshown }: ImportResult): Illustrated {
     used.skipped += imagesSkipped;
+    used.unshown += imagesUnshown;
     const placed = offsetScreenshotIndices(text, images.filter(admit), used.nextOffset);
     const numbers = new Set(markerNumbersIn(text).filter((number) => number <= MAX_READER_INDEX));
     used.nextOffset += Math.max(0, ...numbers, ...images.map(({ index }) => index));
@@ -38,7 +39,8 @@ export function createUploadBudget(caps = IMPORT_UPLOAD_CAPS) {
   }
 
   function noteSkipped(document: StoredManifest): void {
-    if (used.skipped > 0) document.warnings = [...listOf(document.warnings), SKIPPED_WARNING];
+    const warnings = [used.skipped > 0 && SKIPPED_WARNING, used.unshown > 0 && UNSHOWN_WARNING].filter(Boolean);
+    if (warnings.length > 0) document.warnings = [...listOf(document.warnings), ...warnings];
   }
 
   return { place, noteSkipped };

@@ -10,6 +10,7 @@ const read = async (body: string, parts = {}) => extractDocx(await makeDocx(body
 const cell = (content: string) => `<w:tc>${content}</w:tc>`;
 const table = (...cells: string[]) => `<w:tbl><w:tr>${cells.join('')}</w:tr></w:tbl>`;
 const control = (content: string) => `<w:sdt><w:sdtPr/><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
+const math = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`;
 const twice = (content: string) =>
   `<mc:AlternateContent><mc:Choice>${content}</mc:Choice><mc:Fallback>${content}</mc:Fallback></mc:AlternateContent>`;
 
@@ -33,6 +34,21 @@ test.each([
     'tracked changes',
     `<w:p><w:moveFrom>${run('Old ')}</w:moveFrom><w:del>${drawing('red.png')}</w:del><w:moveTo>${run('New')}</w:moveTo></w:p>`,
     'New',
+  ],
+  [
+    'symbols',
+    `<w:p>${run('File ')}<w:r><w:sym w:font="Wingdings" w:char="F0E0"/></w:r><w:r><w:rPr><w:rFonts w:ascii="Symbol"/></w:rPr><w:t xml:space="preserve"> 5 m\uf0ae</w:t></w:r></w:p>`,
+    'File → 5 μ→',
+  ],
+  [
+    'an equation on one line',
+    `<w:p>${run('Add ')}<m:oMath><m:f><m:num>${math('5 ml')}</m:num><m:den>${math('kg')}</m:den></m:f>${math(' · ')}<m:sSup><m:e>${math('10')}</m:e><m:sup>${math('3')}</m:sup></m:sSup></m:oMath></w:p>`,
+    'Add (5 ml)/kg · 10^3',
+  ],
+  [
+    'a word without its reading aid',
+    `<w:p><w:r><w:ruby><w:rt>${run('ほぞん')}</w:rt><w:rubyBase>${run('保存')}</w:rubyBase></w:ruby></w:r></w:p>`,
+    '保存',
   ],
   ['content controls', control(paragraph('A') + table(control(cell(control(paragraph('B')))))), 'A\nB'],
   ['a row', table(cell(paragraph('A')), cell(paragraph('B') + paragraph('') + paragraph('C'))), 'A | B | C'],
@@ -122,12 +138,12 @@ test('a text that its writer hid stays hidden, and a file of the "Strict" kind k
 
 test('pictures are known by their bytes, and one that nobody can show is counted as left out', async () => {
   const older = '<w:r><w:pict><v:imagedata r:id="blue.tif"/></w:pict></w:r>';
-  const { images, imagesSkipped } = await read(paragraph('A', older + drawing('chart.emf') + drawing('red.png')));
+  const { images, imagesUnshown } = await read(paragraph('A', older + drawing('chart.emf') + drawing('red.png')));
   expect(images.map(({ index, contentType, imageBytes }) => [index, contentType, imageBytes])).toEqual([
     [1, 'image/png', red],
     [2, 'image/png', blue],
   ]);
-  expect(imagesSkipped).toBe(1);
+  expect(imagesUnshown).toBe(1);
 });
 
 test('the 501st picture is left out', async () => {

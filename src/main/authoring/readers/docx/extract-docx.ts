@@ -79,7 +79,7 @@ export async function extractDocx(bytes: Buffer): Promise<ImportResult> {
     const content = await parts.picture(entry);
     if (!content) return;
     const type = shownPictureType(content);
-    if (type === null) list.skipPicture();
+    if (type === null) list.leaveUnshown();
     else list.addPicture(content, type);
   }
 

@@ -1,6 +1,8 @@
 // Walks the body of a Word file and names, in reading order, its texts and the pictures that it refers to.
 
-import type { Document, Element } from '@xmldom/xmldom';
+import { type Document, Element } from '@xmldom/xmldom';
+import { symbolsShown } from '../symbol-fonts.ts';
+import { equationSigns } from './equations.ts';
 import { isHeadingParagraph } from './headings.ts';
 import { BULLET } from './list-numbers.ts';
 import type { StyleChain } from './styles.ts';
@@ -24,8 +26,10 @@ const NOTE_REFERENCES = new Map([
   ['w:endnoteReference', 'w:endnote'],
 ]);
 const BLANKS = new Set(['w:tab', 'w:ptab', 'w:br', 'w:cr']);
-/** Formatting, and what tracked changes keep of text that is no longer in this place. */
-const PASSED_OVER = new Set(['w:pPr', 'w:rPr', 'w:del', 'w:moveFrom']);
+/** Formatting, what tracked changes keep of text that is no longer in this place, and how a word is read aloud. */
+const PASSED_OVER = new Set(['w:pPr', 'w:rPr', 'w:del', 'w:moveFrom', 'w:rt']);
+/** Also in equations. */
+const TEXTS = new Set(['w:t', 'm:t']);
 
 function pictureIdOf(element: Element, name: string): string {
   if (name === 'a:blip') return attributeOf(element, 'r', 'embed');
@@ -44,6 +48,17 @@ function isHidden(run: Element, styles: StyleChain, byParagraph: Element | undef
   const properties = childOf(run, 'w:rPr');
   const own = childOf(properties, 'w:vanish');
   return isOn(own ?? hidingBy(childOf(properties, 'w:rStyle'), styles) ?? byParagraph);
+}
+
+function shownText(text: Element): string {
+  const run = text.parentNode instanceof Element ? text.parentNode : undefined;
+  const font = attributeOf(childOf(childOf(run, 'w:rPr'), 'w:rFonts'), 'w', 'ascii');
+  return symbolsShown(text.textContent ?? '', font);
+}
+
+function symbolIn(element: Element): string {
+  const code = Number.parseInt(attributeOf(element, 'w', 'char'), 16);
+  return Number.isNaN(code) ? '' : symbolsShown(String.fromCharCode(code), attributeOf(element, 'w', 'font'));
 }
 
 /** The footnotes and endnotes of the parts that hold them. */
@@ -88,7 +103,8 @@ function readParagraph(paragraph: Element, setting: Setting): Paragraph {
   function visit(element: Element, holder: number): void {
     const name = nameOf(element);
     if (PASSED_OVER.has(name) || (name === 'w:r' && isHidden(element, styles, hiding))) return;
-    if (name === 'w:t') addText(element.textContent ?? '');
+    if (TEXTS.has(name)) addText(shownText(element));
+    if (name === 'w:sym') addText(symbolIn(element));
     if (name === 'w:noBreakHyphen') addText('-');
     if (NOTE_REFERENCES.has(name)) addText(noteText(element, name, setting));
     if (BLANKS.has(name) || name === 'w:p') addBlank();
@@ -100,8 +116,11 @@ function readParagraph(paragraph: Element, setting: Setting): Paragraph {
       number = listNumber(element);
       hiding = hidingBy(childOf(childOf(element, 'w:pPr'), 'w:pStyle'), styles);
     }
+    const [before, after] = equationSigns(element, name);
+    if (before) addText(before);
     const inner = PICTURE_HOLDERS.includes(name) ? PICTURE_HOLDERS.indexOf(name) : holder;
     for (const child of name === 'mc:AlternateContent' ? branchOf(element) : childrenOf(element)) visit(child, inner);
+    if (after) addText(after);
     if (name !== 'w:p') return;
     numberAlone = number;
     number = outerNumber;

@@ -7,6 +7,7 @@ export const NS = Object.freeze({
   a: 'http://schemas.openxmlformats.org/drawingml/2006/main',
   r: 'http://schemas.openxmlformats.org/officeDocument/2006/relationships',
   v: 'urn:schemas-microsoft-com:vml',
+  m: 'http://schemas.openxmlformats.org/officeDocument/2006/math',
   mc: 'http://schemas.openxmlformats.org/markup-compatibility/2006',
 });
 
@@ -15,6 +16,7 @@ export const STRICT_NS = Object.freeze({
   w: 'http://purl.oclc.org/ooxml/wordprocessingml/main',
   a: 'http://purl.oclc.org/ooxml/drawingml/main',
   r: 'http://purl.oclc.org/ooxml/officeDocument/relationships',
+  m: 'http://purl.oclc.org/ooxml/officeDocument/math',
 });
 
 const PREFIXES = new Map<string | null, string>(

@@ -1,3 +1,4 @@
+import { deflateSync } from 'node:zlib';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { makePdf, plainPixels } from '../../../../../test/support/office-files.ts';
@@ -19,6 +20,43 @@ test('each page is one line, followed by its pictures; a scan in black and white
   expect(await colorAt(photo, 3, 2)).toEqual([200, 0, 0]);
   const greyAt = async (x: number, y: number) => (await colorAt(scanned, x, y))[0];
   expect([await greyAt(7, 0), await greyAt(8, 0), await greyAt(8, 1), await greyAt(9, 1)]).toEqual([255, 0, 0, 255]);
+});
+
+test('a word that changes its font stays whole, and lines and raised figures stay apart', async () => {
+  const at = (x: number, y: number, text: string) => `BT /F 10 Tf 1 0 0 1 ${x} ${y} Tm (${text}) Tj ET`;
+  // Helvetica draws "numbe" 29.4 points wide.
+  const drawn = [at(50, 700, 'numbe'), at(79.5, 700, 'r'), at(86, 700, '10'), at(97.2, 704, '2'), at(50, 688, 'next')];
+  const { text } = await extractPdfWithImages(makePdf([{ packed: deflateSync(drawn.join(' ')) }]));
+  expect(text).toBe('number 10 2 next');
+});
+
+test('what somebody typed into a form or onto the page is there, next to what it belongs to', async () => {
+  const field = (entries: string, flags = 4) =>
+    `/Subtype/Widget/F ${flags}/T(x)/Rect[90 780 200 792]/DA(/F 10 Tf)${entries}`;
+  const annotations = [
+    field('/FT/Tx/V(4 bar)'),
+    field('/FT/Tx/V(unseen)', 2),
+    field('/FT/Tx/Ff 8192/V(password)'),
+    field('/FT/Ch/V(b)/Opt[[(a)(Left)][(b)(Right)]]').replace('780 200 792', '766 200 778'),
+    '/Subtype/FreeText/F 4/Rect[40 100 200 120]/DA(/F 10 Tf)/Contents(Ask Ines first.)',
+    '/Subtype/Text/F 4/Rect[40 100 60 120]/Contents(a closed comment)',
+  ];
+  const { text } = await extractPdfWithImages(makePdf([{ lines: ['Pressure:', 'Valve:', 'Done'], annotations }]));
+  expect(text).toBe('Pressure: 4 bar Valve: Right Done Ask Ines first.');
+});
+
+test('a page that was scanned as a stencil is a picture, a small stencil is none, and a giant is told of', async () => {
+  const stencil = (width: number, height: number) => {
+    const pixels = Buffer.alloc(Math.ceil(width / 8) * height, 0x0f);
+    return { width, height, pixels, stencil: true, bilevel: true };
+  };
+  const giant = { ...stencil(8000, 6000), stencil: false };
+  const { images, imagesUnshown } = await extractPdfWithImages(
+    makePdf([{ pictures: [stencil(400, 400), stencil(16, 16), giant] }]),
+  );
+  expect([images.length, imagesUnshown]).toEqual([1, 1]);
+  const png = images[0]?.imageBytes ?? '';
+  expect([(await colorAt(png, 1, 1))[0], (await colorAt(png, 5, 1))[0]]).toEqual([0, 255]);
 });
 
 test('past the cap the text is still read', async () => {

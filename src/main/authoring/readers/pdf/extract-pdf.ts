@@ -4,7 +4,7 @@
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { getDocument, OPS, type PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
-import { listOf } from '../../../../shared/plain.ts';
+import { fieldsOf, finiteOrNull, listOf } from '../../../../shared/plain.ts';
 import {
   createElementList,
   type ElementList,
@@ -12,9 +12,15 @@ import {
   type ImportResult,
 } from '../import-records.ts';
 import { encodeImageToPng } from './encode-picture.ts';
+import { pageTexts } from './page-text.ts';
 import { describePicture, type PageTrace, type PictureTrace } from './read-trace.ts';
 
 const OBJ_TIMEOUT_MS = 8000;
+/** A picture that is too large is left out with no more than this line in the library's log. */
+const TOO_LARGE = 'Image exceeded maximum allowed size';
+const LOGS_WARNINGS = 1;
+/** Some scanners store a page as a stencil for its ink. Smaller ones are letters, ticks and lines. */
+const SMALLEST_STENCIL = 400;
 
 const LIBRARY_FOLDER = path.dirname(fileURLToPath(import.meta.resolve('pdfjs-dist/package.json')));
 const ownFolder = (name: string) => `${path.join(LIBRARY_FOLDER, name)}/`;
@@ -24,7 +30,7 @@ const OPENING = Object.freeze({
   disableFontFace: true,
   useWorkerFetch: false,
   maxImageSize: IMPORT_PDF_MAX_IMAGE_PIXELS,
-  verbosity: 0,
+  verbosity: LOGS_WARNINGS,
   // Without the character maps, many Japanese and Chinese files lose their text.
   cMapUrl: ownFolder('cmaps'),
   standardFontDataUrl: ownFolder('standard_fonts'),
@@ -36,8 +42,7 @@ const OPENING = Object.freeze({
 type EncodedPictures = Map<string, Buffer | null>;
 
 async function textOf(page: PDFPageProxy, trace: PageTrace): Promise<string> {
-  const { items } = await page.getTextContent();
-  trace.t = items.map((item) => ('str' in item ? item.str : null));
+  trace.t = await pageTexts(page);
   return trace.t.join(' ').replace(/\s+/g, ' ').trim();
 }
 
@@ -72,6 +77,15 @@ async function pngOf(
   return encoded.get(painted) ?? null;
 }
 
+/** The name of the picture that an operation paints, or an inline picture itself; null when it paints none. */
+function paintedBy(operation: number | undefined, painted: unknown): unknown {
+  if (operation === OPS.paintImageXObject || operation === OPS.paintInlineImageXObject) return painted;
+  if (operation !== OPS.paintImageMaskXObject) return null;
+  const { data, width, height } = fieldsOf(painted);
+  const side = Math.min(finiteOrNull(width) ?? 0, finiteOrNull(height) ?? 0);
+  return side >= SMALLEST_STENCIL && typeof data === 'string' ? data : null;
+}
+
 async function addPictures(
   page: PDFPageProxy,
   list: ElementList,
@@ -84,8 +98,8 @@ async function addPictures(
   const { fnArray, argsArray } = await page.getOperatorList();
   trace.o = [];
   for (const [at, operation] of fnArray.entries()) {
-    if (operation !== OPS.paintImageXObject && operation !== OPS.paintInlineImageXObject) continue;
-    const [painted] = listOf(argsArray[at]);
+    const painted = paintedBy(operation, listOf(argsArray[at])[0]);
+    if (painted === null) continue;
     const met: PictureTrace = typeof painted === 'string' ? { x: 0, n: painted } : { x: 1 };
     trace.o.push(met);
     if (isFull()) {
@@ -97,12 +111,20 @@ async function addPictures(
   }
 }
 
+/** Until it is disposed. The reader's process has nothing else to say there. */
+function hearLog(hear: (line: string) => void): Disposable {
+  const { warn } = console;
+  console.warn = (line) => hear(String(line));
+  return { [Symbol.dispose]: () => Object.assign(console, { warn }) };
+}
+
 export async function extractPdfWithImages(bytes: Uint8Array, wantsTrace = false): Promise<ImportResult> {
+  const list = createElementList('pdf');
+  using _log = hearLog((line) => line.includes(TOO_LARGE) && list.leaveUnshown());
   // The library empties the array that it is given.
   const loading = getDocument({ ...OPENING, data: new Uint8Array(bytes) });
   try {
     const document = await loading.promise;
-    const list = createElementList('pdf');
     const encoded: EncodedPictures = new Map();
     const pages: PageTrace[] = [];
     for (let number = 1; number <= document.numPages; number++) {

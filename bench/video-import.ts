@@ -47,6 +47,7 @@ async function importerIn(folder: string, ai: AiClient) {
   const { documents } = await startRoom({ home: path.join(folder, 'home') });
   const destination: Destination = {
     refusal: async () => null,
+    asWrite: (work) => work(),
     newWorkingDir: documents.makeNewWorkingDir,
     hold: (document, wd) => documents.writeNew(document, wd, { hold: true }),
     noteForReview: never,

@@ -1,10 +1,10 @@
 // The pages are the one thing that is built, and only when something they are made of has changed.
 
 import { createHash } from 'node:crypto';
-import { existsSync, globSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { codedError } from '../src/shared/errors.ts';
-import { ROOT, runTool } from './programs.ts';
+import { ROOT, runStep, runTool } from './programs.ts';
 
 const SOURCES = ['src/{pages,shared,desktop/in-page}/**', 'assets/**', 'vite.config.ts', 'package-lock.json'];
 
@@ -29,7 +29,12 @@ export async function ensureBuilt(root = ROOT, build = buildWithVite): Promise<v
   const sources = fingerprintOfSources(root);
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === sources) return;
 
-  rmSync(stamp, { force: true });
-  if ((await build()) !== 0) throw codedError('ESETUP', 'The pages couldn’t be built; the lines above say why.');
+  try {
+    mkdirSync(path.dirname(stamp), { recursive: true });
+    writeFileSync(stamp, 'unfinished');
+  } catch {
+    throw codedError('ESETUP', `The pages have to be built, and ${path.dirname(stamp)} can’t be written.`);
+  }
+  if ((await runStep(build)) !== 0) throw codedError('ESETUP', 'The pages couldn’t be built; the lines above say why.');
   writeFileSync(stamp, sources);
 }

@@ -21,6 +21,22 @@ test('no password goes to whoever else holds the usual port, not even to an Ostr
   expect(anotherUsers.logged).toEqual([]);
 });
 
+test('the first account is verified at once, and the program shows the letter of a later one', async () => {
+  const stranger = await startTestService();
+  const { ask } = await startBeside(stranger, tempFolder());
+  const bo = { ...ADA, email: 'bo@example.org' };
+  const letter = () => ask('auth-waiting-letter', { email: ' BO@example.org', kind: 'verify' });
+  await ask('auth-signup', ADA);
+  expect(await ask('auth-check')).toMatchObject({ email: ADA.email, email_verified: true });
+  expect(await letter()).toEqual({ ok: true, letter: null });
+
+  await ask('auth-signup', bo);
+  expect(await ask('auth-check')).toMatchObject({ email: bo.email, email_verified: false });
+  expect(await letter()).toEqual({ ok: true, letter: expect.stringMatching(/^\d{6}$/m) });
+  const atTeams = accountsComputer(stranger.url).start(fetch, { OSTREL_SERVICE_URL: stranger.url, OSTREL_OUTBOX: '/' });
+  expect(await atTeams.ask('auth-waiting-letter', bo)).toMatchObject({ ok: false });
+});
+
 test('a second start knows the accounts of the first, also when that one has ended', async () => {
   const first = await startTestService();
   const { ask } = await startBeside(first, first.dataDir);

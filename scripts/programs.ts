@@ -5,6 +5,7 @@ import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { systemClock } from '../src/shared/clock.ts';
+import { codedError } from '../src/shared/errors.ts';
 import { fieldsOf, parseJson, textOr } from '../src/shared/plain.ts';
 
 export const ROOT = path.dirname(import.meta.dirname);
@@ -17,9 +18,16 @@ export function isOnPath(command: string): boolean {
   return (process.env.PATH ?? '').split(path.delimiter).some((folder) => existsSync(path.join(folder, command)));
 }
 
+export interface RunOptions extends SpawnOptions {
+  /** Gets what the program complains of, in place of the terminal. */
+  onComplaint?(text: string): void;
+}
+
 /** Answers the exit code. Whoever is asked to end meanwhile waits for the program, which may have work to save. */
-export async function runProgram(file: string, args: string[], options: SpawnOptions = {}): Promise<number> {
-  const child = spawn(file, args, { cwd: ROOT, stdio: 'inherit', ...options });
+export async function runProgram(file: string, args: string[], options: RunOptions = {}): Promise<number> {
+  const { onComplaint, ...spawnOptions } = options;
+  const child = spawn(file, args, { cwd: ROOT, stdio: 'inherit', ...spawnOptions });
+  child.stderr?.setEncoding('utf8').on('data', (text) => onComplaint?.(text));
   // A second signal tells Ostrel to end without saving. So Ctrl+C, which the child hears from the terminal, is not
   // passed on; and SIGTERM, which it may have been sent too, only after it has had time to end by itself.
   const wait = () => {};
@@ -30,10 +38,29 @@ export async function runProgram(file: string, args: string[], options: SpawnOpt
   }
   process.on('SIGINT', wait).on('SIGTERM', passOn);
   try {
-    const [code] = await once(child, 'exit');
+    const [code] = await once(child, onComplaint ? 'close' : 'exit');
     return code ?? 1;
   } finally {
     process.off('SIGINT', wait).off('SIGTERM', passOn);
+  }
+}
+
+/**
+ * For a step that others follow. Whoever presses Ctrl+C during it wants none of them, also where the program itself
+ * takes no notice or reports success.
+ */
+export async function runStep(step: () => Promise<number>): Promise<number> {
+  let wasInterrupted = false;
+  const note = () => {
+    wasInterrupted = true;
+  };
+  process.on('SIGINT', note).on('SIGTERM', note);
+  try {
+    const code = await step();
+    if (wasInterrupted) throw codedError('ECANCELED', 'The set-up was broken off. The next start goes on with it.');
+    return code;
+  } finally {
+    process.off('SIGINT', note).off('SIGTERM', note);
   }
 }
 

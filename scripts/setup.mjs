@@ -2,8 +2,9 @@
 // It installs the locked packages, the project's own Node.js among them, and hands over to run.ts on that one.
 
 import { spawn, spawnSync } from 'node:child_process';
-import { existsSync, readFileSync, realpathSync } from 'node:fs';
+import { accessSync, constants, existsSync, readFileSync, realpathSync, rmSync, statfsSync } from 'node:fs';
 import module from 'node:module';
+import os from 'node:os';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -18,6 +19,8 @@ function giveUp(sentence) {
   process.exit(1);
 }
 
+/** npm writes it as the last step of an install. */
+const RECORD = 'node_modules/.package-lock.json';
 function packagesIn(lockFile) {
   try {
     return JSON.parse(readFileSync(path.join(root, lockFile), 'utf8')).packages;
@@ -26,19 +29,52 @@ function packagesIn(lockFile) {
   }
 }
 
-/** npm writes down what it has installed as the last step of an install, so a broken-off one does not count. */
 function isInstalled(locked) {
-  const installed = packagesIn('node_modules/.package-lock.json') ?? {};
+  const installed = packagesIn(RECORD) ?? {};
   const isThere = ([place, { version, optional }]) =>
     place === '' || (installed[place] ? installed[place].version === version : optional);
   return existsSync(ownNode) && Object.entries(locked).every(isThere);
 }
 
+/** Where space runs out, npm leaves files short and reports success. */
+function demandSpace(folder, gigabytes) {
+  if (!existsSync(folder)) return;
+  const { blocks, bavail, bsize } = statfsSync(folder);
+  const free = (bavail * bsize) / 1e9;
+  // Some file systems don't count their blocks.
+  if (blocks === 0 || free >= gigabytes) return;
+  giveUp(
+    `Installing takes about ${gigabytes} GB, and ${folder} has ${free.toFixed(1)} GB left. Make room, then try again.`,
+  );
+}
+
+function demandLeaveToWrite() {
+  try {
+    accessSync(root, constants.W_OK);
+  } catch {
+    giveUp(`The packages have to be installed, and ${root} can’t be written.`);
+  }
+}
+
+/** Whoever lacks a browser hears of it before the download. An older Node.js can't read the file, and comes to it later. */
+async function demandBrowser() {
+  if (!process.features.typescript || !['start', 'test', 'bench'].includes(process.argv[2])) return;
+  const { ensureSystemPackages } = await import('./system-packages.ts');
+  await ensureSystemPackages([]).catch((error) => giveUp(error.message));
+}
+
 function install() {
+  demandLeaveToWrite();
+  // A broken-off install leaves half-unpacked packages, which npm would trust. A whole one is only brought up to date:
+  // the Node.js that runs this may be in it.
+  const isWhole = packagesIn(RECORD) !== undefined;
+  if (!isWhole) rmSync(path.join(root, 'node_modules'), { recursive: true, force: true });
+  demandSpace(root, isWhole ? 0.5 : 1.5);
+  demandSpace(path.dirname(process.env.npm_config_cache ?? path.join(os.homedir(), 'cache')), 0.5);
   console.log('Installing the packages that Ostrel needs…');
-  // `npm ci` begins by deleting node_modules, and with it the Node.js that may be running this.
-  const how = existsSync(ownNode) ? ['install', '--no-save'] : ['ci'];
+  rmSync(path.join(root, RECORD), { force: true });
   // Every package comes ready-built, so none needs to run a script. npm's warnings are about the old Node.js.
+  const how = isWhole ? ['install', '--no-save'] : ['ci'];
   const args = [...how, '--include=dev', '--include=optional', '--ignore-scripts', '--loglevel=error'];
   const options = { cwd: root, stdio: 'inherit', env: { ...process.env, OSTREL_AI_KEY: undefined } };
   const { npm_execpath: npm, npm_node_execpath: npmsNode = process.execPath } = process.env;
@@ -85,7 +121,10 @@ if (!locked) giveUp('package-lock.json can’t be read: restore it with `git res
 if (!locked[nodePackage]) giveUp(`Ostrel brings no Node.js for this system (${system}).`);
 
 const wasInstalled = isInstalled(locked);
-if (!wasInstalled) install();
+if (!wasInstalled) {
+  await demandBrowser();
+  install();
+}
 if (process.env.npm_lifecycle_event) endWithShell();
 // Once the packages are there, npm starts this file with the right Node.js by itself.
 if (wasInstalled && realpathSync(process.execPath) === realpathSync(ownNode)) runHere();

@@ -34,21 +34,34 @@ test.runIf(process.platform === 'linux')('packages are installed when missing or
     ...lockWith('1.0.0'),
     'npm-cli.js': NPM,
     'scripts/setup.mjs': readFileSync(path.join(import.meta.dirname, 'setup.mjs')),
+    'scripts/system-packages.ts': `
+      export async function ensureSystemPackages() {
+        if (process.env.NO_BROWSER) throw new Error('This needs a browser');
+      }`,
     'scripts/run.ts': `console.log('run', process.argv.slice(2).join('|')); process.exitCode = 7;`,
   });
   function start(more = {}) {
     const env = { npm_execpath: path.join(clone, 'npm-cli.js'), ...more };
     const args = [path.join(clone, 'scripts/setup.mjs'), 'start', 'a file.ostrel'];
     const { status, stdout, stderr } = spawnSync(process.execPath, args, { env, encoding: 'utf8' });
-    return [status, ...((stdout + stderr).match(/^(npm .*|run .*|The packages couldn’t be installed)/gm) ?? [])];
+    return [
+      status,
+      ...((stdout + stderr).match(/^(npm .*|run .*|The packages couldn’t be installed|This needs a browser)/gm) ?? []),
+    ];
   }
 
   const RAN = 'run start|a file.ostrel';
+  expect(start({ NO_BROWSER: '1' })).toEqual([1, 'This needs a browser']);
+  // What a killed npm leaves behind.
+  putFiles(clone, { [`${NODE_PACKAGE}/bin/node`]: 'half a Node.js', 'node_modules/library/index.js': '' });
   expect(start({ OFFLINE: '1' })).toEqual([1, 'npm ci', 'The packages couldn’t be installed']);
   expect(start()).toEqual([7, 'npm ci', RAN]);
   expect(start()).toEqual([7, RAN]);
   putFiles(clone, lockWith('1.0.1'));
   expect(start()).toEqual([7, 'npm install', RAN]);
+  putFiles(clone, lockWith('1.0.2'));
+  expect(start({ OFFLINE: '1' })).toEqual([1, 'npm install', 'The packages couldn’t be installed']);
+  expect(start()).toEqual([7, 'npm ci', RAN]);
 });
 
 test('the lock holds every package that package.json names, or a fresh clone cannot be installed', () => {

@@ -20,6 +20,9 @@ export async function start(args: string[]): Promise<number> {
   const userDataDir = userDataFolder();
   const address = readServiceAddress(userDataDir);
   if (!address.ok) throw codedError('ESETUP', address.error);
+  if (model && !address.isOwn) {
+    console.log(`OSTREL_AI_KEY is not used here: give it to \`npm run service\` on the computer of ${address.base}.`);
+  }
   await ensureSystemPackages(lacksDisplay() ? ['Xvfb'] : []);
   await ensureBuilt();
 

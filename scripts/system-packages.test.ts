@@ -1,33 +1,52 @@
 import { expect, test } from 'vitest';
 import { ensureSystemPackages, type System } from './system-packages.ts';
 
-function bareSystem(facts: Partial<System>) {
-  const installed: string[] = [];
+/** `complaints` are what apt-get says in turn; without one it does its work. */
+function bareSystem({ complaints = [], ...facts }: Partial<System> & { complaints?: string[] }) {
+  const ran: string[] = [];
+  const printed: string[] = [];
   const system: System = {
     isDebian: true,
     isRoot: true,
-    hasBrowser: () => installed.includes('chromium'),
-    hasCommand: (command) => installed.includes(command.toLowerCase()),
-    aptGet: async (args) => installed.push(...args),
-    print() {},
+    hasBrowser: () => ran.join().includes('chromium'),
+    hasCommand: (command) => ran.join().includes(command.toLowerCase()),
+    async run(command, args) {
+      const complaint = (command === 'apt-get' && complaints.shift()) || '';
+      if (!complaint) ran.push([command, ...args].join(' '));
+      return complaint;
+    },
+    print: (line) => printed.push(line),
+    sleep: async () => {},
     ...facts,
   };
-  return { installed, ensure: () => ensureSystemPackages(['Xvfb'], system) };
+  return { ran, printed, ensure: () => ensureSystemPackages(['Xvfb'], system) };
 }
 
+const [UPDATE, INSTALL] = ['apt-get -qq update', 'apt-get -qq install --yes --no-install-recommends xvfb'];
+
 test('root on Debian gets what is missing, once', async () => {
-  const { installed, ensure } = bareSystem({ hasBrowser: () => true });
+  const { ran, ensure } = bareSystem({ hasBrowser: () => true });
   await ensure();
   await ensure();
-  expect(installed).toEqual(['update', 'install', '--yes', '--no-install-recommends', 'xvfb']);
+  expect(ran).toEqual([UPDATE, INSTALL]);
+});
+
+test('the set-up waits while another program installs, says so once, and finishes what was broken off', async () => {
+  const busy = 'E: Could not get lock /var/lib/apt/lists/lock. It is held by process 7 (apt-get)';
+  const brokenOff = "E: dpkg was interrupted, you must manually run 'dpkg --configure -a' to correct the problem.";
+  const complaints = [busy, busy, '', brokenOff];
+  const { ran, printed, ensure } = bareSystem({ hasBrowser: () => true, complaints });
+  await ensure();
+  expect(ran).toEqual([UPDATE, 'dpkg --configure -a', INSTALL]);
+  expect(printed).toEqual(['Installing xvfb…', expect.stringContaining('waits for it')]);
 });
 
 test.each([
   [{ isRoot: false }, /^This needs a browser .* and Xvfb: run `sudo apt-get install chromium .* xvfb`/],
-  [{ aptGet: async () => 100 }, /apt-get install/],
+  [{ run: async () => 'E: Unable to locate package' }, /apt-get install/],
   [{ isDebian: false }, /Chrome or Edge.*install what is missing/],
 ])('with %o one sentence says what to do', async (facts, sentence) => {
-  const { installed, ensure } = bareSystem(facts);
+  const { ran, ensure } = bareSystem(facts);
   await expect(ensure()).rejects.toThrow(sentence);
-  expect(installed).toEqual([]);
+  expect(ran).toEqual([]);
 });

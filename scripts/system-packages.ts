@@ -3,11 +3,15 @@
 
 import { existsSync, readFileSync } from 'node:fs';
 import { findBrowser } from '../src/desktop/find-browser.ts';
+import { systemClock } from '../src/shared/clock.ts';
 import { codedError } from '../src/shared/errors.ts';
-import { isOnPath, runProgram } from './programs.ts';
+import { isOnPath, runProgram, runStep } from './programs.ts';
 
 const BROWSER_PACKAGES = ['chromium', 'chromium-sandbox', 'fonts-liberation', 'xdg-utils'];
 const PACKAGE_OF = Object.freeze({ Xvfb: 'xvfb', openbox: 'openbox', xdotool: 'xdotool', xprop: 'x11-utils' });
+
+/** A new computer updates itself in its first minutes, and nothing else can be installed meanwhile. */
+const PATIENCE = Object.freeze({ tries: 120, pauseMs: 5000 });
 
 export type X11Command = keyof typeof PACKAGE_OF;
 
@@ -16,8 +20,24 @@ export interface System {
   isRoot: boolean;
   hasBrowser(): boolean;
   hasCommand(command: string): boolean;
-  aptGet(args: string[]): Promise<unknown>;
+  /** Answers what the program complained of. */
+  run(command: string, args: string[]): Promise<string>;
   print(line: string): void;
+  sleep(ms: number): Promise<void>;
+}
+
+async function runQuietly(command: string, args: string[]): Promise<string> {
+  let complaint = '';
+  await runStep(() =>
+    runProgram(command, args, {
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive', LC_ALL: 'C.UTF-8' },
+      stdio: ['ignore', 'ignore', 'pipe'],
+      onComplaint: (text) => {
+        complaint += text;
+      },
+    }),
+  );
+  return complaint;
 }
 
 const thisSystem = (): System => ({
@@ -26,13 +46,27 @@ const thisSystem = (): System => ({
   // A browser that the person has named is not ours to install; the program says so when it doesn't start.
   hasBrowser: () => Boolean(process.env.OSTREL_BROWSER || findBrowser()),
   hasCommand: isOnPath,
-  aptGet: (args) =>
-    runProgram('apt-get', ['-qq', ...args], {
-      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-      stdio: ['ignore', 'ignore', 'inherit'],
-    }),
+  run: runQuietly,
   print: console.log,
+  sleep: systemClock.sleep,
 });
+
+async function aptGet({ run, print, sleep }: System, args: string[]): Promise<void> {
+  let complaint = '';
+  let isMended = false;
+  for (let tries = 0; tries < PATIENCE.tries; tries++) {
+    complaint = await run('apt-get', ['-qq', ...args]);
+    if (complaint.includes('Could not get lock')) {
+      if (tries === 0) print('Another program is installing software. Ostrel waits for it, for up to ten minutes…');
+      await sleep(PATIENCE.pauseMs);
+    } else if (!isMended && complaint.includes('dpkg --configure -a')) {
+      // An installation was broken off, perhaps this one.
+      isMended = true;
+      await run('dpkg', ['--configure', '-a']);
+    } else break;
+  }
+  if (complaint) print(complaint.trim());
+}
 
 export async function ensureSystemPackages(commands: X11Command[], system = thisSystem()): Promise<void> {
   const missingCommands = () => commands.filter((command) => !system.hasCommand(command));
@@ -43,8 +77,8 @@ export async function ensureSystemPackages(commands: X11Command[], system = this
 
   if (system.isDebian && system.isRoot && missingPackages().length > 0) {
     system.print(`Installing ${missingPackages().join(', ')}…`);
-    await system.aptGet(['update']);
-    await system.aptGet(['install', '--yes', '--no-install-recommends', ...missingPackages()]);
+    await aptGet(system, ['update']);
+    await aptGet(system, ['install', '--yes', '--no-install-recommends', ...missingPackages()]);
   }
   if (missingPackages().length === 0) return;
 

@@ -103,6 +103,7 @@ export function createDesktop(foundation: Foundation, options: DesktopOptions): 
       folder: (which: FolderName) => namedFolders(foundation)[which],
       on: events.on,
       takeLock: foundation.takeLock,
+      isHandedOver: lock.isHandedOver,
       releaseLock: lock.release,
       claimLinks,
       // The windows belong to the browser's process, whose id we cannot set.
@@ -139,7 +140,9 @@ function reachSystem({ name, icon, env, folders, log }: Foundation, options: Des
     screens: createScreens({ access, input, platform, tool }),
     hotkeys: input.hotkeys,
     system: createSystemActions(platform, registration, tool),
-    vault: createVault(() => (givenKey ? { getPassword: () => givenKey, setPassword() {} } : systemKeyEntry(name))),
+    vault: createVault(() =>
+      givenKey ? { getPassword: async () => givenKey, setPassword: async () => {} } : systemKeyEntry(name),
+    ),
     network: createNetwork(env, platform, tool),
     claimLinks(scheme: string) {
       try {

@@ -39,8 +39,9 @@ export interface LifeEvents {
   fileOpened: [path: string]; // macOS, maybe before readiness
   secondStart: [args: string[], workingFolder: string]; // once per start; the arguments after the script's path
   allWindowsClosed: []; // never fired inside close(); the program then quits
-  browserGone: [reason: string]; // the browser died; `quitting` follows, then exit code 1
-  quitting: []; // windows are gone; clean up now (a returned promise is waited for, a few seconds at most)
+  browserGone: [reason: string]; // the browser died; `finishing` follows, and then exit code 1
+  finishing: []; // windows are gone; end what must not be cut off (a returned promise is waited for, a minute at most)
+  quitting: []; // clean up now (a returned promise is waited for, a few seconds at most)
 }
 
 export type FolderName = 'userData' | 'documents' | 'temp' | 'home' | 'app' | 'resources' | 'unpacked' | 'pageProfile';
@@ -54,6 +55,7 @@ export interface Lifecycle {
   folder(which: FolderName): string;
   on<K extends keyof LifeEvents>(event: K, run: (...args: LifeEvents[K]) => unknown): Off;
   takeLock(): boolean; // a refused try hands this start's arguments over; a granted one sets the browser going
+  isHandedOver(): boolean; // the running program has taken them. One that is ending does not
   releaseLock(): void;
   quit(): void; // asks every window first
   endNow(code: number): never; // asks nobody, cleans nothing
@@ -323,6 +325,9 @@ export interface SystemActions {
   accessibilityTrusted(ask: boolean): boolean; // macOS
 }
 export interface Vault {
+  /** Resolves when the key store has answered, which may first ask the person for a password. `anew`: also after a refusal. */
+  unlock(options?: { anew?: boolean }): Promise<void>;
+  answered(): boolean; // until then nothing can be sealed or opened
   available(): boolean;
   seal(text: string): Uint8Array;
   open(bytes: Uint8Array): string; // throws when the key is out of reach; "" for bytes that this key did not seal

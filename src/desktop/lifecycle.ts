@@ -1,5 +1,5 @@
 // The program's life: becoming ready, and the ways to end. However it ends (last window, quit, a signal, a dead
-// browser), the order is the same: windows, the program's clean-up, the browsers, the lock, the process.
+// browser), the order is the same: windows, unfinished work, the program's clean-up, the browsers, the lock, the process.
 
 import { spawn } from 'node:child_process';
 import type { Browser } from './browser/browser.ts';
@@ -17,7 +17,9 @@ export interface Life extends Pick<Lifecycle, 'loading' | 'ready' | 'quit' | 'en
 }
 
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
-const WAIT_MS = Object.freeze({ windows: 3000, cleanUp: 5000 });
+const WAIT_MS = Object.freeze({ windows: 3000, finish: 60_000, cleanUp: 5000 });
+/** A second signal after this long is another wish to quit. */
+const SIGNALS_APART_MS = 10_000;
 
 export function createLife(deps: {
   events: Emitter<LifeEvents>;
@@ -35,7 +37,7 @@ export function createLife(deps: {
   let isReady = false;
   let ending = false;
   let exitCode = 0;
-  let signalled = false;
+  let signalledAt = Number.NEGATIVE_INFINITY;
 
   async function start(): Promise<void> {
     for (const signal of SIGNALS) process.on(signal, onSignal);
@@ -60,9 +62,10 @@ export function createLife(deps: {
 
   /** The first signal asks like a quit; whoever sends a second one means it. */
   function onSignal(): void {
-    if (signalled) void end();
+    const isRepeated = performance.now() - signalledAt < SIGNALS_APART_MS;
+    signalledAt = performance.now();
+    if (isRepeated) void end();
     else quit();
-    signalled = true;
   }
 
   function quit(): void {
@@ -76,11 +79,13 @@ export function createLife(deps: {
   async function end(): Promise<void> {
     if (ending) return;
     ending = true;
+    deps.lock.leaveStarts();
     const closed = windows.all().map(({ window }) => {
       window.destroy();
       return new Promise<void>((resolve) => window.on('closed', resolve));
     });
     await within(WAIT_MS.windows, Promise.all(closed));
+    await within(WAIT_MS.finish, Promise.allSettled(events.emit('finishing')));
     await within(WAIT_MS.cleanUp, Promise.allSettled(events.emit('quitting')));
     await deps.stop();
     deps.lock.release();

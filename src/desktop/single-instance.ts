@@ -3,7 +3,17 @@
 // A refused start leaves a note with its arguments in an inbox that the holder watches.
 
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, watch, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  watch,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { errorMessage } from '../shared/errors.ts';
@@ -16,14 +26,20 @@ export interface Start {
 
 export interface SingleInstance {
   take(): boolean;
+  /** Whether the holder has taken the note of this refused start. */
+  isHandedOver(): boolean;
   /** Until this is called, second starts wait in the inbox. */
   listen(): void;
+  /** The program is ending: whoever starts now waits for the lock, and so does whoever was heard a moment ago. */
+  leaveStarts(): void;
   release(): void;
 }
 
 const SQLITE_BUSY = 5;
 /** An older note was meant for a program that has ended since. */
 const NOTE_LIFE_MS = 60_000;
+/** For so long a start looks whether its note was taken or is back. */
+const START_PATIENCE_MS = 2000;
 
 export function createSingleInstance(deps: {
   userData: string;
@@ -36,20 +52,25 @@ export function createSingleInstance(deps: {
   let handedOver = false;
   let listening = false;
   let letGo: (() => void) | null = null;
+  let taken: { file: string; text: string; at: number }[] = [];
 
   function handOver(): void {
     if (handedOver) return;
     handedOver = true;
-    writeFileSync(`${ownNote}.tmp`, JSON.stringify(deps.thisStart), { mode: 0o600 });
-    renameSync(`${ownNote}.tmp`, ownNote);
+    writeNote(ownNote, JSON.stringify(deps.thisStart));
   }
 
   function readInbox(): void {
     if (!listening || !letGo) return;
     try {
       for (const name of readdirSync(inbox).sort()) {
-        const start = name.endsWith('.json') ? takeNote(path.join(inbox, name)) : null;
-        if (start) deps.onSecondStart(start);
+        if (!name.endsWith('.json')) continue;
+        const file = path.join(inbox, name);
+        const note = { file, text: readFileSync(file, 'utf8'), at: Date.now() };
+        const start = takeNote(note);
+        if (!start) continue;
+        taken = [...taken.filter(isRecent), note];
+        deps.onSecondStart(start);
       }
     } catch (error) {
       deps.log(`a second start could not be read: ${errorMessage(error)}`);
@@ -82,9 +103,20 @@ export function createSingleInstance(deps: {
         return !handedOver;
       }
     },
+    isHandedOver: () => handedOver && !existsSync(ownNote),
     listen() {
       listening = true;
       readInbox();
+    },
+    leaveStarts() {
+      listening = false;
+      for (const { file, text } of taken.filter(isRecent)) {
+        try {
+          writeNote(file, text);
+        } catch (error) {
+          deps.log(`a second start could not be given back: ${errorMessage(error)}`);
+        }
+      }
     },
     release() {
       letGo?.();
@@ -105,9 +137,16 @@ function tryLock(file: string): DatabaseSync | null {
   }
 }
 
-function takeNote(file: string): Start | null {
+const isRecent = ({ at }: { at: number }): boolean => Date.now() - at < START_PATIENCE_MS;
+
+function writeNote(file: string, text: string): void {
+  writeFileSync(`${file}.tmp`, text, { mode: 0o600 });
+  renameSync(`${file}.tmp`, file);
+}
+
+function takeNote({ file, text }: { file: string; text: string }): Start | null {
   const fresh = Date.now() - statSync(file).mtimeMs < NOTE_LIFE_MS;
-  const { args, workingFolder } = fieldsOf<Start>(parseJson(readFileSync(file, 'utf8')));
+  const { args, workingFolder } = fieldsOf<Start>(parseJson(text));
   rmSync(file);
   if (!fresh || typeof workingFolder !== 'string') return null;
   return { args: listOf(args).map((arg) => textOr(arg)), workingFolder };

@@ -28,7 +28,7 @@ function story({ unanswered = [] as string[], failing = [] as string[], availabl
   const slow = (name: string) => () => nextTurn().then(step(name));
 
   const services: Services = {
-    gate: { unanswered: () => unanswered, report: () => '[ipc] report' },
+    gate: { unanswered: () => unanswered, report: () => '[ipc] report', finishWrites: slow('writes end') },
     accounts: { start: step('accounts'), handTokenToAi: step('token') },
     shell: {
       servePages: step('serve'),
@@ -61,12 +61,12 @@ function story({ unanswered = [] as string[], failing = [] as string[], availabl
     },
     versions: { finishLeftPlans: async () => {}, libraryChanged() {} },
     migrations: { toPackages: slow('to packages'), assignIds: slow('ids'), assignLineage: slow('lineages') },
-    location: { clearHalfCopies: slow('half copies') },
+    location: { clearHalfCopies: slow('half copies'), cancelMove: step('move called off') },
     libraryDownload: { start: slow('download'), scheduleAfterChange: step('download later') },
-    eventLog: { shutDown: async () => {} },
+    eventLog: { leaveLibrary: async () => {} },
     reconcileSweep: { schedule: step('reconcile') },
     fingerprintSweep: { schedule: step('fingerprints') },
-    capture: { start: step('capture'), releaseShortcuts: step('shortcuts') },
+    capture: { start: step('capture'), releaseShortcuts: step('shortcuts'), cancelBuilds: step('builds called off') },
     updater: { start: step('updater') },
     popouts: { closeAll: step('pop-outs') },
     embedding: { dispose: step('embedding') },
@@ -132,6 +132,16 @@ test('a start waits for a lock that is being released', async () => {
   expect(run.lines).toContain('[singleton] lock acquired on attempt 3/10');
 });
 
+test('a start whose arguments nobody takes waits for a program that is slow to end', async () => {
+  const { start, desktop, run } = story();
+  let tries = 0;
+  desktop.life.takeLock = () => ++tries === 200;
+  desktop.life.isHandedOver = () => false;
+  await start();
+  expect(run.lines.filter((line) => line.includes('still ending'))).toHaveLength(1);
+  expect(run.lines).toContain('[singleton] lock acquired on attempt 200');
+});
+
 test('a start that never gets the lock ends without touching anything', async () => {
   const { start, desktop, taken } = story();
   desktop.life.takeLock = () => false;
@@ -189,6 +199,8 @@ test.each([
   expect(taken()).toBe('pop-outs, stop placeholders, embedding, video');
   emit('allWindowsClosed');
   expect(taken()).toBe('shortcuts, stop watcher');
+  await Promise.all(emit('finishing'));
+  expect(taken()).toBe('builds called off, move called off, writes end');
   await Promise.all(emit('quitting'));
   expect(taken()).toBe(`blur, shortcuts, stop watcher, embedding, video, imports${last}`);
 });

@@ -6,6 +6,7 @@ import type { Desktop } from '../desktop/desktop.ts';
 import { errorMessage } from '../shared/errors.ts';
 import { PRINT_SCHEME } from './export/print-pdf.ts';
 import { setBusyLog } from './kit/busy-retry.ts';
+import { diskSentenceFor } from './kit/disk-sentences.ts';
 import { describeArgv } from './kit/log-words.ts';
 import { makeFatalHandler } from './kit/stdio-guard.ts';
 import * as timing from './kit/step-timing.ts';
@@ -38,7 +39,9 @@ export async function main(desktop: Desktop, run: Run, wire: Wire = wireServices
 
   const [started] = await browser;
   if (started.status === 'rejected') {
-    run.log(`[fatal] ${errorMessage(started.reason)}`);
+    const diskTrouble = diskSentenceFor(started.reason);
+    const where = desktop.life.folder('userData');
+    run.log(`[fatal] ${diskTrouble ? `${where} can’t be written. ${diskTrouble}` : errorMessage(started.reason)}`);
     desktop.life.endNow(1);
   }
   startLibraryWork(program);
@@ -68,6 +71,7 @@ function load(desktop: Desktop, run: Run, wire: Wire): Program {
   followMainWindow(program);
   life.on('allWindowsClosed', () => afterLastWindow(program));
   life.on('browserGone', (reason) => run.log(`[fatal] the browser is gone: ${reason}`));
+  life.on('finishing', () => finishWrites(program));
   life.on('quitting', () => beforeTheEnd(program));
   const dispose = () => program.embedding.dispose();
   run.onUncaught(makeFatalHandler({ log: run.log, guard: run.stdio, dispose, quit: () => life.quit() }));
@@ -176,6 +180,13 @@ function afterLastWindow({ run, storage, capture }: Program): Promise<unknown> {
   return cleanUp(run, [capture.releaseShortcuts, storage.stopWatcher]);
 }
 
+/** Nothing that is being written to the library is cut off. What would take long is called off instead. */
+function finishWrites({ gate, capture, location }: Program): Promise<void> {
+  capture.cancelBuilds();
+  location.cancelMove();
+  return gate.finishWrites();
+}
+
 function beforeTheEnd(program: Program): Promise<unknown> {
   const { run, shell, storage, documents } = program;
   run.log('[quit] cleaning up');
@@ -187,7 +198,7 @@ function beforeTheEnd(program: Program): Promise<unknown> {
     () => program.video.dispose(),
     () => program.importJobs.shutDown(),
     () => shell.editsWereGivenUp() && documents.discardOpenEdits(),
-    program.eventLog.shutDown,
+    program.eventLog.leaveLibrary,
   ]);
 }
 

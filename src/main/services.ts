@@ -7,7 +7,7 @@ import type { Storage } from './storage/storage.ts';
 import type { LibraryChange } from './storage/watcher/burst.ts';
 
 export interface Services {
-  gate: Pick<Gate, 'unanswered' | 'report'>;
+  gate: Pick<Gate, 'finishWrites' | 'report' | 'unanswered'>;
   shell: Pick<Shell, 'editsWereGivenUp' | 'launch' | 'onMainWindow' | 'openArguments' | 'send' | 'servePages'>;
   storage: Pick<
     Storage,
@@ -16,7 +16,7 @@ export interface Services {
   versions: { finishLeftPlans(): Promise<void>; libraryChanged(): void };
   /** One-time conversions of libraries from older releases. Each answers a record for the log. */
   migrations: Record<'toPackages' | 'assignIds' | 'assignLineage', () => Promise<unknown>>;
-  capture: { start(): void; releaseShortcuts(): void };
+  capture: { start(): void; releaseShortcuts(): void; cancelBuilds(): void };
   accounts: {
     /** Not while the program loads: it may ask the key store and the service. */
     start(): void;
@@ -31,13 +31,13 @@ export interface Services {
     Documents,
     'discardOpenEdits' | 'rescueKeptEdits' | 'stopMaterializationWatches' | 'watchUnreadableChanged' | 'wipeAtStart'
   >;
-  location: { clearHalfCopies(): Promise<void> };
+  location: { clearHalfCopies(): Promise<void>; cancelMove(): void };
   libraryDownload: { start(): Promise<unknown>; scheduleAfterChange(): void };
   fingerprintSweep: { schedule(reason: string, afterMs: number, change?: LibraryChange): void };
   embedding: { dispose(): void };
   updater: { start(): void };
   reconcileSweep: { schedule(reason: string): void };
-  eventLog: { shutDown(): Promise<void> };
+  eventLog: { leaveLibrary(): Promise<void> };
   popouts: { closeAll(): void };
   video: { dispose(): void };
   stepBlur: { shutDown(): unknown };

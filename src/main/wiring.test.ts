@@ -34,9 +34,9 @@ test('every declared channel is answered', () => {
 test('the key store is left alone until the program is ready', () => {
   const { desktop } = fakeDesktop();
   putFiles(desktop.life.folder('userData'), { 'auth.bin': 'a sign-in of an older release' });
-  const available = vi.spyOn(desktop.vault, 'available');
+  const unlock = vi.spyOn(desktop.vault, 'unlock');
   wireServices(desktop, fakeRun());
-  expect(available).not.toHaveBeenCalled();
+  expect(unlock).not.toHaveBeenCalled();
 });
 
 test('an SOP of the library that is named on the command line reaches the page under an id that loads', async () => {

@@ -57,7 +57,7 @@ export function wireServices(
   const { eventLog, reconcileSweep } = logging;
 
   // What follows a change of the library's place, in this order. No page can write until the last step has ended.
-  const location: Location = wireLocation(core, logging.whileAtRest, [
+  const location: Location = wireLocation(core, eventLog, [
     ({ sameLibrary, from, to }) => sameLibrary && moveFavorites(core.preferences, from, to),
     ({ action }) => action !== 'move' && popouts.closeAll(),
     services.library.sweepRewriteTmp,
@@ -100,7 +100,7 @@ function coreServices({ run, gate, shell, storage, documents, accounts, ai, pack
   }
 
   function handTokenToAi(): void {
-    if (!accounts.signOutPending()) ai.setToken(accounts.loadToken());
+    if (!accounts.signOutPending()) ai.setToken(accounts.tokenAtHand());
   }
 
   return {

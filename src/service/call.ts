@@ -25,6 +25,7 @@ export interface Records {
   hasher: PasswordHasher;
   /** Without one the service writes by rule. */
   model?: ModelSetting;
+  forOnePerson: boolean;
   atomically: Database['atomically'];
   now(): number;
 }

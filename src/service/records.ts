@@ -28,23 +28,26 @@ export interface RecordsOptions {
   deliver?: Deliver;
   hashCost?: HashCost;
   model?: ModelSetting;
+  /** Started by somebody for themselves: they would only read their own letter, so the first account needs none. */
+  forOnePerson?: boolean;
 }
 
 export function openRecords(options: RecordsOptions): Records & { close(): void } {
-  const { dataDir, clock, print, deliver, hashCost, model } = options;
+  const { dataDir, clock, print, deliver, hashCost, model, forOnePerson = false } = options;
   const { now } = clock;
   const { databaseFile, outboxDir, codeKey } = prepareDataFolder(dataDir);
   const db = openDatabase(databaseFile);
   const outbox = createOutbox(outboxDir, print);
   const codes = createCodes({ db, now, key: codeKey, deliver: deliver ?? outbox.deliver, withdraw: outbox.withdraw });
   const sessions = createSessions(db, now);
+  const users = createUsers(db, now);
   const limits = createLimits(clock.elapsed);
 
   let cancelSweep = () => {};
   function sweep(): void {
     cancelSweep = clock.after(SWEEP_EVERY_MS, sweep);
     try {
-      for (const kept of [...Object.values(limits), codes, sessions]) kept.sweep();
+      for (const kept of [...Object.values(limits), codes, sessions, users]) kept.sweep();
     } catch (error) {
       print(`The service couldn’t clear out what has expired: ${errorMessage(error)}`);
     }
@@ -52,7 +55,7 @@ export function openRecords(options: RecordsOptions): Records & { close(): void 
   sweep();
 
   return {
-    users: createUsers(db, now),
+    users,
     sessions,
     codes,
     orgs: createOrgs(db, now),
@@ -61,6 +64,7 @@ export function openRecords(options: RecordsOptions): Records & { close(): void 
     board: createBoard(db),
     limits,
     model,
+    forOnePerson,
     hasher: createPasswordHasher(hashCost),
     atomically: db.atomically,
     now,

@@ -15,7 +15,8 @@ import { type FoundRoute, findRoute } from './route-table.ts';
 
 const TIME_LIMITS = Object.freeze({
   headersTimeout: 10_000,
-  requestTimeout: 60_000,
+  /** A dozen screenshots on a slow line take minutes. */
+  requestTimeout: 15 * 60_000,
   connectionsCheckingInterval: 5000,
 });
 

@@ -18,6 +18,7 @@ export interface User {
 
 export type Users = ReturnType<typeof createUsers>;
 
+const UNVERIFIED_LIFE_MS = 7 * 24 * 3_600_000;
 const MAX_EMAIL_LENGTH = 254;
 const EMAIL = /^[^\s@\p{C}]+@[^\s@\p{C}]+$/u;
 
@@ -46,6 +47,7 @@ export function createUsers(db: Database, now: () => number) {
   }
 
   return {
+    isOnly: (id: string) => db.one('SELECT 1 FROM user WHERE id != ?', id) === null,
     byId,
     byEmail,
     add,
@@ -57,6 +59,16 @@ export function createUsers(db: Database, now: () => number) {
     },
     setProfile(id: string, displayName: string | null, department: string | null): void {
       db.run('UPDATE user SET displayName = ?, department = ? WHERE id = ?', displayName, department, id);
+    },
+    /** Anybody can sign up under any address, so an account that nobody verifies is forgotten. */
+    sweep(): void {
+      const stale = 'SELECT id FROM user WHERE emailVerifiedAt IS NULL AND createdAt <= ?';
+      db.atomically(() => {
+        for (const { id } of db.all<{ id: string }>(stale, now() - UNVERIFIED_LIFE_MS)) {
+          db.run('DELETE FROM org WHERE id = ?', id);
+          db.run('DELETE FROM user WHERE id = ?', id);
+        }
+      });
     },
     acceptTerms(id: string, version: string, at: number): void {
       db.run('UPDATE user SET termsVersion = ?, termsAcceptedAt = ? WHERE id = ?', version, at, id);

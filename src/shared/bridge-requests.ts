@@ -194,6 +194,7 @@ function accountMembers(kit: BridgeKit) {
     authLogout: bare('auth-logout'),
     authVerifyEmail: packs('auth-verify-email', 'email', 'code'),
     authResendVerification: packs('auth-resend-verification', 'email'),
+    authWaitingLetter: packs('auth-waiting-letter', 'email', 'kind'),
     authRequestPasswordReset: packs('auth-request-password-reset', 'email'),
     authResetPassword: packs('auth-reset-password', 'token', 'newPassword'),
     authChangePassword: packs('auth-change-password', 'currentPassword', 'newPassword'),

@@ -120,6 +120,7 @@ const MAIN_WINDOW_REQUESTS = {
     'auth-logout',
     'auth-verify-email',
     'auth-resend-verification',
+    'auth-waiting-letter',
     'auth-request-password-reset',
     'auth-reset-password',
     'auth-change-password',

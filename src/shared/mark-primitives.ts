@@ -67,8 +67,12 @@ export function markPrimitives(mark: unknown, box: MarkBox): (Shape | Label)[] {
       return line(mark, box);
     case 'pen':
       return pen(mark, box);
-    default:
+    case 'rect':
+    case 'ellipse':
+    case 'highlight':
       return area(mark, box);
+    default:
+      return mark satisfies never;
   }
 }
 

@@ -2,7 +2,7 @@
 // They are stored as data, never burnt in; every view and export draws them by these same rules.
 
 import { contrastRatio, parseHex, WHITE } from './color.ts';
-import { finiteOrNull, isOneOf, isRecord, listOf, type PlainRecord } from './plain.ts';
+import { finiteOrNull, isRecord, listOf, type PlainRecord, textOr } from './plain.ts';
 
 /** A mark stores the key, never the value. */
 export const MARK_COLORS = Object.freeze({
@@ -19,9 +19,6 @@ export const DEFAULT_HIGHLIGHT_COLOR: MarkColor = 'amber';
 export const HIGHLIGHT_OPACITY = 0.3;
 /** Behind the white text of a label that has no palette colour. */
 export const LEGACY_LABEL_FILL = 'rgba(0,0,0,0.78)';
-
-export const MARK_TYPES = ['arrow', 'text', 'line', 'rect', 'ellipse', 'highlight', 'pen'] as const;
-export type MarkType = (typeof MARK_TYPES)[number];
 
 export const SIZE_MIN = 3;
 export const SIZE_DEFAULT = 9;
@@ -53,9 +50,21 @@ export type TextMark = MarkLook & { type: 'text'; x: number; y: number; text: st
 
 /** A stored list may also hold kinds and values that are not known here: draw tolerantly, and keep them. */
 export type Mark = LineMark | BoxMark | PenMark | TextMark;
+export type MarkType = Mark['type'];
+
+const KNOWN_TYPES: Readonly<Record<MarkType, true>> = {
+  arrow: true,
+  text: true,
+  line: true,
+  rect: true,
+  ellipse: true,
+  highlight: true,
+  pen: true,
+};
 
 /** Tests the kind only; the geometry of a stored mark may still be anything. */
-export const isMark = (value: unknown): value is Mark => isRecord(value) && isOneOf(MARK_TYPES, value.type);
+export const isMark = (value: unknown): value is Mark =>
+  isRecord(value) && Object.hasOwn(KNOWN_TYPES, textOr(value.type));
 
 export const isMarkColor = (name: unknown): name is MarkColor =>
   typeof name === 'string' && Object.hasOwn(MARK_COLORS, name);
@@ -139,7 +148,11 @@ const isExtent = (value: unknown) => isBetween(value, 0, COORD_MAX - COORD_MIN);
 
 /** Arrows and labels are older than these rules, so their geometry is taken as it comes. */
 function shapeFault(mark: PlainRecord): string | null {
+  // A newer release's kind has rules that are not known here.
+  if (!isMark(mark)) return null;
   switch (mark.type) {
+    case 'arrow':
+      return null;
     case 'text':
       return mark.text === undefined || typeof mark.text === 'string' ? null : 'text must be text';
     case 'line':
@@ -154,7 +167,7 @@ function shapeFault(mark: PlainRecord): string | null {
     case 'pen':
       return penFault(listOf(mark.points));
     default:
-      return null;
+      return mark satisfies never;
   }
 }
 

@@ -3,6 +3,11 @@
 
 export const MAX_PROCESS_STEPS = 5000;
 
+/** Between these, its date of creation is taken. */
+export const PROCESS_DAYS = Object.freeze({ first: '1970-01-01', last: '3000-12-31' });
+export const isProcessDay = (day: string): boolean =>
+  /^\d{4}-\d\d-\d\d$/.test(day) && day >= PROCESS_DAYS.first && day <= PROCESS_DAYS.last;
+
 export interface SopStep {
   type: 'sop';
   /** Null when the file held no valid id: such a step never finds its SOP. */

@@ -5,8 +5,9 @@ import type { DocumentView } from './sop-view.ts';
 const view = (fields: object) => fields as DocumentView;
 
 test('after its own save the page keeps the texts as typed and takes the rest from the file', () => {
-  const sent = view({ title: 'New ', author: '', tags: ['a', 'A'], steps: [{ id: 's', instruction: 'typed ' }] });
-  const stored = { id: 's', instruction: 'stored', step_number: 1, frame_path: '/new.png' };
+  const texts = { instruction: 'typed ', notes: 'typed ', image_caption: '', heading: 'typed ' };
+  const sent = view({ title: 'New ', author: '', tags: ['a', 'A'], steps: [{ id: 's', ...texts }] });
+  const stored = { id: 's', instruction: 'stored', heading: 'stored', step_number: 1, frame_path: '/new.png' };
   const fresh = view({ title: 'New', author: 'Ann', tags: ['a'], updated_at: 't2', steps: [stored] });
 
   expect(adoptSaved(sent, fresh, false)).toEqual({

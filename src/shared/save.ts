@@ -1,7 +1,8 @@
 // What travels when an edit is saved, and what the page shows once its own save has come back.
 
 import type { Failure } from './reply.ts';
-import type { DocumentView, EditPayload, StepView } from './sop-view.ts';
+import type { DocumentView, EditPayload } from './sop-view.ts';
+import { stepTexts } from './step-texts.ts';
 
 export interface SaveRequest {
   /** The token under which the page has the SOP open. */
@@ -62,14 +63,8 @@ export function adoptSaved(sent: DocumentView, fresh: DocumentView, tagsWereDrop
     category,
     created_at,
     tags: tagsWereDropped ? fresh.tags : sent.tags,
-    steps: fresh.steps.map((step) => withTextsOf(mine.get(step.id), step)),
+    steps: fresh.steps.map((step) => ({ ...step, ...stepTexts(mine.get(step.id) ?? step) })),
   };
-}
-
-function withTextsOf(sent: StepView | undefined, fresh: StepView): StepView {
-  if (!sent) return fresh;
-  const { instruction, notes, image_caption } = sent;
-  return { ...fresh, instruction, notes, image_caption };
 }
 
 export const FORK_NOTICE =

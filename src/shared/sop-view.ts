@@ -2,6 +2,7 @@
 // every field a definite type, and the edit is merged into what is stored, so unknown fields survive.
 
 import type { Mark } from './marks.ts';
+import type { StepText } from './step-texts.ts';
 
 /** The part of a picture to show, in fractions of the whole. Stored hints may lack any field. */
 export interface CropView {
@@ -103,12 +104,8 @@ export interface PictureFlags {
 }
 
 /** A step is matched to the stored one by its id. Missing texts are stored as "". */
-export interface StepEdit extends PictureFlags {
+export interface StepEdit extends PictureFlags, Partial<Record<StepText, string | null>> {
   id?: string | null;
-  instruction?: string | null;
-  notes?: string | null;
-  image_caption?: string | null;
-  heading?: string | null;
   has_screenshot?: boolean | null;
   is_section_header?: boolean | null;
   crop_hint?: CropView | null;

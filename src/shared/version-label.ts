@@ -33,19 +33,24 @@ export function orderLineage<Version extends Placed>(versions: readonly Version[
 interface Labelled {
   id: string | null;
   parent_version_id: string | null;
+  version_seq: number | null;
   version: string;
   version_kind?: string;
 }
 
-/** Older releases sometimes gave a version its parent's label. Such a label is shown one step on. */
+/**
+ * Older releases sometimes gave a version its parent's label. Such a label is shown one step on,
+ * but not where the parent is an earlier state of the same version: then the two have one number as well.
+ */
 export function healDisplayVersions<Row extends Labelled>(ordered: readonly Row[]): Row[] {
-  const labels = new Map<string, { stored: string; shown: string }>();
+  const labels = new Map<string, { stored: string; shown: string; seq: number | null }>();
   return ordered.map((row) => {
     const stored = row.version;
     const parent = labels.get(row.parent_version_id ?? '');
-    const repeats = parent && stored !== '' && (stored === parent.stored || stored === parent.shown);
+    const isSameVersion = typeof row.version_seq === 'number' && row.version_seq === parent?.seq;
+    const repeats = parent && !isSameVersion && stored !== '' && (stored === parent.stored || stored === parent.shown);
     const shown = repeats ? bumpVersion(parent.shown, row.version_kind) : stored;
-    if (row.id) labels.set(row.id, { stored, shown });
+    if (row.id) labels.set(row.id, { stored, shown, seq: row.version_seq });
     return shown === stored ? row : { ...row, version: shown };
   });
 }

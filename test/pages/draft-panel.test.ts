@@ -20,6 +20,17 @@ test('material lands where the user aims, is numbered as it will be, and the foo
   await expect.poll(() => main.capture.session.frames[0]?.annotation).toBe('Check the seal.');
   expect(await button('Manual').isEnabled()).toBe(true);
 
+  // The first of two notes is still being saved when the second has been typed.
+  const note = page.getByLabel('New 1 text');
+  const saving = main.hold('capture-frame-annotate');
+  await note.fill('Check the valve.');
+  const first = await saving.next();
+  await note.fill('');
+  first.release();
+  (await saving.next()).release();
+  await expect.poll(() => main.capture.session.frames[0]?.annotation).toBe('');
+  expect(await note.inputValue()).toBe('');
+
   await button('+ insert here').last().click();
   const folder = tempFolder({ 'notes.PDF': '', 'archive.zip': '' });
   await drop(page.locator('.draft-sheet'), [join(folder, 'notes.PDF'), join(folder, 'archive.zip')]);

@@ -60,15 +60,17 @@ test('a pasted picture goes to the zone under the pointer, and pasted text to th
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await field('Step 1 tip').click();
   await zoneOf(step(2)).hover();
-  await page.evaluate(() => navigator.clipboard.writeText('Words.'));
-  await page.keyboard.press('Control+v');
-
-  await page.evaluate(async () => {
-    const canvas = new OffscreenCanvas(8, 8);
-    canvas.getContext('2d')?.fillRect(0, 0, 8, 8);
-    await navigator.clipboard.write([new ClipboardItem({ 'image/png': await canvas.convertToBlob() })]);
-  });
-  await page.keyboard.press('Control+v');
+  const pastePicture = async (besides: Record<string, string>) => {
+    await page.evaluate(async (texts) => {
+      const canvas = new OffscreenCanvas(8, 8);
+      canvas.getContext('2d')?.fillRect(0, 0, 8, 8);
+      await navigator.clipboard.write([new ClipboardItem({ 'image/png': await canvas.convertToBlob(), ...texts })]);
+    }, besides);
+    await page.keyboard.press('Control+v');
+  };
+  // As a spreadsheet copies its cells.
+  await pastePicture({ 'text/plain': 'Words.' });
+  await pastePicture({});
   await step(2).getByRole('img', { name: 'Step 2' }).waitFor();
   await field('Title').hover();
   await page.keyboard.press('Control+v');

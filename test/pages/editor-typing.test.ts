@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { failure } from '../../src/shared/reply.ts';
 import { dialogs } from '../support/locators.ts';
+import { fakeStep } from '../support/pages/sample-library.ts';
 import { openEditor, textWithCaret } from './editor-window.ts';
 
 test('a save that comes back moves neither text nor caret, even when the file tidied the text', async () => {
@@ -20,6 +21,18 @@ test('a save that comes back moves neither text nor caret, even when the file ti
   await saved();
   await page.keyboard.type('hire');
   expect(await textWithCaret(field('Title'))).toBe('New hire| day');
+});
+
+test('a step that a colleague has added leaves the caret where it is', async () => {
+  const { page, main, file, field, step, expectFocusIn } = await openEditor();
+  const reread = main.hold('document-load');
+  await field('Title').click();
+  await page.keyboard.type('!');
+  const read = await reread.next();
+  const steps = [...file.doc.steps, fakeStep('Theirs.', 2)];
+  read.release({ ...file.doc, steps, updated_at: '2040-01-01T00:00:00.000Z' });
+  await step(3).waitFor();
+  await expectFocusIn('Title');
 });
 
 test('a date can be typed anew, and one left empty comes back', async () => {

@@ -2,7 +2,7 @@ import type { Locator, Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { failure } from '../../src/shared/reply.ts';
 import { capabilitiesOf } from '../support/capabilities.ts';
-import { button, item, press, waitForFocus } from '../support/locators.ts';
+import { button, dialogs, item, press, waitForFocus } from '../support/locators.ts';
 import type { FakeMain } from '../support/pages/fake-main.ts';
 import { processRow } from '../support/pages/library-rows.ts';
 import { fakeSop, listingOf } from '../support/pages/sample-library.ts';
@@ -52,6 +52,8 @@ describe('ten thousand SOPs', () => {
 
     await page.getByRole('searchbox').fill('procedure');
     await expect.poll(scrollTop).toBe(0);
+    await page.getByRole('searchbox').fill('');
+    await expect.poll(scrollTop).toBe(LIST_ROW * 6000);
   });
 
   test('the keys reach the last one, and the cursor outlasts being scrolled away from', async () => {
@@ -177,8 +179,10 @@ test('a folder made in the move dialog is where the SOP goes', async () => {
   await press(page, 'Escape');
   await button(page, 'New folder here').click();
   await page.keyboard.type('Shifts');
-  await press(page, 'Enter');
+  const making = main.hold('folder-create');
+  // Nobody has to press Enter first.
   await button(page, 'Move here').click();
+  (await making.next()).release();
   await expect.poll(() => main.calls('doc-move')).toEqual([[{ slug: 'shift', destRel: 'Shifts' }]]);
 });
 
@@ -207,6 +211,18 @@ test('"Select all" takes the SOPs that were found, and no process', async () => 
   await item(page, 'Receive a short delivery').click();
   await button(page, 'Merge').click();
   await page.getByText(`Merge “Receive a short delivery” into “${SHIFT}”`).waitFor();
+  main.answer('lineage-merge', () => failure('It is held by another program.'));
+  const merges = main.hold('lineage-merge');
+  await dialogs(page).getByRole('button', { name: 'Merge' }).click();
+  const merge = await merges.next();
+  await item(page, 'Calibrate the bench pH meter').click();
+  expect([await button(page, 'Merge').isDisabled(), await button(page, 'Delete (3)').isDisabled()]).toEqual([
+    true,
+    true,
+  ]);
+  const merged = { lineageId: 'shift', tipId: 'shift', mergedCount: 2, archivedOther: 1, removedVisible: null };
+  merge.release({ ok: true, ...merged, edges: null, renumbered: [] });
+  await button(page, 'Delete (1)').waitFor();
 });
 
 test('when the folder on screen vanishes its parent shows; a failed listing changes nothing', async () => {

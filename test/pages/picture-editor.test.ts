@@ -219,8 +219,12 @@ test('a save in the middle of turning turns the photo once, and the document’s
   expect([saves().length, ...stored()]).toEqual([1, [90, 160], { ...BOX, x: 70 }]);
 
   await box.shows(1);
-  await box.rotate();
-  await box.control('Done').click();
+  // Faster than any picture turns.
+  await box.dialog.evaluate((dialog) => {
+    const named = (name: string) => [...dialog.querySelectorAll('button')].find((one) => one.textContent === name);
+    for (const name of ['Rotate', 'Done']) named(name)?.click();
+  });
+  await box.closed();
   await expect.poll(stored).toEqual([[160, 90], { ...BOX, x: 70, y: 70 }]);
   await button('Undo').click();
   await expect.poll(stored).toEqual([[90, 160], { ...BOX, x: 70 }]);

@@ -159,6 +159,10 @@ test('nothing can be typed during a save, and after a conflict the edits can bec
   const { page, main, root, stored } = await openWeek();
   await button(page, 'Edit').click();
   const title = page.locator('textarea.process-title');
+  await page.getByLabel('Date created').fill('0026-01-31');
+  await button(page, 'Done').click();
+  await page.getByRole('alert').getByText('Check the year').waitFor();
+  await page.getByLabel('Date created').fill('2026-01-31');
   await title.fill('Mine');
   writeProcess(root, 'week', { title: 'Theirs', updated_at: '2026-02-01T00:00:00.000Z' });
   const updates = main.hold('process-update');

@@ -169,6 +169,19 @@ test.each([
   await reader.waitFor();
 });
 
+test('giving up the download that Edit began leaves the page on the desk', async () => {
+  const { page, main, reader } = await read();
+  const loads = main.hold('document-load');
+  await button(page, 'Edit').click();
+  const edit = await loads.next();
+  main.emit('document-hydrating', { slug: 'vat' });
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
+  expect(main.calls('document-load-cancel')).toEqual([['vat']]);
+  edit.release({ ok: false, cancelled: true });
+  await button(page, 'Edit').waitFor();
+  expect(await reader.count()).toBe(1);
+});
+
 test('an outdated id is followed to the current version, and that is what Edit opens', async () => {
   const current = fakeSop('vat-2', 'Clean the vat').doc;
   const { page, main } = await read({}, (main) =>

@@ -138,6 +138,9 @@ test('neither a profile’s save nor a logo’s upload undoes what is typed mean
       highlightColor: '#010203',
     });
   expect((await profile.next()).args).toEqual([{ department: 'Packi' }]);
+  await textField(page, 'Display name').fill('Ines');
+  await press(page, 'Escape');
+  expect((await profile.next()).args).toEqual([{ displayName: 'Ines' }]);
 });
 
 test('the picker recovers from a failed list, passes over what is not here, and makes a new library', async () => {

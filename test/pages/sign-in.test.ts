@@ -102,6 +102,8 @@ test('an expired code can be replaced, once a minute', async () => {
   await page.getByRole('button', { name: /Resend in 5\ds/ }).waitFor();
   await page.keyboard.press('Enter');
   mend();
+  await button(page, 'Show the letter').click();
+  await page.getByText(new RegExp(`To: .*\\s+${CODE}`)).waitFor();
   await field(page, 'Verification code').fill(CODE);
   await inTheLibrary(page);
   expect(main.calls('auth-resend-verification')).toHaveLength(1);

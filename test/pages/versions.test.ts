@@ -75,6 +75,7 @@ test('a version’s note that is half written is saved by whoever leaves, and Ca
   await button(page, 'Edit').click();
   await button(page, 'Edit this version’s note').click();
   await textField(page, 'Version note').fill('Added the hose.');
+  await button(page, 'Collapse the side panel').click();
   await button(page, 'Cancel').first().click();
   await button(page, 'Keep editing').click();
   await button(page, 'Done').click();

@@ -8,6 +8,7 @@ import type { Duplicates } from '../../src/main/duplicates/duplicates.ts';
 import type { EventLog, EventLogDeps } from '../../src/main/event-log/event-log.ts';
 import type { Shadow } from '../../src/main/event-log/shadow/shadow.ts';
 import type { Listener } from '../../src/main/gate/ipc-guard.ts';
+import { createRunningWrites } from '../../src/main/gate/running-writes.ts';
 import { decide, type WriteGuardDeps, withWriteGuard } from '../../src/main/gate/write-guard.ts';
 import type { WritePolicy } from '../../src/main/gate/write-route.ts';
 import { createLibrary } from '../../src/main/library/library.ts';
@@ -103,7 +104,8 @@ export async function startRoom({
     opinions: shadow?.writeOpinions,
     log,
   };
-  const guardedHandle = withWriteGuard(register as (channel: string, listener: Listener) => void, guard);
+  const writes = createRunningWrites(log);
+  const guardedHandle = withWriteGuard(register as (channel: string, listener: Listener) => void, guard, writes);
   const packages = createPackages({ libraryRoot: () => root, files, clock });
   const shared = {
     guardedHandle,
@@ -132,6 +134,7 @@ export async function startRoom({
     accountName: () => user,
     looseOpenPath: (token) => set.loose.get(token) ?? null,
     decide: (channel, payload) => decide(channel, payload, guard),
+    asWrite: writes.asWrite,
     pruneDuplicateRecords: async (lineageId) =>
       set.duplicates?.pruneLineage(lineageId) ?? { verdicts: 0, crossrefs: 0, explains: 0 },
     onNewSop: (pkg) => versions.recordNewSop(pkg),

@@ -177,6 +177,7 @@ export function fakeDesktop(home = tempFolder()) {
       ready: async () => {},
       folder: (which) => path.join(home, which),
       takeLock: () => true,
+      isHandedOver: () => true,
       claimLinks: () => true,
       quit: () => void seen.quits++,
       endNow(code) {
@@ -223,7 +224,7 @@ export function fakeDesktop(home = tempFolder()) {
       toTrash: notFaked,
       showInFolder: notFaked,
     },
-    vault: { available: () => false, seal: notFaked, open: notFaked },
+    vault: { unlock: async () => {}, answered: () => true, available: () => false, seal: notFaked, open: notFaked },
     helpers: { start: notFaked },
     network: { fetch, online: () => true },
   };

@@ -13,6 +13,8 @@ export function fakeVault(state: FakeVault['state'] = 'open'): FakeVault {
   }
   const vault: FakeVault = {
     state,
+    unlock: async () => {},
+    answered: () => true,
     available: () => vault.state !== 'missing',
     seal: (text) => flipped(Buffer.from(text)),
     open: (bytes) => flipped(bytes).toString(),

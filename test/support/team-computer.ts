@@ -68,6 +68,7 @@ export function teamComputer(service: TestService, chosenLibrary?: string) {
     const fake = fakeDesktop(home);
     const [run, line, timers] = [fakeRun(), tappedLine(), fakeClock(Date.now())];
     const clock = { ...timers, now: () => Date.now() + skippedMs, elapsed: () => timers.elapsed() + skippedMs };
+    fake.desktop.network.fetch = line.network;
     const reconnect = given.offline ? line.cut() : () => {};
     const built = Promise.withResolvers<{ accounts: Accounts; root(): string }>();
     await main(fake.desktop, run, (desktop) =>

@@ -114,12 +114,20 @@ export interface HeldDraft {
 function madeDestination(workingDir: string) {
   const held: HeldDraft[] = [];
   const groups = new Map<string, ProcessOrder>();
-  const library = { refusal: null as string | null, room: Number.POSITIVE_INFINITY };
+  const library = { refusal: null as string | null, room: Number.POSITIVE_INFINITY, isWritten: false };
+  function check() {
+    if (!library.isWritten) throw new Error('The library could change under this write.');
+  }
   let grouped = 0;
   const destination: Destination = {
     refusal: async () => library.refusal,
+    async asWrite(work) {
+      library.isWritten = true;
+      return work().finally(() => Object.assign(library, { isWritten: false }));
+    },
     newWorkingDir: () => mkdtemp(path.join(workingDir, 'draft-')),
     async hold(document) {
+      check();
       if (held.length >= library.room) throw new Error('The disk is full.');
       const id = `sop${held.length + 1}`;
       const steps = stepsOf(document).map(
@@ -133,6 +141,7 @@ function madeDestination(workingDir: string) {
     },
     noteForReview: async (id, { code }) => Object.assign(held.find((draft) => draft.id === id) ?? {}, { note: code }),
     async holdProcess(order) {
+      check();
       const id = `group${++grouped}`;
       groups.delete(order.replace ?? '');
       groups.set(id, order);

@@ -22,11 +22,14 @@ import { registerSignInRequests } from './sign-in/sign-in-requests.ts';
 import { vaultOfService } from './sign-in/token-envelope.ts';
 import { createUpdateSignOut } from './sign-in/update-sign-out.ts';
 import { registerLetterRequests, registerUpkeepRequests } from './sign-in/upkeep-requests.ts';
+import { registerWaitingLetter } from './sign-in/waiting-letter.ts';
 
 export const ARRIVAL_THUMBS_DIRNAME = 'arrival-thumbs';
 const MAX_EMAIL_LENGTH = 254;
 /** How long a check holds its answer back for rights that are on their way, so that no wrong screen flashes up. */
 const RIGHTS_PATIENCE_MS = 3000;
+/** How long it waits for somebody to unlock the key store. */
+const UNLOCK_PATIENCE_MS = 60_000;
 
 export interface AccountsDeps extends OrganisationsDeps {
   vault: Vault;
@@ -53,13 +56,21 @@ function connect({ userDataDir, log, env, ...deps }: AccountsDeps, clock: Clock)
     ? vaultOfService(deps.vault, address.isOwn ? null : address.base)
     : { ...deps.vault, available: () => false };
   const authStorage = createAuthStorage({ vault, userDataDir, warn: log });
-  const call = createServiceClient({ fetch: deps.fetch, base: workerBase, clock });
-  return { workerBase, authStorage, call, ender: createSessionEnder({ call, slot: authStorage.oldToken, clock }) };
+  const call = createServiceClient({ fetch: deps.fetch, base: workerBase, clock, log });
+  // `npm start` names it, beside the service that it has started.
+  const outboxDir = address.ok && address.isOwn ? (env ?? process.env).OSTREL_OUTBOX : undefined;
+  return {
+    workerBase,
+    outboxDir,
+    authStorage,
+    call,
+    ender: createSessionEnder({ call, slot: authStorage.oldToken, clock }),
+  };
 }
 
 export function createAccounts(deps: AccountsDeps) {
   const { guardedHandle, send, userDataDir, log, clock = systemClock } = deps;
-  const { workerBase, authStorage, call, ender } = connect(deps, clock);
+  const { workerBase, outboxDir, authStorage, call, ender } = connect(deps, clock);
   const { loadToken } = authStorage;
   const busyTests: (() => boolean)[] = [];
   const settingsListeners: (() => unknown)[] = [];
@@ -72,6 +83,11 @@ export function createAccounts(deps: AccountsDeps) {
   /** Work that fails must not keep a sign-out from the work after it. */
   const inBackground = (work: () => unknown) =>
     outsideOrgPin(() => Promise.try(work)).catch((error) => log(`[auth] a follow-up failed: ${errorMessage(error)}`));
+
+  function within(ms: number, work: Promise<unknown>): Promise<unknown> {
+    const late = Promise.withResolvers();
+    return Promise.race([work, late.promise]).finally(clock.after(ms, () => late.resolve(null)));
+  }
 
   const { roles, picker, managedSettings, proofs, firstRun, ...forLibraries } = createOrganisations(deps, {
     ...{ call, clock, inBackground },
@@ -104,10 +120,10 @@ export function createAccounts(deps: AccountsDeps) {
     checked = { token, email: account.email.slice(0, MAX_EMAIL_LENGTH), userId: account.user_id };
     arrivalsOwner.noteAuth(account);
     accountListeners.forEach(inBackground);
-    const { promise, resolve } = Promise.withResolvers();
-    const cancelPatience = clock.after(RIGHTS_PATIENCE_MS, () => resolve(null));
-    void rightsKnown.then(() => token === loadToken() && inBackground(() => firstRun.noteAuth(account))).then(resolve);
-    return promise.finally(cancelPatience);
+    const firstRunNoted = rightsKnown.then(
+      () => token === loadToken() && inBackground(() => firstRun.noteAuth(account)),
+    );
+    return within(RIGHTS_PATIENCE_MS, firstRunNoted);
   }
 
   /** Gives the test whether the person who is signed in now is signed in then, be it anew. */
@@ -133,11 +149,14 @@ export function createAccounts(deps: AccountsDeps) {
 
   registerSignInRequests({
     ...{ guardedHandle, call, authStorage, updateSignOut, fanOut, onAccountChecked },
+    keyStoreAnswer: () => within(UNLOCK_PATIENCE_MS, deps.vault.unlock()),
+    askKeyStoreAnew: () => deps.vault.unlock({ anew: true }),
     onSignedIn: () => void inBackground(proofs.onSignedIn),
     activeOrgHeaders: () => activeOrgHeaders(picker.activeOrgId()),
     owesMemoryOnlyNotice: (kept) => owesMemoryOnlyNotice(userDataDir, kept),
   });
   registerLetterRequests(guardedHandle, call);
+  registerWaitingLetter(guardedHandle, outboxDir);
   registerBoardRequests(guardedHandle, call, loadToken);
   registerUpkeepRequests({
     ...{ guardedHandle, call, loadToken },
@@ -145,7 +164,16 @@ export function createAccounts(deps: AccountsDeps) {
   });
 
   return {
-    ...{ loadToken, workerBase, roles, managedSettings, proofs, arrivalsOwner, ...forLibraries },
+    ...{
+      loadToken,
+      tokenAtHand: authStorage.tokenAtHand,
+      workerBase,
+      roles,
+      managedSettings,
+      proofs,
+      arrivalsOwner,
+      ...forLibraries,
+    },
     orgPicker: picker,
     signOutPending: updateSignOut.pending,
     /** The signed-in person's name as the last account check gave it. */
@@ -158,13 +186,16 @@ export function createAccounts(deps: AccountsDeps) {
     rememberUser,
     /** The service has said who is signed in. */
     onAccount: (listener: () => unknown): void => void accountListeners.push(listener),
-    /** Once the program is ready, and with it the key store and the network. */
+    /** Once the program is ready. Nothing waits for the key store, which may have to be unlocked by hand. */
     start(): void {
-      if (authStorage.warmEncryptionKey()) log('[auth] secure-storage key warmed');
-      loadToken();
-      proofs.start();
-      void ender.endLeftOver();
-      void inBackground(async () => log(`[update] sign-out: ${await updateSignOut.run()}`));
+      void inBackground(async () => {
+        await deps.vault.unlock();
+        if (authStorage.warmEncryptionKey()) log('[auth] secure-storage key warmed');
+        loadToken();
+        proofs.start();
+        void ender.endLeftOver();
+        log(`[update] sign-out: ${await updateSignOut.run()}`);
+      });
     },
   };
 }

@@ -2,7 +2,8 @@
 // which would send the password or the token on to whoever is named in it.
 
 import type { Clock } from '../../shared/clock.ts';
-import { isRecord, type PlainRecord, parseJson } from '../../shared/plain.ts';
+import { errorCode, errorMessage } from '../../shared/errors.ts';
+import { fieldsOf, isRecord, type PlainRecord, parseJson } from '../../shared/plain.ts';
 
 const DEFAULT_TIMEOUT_MS = 20_000;
 
@@ -28,7 +29,25 @@ export type CallService = (
   options?: CallOptions,
 ) => Promise<ServiceAnswer | null>;
 
-export function createServiceClient(deps: { fetch: typeof fetch; base(): string | null; clock: Clock }): CallService {
+export interface ServiceClientDeps {
+  fetch: typeof fetch;
+  base(): string | null;
+  clock: Clock;
+  log?(line: string): void;
+}
+
+/** Node.js puts the reason, such as a certificate that nobody vouches for, behind "fetch failed". */
+const reasonOf = (error: unknown) => errorCode(fieldsOf(error).cause) ?? errorCode(error) ?? errorMessage(error);
+
+export function createServiceClient(deps: ServiceClientDeps): CallService {
+  let trouble: string | null = null;
+
+  /** Once for each reason: without a network every call fails. */
+  function noteTrouble(reason: string | null): void {
+    if (reason !== null && reason !== trouble) deps.log?.(`[auth] the service can’t be reached: ${reason}`);
+    trouble = reason;
+  }
+
   return async (method, path, { token, body, headers, timeoutMs = DEFAULT_TIMEOUT_MS } = {}) => {
     const base = deps.base();
     if (!base) return null;
@@ -47,8 +66,10 @@ export function createServiceClient(deps: { fetch: typeof fetch; base(): string 
         signal: timeout.signal,
       });
       const json = parseJson(await response.text());
+      noteTrouble(null);
       return { ok: response.ok, status: response.status, fields: isRecord(json) ? json : {}, isJson: isRecord(json) };
-    } catch {
+    } catch (error) {
+      noteTrouble(timeout.signal.aborted ? 'it took too long to answer' : reasonOf(error));
       return null;
     } finally {
       cancelTimeout();

@@ -49,7 +49,9 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
   const writer = createSopWriter(around);
   const fork = createFork(around, writer);
   const rescue = createRescue(around, folders, fork);
-  const rescueKeptEdits = createEditReturner(around, fork, writer);
+  const returnKeptEdits = createEditReturner(around, fork, writer);
+  const rescueKeptEdits: typeof returnKeptEdits = (why) =>
+    around.asWrite('the return of rescued edits', () => returnKeptEdits(why), { patient: true });
   const copies = createWorkingCopies(around, { resolution, folders, rescue });
   const loader = createLoader(around, { resolution, downloads, folders, copies });
 

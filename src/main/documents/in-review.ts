@@ -54,3 +54,10 @@ export interface InReview {
 /** Of the packages that can be edited, only Review's lie in the library's hidden folder. */
 export const liesInReview = (file: string, root: string): boolean =>
   isLexicallyUnder(file, path.join(root, INTERNAL_PARENT));
+
+/** Where a draft lies now that a path leads to which may be from before the library was moved. Null for no draft. */
+export function placeInReview(file: string, root: string): string | null {
+  const segments = file.split(path.sep);
+  const hidden = segments.lastIndexOf(INTERNAL_PARENT);
+  return hidden === -1 ? null : path.join(root, ...segments.slice(hidden));
+}

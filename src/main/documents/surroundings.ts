@@ -5,6 +5,7 @@ import type { Clock } from '../../shared/clock.ts';
 import type { StoredManifest, VersionHistoryEntry } from '../../shared/manifest.ts';
 import type { Preferences } from '../../shared/preferences.ts';
 import type { SendEvent } from '../gate/handle.ts';
+import type { AsWrite } from '../gate/running-writes.ts';
 import type { Files } from '../kit/files.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import type { Library } from '../library/library.ts';
@@ -29,6 +30,8 @@ export interface Surroundings {
   accountName(): string | null;
   /** The file behind a token that stands for a package opened from outside the library. */
   looseOpenPath(token: string): string | null;
+  /** For whatever this room writes to the library of its own accord. */
+  asWrite: AsWrite;
   /** What the write guard would answer now: a refusal, or null. */
   decide(channel: 'document-save', payload: { slug: string }): Promise<unknown>;
   /** The list of earlier versions for a manifest that has none; null when it cannot be told. */

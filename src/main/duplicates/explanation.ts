@@ -3,6 +3,7 @@
 import { type StoredManifest, stepsOf } from '../../shared/manifest.ts';
 import { listOf, textOr } from '../../shared/plain.ts';
 import { PAIR_MARKS } from '../../shared/prompt-kinds.ts';
+import { hurrySignal } from '../gate/running-writes.ts';
 import { HAIKU_MODEL, responseText, thinkingOffFor } from '../shell/ai/ai-messages.ts';
 import type { Asker } from '../versions/changes/ai-sentence.ts';
 
@@ -46,7 +47,7 @@ export async function explainDuplicate(
   const model = HAIKU_MODEL;
   const reply = await client.messages.create(
     { model, max_tokens: LIMITS.tokens, thinking: thinkingOffFor(model), messages: [{ role: 'user', content }] },
-    { kind: 'duplicate', suppressAuthEvents: true },
+    { kind: 'duplicate', suppressAuthEvents: true, signal: hurrySignal() },
   );
   const explanation = responseText(reply, ' ')
     .replace(/```[a-z]*/gi, '')

@@ -291,7 +291,7 @@ test.each(['sweep', 'sweep where the backfill is off', 'quit'])(
     done(await ann.ask('document-delete', 'deleted'));
     await ann.commit('kept');
     isShared = when !== 'sweep';
-    await (when === 'quit' ? ann.eventLog.shutDown() : ann.sweep());
+    await (when === 'quit' ? ann.eventLog.leaveLibrary() : ann.sweep());
     // The package that went to the archive has not been hashed there yet, and a quit does not wait for that.
     const left = when === 'quit' ? [] : [sha256(pictures.kept)];
     expect(ann.stored('blobs').map((file) => path.basename(file))).toEqual(left);

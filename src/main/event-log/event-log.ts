@@ -4,6 +4,7 @@
 import type { Clock } from '../../shared/clock.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import type { PlainRecord } from '../../shared/plain.ts';
+import { hurrySignal } from '../gate/running-writes.ts';
 import { createLocks } from '../kit/locks.ts';
 import type { LogEvent } from './log/events.ts';
 import type { LibraryLog } from './log/library-log.ts';
@@ -25,7 +26,6 @@ export function createEventLog(deps: EventLogDeps) {
   const underWay = new Set<Promise<unknown>>();
   const locks = createLocks();
   let open: { root: string; log: Promise<LibraryLog>; upkeep?: Promise<Upkeep> } | undefined;
-  let isQuitting = false;
 
   /** Whatever begins with this library ends in it, though another be opened meanwhile. */
   function ofOpenLibrary() {
@@ -93,18 +93,14 @@ export function createEventLog(deps: EventLogDeps) {
     leaveLibrary,
 
     async sweep(reason: string, again: SweepAgain): Promise<void> {
+      const isWaitedFor = () => hurrySignal()?.aborted === true;
       await settled();
       await inTurn(async (own) => {
-        const backfill = isQuitting ? null : await own.runBackfillPass(reason);
+        const backfill = isWaitedFor() ? null : await own.runBackfillPass(reason);
         if (backfill?.more) again('backfill');
-        await own.prune(() => !isQuitting);
-        if (!isQuitting) await own.runDisagreementCheck(reason, backfill);
+        await own.prune(() => !isWaitedFor());
+        if (!isWaitedFor()) await own.runDisagreementCheck(reason, backfill);
       });
-    },
-
-    shutDown(): Promise<void> {
-      isQuitting = true;
-      return leaveLibrary();
     },
   };
 }

@@ -4,6 +4,7 @@
 import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import { outsideOrgPin } from '../gate/org-pin.ts';
+import { type AsWrite, hurrySignal } from '../gate/running-writes.ts';
 import { createLocks } from '../kit/locks.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import * as timing from '../kit/step-timing.ts';
@@ -20,11 +21,12 @@ export interface SweepDeps {
   rechecks: readonly (() => Promise<unknown>)[];
   /** The sweep's own work, in order. A step that fails ends this sweep. */
   steps: readonly ((reason: string, again: SweepAgain) => Promise<unknown>)[];
+  asWrite: AsWrite;
   log: LogLine;
   clock?: Clock;
 }
 
-export function createReconcileSweep({ rechecks, steps, log, clock = systemClock }: SweepDeps) {
+export function createReconcileSweep({ rechecks, steps, asWrite, log, clock = systemClock }: SweepDeps) {
   let cancelTimer: Cancel | undefined;
   let due: string | null = null;
   const turns = createLocks();
@@ -33,8 +35,11 @@ export function createReconcileSweep({ rechecks, steps, log, clock = systemClock
 
   async function sweep(reason: string): Promise<void> {
     for (const recheck of rechecks) recheck().catch(noteFailure);
-    for (const step of steps)
+    for (const step of steps) {
+      // Somebody waits for the library. The rest is done when it is quiet again.
+      if (hurrySignal()?.aborted) return schedule(reason);
       await step(reason, (why) => schedule(reason.length < LONGEST_REASON ? `${reason}+${why}` : reason));
+    }
   }
 
   /** A sweep that fell due meanwhile begins its wait anew. */
@@ -50,9 +55,14 @@ export function createReconcileSweep({ rechecks, steps, log, clock = systemClock
   }
 
   async function runInTurn(reason: string): Promise<void> {
-    const { ran } = await turns.tryRun('sweep', () => timedSweep(reason));
-    if (ran) endTurn();
-    else due = reason;
+    try {
+      const { ran } = await asWrite('a sweep', () => turns.tryRun('sweep', () => timedSweep(reason)));
+      if (ran) endTurn();
+      else due = reason;
+    } catch {
+      // The library is changing.
+      schedule(reason);
+    }
   }
 
   /** Every request starts the wait anew. */
@@ -61,8 +71,5 @@ export function createReconcileSweep({ rechecks, steps, log, clock = systemClock
     cancelTimer = outsideOrgPin(() => clock.after(SWEEP_DELAY_MS, () => void runInTurn(reason)));
   }
 
-  /** Waits for the sweep that is running, and lets none begin until the work has ended. */
-  const withoutSweeps = <T>(work: () => Promise<T>): Promise<T> => turns.run('sweep', work).finally(endTurn);
-
-  return { schedule, withoutSweeps };
+  return { schedule };
 }

@@ -6,9 +6,9 @@ import { refusal } from '../../shared/write-refusal.ts';
 import type { GuardedHandle } from './handle.ts';
 import { createIpcGuard, type Listener, type Register } from './ipc-guard.ts';
 import { type ActiveOrg, pinActiveOrg } from './org-pin.ts';
+import { createRunningWrites } from './running-writes.ts';
 import { createWindowRegistry } from './window-registry.ts';
 import { decide, type WriteGuardDeps, withWriteGuard } from './write-guard.ts';
-import { createWritePause } from './write-pause.ts';
 
 export interface GateDeps extends WriteGuardDeps {
   messages: Messages;
@@ -22,8 +22,8 @@ export function createGate(deps: GateDeps) {
   const guard = createIpcGuard(deps.messages, windows, deps.log);
   const pinning: Register = (channel, listener) =>
     guard.guardedHandle(channel, (...call) => pinActiveOrg(deps.activeOrg, () => listener(...call)));
-  const pause = createWritePause();
-  const guardedHandle: GuardedHandle = withWriteGuard(pinning, deps, pause);
+  const writes = createRunningWrites(deps.log);
+  const guardedHandle: GuardedHandle = withWriteGuard(pinning, deps, writes);
 
   return {
     windows,
@@ -31,8 +31,11 @@ export function createGate(deps: GateDeps) {
     /** One-way messages pass the guard alone. */
     guardedOn: (channel: ChannelName, listener: Listener): void => guard.guardedOn(channel, listener),
     decide: async (channel: ChannelName, payload: unknown) =>
-      pause.isPaused() ? refusal('library-moving', { channel }) : decide(channel, payload, deps),
-    withoutWrites: pause.withoutWrites,
+      writes.areRefused() ? refusal('library-moving', { channel }) : decide(channel, payload, deps),
+    /** Every work that writes to the library runs through it, unless a page's request has begun it. */
+    asWrite: writes.asWrite,
+    withoutWrites: writes.withoutWrites,
+    finishWrites: writes.finishWrites,
     report: guard.report,
     /** The declared channels that no room has registered. */
     unanswered: (): string[] => Object.keys(CHANNELS).filter((channel) => !guard.isRegistered(channel)),

@@ -96,6 +96,7 @@ export const NOT_LIBRARY_WRITES: Readonly<Record<string, readonly ChannelName[]>
     'auth-logout',
     'auth-verify-email',
     'auth-resend-verification',
+    'auth-waiting-letter',
     'auth-request-password-reset',
     'auth-reset-password',
     'auth-change-password',

@@ -7,8 +7,8 @@ import { fieldsOf, isRecord, type PlainRecord } from '../../shared/plain.ts';
 import { refusal, type WriteRefusal } from '../../shared/write-refusal.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import type { Listener, Register } from './ipc-guard.ts';
+import { createRunningWrites, type RunningWrites } from './running-writes.ts';
 import { DRAFT_KEY, type DraftBinding, REVIEW_MARK, ROUTE_KEY } from './write-marks.ts';
-import { createWritePause } from './write-pause.ts';
 import { type Lane, type LaneFacts, libraryLane, type Route, type WritePolicy, writeRoute } from './write-route.ts';
 import { type ReadDraftState, WRITES, type WriteRule } from './write-rules.ts';
 
@@ -117,23 +117,35 @@ export async function decide(
 }
 
 /** Puts the guard in front of every listener whose channel has a write rule. */
-export function withWriteGuard(register: Register, deps: WriteGuardDeps, pause = createWritePause()): Register {
+export function withWriteGuard(
+  register: Register,
+  deps: WriteGuardDeps,
+  writes: Pick<RunningWrites, 'areRefused' | 'asWrite'> = createRunningWrites(deps.log),
+): Register {
   return (channel, listener) => {
     const rule = RULES.get(channel);
     // It restores a package, and asks `decide` for itself.
-    if (channel === 'document-edit-cancel')
-      return register(channel, (...call) => pause.count(Promise.try(listener, ...call)));
+    if (channel === 'document-edit-cancel') {
+      return register(channel, (...call) =>
+        writes.areRefused() ? listener(...call) : writes.asWrite(channel, () => listener(...call)),
+      );
+    }
     if (!rule) return register(channel, listener);
 
+    function refuse(refused: WriteRefusal): WriteRefusal {
+      deps.log(`[write-guard] ${channel}: refused (${refused.code})`);
+      return refused;
+    }
+
     const guarded = async (...[message, payload, ...rest]: Parameters<Listener>) => {
-      const verdict = pause.isPaused()
-        ? refusal('library-moving', { channel })
-        : await orUndecided(channel, () => admit({ channel, rule, payload }, deps));
-      if (!('refused' in verdict)) return listener(message, verdict.payload, ...rest);
-      deps.log(`[write-guard] ${channel}: refused (${verdict.code})`);
-      return verdict;
+      const verdict = await orUndecided(channel, () => admit({ channel, rule, payload }, deps));
+      return 'refused' in verdict ? refuse(verdict) : listener(message, verdict.payload, ...rest);
     };
 
-    register(channel, (...call) => pause.count(guarded(...call)));
+    register(channel, (...call) =>
+      writes.areRefused()
+        ? refuse(refusal('library-moving', { channel }))
+        : writes.asWrite(channel, () => guarded(...call)),
+    );
   };
 }

@@ -14,7 +14,7 @@ import { step } from '../kit/step-timing.ts';
 import { isReadOnlyFile, writeFileSafely } from '../kit/write-file.ts';
 import { type StatSignature, signatureChanged } from '../storage/cloud/package-integrity.ts';
 import { assertWritableSize } from './package-limits.ts';
-import type { PackageReader } from './package-reader.ts';
+import type { PackageFile, PackageReader } from './package-reader.ts';
 import { rewriteTempPathFor } from './rewrite-tmp.ts';
 import { writeZip, type ZipPlan } from './zip/zip-writer.ts';
 
@@ -42,6 +42,7 @@ const GONE = ['ENOENT', 'ENOTDIR'];
 const HELD = ['EEXIST', 'EAGAIN', 'ETXTBSY'];
 
 const changedMeanwhile = () => codedError('EPKGCHANGED', 'This SOP changed somewhere else while it was being saved.');
+const notAsWritten = () => codedError('EIO', 'the copy did not match');
 
 export function createPackageWriter({ reader, libraryRoot, files, clock }: Deps) {
   const rename: Files['rename'] = (from, to) =>
@@ -94,8 +95,19 @@ export function createPackageWriter({ reader, libraryRoot, files, clock }: Deps)
     }
   }
 
+  const readingFrom = <T>(source: Source, work: (old: PackageFile) => Promise<T>): Promise<T> =>
+    reader.withPackage(source.file, (old) => {
+      if (signatureChanged(source.signature, old.signature)) throw changedMeanwhile();
+      return work(old);
+    });
+
   /** Entries that the plan carries over are read from the source, by default the file that is being replaced. */
-  function writePackage(target: string, expected: Expected, plan: ZipPlan, from?: Source): Promise<StatSignature> {
+  function writePackage(
+    target: string,
+    expected: Expected,
+    plan: ZipPlan,
+    { from, verify }: { from?: Source; verify?: true } = {},
+  ): Promise<StatSignature> {
     assertWritableSize(plan.length, plan.entries.length);
     const source = from ?? (expected === 'absent' ? null : { file: target, signature: expected });
 
@@ -103,13 +115,22 @@ export function createPackageWriter({ reader, libraryRoot, files, clock }: Deps)
       if (!source || plan.entries.every((entry) => 'packed' in entry)) {
         return writeZip(file, plan, () => Promise.reject(changedMeanwhile()));
       }
-      return reader.withPackage(source.file, (old) => {
-        if (signatureChanged(source.signature, old.signature)) throw changedMeanwhile();
-        return writeZip(file, plan, old.packed);
-      });
+      return readingFrom(source, (old) => writeZip(file, plan, old.packed));
     }
+    const check = verify && source && ((temporary: string) => assertWritten(temporary, plan, source));
 
-    return step('write', () => replace(target, expected, plan.length, write));
+    return step('write', () => replace(target, expected, plan.length, write, check || undefined));
+  }
+
+  function assertWritten(temporary: string, { entries }: ZipPlan, source: Source): Promise<void> {
+    return readingFrom(source, (old) =>
+      reader.withPackage(temporary, async (written) => {
+        for (const entry of entries) {
+          const meant = 'packed' in entry ? entry.packed : await old.packed(entry.carriedFrom);
+          if (!meant.equals(await written.packed(entry))) throw notAsWritten();
+        }
+      }),
+    );
   }
 
   /** Replaces a package by a copy of another file. With `verify` the copy is read back before it gets its name. */
@@ -133,7 +154,7 @@ export function createPackageWriter({ reader, libraryRoot, files, clock }: Deps)
     }
 
     async function check(temporary: string): Promise<void> {
-      if ((await digestOf(temporary)) !== copied) throw codedError('EIO', 'the copy did not match');
+      if ((await digestOf(temporary)) !== copied) throw notAsWritten();
     }
 
     return replace(target, expect, 0, write, verify && check);

@@ -21,8 +21,17 @@ const TRIES = 3;
 export function createStamper(deps: { reader: PackageReader; writer: PackageWriter; shadowCheck: ShadowCheck }) {
   const { reader, writer, shadowCheck } = deps;
 
-  /** One write: the package that was seen, with the fields laid over its manifest, becomes the target. */
-  async function stampInto(target: string, seen: SeenPackage, fields: StoredManifest, expect: Expected) {
+  /**
+   * One write: the package that was seen, with the fields laid over its manifest, becomes the target. With `verify` it
+   * is read back before it gets its name.
+   */
+  async function stampInto(
+    target: string,
+    seen: SeenPackage,
+    fields: StoredManifest,
+    expect: Expected,
+    { verify }: { verify?: true } = {},
+  ) {
     const { manifest, others } = seen;
     const stamped = { ...manifest, ...fields };
     stamped.manifest_rev = Math.max(integerOrNull(stamped.manifest_rev) ?? 0, 0) + 1;
@@ -31,7 +40,7 @@ export function createStamper(deps: { reader: PackageReader; writer: PackageWrit
     assertWritableEntries(others, text);
 
     const entries = [...others.map((entry) => carryEntry(entry)), await packEntry(MANIFEST_NAME, text)];
-    return writer.writePackage(target, expect, planZip(entries), seen);
+    return writer.writePackage(target, expect, planZip(entries), { from: seen, verify });
   }
 
   async function stampOnce(file: string, mutate: Mutate): Promise<boolean> {

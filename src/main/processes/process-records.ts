@@ -3,7 +3,7 @@
 
 import { type LibraryTree, rowsByLineage } from '../../shared/listing.ts';
 import { isRecord, textOr, textOrNull, type Untested } from '../../shared/plain.ts';
-import type { Process, ProcessHistoryEntry, ProcessIntro } from '../../shared/process.ts';
+import { isProcessDay, type Process, type ProcessHistoryEntry, type ProcessIntro } from '../../shared/process.ts';
 import type { ProcessContent } from '../../shared/requests/processes.ts';
 import { diffProcess } from './diff-process.ts';
 import { createProcess } from './process-format.ts';
@@ -15,13 +15,11 @@ export interface Moment {
   now: string;
 }
 
-const YEARS = Object.freeze({ first: 1970, last: 3000 });
-
 /** A day without a time means that day's midnight, wherever the file is read. */
 function coerceProcessCreatedAt(value: unknown, fallback: string): string {
   const text = textOr(value).trim();
-  const [day, year] = /^(\d{4})-\d\d-\d\d/.exec(text) ?? [];
-  if (!day || Number(year) < YEARS.first || Number(year) > YEARS.last) return fallback;
+  const day = text.slice(0, 10);
+  if (!isProcessDay(day)) return fallback;
   const candidate = text.includes('T') ? text : `${day}T00:00:00`;
   return Number.isNaN(Date.parse(candidate)) ? fallback : candidate;
 }

@@ -1,13 +1,14 @@
 // A draft in Review is edited like any SOP, but never finalised, forked or indexed.
 
-import { globSync, readFileSync } from 'node:fs';
+import { globSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { sopsIn, stepsSaying } from '../../../test/support/documents-room.ts';
 import { reviewTeam } from '../../../test/support/review-team.ts';
-import { granted, HELD, textsUnder } from '../../../test/support/reviewer.ts';
+import { granted, HELD, startReviewer, textsUnder } from '../../../test/support/reviewer.ts';
 import { startsPackage } from '../../../test/support/sop-in-room.ts';
 import { pngPicture, readSop } from '../../../test/support/sop-package.ts';
+import { tempFolder } from '../../../test/support/temp-folder.ts';
 import { failWith } from '../../../test/support/watched-files.ts';
 
 test('a blank draft takes text and a picture, is put back by Cancel, and stays when it is left empty', async () => {
@@ -106,6 +107,34 @@ test('unsaved edits of a proposal come back as a further one, and saved ones do 
   const again = await start('Cy', 'contributor');
   expect(await textsUnder(root, '.ostrel_library/pending/*/*')).toEqual(['first', 'saved', 'unsaved']);
   expect((await again.review.waitingProposals()).get(id)).toHaveLength(3);
+});
+
+test('work on drafts follows a library that moves: into its Review, into no other library, and never among its SOPs', async () => {
+  const { home, id, clock, ann, cy } = await reviewTeam();
+  const [held, proposal] = [await cy.write('Vat'), await cy.propose(id)];
+  granted(await ann.rewrite(proposal, 'mended'));
+  granted(await ann.ask('document-commit-version', { token: id, version_kind: 'incremental', origin: 'existing' }));
+  cy.set.onFileCall = failWith('ENOSPC', startsPackage);
+  await cy.rewrite(held, 'unsaved');
+
+  const moved = path.join(tempFolder(), 'moved');
+  const [library, elsewhere] = ['library', 'elsewhere'].map((name) => path.join(moved, name)) as [string, string];
+  const restart = async () => {
+    await startReviewer({ home: moved, user: 'Ann', clock });
+    await startReviewer({ home: moved, user: 'Cy', role: 'contributor', clock });
+  };
+  renameSync(home, moved);
+  renameSync(library, elsewhere);
+  await restart();
+  expect(await textsUnder(library, '{*,.ostrel_library/*/*/*}.ostrel')).toEqual([]);
+
+  rmSync(library, { recursive: true });
+  renameSync(elsewhere, library);
+  await restart();
+  expect([await textsUnder(library, HELD), await textsUnder(library, '*.ostrel')]).toEqual([
+    ['Vat', 'unsaved'],
+    ['first'],
+  ]);
 });
 
 test('a name that is blurred in a draft’s title also leaves the group that the draft waits in', async () => {

@@ -31,6 +31,7 @@ import { createProcessApprover } from './decisions/approve-process.ts';
 import { createSopApprover } from './decisions/approve-sop.ts';
 import { createDeciding, failureFor } from './decisions/deciding.ts';
 import { createDiscarder } from './decisions/discard.ts';
+import { createLeftFinisher } from './decisions/finish.ts';
 import { createInReview } from './for-documents.ts';
 import { createGrouping } from './groups/grouping.ts';
 import { createHeldProcessRequests } from './groups/process-requests.ts';
@@ -93,7 +94,10 @@ export function createReview(options: ReviewOptions) {
   const notes = createArrivalNotes({ file: path.join(userDataDir, 'arrival-review-notes.json'), now: clock.now });
   const thumbnails = createThumbnails({ area, decode, cacheDir: path.join(userDataDir, ARRIVAL_THUMBS_DIRNAME) });
   const orphans = createOrphans(around, lookups);
-  const hall = createHallRequests(around, { lookups, orphans, notes, thumbnails });
+  const hall = createHallRequests(around, {
+    ...{ lookups, orphans, notes, thumbnails },
+    finishLeft: createLeftFinisher(around, lookups),
+  });
 
   // Holding.
   const holder = createChangeHolder(around, lookups);

@@ -12,8 +12,6 @@ export interface EventLogWing {
   eventLog: EventLog;
   reconcileSweep: { schedule(reason: string): void };
   onHistoryRead?(read: HistoryRead): void;
-  /** For a change of the library's place: nothing in the background writes into it until the work has ended. */
-  whileAtRest<T>(work: () => Promise<T>): Promise<T>;
 }
 
 /** The module's file, and the code that would not be loaded without one. */
@@ -65,6 +63,7 @@ export function wireEventLog(core: Core): EventLogWing {
       eventLog.sweep,
       versions.drift.sweep,
     ],
+    asWrite: gate.asWrite,
     log,
     clock,
   });
@@ -74,6 +73,5 @@ export function wireEventLog(core: Core): EventLogWing {
     eventLog,
     reconcileSweep,
     onHistoryRead: foldReads?.historyRead,
-    whileAtRest: (work) => reconcileSweep.withoutSweeps(() => eventLog.leaveLibrary().then(work)),
   };
 }

@@ -110,6 +110,7 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
     accountName: accounts.displayName,
     looseOpenPath: ground.looseOpenPath,
     decide: gate.decide,
+    asWrite: gate.asWrite,
     onNewSop: (pkg) => versions.recordNewSop(pkg),
     onSopDeleted: (lineageId) =>
       Promise.all([record('doc-deleted', { lineageId }), versions.beforeHistoryGoes(lineageId)]),

@@ -1,12 +1,12 @@
 // Where the library lives: changing its place, and bringing it down from the cloud.
 
 import path from 'node:path';
+import type { EventLog } from '../event-log/event-log.ts';
 import { collectPackages, collectProcessFiles } from '../library/collect-packages.ts';
 import { createCloudDownloads } from '../storage/download/cloud-downloads.ts';
 import { registerLocationRequests } from '../storage/location/location-requests.ts';
 import { createRootChange, type RootChangeStep } from '../storage/location/root-change.ts';
 import type { Core } from './core.ts';
-import type { EventLogWing } from './event-log.ts';
 
 export type Location = ReturnType<typeof wireLocation>;
 
@@ -16,7 +16,7 @@ async function countLibraryItems(root: string) {
 }
 
 /** `steps` are what must follow a new root, in order. */
-export function wireLocation(core: Core, whileAtRest: EventLogWing['whileAtRest'], steps: readonly RootChangeStep[]) {
+export function wireLocation(core: Core, eventLog: EventLog, steps: readonly RootChangeStep[]) {
   const { desktop, run, gate, accounts, library, shell } = core;
   const { log, clock } = run;
   // None of these requests has to wait for the library's index.
@@ -37,7 +37,7 @@ export function wireLocation(core: Core, whileAtRest: EventLogWing['whileAtRest'
     steps,
     movesFile: path.join(desktop.life.folder('userData'), 'library-moves.json'),
     tellMove: (progress) => core.send('library-move-progress', progress),
-    withoutWrites: (work) => gate.withoutWrites(() => whileAtRest(work)),
+    withoutWrites: (work, signal) => gate.withoutWrites(() => eventLog.leaveLibrary().then(work), signal),
     isShared: core.isSharedWithOthers,
     afterCopy: ({ from, to }) => accounts.proofs.carry(from, to),
   });

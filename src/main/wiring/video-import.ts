@@ -31,6 +31,7 @@ async function destinationNow(core: Core, isMakerHere: IsMakerHere): Promise<Des
   const isOpen = () =>
     libraryId && capabilities().libraryId ? capabilities().libraryId === libraryId : root() === place;
   return {
+    asWrite: (work) => gate.asWrite('drafts from a recording', work, { patient: true }),
     async refusal() {
       if (!isMakerHere()) return OTHER_USER;
       const refused = await gate.decide('video-import-start', {});

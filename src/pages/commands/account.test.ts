@@ -5,12 +5,14 @@ import { startedApp } from '../../../test/support/pages/started-app.ts';
 import { silenceConsole } from '../../../test/support/silence-console.ts';
 import { failure } from '../../shared/reply.ts';
 import type { NewSopReply } from '../../shared/requests/capture.ts';
+import { changeForm } from '../rules/process/process-edit.ts';
 import type { Answer } from '../ui/question.ts';
 import { acceptTerms, signOut, signOutEverywhere } from './account.ts';
 import { submitNewDraft } from './capture/build.ts';
 import { draftOfNotes, openDraft } from './capture/staging.ts';
 import { quitWithUnsaved } from './leave.ts';
 import { openSop, selectSop } from './open.ts';
+import { newProcess } from './process/open.ts';
 import { postSignInLoad } from './startup.ts';
 
 const OFFLINE = { authenticated: true, state: 'offline_cached', offline: true, offline_reason: 'network' } as const;
@@ -164,6 +166,24 @@ test('signing out asks about typed text, and leaves none of it to the next perso
       given === 'cancel' ? [null, 'First I opened the valve.'] : ['sign-in', ''],
     );
   }
+});
+
+test('at the gate for newer terms, signing out asks about an unsaved process above the gate', async () => {
+  silenceConsole('warn');
+  const { app, main, settle, gate, windowEvent } = await startedApp();
+  const { process, dialogs } = app.stores;
+  await newProcess(app);
+  process.change((edit) => changeForm(edit, { title: 'Shift change' }));
+  Object.assign(main.device.account, { terms_accepted: false, current_terms_version: '2027-01-01' });
+  await windowEvent('focus');
+  for (const given of ['cancel', 'confirm'] as const) {
+    expect([gate(), process.get().edit?.form.title]).toEqual(['terms', 'Shift change']);
+    const leaving = signOut(app);
+    await settle();
+    dialogs.get().questions[0]?.answer(given);
+    await leaving;
+  }
+  expect([gate(), process.get().edit]).toEqual(['sign-in', null]);
 });
 
 test('a build that ends after somebody else has signed in leaves them nothing of it', async () => {

@@ -5,9 +5,9 @@ import { capabilitiesOf } from '../../../test/support/capabilities.ts';
 import { editing } from '../../../test/support/pages/editing.ts';
 import { failure } from '../../shared/reply.ts';
 import { createBlankSop, startNewSop } from './draft.ts';
-import { beginEdit, cancelEditing, deleteWhileEditing, doneEditing } from './edit.ts';
+import { beginEdit, cancelEditing, deleteWhileEditing, doneEditing, openAfterDownload } from './edit.ts';
 import { jumpInReader, leavePlace, quitWithUnsaved, readerBack } from './leave.ts';
-import { openAfterDownload, openSop, openSopFromPath, selectSop } from './open.ts';
+import { openSop, openSopFromPath, selectSop } from './open.ts';
 
 const NOT_SAVED = 'Your changes aren’t saved yet';
 const BUSY = () => failure('Busy.');
@@ -130,8 +130,11 @@ describe('Edit', () => {
     const landed = main.answer('document-load', () => ({ ...failure(''), syncing: true }));
     await beginEdit(app);
     expect(toasts).toEqual(['This guide is still downloading. It’ll open as soon as it lands.']);
+    // Another file lands first, and nobody who reads is disturbed.
+    await openAfterDownload(app, 'delivery');
+    expect([stack(), main.calls('document-load').length]).toEqual([['shift read'], 2]);
     landed();
-    await openAfterDownload(app);
+    await openAfterDownload(app, 'shift');
     expect(stack()).toEqual(['shift edit']);
   });
 });

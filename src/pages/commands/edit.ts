@@ -1,5 +1,6 @@
 // Edit, Done, Cancel and Delete, and what has to follow the open SOP for as long as the window lives.
 
+import { allDocs } from '../../shared/listing.ts';
 import { shownTitle } from '../../shared/manifest.ts';
 import type { EditCancelReply } from '../../shared/requests/documents.ts';
 import { navBack, navTop } from '../rules/nav-stack.ts';
@@ -20,7 +21,7 @@ import {
   whileSettling,
 } from './leave.ts';
 import { deleteSop, refreshLibrary, refreshUnlessEditing } from './library.ts';
-import { enterEditor, loadSop } from './open.ts';
+import { enterEditor, loadSop, openSop as openInEditor } from './open.ts';
 import { couldLoseWork } from './open-work.ts';
 import { runsOn, watchUnderWay } from './under-way.ts';
 
@@ -48,6 +49,18 @@ export async function beginEdit(app: App): Promise<boolean> {
   // The fresh read is a version that this user may not edit: the reader shows it, and no longer offers Edit.
   if (!entered) reader.reload();
   return entered;
+}
+
+/** A download has landed, named by its id or by its file’s stem. An Edit that waited for just that goes on. */
+export async function openAfterDownload(app: App, landed: string): Promise<void> {
+  const { reader, library } = app.stores;
+  const id = reader.get().openAfterDownload;
+  if (id === null) return;
+  const { listing } = library.get();
+  const row = listing && allDocs(listing.tree).find((sop) => sop.id === id);
+  if (landed !== id && `${landed}.json` !== row?.filename) return;
+  reader.setOpenAfterDownload(null);
+  await (app.stillOpen(id) ? beginEdit(app) : openInEditor(app, id));
 }
 
 export async function doneEditing(app: App): Promise<boolean> {

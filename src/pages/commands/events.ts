@@ -6,13 +6,12 @@ import type { App } from './app.ts';
 import { followBlurs } from './blur/follow.ts';
 import { followCapture } from './capture/follow.ts';
 import { followDuplicates } from './duplicates.ts';
-import { saveWhatFailed, watchOpenSop } from './edit.ts';
+import { openAfterDownload, saveWhatFailed, watchOpenSop } from './edit.ts';
 import { greetNewUser, showIntro } from './intro.ts';
 import { watchKeepDownloaded } from './keep-downloaded.ts';
 import { quitWithUnsaved } from './leave.ts';
 import { refreshUnlessEditing } from './library.ts';
 import { followLink } from './links.ts';
-import { openAfterDownload } from './open.ts';
 import { followProcessDownloads, followProcessMembers } from './process/open.ts';
 import { followReview } from './review/hall.ts';
 import { loadSettings, saveSettings } from './settings.ts';
@@ -39,10 +38,10 @@ function followMainProcess(app: App) {
     library.setCapabilities(capabilities);
   });
   bridge.onDocumentHydrating(({ slug }) => library.setHydrating(slug));
-  bridge.onDocumentHydrated(({ silent }) => {
+  bridge.onDocumentHydrated(({ slug, silent }) => {
     if (!silent) library.setHydrating(null);
     libraryChanged(app);
-    void openAfterDownload(app);
+    void openAfterDownload(app, slug);
   });
   bridge.onLibraryMarkerDownload(({ active }) => app.stores.overlays.setLibraryDownloading(active));
   bridge.onLibraryMoveProgress(app.stores.overlays.setLibraryMove);

@@ -83,6 +83,7 @@ export function jumpInReader(app: App, id: string): Promise<boolean> {
 
 export function renameReaderTop(app: App, fromId: string, toId: string): void {
   dispatchNav(app, (nav) => navRenameId(nav, fromId, toId));
+  app.stores.process.renameInNav(fromId, toId);
 }
 
 /** Makes the open SOP whole and stays in it, unless the user gives the changes up. False when they stay instead. */

@@ -107,3 +107,14 @@ test('typed text waits too', async () => {
     expect.stringContaining('What you handed in is kept'),
   ]);
 });
+
+test('a password link that has started the program says why its form does not come', async () => {
+  const main = createFakeMain();
+  const checks = main.hold('auth-check');
+  const { app, settle } = await startedApp(main);
+  main.emit('deep-link', { action: 'reset', params: { token: 'once' } });
+  await settle();
+  (await checks.next()).release();
+  await settle();
+  expect(app.stores.dialogs.get().toast.message).toMatch(/^You are signed in\. Sign out/);
+});

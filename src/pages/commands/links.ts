@@ -82,7 +82,10 @@ export async function followLink(app: App, link: DeepLink): Promise<void> {
   const { action, params } = link;
   if (action === 'reset' && params.token) {
     session.openReset(params.token);
-    if (session.get().user) app.toast('You are signed in. Sign out to set a new password with this link.');
+    // The link may have started the program.
+    await untilStore(session, ({ authState }) => authState !== 'loading');
+    if (session.get().authState !== 'unauthenticated')
+      app.toast('You are signed in. Sign out to set a new password with this link.');
     return;
   }
   await untilNothingHoldsThePage(app);

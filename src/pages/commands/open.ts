@@ -27,13 +27,6 @@ export async function openSop(app: App, id: string, { focusTitle = false } = {})
   return true;
 }
 
-/** A download has landed: when an Edit was waiting for one, it goes on. */
-export async function openAfterDownload(app: App): Promise<void> {
-  const id = app.stores.reader.get().openAfterDownload;
-  app.stores.reader.setOpenAfterDownload(null);
-  if (id) await openSop(app, id);
-}
-
 export async function openSopFromPath(app: App, token: string): Promise<boolean> {
   if (!token || !(await leavePlace(app))) return false;
   const isWanted = beginMove(app);

@@ -6,7 +6,8 @@ import type { VideoState } from '../state/video.ts';
 import type { App } from './app.ts';
 
 const isExported = ({ exporting }: OverlaysState) => Object.values(exporting).some(Boolean);
-const isMoving = ({ libraryMove }: OverlaysState) => libraryMove !== null;
+/** While it still waits, nothing is lost when it doesn't happen. */
+const isMoving = ({ libraryMove }: OverlaysState) => libraryMove !== null && libraryMove.phase !== 'waiting';
 const isImporting = ({ job }: VideoState) => job?.state === 'running';
 
 export const isExporting = ({ stores }: App): boolean => isExported(stores.overlays.get());

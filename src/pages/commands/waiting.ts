@@ -9,12 +9,13 @@ export const whenBuildLetsGo = (app: App): Promise<void> =>
   untilStore(app.stores.overlays, ({ build }) => build === 'hidden');
 
 export function cancelSopDownload(app: App) {
-  const { library, openSop } = app.stores;
+  const { library, openSop, reader } = app.stores;
   const { hydratingId } = library.get();
   if (hydratingId === null) return;
   library.setHydrating(null);
   // A reader that has nothing to show yet goes back, and cancels the download as it does.
-  if (app.stillOpen(hydratingId) && openSop.get().activeId === null) return void readerBack(app);
+  const isShown = openSop.get().activeId !== null || reader.get().shownId === hydratingId;
+  if (app.stillOpen(hydratingId) && !isShown) return void readerBack(app);
   beginMove(app);
   app.bridge.documentLoadCancel(hydratingId).catch(() => {});
 }

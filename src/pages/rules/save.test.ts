@@ -32,6 +32,7 @@ test.for([
   [true, { instruction: ' ' }, 'Add content'],
   [false, { frame_path: '/a.png' }, 'Finish this version first'],
   [true, { notes: 'Slowly.' }, ''],
+  [true, { heading: 'Rinse' }, ''],
 ] as const)('a new version when established is %s and the step has %j', ([established, step, why]) => {
   const { enabled, reason } = newVersionAvailability(established, [fakeStep(step, 0)]);
   expect([enabled, reason.startsWith(why)]).toEqual([why === '', true]);

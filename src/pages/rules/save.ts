@@ -4,6 +4,7 @@ import { isFiled, isUntitled } from '../../shared/manifest.ts';
 import type { CancelRefusal } from '../../shared/requests/documents.ts';
 import { FORK_NOTICE } from '../../shared/save.ts';
 import type { DocumentView, StepView } from '../../shared/sop-view.ts';
+import { STEP_TEXTS } from '../../shared/step-texts.ts';
 
 export type DocStatus = 'draft' | 'saved' | 'edited' | 'save-error';
 
@@ -73,8 +74,8 @@ export function isBlankSop(doc: Words): boolean {
 }
 
 export function stepHasContent(step: StepView): boolean {
-  const written = [step.instruction, step.notes, step.image_caption].some((text) => text.trim() !== '');
-  return written || Boolean(step.image_data || step.edited_path || step.frame_path);
+  const isWritten = STEP_TEXTS.some((field) => step[field]?.trim());
+  return isWritten || Boolean(step.image_data || step.edited_path || step.frame_path);
 }
 
 export function newVersionAvailability(established: boolean, steps: StepView[]): { enabled: boolean; reason: string } {

@@ -3,6 +3,7 @@
 import type { CaptureFrameEvent, CaptureMode, FrameView } from '../../shared/capture.ts';
 import { createQueue } from '../../shared/queue.ts';
 import type { AiProcessDraft } from '../rules/capture/draft.ts';
+import { frameKey } from '../rules/capture/staged-order.ts';
 import { createStore } from './store.ts';
 
 export interface CaptureState {
@@ -72,6 +73,9 @@ export function createCaptureStore() {
     /** The status is asked for again and again, and mostly says the same. */
     setFrames(frames: FrameView[]) {
       if (JSON.stringify(frames) !== JSON.stringify(store.get().frames)) set({ frames });
+    },
+    changeFrame(key: string, fields: Partial<FrameView>) {
+      set({ frames: store.get().frames.map((frame) => (frameKey(frame) === key ? { ...frame, ...fields } : frame)) });
     },
     /** The status may have brought it already. */
     frameArrived({ frame_count, app_name, ...arrived }: CaptureFrameEvent, anchor: number | null) {

@@ -22,6 +22,8 @@ export interface LibraryState {
   libraryRel: string;
   searchQuery: string;
   searchIncludeKeywords: boolean;
+  /** Counts the searches for a tag, which begin without the filters that were set before. */
+  tagSearches: number;
   /** The SOP that is on its way from cloud storage. */
   hydratingId: string | null;
 }
@@ -41,6 +43,7 @@ const UNLISTED = {
 export function createLibraryStore(clock: Clock) {
   const { set, ...store } = createStore<LibraryState>({
     ...UNLISTED,
+    tagSearches: 0,
     capabilities: null,
     rights: toLibraryRights(null),
   });
@@ -86,6 +89,8 @@ export function createLibraryStore(clock: Clock) {
     setCapabilities: (capabilities: CapabilitiesView | null) =>
       set({ capabilities, rights: toLibraryRights(capabilities) }),
     showFolder: (libraryRel: string) => set({ libraryRel }),
+    searchTag: (tag: string) =>
+      set({ libraryRel: '', searchQuery: tag, searchIncludeKeywords: true, tagSearches: store.get().tagSearches + 1 }),
     setSearch: (searchQuery: string, searchIncludeKeywords: boolean) => set({ searchQuery, searchIncludeKeywords }),
     setHydrating: (hydratingId: string | null) => set({ hydratingId }),
     /** For another library or user. Listings of the old one that are still on their way are dropped too. */

@@ -3,7 +3,7 @@
 import type { OpenedProcess } from '../../shared/requests/processes.ts';
 import type { HeldProcessFacts } from '../../shared/requests/review.ts';
 import { isDirty, type ProcessEdit } from '../rules/process/process-edit.ts';
-import type { ProcessNav, ProcessRef } from '../rules/process/process-nav.ts';
+import { type ProcessNav, type ProcessRef, withDocRenamed } from '../rules/process/process-nav.ts';
 import { createStore } from './store.ts';
 
 export type LoadedProcess = Omit<OpenedProcess, 'slug'> & { slug: string | null; held?: HeldProcessFacts };
@@ -66,6 +66,11 @@ export function createProcessStore() {
     reset(next: Partial<Pick<ProcessState, 'ref' | 'selection' | 'edit' | 'processNav'>> = {}) {
       closeQuestion();
       set({ ...NO_PAGE, ...next, visit: store.get().visit + 1 });
+    },
+    /** An SOP of the process that is being worked through has a new id. */
+    renameInNav(fromId: string, toId: string) {
+      const { processNav } = store.get();
+      if (processNav) set({ processNav: withDocRenamed(processNav, fromId, toId) });
     },
     loadStarted: () => set({ loading: true, loadError: '' }),
     loadEnded: (outcome: { loaded: LoadedProcess } | { loadError: string }) =>

@@ -14,6 +14,8 @@ export interface ReaderState {
   nav: ReaderNavStack;
   handback: Handback | null;
   reloadTick: number;
+  /** The SOP whose text stands on the desk. */
+  shownId: string | null;
   /** The SOP that is being loaded because Edit was pressed. */
   beginningEdit: string | null;
   /** The SOP to edit as soon as its download lands. */
@@ -29,6 +31,7 @@ export function createReaderStore() {
     nav: EMPTY_NAV,
     handback: null,
     reloadTick: 0,
+    shownId: null,
     beginningEdit: null,
     openAfterDownload: null,
     blankDraftId: null,
@@ -38,6 +41,7 @@ export function createReaderStore() {
     setNav: (nav: ReaderNavStack) => set({ nav }),
     setHandback: (handback: Handback | null) => set({ handback }),
     reload: () => set({ reloadTick: store.get().reloadTick + 1 }),
+    setShown: (shownId: string | null) => set({ shownId }),
     setBeginningEdit: (beginningEdit: string | null) => set({ beginningEdit }),
     setOpenAfterDownload: (openAfterDownload: string | null) => set({ openAfterDownload }),
     setBlankDraft: (blankDraftId: string | null) => set({ blankDraftId }),

@@ -22,7 +22,10 @@ export function SidePanel({ title, className, children, footer, onClose }: SideP
   // Screens listen on the window, which a key reaches only after the document.
   const keepKey = useEffectEvent((event: KeyboardEvent) => {
     event.stopPropagation();
-    if (event.key === 'Escape' && !event.defaultPrevented && !event.repeat && !event.isComposing) onClose();
+    if (event.key !== 'Escape' || event.defaultPrevented || event.repeat || event.isComposing) return;
+    // A field keeps what was typed when it is left, and hears nothing of it once it is gone.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    onClose();
   });
   useLayoutEffect(() => {
     const element = panel.current;

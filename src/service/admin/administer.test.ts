@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { pngPicture } from '../../../test/support/sop-package.ts';
 import { tempFolder } from '../../../test/support/temp-folder.ts';
 import { ADA, startTestService } from '../../../test/support/test-service.ts';
@@ -61,6 +61,7 @@ test('a command that cannot be meant is refused with the reason, and changes not
   const before = await service.administer('org show Acme');
   const refusals = {
     'org create Two --owner unverified@example.org': 'verify that address',
+    'org create acme --owner ada@example.org': 'called Acme already',
     'org show Personal': 'No team’s organization',
     'library Private open': 'No team’s library',
     'member Acme ada@example.org remove': 'another member its owner first',
@@ -83,6 +84,18 @@ test('a command that cannot be meant is refused with the reason, and changes not
   for (const [line, words] of Object.entries(refusals))
     await expect(service.administer(line), line).rejects.toThrow(words);
   expect(await service.administer('org show Acme')).toBe(before);
+});
+
+test('a folder that the prompt has replaced by the typist’s own is fixed as it was meant', async () => {
+  const { service } = await acme();
+  vi.stubEnv('USERPROFILE', 'C:\\Users\\ada');
+  vi.stubEnv('OneDrive', 'C:\\Users\\ada\\OneDrive');
+  vi.stubEnv('HOME', '/Users/ada');
+  const fixed = (line: string) => service.administer(`folder Plant ${line}`);
+  expect(await fixed('--windows c:\\users\\ada\\OneDrive\\Plant --locked')).toContain('locked: %OneDrive%\\Plant');
+  expect(await fixed('--windows C:\\Users\\adam\\Plant --macos /Users/ada/Plant')).toContain(
+    'suggested: C:\\Users\\adam\\Plant, ~/Plant',
+  );
 });
 
 test('an owner who leaves hands the organisation over, and an empty one can be removed', async () => {

@@ -72,9 +72,29 @@ export const unsetSetting: Command = (order, orgName, keyName) => {
   return [`${key} is no longer set.`];
 };
 
+/**
+ * A prompt replaces "%OneDrive%" and "~" by the folders of whoever types, before this program sees them. On everybody
+ * else's computer those would be wrong.
+ */
+function unexpanded(given: string | undefined, variables: Record<string, string | undefined>): string | undefined {
+  const isWithin = (folder: string) =>
+    given?.toLowerCase().startsWith(folder.toLowerCase()) && /^([\\/]|$)/.test(given.slice(folder.length));
+  const [name, folder = ''] =
+    Object.entries(variables)
+      .sort(([, one = ''], [, other = '']) => other.length - one.length)
+      .find(([, folder]) => folder && isWithin(folder)) ?? [];
+  return name && given ? name + given.slice(folder.length) : given;
+}
+
 /** Without a path, the library has no suggested folder any more. */
-export const suggestFolder: Command = ({ db, options: { windows, macos, locked = false } }, libraryName) => {
+export const suggestFolder: Command = ({ db, options }, libraryName) => {
   const { id, name } = libraryNamed(db, libraryName);
+  const { locked = false } = options;
+  const windows = unexpanded(
+    options.windows,
+    Object.fromEntries(WIN_PREFIXES.map((name) => [`%${name}%`, process.env[name]])),
+  );
+  const macos = unexpanded(options.macos, { '~': process.env.HOME });
   const storage = sanitizeStorage({ windows, macos, locked: { windows: locked, macos: locked } });
   if (windows !== undefined && !storage?.windows) {
     const variables = WIN_PREFIXES.map((prefix) => `%${prefix}%`).join(', ');
@@ -83,7 +103,7 @@ export const suggestFolder: Command = ({ db, options: { windows, macos, locked =
   if (macos !== undefined && !storage?.macos) throw refused('A macOS folder is a plain path that begins with / or ~/.');
   if (locked && !storage) throw refused('Say which folder to lock, with --windows or --macos.');
   db.run('UPDATE library SET storage = ? WHERE id = ?', storage && JSON.stringify(storage), id);
-  return [
-    storage ? `The folder of ${name} is ${locked ? 'locked' : 'suggested'}.` : `${name} has no suggested folder.`,
-  ];
+  if (!storage) return [`${name} has no suggested folder.`];
+  const folders = [storage.windows, storage.macos].filter((folder) => folder !== null);
+  return [`The folder of ${name} is ${locked ? 'locked' : 'suggested'}: ${folders.join(', ')}`];
 };

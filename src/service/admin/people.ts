@@ -4,9 +4,11 @@ import { LIBRARY_ROLES } from '../../shared/capabilities.ts';
 import { replaceInvisible } from '../../shared/invisible.ts';
 import { isOneOf } from '../../shared/plain.ts';
 import { shortId } from '../../shared/service-ids.ts';
+import type { Database } from '../database.ts';
+import { createLibraries } from '../teams/libraries.ts';
 import { createOrgs, manages } from '../teams/orgs.ts';
 import { createUsers } from '../users.ts';
-import { addressNamed, findMember, libraryNamed, memberNamed, orgNamed, refused } from './named.ts';
+import { addressNamed, findMember, libraryNamed, memberNamed, orgNamed, refused, teams } from './named.ts';
 import type { Command } from './order.ts';
 
 const MAX_NAME_LENGTH = 200;
@@ -17,17 +19,25 @@ function nameIn(given: string): string {
   return name;
 }
 
+/** Whoever types a command twice wants one organisation. */
+function demandUnused(db: Database, name: string, ownId?: string): void {
+  const other = teams(db).find((team) => team.id !== ownId && team.name.toLowerCase() === name.toLowerCase());
+  if (other) throw refused(`There is an organization called ${other.name} already (${shortId(other.id)}).`);
+}
+
 export const foundOrg: Command = ({ db, now, options }, given) => {
   const name = nameIn(given);
   if (!options.owner) throw refused('Say who owns it, with --owner <email>.');
   const owner = createUsers(db, now).byEmail(addressNamed(options.owner));
   if (!owner?.emailVerifiedAt) throw refused(`${options.owner} has to sign up and verify that address first.`);
+  demandUnused(db, name);
   const id = createOrgs(db, now).found(name, owner.id);
   return [`Founded ${name} (${shortId(id)}). Its owner is ${owner.email}.`];
 };
 
 export const renameOrg: Command = ({ db }, orgName, given) => {
   const [org, name] = [orgNamed(db, orgName), nameIn(given)];
+  demandUnused(db, name, org.id);
   db.run('UPDATE org SET name = ? WHERE id = ?', name, org.id);
   return [`${org.name} is now called ${name}.`];
 };
@@ -70,12 +80,12 @@ export const changeMember: Command = ({ db, now }, orgName, address, change) => 
   return [`${email} is now ${change === 'admin' ? 'an admin' : 'a member'} of ${org.name}.`];
 };
 
-export const changeLibrary: Command = ({ db }, libraryName, change) => {
+export const changeLibrary: Command = ({ db, now }, libraryName, change) => {
   if (!isOneOf(['open', 'managed', 'remove'], change)) throw refused('Say open, managed or remove.');
   const { id, name } = libraryNamed(db, libraryName);
   if (change === 'remove') {
-    db.run('DELETE FROM library WHERE id = ?', id);
-    return [`The service has forgotten ${name}. Its files are untouched.`];
+    const owner = createLibraries(db, now).releaseFromTeam(id);
+    return [`${name} is no longer a library of the team. Its files are untouched, and only ${owner} can add it again.`];
   }
   db.run('UPDATE library SET mode = ? WHERE id = ?', change, id);
   return [`${name} is now ${change}: ${change === 'open' ? 'every member works in it freely' : 'roles apply'}.`];

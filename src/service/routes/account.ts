@@ -1,5 +1,6 @@
 // What a signed-in user reads and changes about their own account.
 
+import { replaceInvisible } from '../../shared/invisible.ts';
 import { textOr } from '../../shared/plain.ts';
 import type { Account } from '../../shared/requests/accounts.ts';
 import { TERMS_VERSION } from '../../shared/terms.ts';
@@ -38,7 +39,7 @@ function profileText(given: unknown, stored: string | null): string | null | und
   if (given === undefined) return stored;
   if (given === null) return null;
   if (typeof given !== 'string') return undefined;
-  const text = given.replace(/[\s\p{Cc}]+/gu, ' ').trim();
+  const text = replaceInvisible(given.replace(/[\s\p{Cc}]+/gu, ' '), '').trim();
   return text.length > MAX_PROFILE_LENGTH ? undefined : text || null;
 }
 

@@ -102,6 +102,24 @@ test('a removed library is in no list, and only its account can add it back, als
   expect((await as('owner', 'GET /auth/check')).body.first_run_pending).toBe(false);
 });
 
+test('a library that is taken from a team falls to nobody who has its folder, only back to the team’s owner', async () => {
+  const { service, orgId, team, as, register } = await world();
+  await service.administer(`role ${team} ${person('member').email} editor`);
+  await service.administer(`set Acme branding.sop_banner_text Plant --library ${team}`);
+  expect(await service.administer(`library ${team} remove`)).toContain(`only ${ADA.email}`);
+
+  for (const who of ['member', 'stranger'] as const) {
+    expect(await register(who, { id: team, proofs: [RIGHT] })).toBe('409 library_released');
+  }
+  expect(await register('admin', { id: team, org_id: orgId, proofs: [RIGHT] })).toBe('409 library_released');
+  expect((await as('member', 'GET /libraries')).body.libraries).toEqual([]);
+  expect((await as('member', 'GET /managed-settings/mine')).body.orgs).toMatchObject([{}, { libraries: [] }]);
+
+  await service.administer('org remove Acme');
+  expect(await register('owner', { id: team, known_only: true, proofs: [RIGHT] })).toBe('201 registered');
+  await service.administer(`account remove ${ADA.email}`);
+});
+
 test('a linker sees the library as his own, and has to prove it again after its proof has changed', async () => {
   const { service, own, as } = await world();
   const { id: userId } = (await as('linker', 'GET /auth/check')).body;

@@ -26,6 +26,25 @@ test('a new user is signed in at once, unverified, under one spelling of the add
   expect(await service.knows(await service.logIn())).toBe(true);
 });
 
+test('only the first account of a service that somebody runs for themselves needs no code', async () => {
+  const service = await startTestService({ forOnePerson: true });
+  const isVerified = async (token: string) => (await service.call('GET /auth/check', { token })).body.email_verified;
+  expect([await isVerified(await service.signUp()), service.letters()]).toEqual([true, []]);
+  expect(await isVerified(await service.signUp({ ...ADA, email: 'bo@example.org' }))).toBe(false);
+  expect(service.letters()).toHaveLength(1);
+});
+
+test('an account that nobody has verified is forgotten after a week', async () => {
+  const clock = fakeClock();
+  const service = await startTestService({ clock });
+  await service.addAccount();
+  const token = await service.signUp({ ...ADA, email: 'bo@example.org' });
+  await clock.advance(6 * DAY);
+  expect(await service.knows(token)).toBe(true);
+  await clock.advance(DAY);
+  expect(await service.administer('account list')).toBe(ADA.email);
+});
+
 test.each([
   [{ email: 'no address' }, 'email address'],
   [{ email: 'ada\u001b[2J@example.org' }, 'email address'],

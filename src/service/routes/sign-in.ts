@@ -28,7 +28,8 @@ export async function signUp(records: Records, { body, sender }: Call): Promise<
   return records.atomically(() => {
     const user = users.add(email, passwordHash);
     if (!user) return refusal(409, 'There’s already an account for that email. Sign in instead.');
-    codes.send('verify', user);
+    if (records.forOnePerson && users.isOnly(user.id)) users.markVerified(user.id);
+    else codes.send('verify', user);
     return beginSession(records, user);
   });
 }

@@ -64,6 +64,21 @@ export function createLibraries(db: Database, now: () => number) {
         db.run('UPDATE user SET hadPersonalLibrary = TRUE WHERE id = ?', orgId);
       });
     },
+    /**
+     * Gives a team's library to the team's owner, as one that they have removed: were it forgotten, anybody who has the
+     * folder could add it as their own. Roles, settings and links go with the old row. Answers the owner's address.
+     */
+    releaseFromTeam(id: string): string | undefined {
+      const owner = `
+        SELECT user.id, email FROM library JOIN member USING (orgId) JOIN user ON user.id = userId
+        WHERE library.id = ? AND role = 'owner'`;
+      const found = db.one<{ id: string; email: string }>(owner, id);
+      const replace = `
+        REPLACE INTO library (id, orgId, name, mode, proofHash, releasedBy)
+        SELECT id, ?1, name, mode, proofHash, ?1 FROM library WHERE id = ?2`;
+      if (found) db.run(replace, found.id, id);
+      return found?.email;
+    },
     release: (id: string, userId: string) => db.run('UPDATE library SET releasedBy = ? WHERE id = ?', userId, id),
 
     /** What the links proved was the old one. */

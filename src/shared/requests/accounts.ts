@@ -40,6 +40,9 @@ export interface SignedIn {
   memoryOnly?: true;
 }
 
+/** One verifies an address, the other replaces a forgotten password. */
+export type LetterKind = 'verify' | 'reset';
+
 export type Profile = Pick<Account, 'display_name' | 'department'>;
 
 export interface ManagedField {
@@ -74,6 +77,8 @@ interface SignInRequests {
 interface UpkeepRequests {
   'auth-verify-email': { args: [{ email: string; code: string }]; reply: Reply<unknown, { expired?: true }> };
   'auth-resend-verification': { args: [{ email: string }]; reply: Reply<{ rateLimited?: true }> };
+  /** The letter, when the service runs on this computer for its own user; null when none waits. */
+  'auth-waiting-letter': { args: [{ email: string; kind: LetterKind }]; reply: Reply<{ letter: string | null }> };
   'auth-request-password-reset': { args: [{ email: string }]; reply: Reply };
   'auth-reset-password': { args: [{ token: string; newPassword: string }]; reply: Reply<unknown, { expired?: true }> };
   'auth-change-password': { args: [{ currentPassword: string; newPassword: string }]; reply: Reply };

@@ -46,8 +46,8 @@ export type LocationChangeReply = Reply<RootChanged | { canceled: true }, { stat
 
 /** How far the copy of a library that moves has come. Counts are of files; `share` runs from 0 to 1. */
 export interface LibraryMoveProgress {
-  /** While it finishes it can no longer be cancelled. */
-  phase: 'copying' | 'checking' | 'finishing';
+  /** First what is being written gets to its end, also before another library is opened. Finishing can't be cancelled. */
+  phase: 'waiting' | 'copying' | 'checking' | 'finishing';
   done: number;
   total: number;
   share: number;

@@ -70,6 +70,7 @@ export function accountHandlers(device: FakeDevice): Handlers {
       return code === CODE ? { ok: true } : failure('That code is not right');
     },
     'auth-resend-verification': () => ({ ok: true }),
+    'auth-waiting-letter': () => ({ ok: true, letter: `To: ${device.account.email}\n\n${CODE}\n` }),
     'auth-request-password-reset': () => ({ ok: true }),
     'auth-reset-password': ({ token, newPassword }) => {
       if (token !== RESET_TOKEN) return failure('That reset link is invalid or has expired.');

@@ -1,7 +1,7 @@
 // How an organisation's settings lie over the user's own. On reading, a locked value always wins and an unlocked one
 // only fills a gap. On saving, a locked value can't be changed, and no value of the organisation becomes the user's.
 
-import { type ManagedKey, type ManagedValue, PROFILE_KEYS } from '../../../shared/managed-keys.ts';
+import { isManagedKey, type ManagedKey, type ManagedValue, PROFILE_KEYS } from '../../../shared/managed-keys.ts';
 import { fieldsOf, isOneOf, type PlainRecord } from '../../../shared/plain.ts';
 import type { Preferences } from '../../../shared/preferences.ts';
 import type { ManagedField, ManagedSettingsView } from '../../../shared/requests/accounts.ts';
@@ -9,14 +9,19 @@ import type { ManagedOrg, Settings } from './managed-orgs.ts';
 
 type Path = readonly [name: keyof Preferences, inner?: string];
 
-const PREF_KEYS: readonly (readonly [ManagedKey, Path])[] = [
-  ['branding.highlight_color', ['documentBranding', 'highlightColor']],
-  ['branding.sop_banner_text', ['documentBranding', 'sopBannerText']],
-  ['branding.process_banner_text', ['documentBranding', 'processBannerText']],
-  ['branding.logo', ['documentBranding', 'logoPath']],
-  ['document.working_language', ['working_language']],
-  ['ai.step_hints', ['stepHintsGenerate']],
-];
+/** The preference that a key fixes. Null: whoever heeds the key asks for it by its name. */
+const PREFERENCES: Readonly<Record<ManagedKey, Path | null>> = {
+  'branding.highlight_color': ['documentBranding', 'highlightColor'],
+  'branding.sop_banner_text': ['documentBranding', 'sopBannerText'],
+  'branding.process_banner_text': ['documentBranding', 'processBannerText'],
+  'branding.logo': ['documentBranding', 'logoPath'],
+  'document.working_language': ['working_language'],
+  'ai.step_hints': ['stepHintsGenerate'],
+  'library.personal_disallowed': null,
+  'release.channel': null,
+  'profile.display_name': null,
+  'profile.department': null,
+};
 
 /** One preference as an organisation has it. */
 export interface Fixed {
@@ -47,10 +52,13 @@ export function settingsForLibrary(
     return value === null ? null : { key, locked: setting.locked, value, source };
   }
 
-  return PREF_KEYS.flatMap(([key, path]) => {
-    const field = fieldIn(library?.settings, key, 'library') ?? fieldIn(org.settings, key, 'org');
-    return field ? [{ path, field }] : [];
-  });
+  return Object.keys(PREFERENCES)
+    .filter(isManagedKey)
+    .flatMap((key) => {
+      const path = PREFERENCES[key];
+      const field = path && (fieldIn(library?.settings, key, 'library') ?? fieldIn(org.settings, key, 'org'));
+      return field ? [{ path, field }] : [];
+    });
 }
 
 /** Any organisation can hold its members to the stable channel; all else is up to the active one. */

@@ -191,6 +191,18 @@ test('whoever comes back from asking for a role has it', async () => {
   await expect.poll(bo.rights).toBe('editor (library-role)');
 });
 
+test('a lock and a lost membership also reach a window that nobody comes back to', async () => {
+  const { service, computer } = await acme();
+  const bo = await computer.signedIn(BO);
+  await service.administer('set Acme branding.sop_banner_text Obsolete --locked');
+  await bo.timers.advance(15 * 60_000);
+  await expect.poll(() => standingOf(bo)).toMatchObject({ branding: { sopBannerText: 'Obsolete' } });
+
+  await service.administer(`member Acme ${BO.email} remove`);
+  await bo.timers.advance(15 * 60_000);
+  await expect.poll(bo.rights).toBe('reader (not-added-to-an-org)');
+});
+
 test('in a registered library a window focus costs three calls, and tells the page nothing', async () => {
   const bo = await (await acme()).computer.signedIn(BO);
   bo.line.sent.length = bo.events.length = 0;

@@ -115,8 +115,15 @@ export function createOrganisations(deps: OrganisationsDeps, signIn: SignIn) {
     mru: createLibraryMru(userDataDir),
   });
 
+  /** The proofs ask every quarter of an hour, also while nobody comes back to the window. */
+  function refreshRights() {
+    inBackground(managedSettings.recheck);
+    return roles.refresh();
+  }
+
   const proofs = createLibraryProofs({
-    ...{ guardedHandle, send, roles, identityDir, activeRoot, log, clock },
+    ...{ guardedHandle, send, identityDir, activeRoot, log, clock },
+    roles: { libraries: roles.libraries, refresh: refreshRights },
     stateDir: path.join(userDataDir, PROOF_STATE_DIRNAME),
     ask: askingAsUser(call, () => (signIn.isWithheld() ? null : getToken()), PROOF_TIMEOUT_MS),
     sessionKey: () => (signIn.isWithheld() ? null : roles.sessionKey()),

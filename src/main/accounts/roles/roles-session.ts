@@ -82,9 +82,11 @@ export function createRolesSession(deps: RolesDeps) {
     const isOutdated = (id: string, word: unknown) => !listed.has(id) && isOneOf(NOT_FOREIGN, word);
     const said = { ...before?.registrations, ...(open.id !== null && isDefinitive(live) && { [open.id]: live }) };
     const registrations = Object.fromEntries(Object.entries(said).filter(([id, word]) => !isOutdated(id, word)));
-    const openIsUnlisted = open.id !== null && isOutdated(open.id, live);
+    const lost = before?.libraries.filter(({ id }) => !listed.has(id)) ?? [];
+    // Whoever is put out of an organisation was a "member-of-owner" until now.
+    const openIsUnlisted = open.id !== null && (isOutdated(open.id, live) || lost.some(({ id }) => id === open.id));
 
-    if (before?.libraries.some(({ id }) => !listed.has(id))) deps.onAccessLost();
+    if (lost.length > 0) deps.onAccessLost();
     const marking = device.get() || device.set(true);
     const storing = cache.set({ tokenHash, fetchedAt: clock.now(), libraries, registrations });
     publish();

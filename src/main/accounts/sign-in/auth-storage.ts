@@ -153,7 +153,8 @@ export function createAuthStorage(deps: AuthStorageDeps): AuthStorage {
   return {
     saveToken,
     loadToken() {
-      inMemory ??= loadFromFile();
+      // Nobody can say what the file holds before the key store has answered.
+      if (vault.answered()) inMemory ??= loadFromFile();
       return inMemory;
     },
     tokenAtHand: () => inMemory,

@@ -23,6 +23,10 @@ export interface SignInDeps {
   updateSignOut: UpdateSignOut;
   /** Resolves when the page may be answered. */
   onAccountChecked(token: string, account: Account): Promise<unknown>;
+  /** Resolves when the key store can be asked, or when the person has left it locked for long. */
+  keyStoreAnswer(): Promise<unknown>;
+  /** Whoever refused the key store at the start may want to stay signed in all the same. */
+  askKeyStoreAnew(): Promise<void>;
   onSignedIn(): void;
   activeOrgHeaders(): Record<string, string>;
   owesMemoryOnlyNotice(signInWasKept: boolean): boolean;
@@ -38,6 +42,7 @@ export function registerSignInRequests(deps: SignInDeps): void {
   }
 
   async function checkSignIn(): Promise<AuthCheckResult> {
+    await deps.keyStoreAnswer();
     await updateSignOut.run();
     const token = authStorage.loadToken();
     if (!token) return { authenticated: false, state: 'signed_out' };
@@ -61,11 +66,12 @@ export function registerSignInRequests(deps: SignInDeps): void {
     return { authenticated: true, state: 'offline_cached', offline: true, offline_reason };
   }
 
-  function adoptSession(answer: ServiceAnswer | null, whenRefused: string): Reply<SignedIn> {
+  async function adoptSession(answer: ServiceAnswer | null, whenRefused: string): Promise<Reply<SignedIn>> {
     if (!answer?.isJson) return CHECK_CONNECTION;
     const token = textOr(answer.fields.token);
     if (!answer.ok || !PLAUSIBLE_TOKEN.test(token)) return refusalOf(answer, whenRefused);
 
+    await deps.askKeyStoreAnew();
     const before = authStorage.loadToken();
     const replaced = before === token ? null : before;
     if (replaced) updateSignOut.noteReplacing(replaced);
@@ -81,7 +87,7 @@ export function registerSignInRequests(deps: SignInDeps): void {
 
   guardedHandle('auth-login', async (_, payload) => {
     const { email, password } = fieldsOf<Credentials>(payload);
-    const reply = adoptSession(await call('POST', '/auth/login', { body: { email, password } }), 'Login failed');
+    const reply = await adoptSession(await call('POST', '/auth/login', { body: { email, password } }), 'Login failed');
     if (reply.ok) deps.onSignedIn();
     return reply;
   });
@@ -90,7 +96,7 @@ export function registerSignInRequests(deps: SignInDeps): void {
     const { email, password, referralCode } = fieldsOf(payload);
     const body = { email, password, referral_code: textOrNull(referralCode) ?? undefined };
     const answer = await call('POST', '/auth/signup', { body });
-    const reply = adoptSession(answer, 'Signup failed');
+    const reply = await adoptSession(answer, 'Signup failed');
     return reply.ok ? { ...reply, referral_code: textOrNull(answer?.fields.referral_code) } : reply;
   });
 

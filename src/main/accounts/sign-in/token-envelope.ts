@@ -32,7 +32,7 @@ export function vaultOfService(vault: Vault, address: string | null): Vault {
   // No token holds a blank, so one that is left with its ending is no token.
   const ending = address === null ? '' : ` ${address}`;
   return {
-    available: () => vault.available(),
+    ...vault,
     seal: (token) => vault.seal(token + ending),
     open(bytes) {
       const text = vault.open(bytes);

@@ -2,8 +2,8 @@
 
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { fieldsOf, isRecord, listOf, type PlainRecord } from '../../../shared/plain.ts';
+import { STEP_TEXTS } from '../../../shared/step-texts.ts';
 
-export const STEP_FIELDS = ['instruction', 'notes', 'image_caption', 'heading'] as const;
 export const TOP_TEXTS = ['title', 'overview'] as const;
 
 /** The texts of the element at place `i` of a list. */
@@ -30,7 +30,7 @@ export function extractTranslatable(doc: StoredManifest): TranslationPayload {
     .map((entry, i) => ({ i, change: fieldsOf(entry).change }))
     .filter(({ change }) => hasContent(change));
   return {
-    steps: listOf(doc.steps).map((step, i) => ({ i, ...textsOf(step, STEP_FIELDS) })),
+    steps: listOf(doc.steps).map((step, i) => ({ i, ...textsOf(step, STEP_TEXTS) })),
     ...textsOf(doc, TOP_TEXTS),
     ...(warnings.length > 0 && { warnings }),
     ...(changelog.length > 0 && { changelog }),
@@ -54,7 +54,7 @@ export function applyTranslationToDocument<Doc extends StoredManifest>(
   const copy = structuredClone(doc);
   if (!translated) return copy;
   overlay(copy, translated, TOP_TEXTS);
-  for (const { i, ...texts } of translated.steps) overlay(listOf(copy.steps)[i], texts, STEP_FIELDS);
+  for (const { i, ...texts } of translated.steps) overlay(listOf(copy.steps)[i], texts, STEP_TEXTS);
   for (const { i, ...texts } of translated.changelog ?? []) overlay(listOf(copy.changelog)[i], texts, ['change']);
   const warnings = listOf(copy.warnings);
   for (const { i, text } of translated.warnings ?? []) {

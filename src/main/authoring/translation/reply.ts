@@ -1,14 +1,8 @@
 // Reads the model's translation strictly: it must be the payload that was sent, whole, in other words.
 
 import { isOneOf, isRecord, type PlainRecord } from '../../../shared/plain.ts';
-import {
-  entriesByPlace,
-  hasContent,
-  type IndexedEntry,
-  STEP_FIELDS,
-  TOP_TEXTS,
-  type TranslationPayload,
-} from './payload.ts';
+import { STEP_TEXTS } from '../../../shared/step-texts.ts';
+import { entriesByPlace, hasContent, type IndexedEntry, TOP_TEXTS, type TranslationPayload } from './payload.ts';
 
 const LISTS = ['steps', 'warnings', 'changelog'] as const;
 const ALLOWED_TOP_KEYS = [...TOP_TEXTS, ...LISTS];
@@ -46,7 +40,7 @@ function validateShape(parsed: unknown): TranslationPayload {
   const { steps, warnings, changelog } = parsed;
   if (!Array.isArray(steps)) throw new Error('"steps" is missing or not an array');
   return {
-    steps: validateIndexedArray(steps, 'steps', STEP_FIELDS),
+    steps: validateIndexedArray(steps, 'steps', STEP_TEXTS),
     ...(title !== undefined && { title }),
     ...(overview !== undefined && { overview }),
     ...(warnings !== undefined && { warnings: validateIndexedArray(warnings, 'warnings', ['text']) }),

@@ -6,6 +6,7 @@ import { codedError, errorMessage } from '../../../shared/errors.ts';
 import { framesOf, type StoredFrame, type StoredManifest, type StoredStep, stepsOf } from '../../../shared/manifest.ts';
 import { textOr, textOrNull, type Untested } from '../../../shared/plain.ts';
 import type { StepEdit } from '../../../shared/sop-view.ts';
+import { stepTexts } from '../../../shared/step-texts.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { sanitizeBlurStrokes } from '../../packages/blur-strokes.ts';
 import { hasEditedImage, INLINE_IMAGE_FIELDS, imageMimeForPath } from '../../packages/step-image.ts';
@@ -46,10 +47,7 @@ function withEditedFields(stored: StoredStep, edit: Edit, wd: string): StoredSte
     ...(textOrNull(edit.id) && { id: edit.id }),
     has_screenshot: Boolean(edit.has_screenshot),
     is_section_header: Boolean(edit.is_section_header),
-    instruction: textOr(edit.instruction),
-    notes: textOr(edit.notes),
-    image_caption: textOr(edit.image_caption),
-    ...(typeof edit.heading === 'string' && { heading: edit.heading }),
+    ...stepTexts(edit),
     ...(Boolean(edit.crop_hint) && { crop_hint: edit.crop_hint }),
     ...(Boolean(edit.annotations) && { annotations: edit.annotations }),
     ...(namesAnotherPicture && { frame_path: sentPath }),

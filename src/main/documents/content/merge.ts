@@ -4,6 +4,7 @@ import { BLUR_MASK } from '../../../shared/blur-phrases.ts';
 import { normalizeTagsDetailed, type StoredManifest, stepsOf, TAG_SANITY_CEILING } from '../../../shared/manifest.ts';
 import { fieldsOf, listOf, textOr, type Untested } from '../../../shared/plain.ts';
 import type { EditPayload, StepEdit } from '../../../shared/sop-view.ts';
+import { STEP_TEXTS } from '../../../shared/step-texts.ts';
 import { docIdOrNull, mintDocId } from '../../packages/ids.ts';
 import { mergeSteps, type PictureStore } from './merge-steps.ts';
 
@@ -35,13 +36,7 @@ function timeAfter(previous: unknown, nowMs: number): string {
 }
 
 function masksIn(doc: StoredManifest): number {
-  const ofSteps = stepsOf(doc).map((step) => [
-    step.instruction,
-    step.notes,
-    step.heading,
-    step.image_caption,
-    step.annotations,
-  ]);
+  const ofSteps = stepsOf(doc).map((step) => [step.annotations, ...STEP_TEXTS.map((field) => step[field])]);
   return JSON.stringify([doc.title, doc.overview, doc.warnings, doc.tags, ofSteps]).split(BLUR_MASK).length;
 }
 

@@ -3,6 +3,7 @@
 
 import { checkMarks } from '../../../shared/marks.ts';
 import { isRecord, listOf, type PlainRecord } from '../../../shared/plain.ts';
+import { STEP_TEXTS } from '../../../shared/step-texts.ts';
 import { DATA_IMAGE_RE } from './edited-picture.ts';
 
 export const MAX_STEPS = 5000;
@@ -18,7 +19,7 @@ const failing = (record: PlainRecord, keys: string[], test: Test) =>
   keys.find((key) => record[key] !== undefined && record[key] !== null && !test(record[key]));
 
 const STEP_RULES: [keys: string[], test: Test, demand: string][] = [
-  [['id', 'instruction', 'notes', 'image_caption', 'heading'], isText, 'must be text'],
+  [['id', ...STEP_TEXTS], isText, 'must be text'],
   [['frame_path', 'edited_path'], isText, 'must be a path string'],
   [['frame_path', 'edited_path'], (value) => !String(value).includes('\0'), 'is malformed'],
   [['image_data'], isText, 'must be a data URI'],

@@ -5,6 +5,7 @@ import type { Mark } from '../../../shared/marks.ts';
 import { fieldsOf, finiteOrNull, isRecord, listOf, textOr, textOrNull } from '../../../shared/plain.ts';
 import type { Preferences } from '../../../shared/preferences.ts';
 import type { ChangelogView, CropView, DocumentView, StepView } from '../../../shared/sop-view.ts';
+import { stepTexts } from '../../../shared/step-texts.ts';
 import type { Files } from '../../kit/files.ts';
 import { sanitizeBlurStrokes } from '../../packages/blur-strokes.ts';
 import { docIdOrNull } from '../../packages/ids.ts';
@@ -94,10 +95,7 @@ function stepView(
     id,
     step_number: finiteOrNull(step.step_number) ?? 0,
     frame_path,
-    ...(typeof step.heading === 'string' && { heading: stripSurrogates(step.heading) }),
-    instruction: stripSurrogates(step.instruction),
-    notes: stripSurrogates(step.notes),
-    image_caption: stripSurrogates(step.image_caption),
+    ...stepTexts(step, (field) => stripSurrogates(step[field])),
     has_screenshot:
       typeof step.has_screenshot === 'boolean' ? step.has_screenshot : hasEditedImage(step) || illustrated,
     crop_hint: cropView(step.crop_hint),

@@ -92,16 +92,19 @@ export function createLossTest(around: Surroundings) {
     return wasReplaced && !(await isKeptElsewhere(around, working, baseline)) ? 'lost' : 'safe';
   }
 
-  /** A draft in Review is looked for wherever it has gone since. */
-  async function isDraftLost(work: KeptWork): Promise<Verdict> {
+  /** A draft in Review is looked for wherever it has gone since. `hasMoved`: its library has, or is not this one. */
+  async function isDraftLost(work: KeptWork, hasMoved: boolean): Promise<Verdict> {
     const { working, baseline } = work;
     const id = textOr(working.id);
     const draft = (await readable(baseline.pkgPath)) ?? (await readable((await review().find(id))?.file ?? ''));
     const disk = (draft ?? (await readable(library.index.pathOf(id) ?? '')))?.disk;
     if (disk && reachedLibrary(working, disk)) return 'safe';
-    if (riskOf(working, baseline) === 'unsealed-edits') return 'lost';
+    const isUnsealed = riskOf(working, baseline) === 'unsealed-edits';
     // Without a word from a reviewer, the file may only be away for a while.
-    if (!disk) return (await review().whyGone(id, null)) === null ? 'waiting' : 'safe';
+    const mayBeAway = !disk && (await review().whyGone(id, null)) === null;
+    if (mayBeAway && (hasMoved || !isUnsealed)) return 'waiting';
+    if (isUnsealed) return 'lost';
+    if (!disk) return 'safe';
     const wasReplaced = overwrittenSave({ ...work, disk }).lost;
     return wasReplaced && !(await isKeptElsewhere(around, working, baseline)) ? 'lost' : 'safe';
   }

@@ -31,7 +31,7 @@ interface Replaced {
 }
 
 export function createRescue(around: Surroundings, folders: WorkingFolders, fork: Fork) {
-  const { library, workingDir, capabilities, send, log, startupLog, files, clock } = around;
+  const { library, workingDir, capabilities, asWrite, send, log, startupLog, files, clock } = around;
   /** The folders known to hold nothing from before the last wipe. */
   const cleared = new Set<string>();
   /** Working folder → where an open has put its unsealed edits. */
@@ -66,7 +66,8 @@ export function createRescue(around: Surroundings, folders: WorkingFolders, fork
     if (!mayForkVisible(capabilities())) return 'no permission to add a version';
     if (library.index.pathOf(textOr(disk.id)) !== pkg) return 'not the listed file';
     try {
-      const kept = await fork({ wd, pkg, ...working }, { baseline, theirs: disk });
+      const copy = { wd, pkg, ...working };
+      const kept = await asWrite('a kept copy', () => fork(copy, { baseline, theirs: disk }));
       const what = "the file was replaced by one that did not build on this computer's last save";
       log(`[kept-edit] ${working.slug}: ${what}; that save was kept as ${stemOfPackage(kept.pkg)}`);
     } catch (error) {

@@ -4,7 +4,7 @@
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { mayForkVisible } from '../../gate/library-rights.ts';
 import { createLocks } from '../../kit/locks.ts';
-import { liesInReview } from '../in-review.ts';
+import { liesInReview, placeInReview } from '../in-review.ts';
 import { type Fork, KEPT_DIVERGED_CHANGE, KEPT_UNSAVED_CHANGE } from '../saving/fork.ts';
 import type { SopWriter } from '../saving/sop-writer.ts';
 import { codeOf } from '../sentences.ts';
@@ -53,12 +53,13 @@ export function createEditReturner(around: Surroundings, fork: Fork, writer: Sop
       log(`removed an unreadable kept working copy ${tagOf(wd)}`);
       return 'safe';
     }
-    const work = { working: kept.doc, baseline };
-    if (liesInReview(baseline.pkgPath, root())) {
-      const verdict = await isDraftLost(work);
+    const pkgPath = placeInReview(baseline.pkgPath, root());
+    if (pkgPath !== null) {
+      const work = { working: kept.doc, baseline: { ...baseline, pkgPath } };
+      const verdict = await isDraftLost(work, !liesInReview(baseline.pkgPath, root()));
       return verdict === 'lost' ? returnDraft(wd, work) : verdict;
     }
-    const verdict = await isEditLost(work);
+    const verdict = await isEditLost({ working: kept.doc, baseline });
     return typeof verdict === 'string'
       ? verdict
       : returnCopy({ wd, ...kept, pkg: verdict.pkg }, baseline, verdict.disk);

@@ -36,6 +36,7 @@ test.each<[string, boolean, StoredManifest, Partial<Baseline>?]>([
   ['working-copy-not-the-save', false, withChain('t2'), { updatedAt: 'before-more-edits' }],
   ['different-document', false, { ...withChain('t2'), id: 'other' }],
   ['unchanged', false, ours],
+  ['replaced-in-the-same-instant', true, { ...ours, steps: [{ heading: 'Rinse' }] }],
   ['replaced-by-the-file-we-started-from', true, { id: 'sop', updated_at: 't2' }],
   ['no-ancestry', false, { ...withChain('t2'), updated_at: 'another-program' }],
   ['built-on-our-save', false, withChain('?', 't2', 't3')],

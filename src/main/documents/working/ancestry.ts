@@ -4,6 +4,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
 import { textOrNull } from '../../../shared/plain.ts';
+import { STEP_TEXTS } from '../../../shared/step-texts.ts';
 import { type Baseline, type Session, textsOf } from './baseline.ts';
 
 /** Stands for history that is missing. */
@@ -47,13 +48,7 @@ export function sessionOnOpening(opened: StoredManifest, before: Baseline | null
 /** What a person wrote. Picture paths are left out: a working folder and its package spell them differently. */
 function wordingOf(manifest: StoredManifest) {
   const { title, overview, warnings, tags, author, department, category } = manifest;
-  const steps = stepsOf(manifest).map((step) => [
-    step.id,
-    step.instruction,
-    step.notes,
-    step.image_caption,
-    step.annotations,
-  ]);
+  const steps = stepsOf(manifest).map((step) => [step.id, step.annotations, ...STEP_TEXTS.map((field) => step[field])]);
   return { title, overview, warnings, tags, author, department, category, steps };
 }
 

@@ -1,6 +1,7 @@
 // Makes any text read as itself in Markdown: nothing that a person typed becomes a heading, a list, a link or HTML.
 
-const INVISIBLE = /[^\P{Cc}\t\n\r]|[\u200b-\u200f\u202a-\u202e\u2066-\u2069\ufeff]/gu;
+/** Not the joiners U+200C and U+200D, without which Persian, Hindi and many emoji read wrongly. */
+const INVISIBLE = /[^\P{Cc}\t\n\r]|[\u200b\u200e\u200f\u202a-\u202e\u2066-\u2069\ufeff]/gu;
 
 const linesOf = (text: string): string[] =>
   text

@@ -20,7 +20,8 @@ async function extentOf(png: Uint8Array, counts = (pixel: Buffer) => pixel[3] ==
 }
 
 test.each([
-  [160, 100, null, [160, 90, 0, 0, 160, 90]],
+  [160, 100, null, [178, 100, 9, 0, 160, 100]],
+  [160, 100, { width: 1, source: 'capture' }, [160, 90, 0, 0, 160, 90]],
   [160, 80, { width: 'wide' }, [160, 90, 0, 0, 160, 80]],
   [1000, 800, { x: -0.1, width: 1 }, [1000, 563, 100, 0, 900, 563]],
   [1000, 800, { x: 0.75, y: 0.9, width: 0.5 }, [500, 281, 0, 0, 250, 80]],
@@ -52,12 +53,12 @@ test('marks are whole to their edges, and one outside the crop draws nothing', a
   expect(await marked({ type: 'line', x1: 105, y1: 5, x2: 110, y2: 50 })).toEqual([1200, 675]);
 });
 
-test('a phone’s photo is framed the way up that it is shown', async () => {
+test('a phone’s upright photo that nobody has framed is there from top to bottom', async () => {
   const turned = await sharp(await plainPicture({ width: 320, height: 160 }))
     .withMetadata({ orientation: 6 })
     .jpeg()
     .toBuffer();
-  expect(await extentOf(await framePicture(turned, null, [], 'en'))).toEqual([160, 90, 0, 0, 160, 90]);
+  expect(await extentOf(await framePicture(turned, null, [], 'en'))).toEqual([569, 320, 204, 0, 160, 320]);
 });
 
 test('a label is drawn in our own faces, whatever was pasted into it, in a box as wide as its text', async () => {

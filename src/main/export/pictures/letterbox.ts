@@ -1,5 +1,6 @@
 // Where a picture lies on the 16:9 canvas of its crop. As in the reader, the crop's corner is the canvas's corner and
-// its width the canvas's width; the height follows, and what the picture does not reach stays clear.
+// its width the canvas's width; the height follows, and what the picture does not reach stays clear. A picture that
+// nobody has framed is there as a whole: in the reader a click shows what the frame leaves out, on paper nothing does.
 
 import { clamp } from '../../../shared/numbers.ts';
 import { fieldsOf, finiteOrNull } from '../../../shared/plain.ts';
@@ -29,6 +30,19 @@ export function cropOf(hint: unknown) {
   return { x: finiteOrNull(x) ?? 0, y: finiteOrNull(y) ?? 0, width: share > 0 ? share : 1 };
 }
 
+/** Screenshots were framed when they were taken. */
+function isFramed(hint: unknown): boolean {
+  const { x, y, width } = cropOf(hint);
+  const { source } = fieldsOf<CropView>(hint);
+  return source === 'user' || source === 'capture' || x !== 0 || y !== 0 || width !== 1;
+}
+
+/** The crop that holds an upright or nearly square picture from its top to its bottom, in the middle. */
+function wholeOf({ width, height }: Size) {
+  const share = Math.max(1, height / VIEWPORT_RATIO / width);
+  return { x: (1 - share) / 2, y: 0, width: share };
+}
+
 /** Along one axis: the stretch of the picture that shows, and where on the canvas. */
 function overlap(start: number, pictureLength: number, canvasLength: number, scale: number) {
   const from = Math.max(0, start);
@@ -39,7 +53,7 @@ function overlap(start: number, pictureLength: number, canvasLength: number, sca
 }
 
 export function letterboxOf(picture: Size, cropHint: unknown): Letterbox {
-  const crop = cropOf(cropHint);
+  const crop = isFramed(cropHint) ? cropOf(cropHint) : wholeOf(picture);
   const fullWidth = Math.max(1, Math.round(crop.width * picture.width));
   const width = Math.min(fullWidth, MAX_CANVAS_WIDTH);
   const canvas = { width, height: Math.max(1, Math.round(width * VIEWPORT_RATIO)) };

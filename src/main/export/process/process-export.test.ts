@@ -133,6 +133,9 @@ test('what was typed stays text, with its line breaks', async () => {
     .map(({ textContent }) => textContent);
   expect(headings).toEqual([HOSTILE, 'Checklist', `1. ${HOSTILE}`]);
 
+  const rows = elements.filter(({ tagName }) => tagName === 'li');
+  expect(rows.map((row) => elementsIn(row, 'br').length)).toEqual([3]);
+
   const html = String(await made('html'));
   expect([html.match(/<img|<!--|"q"/g), html.match(/<\/style>/g)?.length]).toEqual([null, 2]);
   expect(html.match(/&lt;img src=x/g)).toHaveLength(10);

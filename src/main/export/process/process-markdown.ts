@@ -21,12 +21,15 @@ const ABSENCE_LINES = Object.freeze({
 
 const blank = (length: number) => '\\_'.repeat(length);
 
-function rowLines(row: SignoffRow): string[] {
+function checklistItem(row: SignoffRow): string {
   const title = escapeInline(numberedTitle(row));
-  if (row.removed) return [`- ~~${title}~~ *(removed from the library)*`];
+  if (row.removed) return `- ~~${title}~~ *(removed from the library)*`;
   const fields = `Done by: ${blank(8)} · Date: ${blank(8)} · Employee initials: ${blank(4)}`;
-  const below = [...(row.body ? escapeBlock(row.body).split('\n') : []), fields];
-  return [`- [ ] ${title}${row.version && ` *(v${escapeInline(row.version)})*`}`, ...below.map((line) => `  ${line}`)];
+  const first = `[ ] ${title}${row.version && ` *(v${escapeInline(row.version)})*`}`;
+  return `- ${[first, escapeBlock(row.body), fields]
+    .filter(Boolean)
+    .join(LINE_BREAK)
+    .replace(/\n(?!\n)/g, '\n  ')}`;
 }
 
 function introBlock({ intro }: SignoffModel): string {
@@ -50,7 +53,7 @@ function sheetBlocks(sheet: SignoffModel, lang: string): string[] {
     subject.join(LINE_BREAK),
     introBlock(sheet),
     '## Checklist',
-    sheet.rows.flatMap(rowLines).join('\n') || '*No steps yet.*',
+    sheet.rows.map(checklistItem).join('\n') || '*No steps yet.*',
     `**Signature:** ${blank(16)}${LINE_BREAK}**Completed:** ${blank(16)}`,
   ];
 }

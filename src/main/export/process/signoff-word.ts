@@ -23,6 +23,7 @@ import {
   CONTENT_WIDTH,
   cellBorders,
   DARK_COLOR,
+  fitsOnAPage,
   GRAY_COLOR,
   LIGHT_BORDER,
   NO_BORDER,
@@ -91,15 +92,11 @@ function summary({ intro }: SignoffModel, color: string): (Paragraph | Table)[] 
   ];
 }
 
-/** A row that may not split loses what does not fit on one page. Counted for the widest letters. */
-function fitsOnAPage({ title, body }: SignoffRow): boolean {
-  const lines = `${title}\n${body}`.split('\n');
-  return lines.reduce((sum, { length }) => sum + Math.ceil((length + 1) / 45), 0) <= 30;
-}
+const mayStayWhole = ({ title, body }: SignoffRow) => fitsOnAPage(`${title}\n${body}`, { ems: 50, lines: 45 });
 
 async function headParagraphs(row: SignoffRow, color: string, pictures: WordPictures): Promise<Paragraph[]> {
   const { num, title, version, body } = row;
-  const keep = { keepNext: fitsOnAPage(row) };
+  const keep = { keepNext: mayStayWhole(row) };
   if (row.removed) {
     const struck = textRuns(title, { ...gray(22), strike: true });
     const tag = textRuns(`   ${SHEET_WORDS.removedTag}`, gray(18));
@@ -132,7 +129,7 @@ async function stepCard(row: SignoffRow, color: string, pictures: WordPictures):
   const children = await headParagraphs(row, color, pictures);
   const top = cell(CONTENT_WIDTH, { columnSpan: 3, shading: HEAD_SHADING, margins: margins(130, 130, 150), children });
   return table([CARD_COL, CARD_COL, CARD_COL], LIGHT_BORDER, [
-    new TableRow({ cantSplit: fitsOnAPage(row), children: [top] }),
+    new TableRow({ cantSplit: mayStayWhole(row), children: [top] }),
     new TableRow({ cantSplit: true, children: fieldCells(row.removed) }),
   ]);
 }

@@ -81,12 +81,11 @@ const warningLines = ({ warnings }: ExportSop) =>
   );
 
 const changeLines = ({ changelog, lang }: ExportSop) =>
-  changelog.map(({ version, date, change }, at) => {
+  changelog.map(({ version, date, change }) => {
     const when = [versionLabel(version), formatDate(date, localeFor(lang))].filter(Boolean).join(BETWEEN_FACTS);
     return new Paragraph({
       spacing: { before: 40, after: 40 },
       keepLines: true,
-      keepNext: at < changelog.length - 1,
       children: [
         ...textRuns(when, { size: 20 }),
         ...(change ? textRuns(`  — ${change}`, { size: 20, color: GRAY_COLOR }) : []),

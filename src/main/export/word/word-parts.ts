@@ -5,6 +5,7 @@ import {
   BorderStyle,
   Document,
   type IBorderOptions,
+  type IFontAttributesProperties,
   type IRunOptions,
   type ISectionOptions,
   Packer,
@@ -50,6 +51,17 @@ export function textRuns(text: string, look: TextLook): TextRun[] {
     });
 }
 
+const SQUARE = /\p{Ideographic}|\p{Extended_Pictographic}|[\u3000-\u30ff\uac00-\ud7a3\uff01-\uff60]/u;
+
+/** About as wide as Arial draws it, in sizes of its letters. */
+const emsOf = (line: string): number =>
+  [...line].reduce((sum, letter) => sum + (SQUARE.test(letter) ? 1 : /\p{Lu}/u.test(letter) ? 0.7 : 0.5), 0);
+
+/** A row that may not split loses what does not fit on one page, so one with more text than this is let split. */
+export const fitsOnAPage = (text: string, room: { ems: number; lines: number }): boolean =>
+  text.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(emsOf(line.trimEnd()) / room.ems)), 0) <=
+  room.lines;
+
 /** Of a paragraph that a person wrote: it runs in the direction of its first letter. */
 export const directionOf = (text: string) => (/^\P{L}*[\u0590-\u08ff]/u.test(text) ? { bidirectional: true } : {});
 
@@ -71,15 +83,23 @@ export interface WordFile {
   sections: ISectionOptions[];
 }
 
+/** The files carry no fonts: each system has this one, or its own of the same widths. */
+const LATIN_FONT = 'Arial';
+
 export function packWord({ title, description = '', lang, textSize, sections }: WordFile): Promise<Uint8Array> {
-  const eastAsia = fontFor(lang)?.family;
+  const font: IFontAttributesProperties = {
+    ascii: LATIN_FONT,
+    hAnsi: LATIN_FONT,
+    cs: LATIN_FONT,
+    eastAsia: fontFor(lang)?.family,
+  };
   return Packer.toBuffer(
     new Document({
       creator: 'Ostrel',
       lastModifiedBy: 'Ostrel',
       title: printable(title),
       description: printable(description),
-      styles: { default: { document: { run: { size: textSize, font: eastAsia && { eastAsia } } } } },
+      styles: { default: { document: { run: { size: textSize, font } } } },
       sections: sections.map((section) => ({ ...section, properties: { page: LETTER } })),
     }),
   );

@@ -6,6 +6,7 @@ import {
   HeadingLevel,
   HeightRule,
   type ImageRun,
+  type ITableRowOptions,
   Paragraph,
   type ParagraphChild,
   ShadingType,
@@ -22,6 +23,7 @@ import {
   CONTENT_WIDTH,
   cellBorders,
   directionOf,
+  fitsOnAPage,
   GRAY_COLOR,
   LIGHT_BORDER,
   NO_BORDER,
@@ -44,7 +46,7 @@ const PHOTO_ROOM: Record<ExportTemplate, Room> = {
   quadrant: { width: 282, height: 160 },
 };
 const QUAD = Object.freeze({
-  textBand: 1440,
+  leastTextBand: 1440,
   imageBand: 2880,
   gutter: 240,
   below: 160,
@@ -112,15 +114,11 @@ function cardText(card: Card, size: { heading: number; text: number }, keepNext:
     : [heading];
 }
 
-/** A row that may not split loses what does not fit on one page, so one with that much text is let split. */
-function fitsOnAPage({ heading, instruction }: Card): boolean {
-  const [lettersInALine, lines] = [20, 40];
-  return (
-    `${heading}\n${instruction}`
-      .split('\n')
-      .reduce((sum, line) => sum + Math.ceil((line.length + 1) / lettersInALine), 0) <= lines
-  );
-}
+/** Of half a page's width. The pictures of a pair take the room of some lines. */
+const TEXT_ROOM = Object.freeze({ 'two-column': { ems: 22, lines: 48 }, quadrant: { ems: 24, lines: 42 } });
+
+const mayStayWhole = ({ heading, instruction }: Card, template: keyof typeof TEXT_ROOM) =>
+  fitsOnAPage(`${heading}\n${instruction}`, TEXT_ROOM[template]);
 
 function twoColumnStep(card: Card): Block[] {
   const half = (children: Paragraph[]) =>
@@ -136,7 +134,7 @@ function twoColumnStep(card: Card): Block[] {
     width: { size: 100, type: WidthType.PERCENTAGE },
     columnWidths: [CONTENT_WIDTH / 2, CONTENT_WIDTH / 2],
     borders: tableBorders(LIGHT_BORDER),
-    rows: [new TableRow({ cantSplit: fitsOnAPage(card), children: cells })],
+    rows: [new TableRow({ cantSplit: mayStayWhole(card, 'two-column'), children: cells })],
   });
   return [table, new Paragraph({ spacing: { after: 140 } })];
 }
@@ -148,13 +146,13 @@ const emptyCell = (width: number, keepNext: boolean) =>
     children: [new Paragraph({ keepNext })],
   });
 
-const quadrantText = (card: Card) =>
+const quadrantText = (card: Card, keepNext: boolean) =>
   new TableCell({
     width: { size: QUAD.card, type: WidthType.DXA },
     margins: { top: 80, bottom: 40, left: 120, right: 120 },
     verticalAlign: VerticalAlignTable.TOP,
     borders: { ...cellBorders(LIGHT_BORDER), bottom: NO_BORDER },
-    children: cardText(card, { heading: 22, text: 18 }, true),
+    children: cardText(card, { heading: 22, text: 18 }, keepNext),
   });
 
 const quadrantPhoto = ({ photo }: Card) =>
@@ -166,18 +164,22 @@ const quadrantPhoto = ({ photo }: Card) =>
     children: [photoParagraph(photo)],
   });
 
-/** Each card is one outlined box over two rows of exact height, so that the pictures line up. */
-function quadrantPair([left, right]: Card[]): Block[] {
-  function band(height: number, draw: (card: Card) => TableCell, keepNext: boolean): TableRow {
+/** Each card is one outlined box over two rows. Only the lower one has an exact height, so no text is cut. */
+function quadrantPair(cards: Card[]): Block[] {
+  const whole = cards.every((card) => mayStayWhole(card, 'quadrant'));
+  function band(height: ITableRowOptions['height'], keepNext: boolean, draw: (card: Card) => TableCell): TableRow {
     const side = (card: Card | undefined) => (card ? draw(card) : emptyCell(QUAD.card, keepNext));
-    const children = [side(left), emptyCell(QUAD.gutter, keepNext), side(right)];
-    return new TableRow({ cantSplit: true, height: { value: height, rule: HeightRule.EXACT }, children });
+    const children = [side(cards[0]), emptyCell(QUAD.gutter, keepNext), side(cards[1])];
+    return new TableRow({ cantSplit: whole, height, children });
   }
   const table = new Table({
     width: { size: CONTENT_WIDTH, type: WidthType.DXA },
     columnWidths: [QUAD.card, QUAD.gutter, QUAD.card],
     borders: tableBorders(NO_BORDER),
-    rows: [band(QUAD.textBand, quadrantText, true), band(QUAD.imageBand, quadrantPhoto, false)],
+    rows: [
+      band({ value: QUAD.leastTextBand, rule: HeightRule.ATLEAST }, whole, (card) => quadrantText(card, whole)),
+      band({ value: QUAD.imageBand, rule: HeightRule.EXACT }, false, quadrantPhoto),
+    ],
   });
   return [table, new Paragraph({ spacing: { before: 0, after: QUAD.below } })];
 }

@@ -53,6 +53,7 @@ export async function healedLabel(tip: PackageFacts, archived: ArchivedVersions,
   const loggedKinds = new Map(tip.loggedKinds);
   const rows = orderLineage(versions).map((facts) => ({
     ...facts,
+    version_seq: facts.version_seq || 1,
     version_kind: loggedKinds.get(facts.id ?? '') ?? facts.version_kind,
   }));
   return healDisplayVersions(rows).find(({ id }) => id === tip.id)?.version ?? tip.version;

@@ -25,12 +25,14 @@ interface Deps {
   orphans: Orphans;
   notes: ArrivalNotes;
   thumbnails: Thumbnails;
+  /** Ends the approvals of an owner folder that were cut short. */
+  finishLeft(dir: string): Promise<void>;
 }
 
 const SWEEP_EVERY_MS = 10 * 60_000;
 const NOT_LISTED = 'Review couldn’t be read. Try again in a moment.';
 
-export function createHallRequests(around: Surroundings, { lookups, orphans, notes, thumbnails }: Deps) {
+export function createHallRequests(around: Surroundings, { lookups, orphans, notes, thumbnails, finishLeft }: Deps) {
   const { area, library, owner, reviewerName, log } = around;
   const sweptAt = new Map<string, number>();
   const isMine = (item: { owner: string }) => lookups.ownReadKeys().includes(item.owner);
@@ -45,7 +47,10 @@ export function createHallRequests(around: Surroundings, { lookups, orphans, not
     }
     for (const { dir } of await heldDirs(area(), own))
       await writeOwnerName(area(), dir, reviewerName()).catch(() => {});
-    for (const { dir } of await heldDirs(area(), lookups.visibleKeys())) await sweepNowAndThen(dir);
+    for (const { dir } of await heldDirs(area(), lookups.visibleKeys())) {
+      await finishLeft(dir);
+      await sweepNowAndThen(dir);
+    }
   }
 
   /** This computer's notes lie in everybody's folder, and each has to be read to tell whose it is. */

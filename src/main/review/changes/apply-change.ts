@@ -20,7 +20,14 @@ import { isNamedRightly } from '../arrivals/held-sops.ts';
 import { madeFolder } from '../arrivals/owner-folders.ts';
 import { CHANGED_SINCE_SEEN } from '../replies.ts';
 import type { Area } from '../surroundings.ts';
-import { approvedTime, EDIT_MARKERS, editedParent, LIVE_IDENTITY, liveMoved, notApprovable } from './change-record.ts';
+import {
+  EDIT_MARKERS,
+  editedParent,
+  fieldsInPlaceOf,
+  LIVE_IDENTITY,
+  liveMoved,
+  notApprovable,
+} from './change-record.ts';
 
 export interface AppliedChange extends EditedParent {
   ok: true;
@@ -109,12 +116,12 @@ async function applyVersion(area: Area, held: SeenPackage, tip: SeenPackage, mov
     const archived = await noted('archive', () => archiveTipVerbatim(area, tip));
     if (!archived.ok) return refuseChange('version', step);
     step = 'publish';
-    const fields = { ...WITHOUT_MARKERS, updated_at: approvedTime(held.manifest, tip.manifest) };
+    const fields = { ...WITHOUT_MARKERS, ...(await fieldsInPlaceOf(area, archived.tip, held.manifest)) };
     await noted('stamp', () => area.packages.stampInto(tip.file, held, fields, archived.tip.signature));
     const restoredFrom = docIdOrNull(held.manifest.restored_from);
     return {
       ...applied('version', held.manifest, tip, held),
-      ...{ parentId: archived.archivedId, version: textOr(held.manifest.version), archivePath: archived.archivePath },
+      ...{ parentId: archived.archivedId, version: textOr(fields.version), archivePath: archived.archivePath },
       ...(restoredFrom && { restoredFrom }),
       ...(moved && editedParent(tip.manifest)),
     };

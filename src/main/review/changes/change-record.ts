@@ -5,13 +5,18 @@ import { textOr, textOrNull } from '../../../shared/plain.ts';
 import type { ChangeKind, EditedParent } from '../../../shared/requests/review.ts';
 import { bumpVersion } from '../../../shared/version-label.ts';
 import { isValidDocId } from '../../packages/ids.ts';
+import type { SeenPackage } from '../../packages/package-reader.ts';
 import {
   buildRevertChangeText,
   buildVersionCommitChangeText,
   buildVersionedManifestFields,
+  fieldsOfSuccessor,
 } from '../../versions/commit/version-fields.ts';
+import { resolvePriorHistory } from '../../versions/lineage/cached-history.ts';
 import { fieldsNamed, MERGE_FIELDS } from '../../versions/removing/tip-lists.ts';
+import { tipOf } from '../../versions/store.ts';
 import type { WantedVersion } from '../../versions/surroundings.ts';
+import type { Area } from '../surroundings.ts';
 
 /** What an approved edit takes from the live SOP. Its `updated_at` stays the edit's. */
 export const LIVE_IDENTITY = Object.freeze([
@@ -75,9 +80,15 @@ export function liveMoved(change: StoredManifest, live: StoredManifest, sha: str
  * When an approved version was last changed: later than the one that it replaces, and without a clock, so that two
  * computers that approve it before they hear of each other write the same bytes.
  */
-export function approvedTime(change: StoredManifest, live: StoredManifest): string {
+function approvedTime(change: StoredManifest, live: StoredManifest): string {
   const [made = 0, former = 0] = [change, live].map(({ updated_at }) => Date.parse(textOr(updated_at)) || 0);
   return new Date(Math.max(made, former + 1)).toISOString();
+}
+
+/** What an approved version takes over from the current one, as that has been archived. */
+export async function fieldsInPlaceOf(area: Area, tip: SeenPackage, version: StoredManifest): Promise<StoredManifest> {
+  const fields = fieldsOfSuccessor(version, tip.manifest, await resolvePriorHistory(area, tipOf(tip)));
+  return { ...fields, updated_at: approvedTime(version, tip.manifest) };
 }
 
 export const editedParent = ({ id, version }: StoredManifest): EditedParent => ({

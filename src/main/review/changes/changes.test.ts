@@ -8,6 +8,7 @@ import { readProcess, sopStep, writeProcess } from '../../../../test/support/pro
 import { reviewTeam } from '../../../../test/support/review-team.ts';
 import { granted, HELD, type Reviewer, textsUnder } from '../../../../test/support/reviewer.ts';
 import { readSop } from '../../../../test/support/sop-package.ts';
+import { done, versionedLibrary } from '../../../../test/support/versioned-library.ts';
 import { HELD_REFUSAL } from '../../versions/access.ts';
 import { EDIT_MARKERS } from './change-record.ts';
 
@@ -209,3 +210,38 @@ test('what the maker saves while his proposal is published stays, as a further o
   ]);
   expect((await ann.review.waitingProposals()).get(id)).toHaveLength(1);
 });
+
+test.each(['a held version', 'a proposal'])(
+  '%s that lands late leaves deleted versions deleted, keeps newer notes and merges, and goes on counting',
+  async (what) => {
+    const { add, grow, note, ask, history, chain, rows, room } = await versionedLibrary();
+    const other = await add('other', 'x');
+    const [second = '', token = ''] = await grow(await add('guide', 'a'), 'b', 'c');
+    Object.assign(room.set, what === 'a proposal' ? { role: 'contributor' } : { policy: 'two-lane' });
+    const { id } = done(
+      await ask('document-commit-version', { token, version_kind: 'incremental', origin: 'existing', author: 'Cy' }),
+    );
+    Object.assign(room.set, { role: 'editor', policy: 'current' });
+
+    done(await ask('version-delete', { token, versionId: second }));
+    done(await ask('lineage-merge', { keeperId: token, otherId: other }));
+    await note(token, token, '', 'Written since');
+    const expectUpdatedAt = (await room.open(id)).updated_at;
+    const reply =
+      what === 'a proposal'
+        ? await ask('document-publish-version', { token: id, expectUpdatedAt })
+        : await ask('arrivals-admit', { id, expectUpdatedAt });
+    expect(reply).toMatchObject({ ok: true, version: '2.3' });
+
+    expect(await chain(id)).toEqual(['1.0 x', '2.0 a', '2.2 c', '2.3 c']);
+    const { versions, isMerged } = await history(id);
+    expect([isMerged, versions.map(({ change }) => change).slice(-2)]).toEqual([
+      true,
+      ['Written since', 'Updated to v2.3'],
+    ]);
+    expect(await rows()).toMatchObject([{ version: '2.3', versionCount: 4 }]);
+    done(await ask('version-delete-current', { token: id }));
+    done(await ask('lineage-unmerge', { token }));
+    expect(await chain(token)).toEqual(['1.0 a', '1.2 c']);
+  },
+);

@@ -13,9 +13,11 @@ import type { SeenPackage } from '../../packages/package-reader.ts';
 import type { Source } from '../../packages/package-writer.ts';
 import { signatureChanged, statSignature } from '../../storage/cloud/package-integrity.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
+import { finalizeVersion } from '../../versions/changes/change-log.ts';
 import { type HeldPackage, isHoldable, isNamedRightly, isPlainFile } from '../arrivals/held-sops.ts';
 import { CHANGED_SINCE_SEEN, NOT_WAITING } from '../replies.ts';
 import type { Area } from '../surroundings.ts';
+import { moveAside } from './move-aside.ts';
 
 export const NOT_HELD: ReviewFailure = Object.freeze({ ...failure(NOT_WAITING), notHeld: true });
 export const CHANGED: ReviewFailure = Object.freeze({ ...failure(CHANGED_SINCE_SEEN), changed: true });
@@ -28,21 +30,36 @@ const NOT_ADDED =
  * Removes the very file that was copied. One that its maker has saved since stays, and one that has gone
  * counts as removed. Throws when it can be neither recycled nor deleted.
  */
-export async function removeApproved({ files, clock, trash }: Area, { file, signature }: Source): Promise<void> {
-  async function remove(how: (file: string) => Promise<void>): Promise<void> {
-    if (signatureChanged(signature, await statSignature(file))) return;
-    await how(file).catch(async (error: unknown) => {
-      if (await statSignature(file)) throw error;
+export async function removeApproved(area: Area, { file: held, signature }: Source): Promise<void> {
+  const { files, clock, trash } = area;
+  if (signatureChanged(signature, await statSignature(held))) return;
+  const what = 'tidying the approved draft';
+  const aside = await moveAside(area, held, what).catch(async (error: unknown) => {
+    if (await statSignature(held)) throw error;
+    return null;
+  });
+  if (!aside) return;
+  const { file, putBack } = aside;
+  if (signatureChanged(signature, await statSignature(file))) return putBack();
+  const patiently = { what, target: held, clock };
+  await retryBusy(() => trash(file), patiently)
+    .catch(() => retryBusy(() => files.unlink(file), patiently))
+    .catch(async (error: unknown) => {
+      if (!(await statSignature(file))) return;
+      await putBack();
+      throw error;
     });
-  }
-  const patiently = { what: 'tidying the approved draft', target: file, clock };
-  await retryBusy(() => remove(trash), patiently).catch(() => retryBusy(() => remove(files.unlink), patiently));
 }
 
-/** Throws "EEXIST" when the name is taken. After any failure the item is still held and nothing new is in the library. */
-async function copyNoClobber(area: Area, seen: SeenPackage, dest: string): Promise<void> {
+/**
+ * In one write, for in the library a draft would be its maker's to change. The stamp holds neither time nor name, so two
+ * computers that approve one draft make the same bytes. Throws "EEXIST" when the name is taken. After any failure the
+ * item is still held and nothing new is in the library.
+ */
+async function addFinished(area: Area, seen: SeenPackage, dest: string): Promise<void> {
+  const fields = finalizeVersion({ tipManifest: seen.manifest }) ?? {};
   await step('copy', () =>
-    noted('copy', () => area.packages.replacePackage(dest, seen, { expect: 'absent', verify: true })),
+    noted('copy', () => area.packages.stampInto(dest, seen, fields, 'absent', { verify: true })),
   );
   try {
     await step('recycle held', () => noted('trash', () => removeApproved(area, seen)));
@@ -70,7 +87,7 @@ async function whyNotAdmitted(area: Area, seen: SeenPackage, error: unknown): Pr
   return { ...failure(NOT_ADDED), code };
 }
 
-/** Under a free name, made from its title. The admitted package has the held one's bytes. */
+/** Under a free name, made from its title. */
 export async function admitHeld(
   area: Area,
   seen: SeenPackage,
@@ -83,7 +100,7 @@ export async function admitHeld(
     const dest = fileOf(await nextFreeStem(deriveStem(seen.manifest.title), isTaken));
     if (await isSymlinkAsync(dest)) return failure('The destination name is a link.');
     try {
-      await copyNoClobber(area, seen, dest);
+      await addFinished(area, seen, dest);
       return { ok: true, dest };
     } catch (error) {
       if (errorCode(error) !== 'EEXIST') return whyNotAdmitted(area, seen, error);

@@ -7,7 +7,6 @@ import { failure } from '../../../shared/reply.ts';
 import type { AdmitReply, ChangeKind, ReviewFailure } from '../../../shared/requests/review.ts';
 import { tidying } from '../../kit/plan-trace.ts';
 import { docIdOrNull, isValidDocId } from '../../packages/ids.ts';
-import { finalizeTipRetrying } from '../../versions/changes/finalize-tip.ts';
 import { manifestOrNull } from '../../versions/store.ts';
 import { type HeldPackage, isPlainFile } from '../arrivals/held-sops.ts';
 import { type AppliedChange, applyHeldChange, refuseChange } from '../changes/apply-change.ts';
@@ -17,6 +16,7 @@ import type { Surroundings } from '../surroundings.ts';
 import { removeApproved } from './admit.ts';
 import type { Approval } from './approve-sop.ts';
 import type { Deciding } from './deciding.ts';
+import { finishApproved } from './finish.ts';
 
 export function createChangeApprover(around: Surroundings, lookups: Lookups, deciding: Deciding) {
   const { area, library, documents, versions, log } = around;
@@ -76,17 +76,7 @@ export function createChangeApprover(around: Surroundings, lookups: Lookups, dec
         .run(lineageId, () => consumeRestored(applied, restoredFrom))
         .catch((error: unknown) => log(`removing a restored version failed: ${errorMessage(error)}`));
     }
-    if (!finalize) return false;
-    const finished = await finalizeTipRetrying(
-      {
-        ...area().packages,
-        pkg,
-        withLineageLock: (_lineageId, work) => lineageLocks.run(lineageId, work),
-        changeTextFor: (tip) => versions.changeTextFor(tip, false),
-      },
-      { sleep: area().clock.sleep, log: (line) => log(`${id}: ${line}`) },
-    );
-    return finished.ok && finished.finalized;
+    return finalize && finishApproved(around, id, pkg);
   }
 
   async function changeSteps(held: HeldPackage, kind: ChangeKind, approval: Approval): Promise<AdmitReply> {

@@ -4,10 +4,8 @@ import path from 'node:path';
 import { textOr } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { AdmitReply } from '../../../shared/requests/review.ts';
-import { tidying } from '../../kit/plan-trace.ts';
 import * as timing from '../../kit/step-timing.ts';
 import { docIdOrNull, stemOfPackage } from '../../packages/ids.ts';
-import { finalizeTipRetrying } from '../../versions/changes/finalize-tip.ts';
 import { manifestOrNull } from '../../versions/store.ts';
 import { destinationOf } from '../arrivals/held-folder.ts';
 import { type HeldPackage, isPlainFile } from '../arrivals/held-sops.ts';
@@ -36,19 +34,9 @@ function outcomeOf(reply: AdmitReply | null): string {
 }
 
 export function createSopApprover(around: Surroundings, lookups: Lookups, deciding: Deciding) {
-  const { area, library, documents, versions, log } = around;
+  const { area, library, documents, versions } = around;
 
-  /** The stamp holds neither time nor name, so two computers that approve one draft make the same bytes. */
-  async function finish(pkg: string, id: string): Promise<boolean> {
-    const { packages, clock } = area();
-    const finished = await finalizeTipRetrying(
-      { ...packages, pkg, withLineageLock: (_lineageId, work) => work() },
-      { sleep: clock.sleep, log: (line) => log(`${id}: ${line}`) },
-    );
-    return finished.ok && finished.finalized;
-  }
-
-  async function admitHeldOp(held: HeldPackage, { finalize, expectUpdatedAt }: Approval): Promise<AdmitReply> {
+  async function admitHeldOp(held: HeldPackage, { expectUpdatedAt }: Approval): Promise<AdmitReply> {
     const read = await readHeldSop(area(), held);
     if (!read.ok) return read;
     const { seen } = read;
@@ -63,11 +51,10 @@ export function createSopApprover(around: Surroundings, lookups: Lookups, decidi
 
     const { dest } = admitted;
     if (library.index.mayIndexAt(id, dest)) library.index.record(id, dest);
-    const finalized = finalize && (await tidying('finalize', () => finish(dest, id)));
     await versions.recordNewSop(dest);
     around.onPackage?.(dest);
     void library.index.refresh();
-    return { ok: true, id, slug: stemOfPackage(dest), finalized, unfinished: finalize && !finalized, ...gone };
+    return { ok: true, id, slug: stemOfPackage(dest), finalized: true, unfinished: false, ...gone };
   }
 
   async function admitDocument(held: HeldPackage, approval: Approval): Promise<AdmitReply> {

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { sopsIn, stepsSaying, textsIn } from '../../../../test/support/documents-room.ts';
@@ -40,6 +40,17 @@ test('a contributor sends an SOP, and an editor approves it into its folder, fin
   expect(readdirSync(dir).sort()).toEqual([`${id}.done.json`, 'owner.json'].sort());
   expect([(await ann.open(id)).held, ann.review.notes.get(id)]).toEqual([undefined, null]);
   expect(await cy.discard(id)).toMatchObject({ error: 'Already approved by Ann.' });
+});
+
+test('an SOP that an approval left as a draft is finished at the next start, and its maker’s no more', async () => {
+  const { root, ann, cy, start } = await reviewTeam();
+  const id = await cy.write('Vat');
+  renameSync(await ann.fileOf(id), path.join(root, 'vat.ostrel'));
+  const bo = await start('Bo');
+  await bo.list();
+  expect((await sopsIn(root)).find(({ name }) => name === 'vat.ostrel')?.manifest.version_pending).toBe(false);
+  await cy.library.index.refresh();
+  expect(await cy.rewrite(id, 'unseen')).toMatchObject({ ok: false, code: 'replaceTip' });
 });
 
 test('an SOP whose folder is gone goes to the top', async () => {

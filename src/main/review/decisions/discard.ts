@@ -5,8 +5,7 @@ import { failure } from '../../../shared/reply.ts';
 import type { ReplyOf } from '../../../shared/requests/declared.ts';
 import type { ReviewFailure } from '../../../shared/requests/review.ts';
 import { retryBusy } from '../../kit/busy-retry.ts';
-import { noted, tidying } from '../../kit/plan-trace.ts';
-import { placeNew } from '../../kit/write-file.ts';
+import { noted } from '../../kit/plan-trace.ts';
 import { docIdOrNull } from '../../packages/ids.ts';
 import { manifestOrNull, wordedOr } from '../../versions/store.ts';
 import { type Claim, readClaim } from '../arrivals/claim.ts';
@@ -17,30 +16,27 @@ import type { Lookups } from '../lookups.ts';
 import { already } from '../replies.ts';
 import type { Area, Surroundings } from '../surroundings.ts';
 import type { Deciding } from './deciding.ts';
+import { type Aside, moveAside } from './move-aside.ts';
+
+const DISCARDING = 'discarding the SOP';
 
 type Discarded = 'discarded' | 'overtaken' | 'gone' | ReviewFailure;
 
 const notDiscarded = (error: unknown, more = '') =>
   failure(wordedOr(error, `The SOP could not be discarded (${errorCode(error) ?? errorMessage(error)}).${more}`));
 
-async function discardHeld(
-  { files, clock, machine, trash }: Area,
-  file: string,
-  confirm: () => Promise<boolean>,
-): Promise<Discarded> {
-  const aside = `${file}.discarding.m${machine}.${clock.now()}`;
-  const patiently = (work: () => Promise<void>) => retryBusy(work, { what: 'discarding the SOP', target: file, clock });
-  // What cannot be put back now is put back by the sweep.
-  const putBack = () => tidying('undo', () => placeNew(aside, file, files)).catch(() => {});
-
+async function discardHeld(area: Area, held: string, confirm: () => Promise<boolean>): Promise<Discarded> {
+  const { clock, trash } = area;
+  let aside: Aside;
   try {
-    await noted('rename', () => patiently(() => files.rename(file, aside)));
+    aside = await noted('rename', () => moveAside(area, held, DISCARDING));
   } catch (error) {
     return errorCode(error) === 'ENOENT' ? 'gone' : notDiscarded(error);
   }
+  const { file, putBack } = aside;
   if (!(await confirm())) return putBack().then(() => 'overtaken');
   try {
-    await noted('trash', () => patiently(() => trash(aside)));
+    await noted('trash', () => retryBusy(() => trash(file), { what: DISCARDING, target: held, clock }));
     return 'discarded';
   } catch (error) {
     await putBack();

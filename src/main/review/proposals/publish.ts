@@ -14,7 +14,7 @@ import type { SeenPackage } from '../../packages/package-reader.ts';
 import { archiveTipVerbatim } from '../../versions/lineage/archive.ts';
 import { fieldsNamed } from '../../versions/removing/tip-lists.ts';
 import { isChange, isUnchanged, removeSeen, sentenceOf } from '../../versions/store.ts';
-import { approvedTime, editedParent, liveMoved } from '../changes/change-record.ts';
+import { editedParent, fieldsInPlaceOf, liveMoved } from '../changes/change-record.ts';
 import { TIP_UNPUBLISHED } from '../changes/hold-change.ts';
 import type { Area } from '../surroundings.ts';
 import { liesRightly } from './pending-area.ts';
@@ -56,13 +56,15 @@ async function replaceTip(area: Area, proposal: SeenPackage, tip: SeenPackage): 
   const archived = await noted('archive', () => archiveTipVerbatim(area, tip));
   if (!archived.ok) return archived;
 
-  const updated_at = approvedTime(proposal.manifest, tip.manifest);
-  const fields = { ...fieldsNamed({}, PROPOSAL_FIELDS), version_pending: false, updated_at };
+  const fields = {
+    ...fieldsNamed({}, PROPOSAL_FIELDS),
+    ...(await fieldsInPlaceOf(area, archived.tip, proposal.manifest)),
+    version_pending: false,
+  };
   await noted('stamp', () => area.packages.stampInto(tip.file, proposal, fields, archived.tip.signature));
   await tidying('remove-source', () => removeSource(area, proposal)).catch(() => {});
-  const { id, version } = proposal.manifest;
   const edited = liveMoved(proposal.manifest, tip.manifest, sha) && editedParent(tip.manifest);
-  return { ok: true, id: textOr(id), version: textOr(version), ...edited };
+  return { ok: true, id: textOr(proposal.manifest.id), version: textOr(fields.version), ...edited };
 }
 
 export async function publishProposal(

@@ -7,6 +7,7 @@ import { codedError, errorMessage } from '../../../shared/errors.ts';
 import type { Reply } from '../../../shared/reply.ts';
 import type { RelocationMode, RootChanged } from '../../../shared/requests/storage.ts';
 import { outsideOrgPin } from '../../gate/org-pin.ts';
+import { cancelledError } from '../../kit/cancelled.ts';
 import type { Files } from '../../kit/files.ts';
 import { createLocks } from '../../kit/locks.ts';
 import type { LogLine } from '../../kit/log-file.ts';
@@ -35,8 +36,8 @@ export interface RootChangeDeps {
   storage: Pick<Storage, 'resolution' | 'useRoot'> & { identity: Pick<Storage['identity'], 'current'> };
   log: LogLine;
   trash(folder: string): Promise<void>;
-  /** Waits for the writes under way, and refuses new ones until the work has ended. */
-  withoutWrites<T>(work: () => Promise<T>): Promise<T>;
+  /** Waits for the writes under way, unless that is called off, and refuses new ones until the work has ended. */
+  withoutWrites<T>(work: () => Promise<T>, signal: AbortSignal): Promise<T>;
   /** Whether other people work in the open library. */
   isShared(): boolean;
   /** Runs when a move's copy is verified, before the switch. */
@@ -57,23 +58,15 @@ export function createRootChange(deps: RootChangeDeps) {
   const note: LogLine = (line) => log(`[relocate] ${line}`);
   const locks = createLocks();
   const halfCopies = createHalfCopies({ file: deps.movesFile, log: note, files });
-  let moving: AbortController | null = null;
+  let changing = new AbortController();
   let clearing: AbortController | null = null;
 
-  async function copyTree({ from, to }: RootChange, { hear: tell }: MoveNews): Promise<RelocationManifest> {
-    moving = new AbortController();
-    try {
-      const { signal } = moving;
-      return await moveLibraryTree({ sourceRoot: from, target: to, log: note, files, halfCopies, signal, tell });
-    } finally {
-      moving = null;
-    }
-  }
-
-  async function moveAndSwitch(change: RootChange, news: MoveNews): Promise<RelocationManifest> {
-    const manifest = await copyTree(change, news);
+  async function moveAndSwitch(change: RootChange, { hear: tell }: MoveNews): Promise<RelocationManifest> {
+    const { from: sourceRoot, to: target } = change;
+    const { signal } = changing;
+    const manifest = await moveLibraryTree({ sourceRoot, target, log: note, files, halfCopies, signal, tell });
     const total = manifest.files.length;
-    news.hear({ phase: 'finishing', done: total, total, share: 1 });
+    tell({ phase: 'finishing', done: total, total, share: 1 });
     try {
       await deps.afterCopy?.(change);
       storage.useRoot(change.to);
@@ -102,10 +95,11 @@ export function createRootChange(deps: RootChangeDeps) {
   async function move(change: RootChange, news: MoveNews): Promise<RootChanged> {
     const shared = deps.isShared();
     const manifest = await deps.withoutWrites(async () => {
+      news.hear(null);
       const moved = await moveAndSwitch(change, news);
       await follow(change);
       return moved;
-    });
+    }, changing.signal);
     // What an earlier move has left elsewhere can be told only while its originals are there.
     await halfCopies.clearAway([change.to]).catch((error: unknown) => note(errorMessage(error)));
     const kept = await removeMovedSource({ manifest, trash, shared, files });
@@ -114,7 +108,7 @@ export function createRootChange(deps: RootChangeDeps) {
     return { action: 'move', activeRoot: change.to, ...summary, sourceRemoved: kept === null, sourceKeptReason: kept };
   }
 
-  async function changeRoot(to: string, action: RelocationMode): Promise<RootChanged> {
+  async function changeRoot(to: string, action: RelocationMode, news: MoveNews): Promise<RootChanged> {
     const usable = checkRootUsable(to);
     if (!usable.ok) throw codedError(usable.code, usable.error);
     const { root: from, available } = storage.resolution();
@@ -123,18 +117,23 @@ export function createRootChange(deps: RootChangeDeps) {
       if (!available) storage.useRoot(from);
       return { action: 'unchanged', activeRoot: from };
     }
-    if (action === 'move') {
-      const news = createMoveNews(deps.tellMove, deps.clock);
-      return move({ from, to, action, sameLibrary: true }, news).finally(news.end);
-    }
+    news.hear({ phase: 'waiting', done: 0, total: 0, share: 0 });
+    if (action === 'move') return move({ from, to, action, sameLibrary: true }, news);
 
     const [{ id }, found] = [storage.identity.current(), await readIdentity(to)];
     const sameLibrary = id !== null && found.id !== null && sameLibraryId(id, found.id);
     await deps.withoutWrites(() => {
+      news.hear(null);
       storage.useRoot(to);
       return follow({ from, to, action, sameLibrary });
-    });
+    }, changing.signal);
     return action === 'create' ? { action, activeRoot: to, created: true } : { action, activeRoot: to, adopted: true };
+  }
+
+  function changeInTurn(to: string, mode: RelocationMode): Promise<RootChanged> {
+    changing = new AbortController();
+    const news = createMoveNews(deps.tellMove, deps.clock);
+    return changeRoot(to, mode, news).finally(news.end);
   }
 
   /** Throws, with a sentence for the user, when the folder cannot be used or the work fails, or as cancelled. */
@@ -146,13 +145,13 @@ export function createRootChange(deps: RootChangeDeps) {
     const to = path.resolve(target);
     const network = await checkNetworkPath(to);
     if (!network.ok) return { ok: false, status: 'network-refused', error: network.error };
-    return { ok: true, ...(await locks.run('root', () => changeRoot(to, mode))) };
+    return { ok: true, ...(await locks.run('root', () => changeInTurn(to, mode))) };
   }
 
   return {
     setStorageRoot,
-    /** Takes the copy under way back. Once it is whole this does nothing. */
-    cancelMove: (): void => moving?.abort(),
+    /** Ends the wait for running writes, or takes the copy under way back. Once that is whole this does nothing. */
+    cancelMove: (): void => changing.abort(cancelledError('Canceled. Your library was not changed.')),
     /** What earlier moves left half done, everywhere or `at` one place. It gives way to whatever the user does next. */
     clearHalfCopies(at?: string): Promise<void> {
       clearing?.abort();

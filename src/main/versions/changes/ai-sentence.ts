@@ -2,6 +2,7 @@
 
 import { hasBlurredText, splitBlurredText } from '../../../shared/blurred-runs.ts';
 import { textOr } from '../../../shared/plain.ts';
+import { hurrySignal } from '../../gate/running-writes.ts';
 import type { AiClient } from '../../shell/ai/ai-client.ts';
 import { CHANGELOG_MODEL, responseText, thinkingOffFor } from '../../shell/ai/ai-messages.ts';
 import { describeStructuralChange, type Headings, renderChangeAnchorText } from './change-text.ts';
@@ -53,7 +54,7 @@ export async function summarizeReplacement(revision: Revision & { suppressAuthEv
   const content = `${INSTRUCTIONS}\n\n${title && `DOCUMENT: ${title}\n\n`}CHANGES:\n${changes}\n`;
   const reply = await client.messages.create(
     { model, max_tokens: LIMITS.tokens, thinking: thinkingOffFor(model), messages: [{ role: 'user', content }] },
-    { suppressAuthEvents },
+    { suppressAuthEvents, signal: hurrySignal() },
   );
   const sentence = responseText(reply)
     .replace(/```[a-z]*/gi, '')

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { startRoom, stepsSaying, textsIn } from '../../../../test/support/documents-room.ts';
 import { placesPackage, startsPackage } from '../../../../test/support/sop-in-room.ts';
 import { readSop, writeSop } from '../../../../test/support/sop-package.ts';
-import { commandsIn, done, versionedLibrary } from '../../../../test/support/versioned-library.ts';
+import { commandsIn, versionedLibrary } from '../../../../test/support/versioned-library.ts';
 import { failWith } from '../../../../test/support/watched-files.ts';
 
 const MINOR = { version_kind: 'incremental', origin: 'existing' };
@@ -55,7 +55,7 @@ test.each(['slot-link', 'slot-taken'])('a slot that is not ours stops the commit
 });
 
 test('a slot that a failed commit left is kept as a version of its own once the SOP was edited', async () => {
-  const { add, ask, room, edit, commit, history, visible } = await versionedLibrary();
+  const { add, ask, room, edit, commit, chain, rows, visible } = await versionedLibrary();
   const token = await add('guide', 'a');
   room.set.onFileCall = failWith('EIO', (call) => placesPackage(call) && call.to === visible('guide'));
   expect(await ask('document-commit-version', { token, ...MINOR })).toMatchObject({ ok: false });
@@ -63,9 +63,8 @@ test('a slot that a failed commit left is kept as a version of its own once the 
   await edit(token, { steps: stepsSaying('b') });
 
   const id = await commit(token);
-  const parents = new Map((await history(id)).versions.map((row) => [row.id, row.parent_version_id]));
-  const kept = done(await ask('document-load-version', { token: id, versionId: parents.get(token) }));
-  expect([parents.size, parents.get(id), kept.steps[0]?.instruction]).toEqual([3, token, 'a']);
+  expect(await chain(id)).toEqual(['1.0 a', '1.0 b', '1.1 b']);
+  expect([(await rows())[0]?.version, (await room.open(id)).version]).toEqual(['1.1', '1.1']);
 });
 
 test('edits that never reached the package outlive the commit, and come back as a copy', async () => {

@@ -19,6 +19,7 @@ import {
   NOT_INHERITED,
   nextSeq,
   VALID_VERSION_COMMIT_KINDS,
+  VALID_VERSION_COMMIT_ORIGINS,
 } from './version-fields.ts';
 
 export interface Advanced extends Pick<Committed, 'id' | 'lineageId' | 'parentId' | 'versionSeq'> {
@@ -70,9 +71,8 @@ export const createNewVersion: typeof advanceTip = (store, tip, versionKind) =>
 export function readChoice({ versionKind, origin }: Commit): Outcome<Pick<NewVersionChoice, 'versionKind' | 'origin'>> {
   if (!isOneOf(VALID_VERSION_COMMIT_KINDS, versionKind))
     return refuse('kind', 'A version must be a minor or major bump.');
-  if (origin !== 'existing' && origin !== 'scratch') {
+  if (!isOneOf(VALID_VERSION_COMMIT_ORIGINS, origin))
     return refuse('origin', 'A version must start from the current version or from scratch.');
-  }
   return { ok: true, versionKind, origin };
 }
 

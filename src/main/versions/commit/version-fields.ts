@@ -4,12 +4,15 @@ import { isDeepStrictEqual } from 'node:util';
 import { localDay } from '../../../shared/local-day.ts';
 import { type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
 import { finiteOrNull, integerOrNull, listOf, textOr, textOrNull } from '../../../shared/plain.ts';
+import { bumpVersion } from '../../../shared/version-label.ts';
 import { rewriteFramePaths } from '../../packages/frame-paths.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
-import { entriesOf } from '../changes/change-log.ts';
+import { entriesOf, logWithNotes, type StoredEntry } from '../changes/change-log.ts';
 import { historyEntryOf } from '../lineage/cached-history.ts';
+import { fieldsNamed, MERGE_FIELDS } from '../removing/tip-lists.ts';
 
 export const VALID_VERSION_COMMIT_KINDS = ['incremental', 'replacement'] as const;
+export const VALID_VERSION_COMMIT_ORIGINS = ['existing', 'scratch'] as const;
 export const VALID_VERSION_KINDS = [...VALID_VERSION_COMMIT_KINDS, 'revert'] as const;
 
 export interface NewVersion {
@@ -53,31 +56,51 @@ export function newLogEntry({
   return modifiedBy ? { ...entry, modified_by: modifiedBy } : entry;
 }
 
-export function buildVersionedManifestFields(version: NewVersion): StoredManifest {
-  const {
-    tipManifest: parent,
-    newId,
-    versionLabel,
-    versionKind,
-    nowIso,
-    createdAt,
-    modifiedBy,
-    priorHistory,
-  } = version;
+/** Where a version stands after its parent. The SOP's memory is always the parent's, with one more entry. */
+function placeAfter(parent: StoredManifest, entry: StoredEntry, priorHistory: unknown[] | undefined): StoredManifest {
   return {
-    id: newId,
     parent_version_id: parent.id,
-    ...NOT_INHERITED,
     parent_manifest_rev: integerOrNull(parent.manifest_rev),
     parent_opened_updated_at: textOrNull(parent.updated_at),
     version_seq: nextSeq(parent),
-    version: versionLabel,
+    version: entry.version,
+    changelog: [...listOf(parent.changelog), entry],
+    ...(priorHistory && { version_history: [...priorHistory, historyEntryOf(parent, parent.changelog)] }),
+  };
+}
+
+/**
+ * For a version that was made from `tip` some time ago and takes its place only now: what has been deleted, noted or
+ * merged since holds, and the number goes on from the tip's. Without a clock, so that every computer writes the same.
+ */
+export function fieldsOfSuccessor(
+  version: StoredManifest,
+  tip: StoredManifest,
+  priorHistory: unknown[],
+): StoredManifest {
+  const { id, version_kind } = version;
+  const label = bumpVersion(tip.version, version_kind);
+  const own = entriesOf(version.changelog).find((entry) => entry.version_id === id) ?? { version_id: id, version_kind };
+  const origin = VALID_VERSION_COMMIT_ORIGINS.find(
+    (one) => own.change === buildVersionCommitChangeText(one, version.version),
+  );
+  const entry = { ...own, version: label, ...(origin && { change: buildVersionCommitChangeText(origin, label) }) };
+  return {
+    ...fieldsNamed(tip, MERGE_FIELDS),
+    ...placeAfter({ ...tip, changelog: logWithNotes(tip) }, entry, priorHistory),
+  };
+}
+
+export function buildVersionedManifestFields(version: NewVersion): StoredManifest {
+  const { tipManifest: parent, newId, versionKind, nowIso, createdAt, modifiedBy, priorHistory } = version;
+  return {
+    id: newId,
+    ...NOT_INHERITED,
+    ...placeAfter(parent, newLogEntry(version), priorHistory),
     version_kind: versionKind,
     version_pending: true,
     created_at: createdAt || nowIso,
     updated_at: nowIso,
-    changelog: [...listOf(parent.changelog), newLogEntry(version)],
-    ...(priorHistory && { version_history: [...priorHistory, historyEntryOf(parent, parent.changelog)] }),
     ...(versionKind === 'replacement' && modifiedBy && { author: modifiedBy }),
   };
 }

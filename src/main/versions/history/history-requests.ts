@@ -4,12 +4,12 @@ import { fieldsOf, textOr } from '../../../shared/plain.ts';
 import { failure, type Reply } from '../../../shared/reply.ts';
 import type { ReplyOf } from '../../../shared/requests/declared.ts';
 import type { HistoryRow } from '../../../shared/requests/versions.ts';
-import { healDisplayVersions, orderLineage } from '../../../shared/version-label.ts';
+import { healDisplayVersions } from '../../../shared/version-label.ts';
 import { INVALID_ID, NOT_FOUND } from '../../documents/sentences.ts';
 import { isValidSlug } from '../../kit/safe-names.ts';
 import type { Access } from '../access.ts';
 import { logWithNotes } from '../changes/change-log.ts';
-import { deriveTip, normalizeMergeLayers } from '../lineage/nodes.ts';
+import { deriveTip, inOwnOrder, normalizeMergeLayers } from '../lineage/nodes.ts';
 import { archivedFileOf, readLineageVersions, readSibling } from '../lineage/read-lineage.ts';
 import type { Tip } from '../store.ts';
 import type { Surroundings } from '../surroundings.ts';
@@ -41,7 +41,7 @@ export function createHistory(
     if (lineageId !== null)
       onHistoryRead?.({ lineageId, current: current.tip?.id ?? null, nodes, tipPath: tip.tipPath });
     const layers = normalizeMergeLayers(tipManifest, nodes, lineageId);
-    const ordered = orderLineage(composeHistoryNodes(nodes, tipManifest.version_history));
+    const ordered = inOwnOrder(composeHistoryNodes(nodes, tipManifest.version_history));
     const rows = healDisplayVersions(attachChangelogToNodes(ordered, logWithNotes(tipManifest)));
     function placed(row: HistoryRow): HistoryRow {
       const node = nodes.find(({ id }) => id === row.id);

@@ -3,7 +3,7 @@
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { finiteOrNull, isRecord, listOf, type PlainRecord, textOr, textOrNull } from '../../../shared/plain.ts';
 import type { Edge } from '../../../shared/requests/versions.ts';
-import { resolveCurrent } from '../../library/current-version.ts';
+import { byTipPreference, resolveCurrent } from '../../library/current-version.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import { isMarked } from '../../packages/kept-copy.ts';
 
@@ -58,8 +58,32 @@ export function placeholderNode(id: string, path = '', created_at = ''): Lineage
   return { id, ...unknown, created_at, path, isTip: false, archived: true, syncing: true };
 }
 
-export const deriveTip = <Node extends LineageNode>(nodes: readonly Node[]) =>
-  resolveCurrent(nodes.filter((node) => !node.syncing));
+/** The visible versions, and those that they were made from. */
+function linesOfVisible<Node extends LineageNode>(nodes: readonly Node[]): Node[] {
+  const found = new Set(nodes.filter((node) => !node.archived));
+  for (const { parent_version_id } of found) {
+    const parent = nodes.find(({ id }) => id === parent_version_id);
+    if (parent) found.add(parent);
+  }
+  return [...found];
+}
+
+/** An archived version is the current one only when nothing is visible, even where it was made from the visible one. */
+export function deriveTip<Node extends LineageNode>(given: readonly Node[]) {
+  const nodes = given.filter((node) => !node.syncing);
+  const lines = linesOfVisible(nodes);
+  const current = resolveCurrent(nodes);
+  return lines.length === 0 ? current : { ...current, tip: resolveCurrent(lines).tip };
+}
+
+/** The order within one lineage. Not by date, which the editor's date field changes. */
+export function inOwnOrder<Node extends LineageNode>(nodes: readonly Node[]): Node[] {
+  const childLast = (a: Node, b: Node) => Number(a.parent_version_id === b.id) - Number(b.parent_version_id === a.id);
+  return nodes.toSorted(
+    (a, b) =>
+      a.version_seq - b.version_seq || Number(a.isTip) - Number(b.isTip) || childLast(a, b) || byTipPreference(b, a),
+  );
+}
 
 /** Null as soon as one link is not sound. */
 export function edgesOf<Node>(nodes: readonly Node[], pick: (node: Node) => Edge): Edge[] | null {

@@ -3,7 +3,7 @@
 import type { Renumbered } from '../../../shared/requests/versions.ts';
 import { readLabel } from '../../../shared/version-label.ts';
 import { byTipPreference } from '../../library/current-version.ts';
-import type { LineageNode } from '../lineage/nodes.ts';
+import { inOwnOrder, type LineageNode } from '../lineage/nodes.ts';
 import { type Outcome, refuse } from '../store.ts';
 
 export type TaggedNode = LineageNode & { lineage_id: string };
@@ -22,14 +22,6 @@ export interface MergePlanStep {
 }
 
 const byDate = (a: LineageNode, b: LineageNode) => byTipPreference(b, a);
-
-/** The order within one lineage. Not by date, which the editor's date field changes. */
-export function inOwnOrder<Node extends LineageNode>(nodes: readonly Node[]): Node[] {
-  const childLast = (a: Node, b: Node) => Number(a.parent_version_id === b.id) - Number(b.parent_version_id === a.id);
-  return nodes.toSorted(
-    (a, b) => a.version_seq - b.version_seq || Number(a.isTip) - Number(b.isTip) || childLast(a, b) || byDate(a, b),
-  );
-}
 
 /** By date, but each lineage keeps its own order, so that it can be taken out again as it was. */
 function zipByDate(keeper: TaggedNode[], other: TaggedNode[]): TaggedNode[] {

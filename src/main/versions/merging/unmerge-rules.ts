@@ -1,9 +1,8 @@
 // Sorts the versions of a merged SOP into the lineage that is taken out and the one that stays.
 
 import { isValidDocId } from '../../packages/ids.ts';
-import type { LineageNode, StoredLayer } from '../lineage/nodes.ts';
+import { inOwnOrder, type LineageNode, type StoredLayer } from '../lineage/nodes.ts';
 import { type Outcome, type Refusal, refuse } from '../store.ts';
-import { inOwnOrder } from './merge-rules.ts';
 
 export interface UnmergeGroup {
   lineageId: string;

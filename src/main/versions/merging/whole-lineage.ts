@@ -6,10 +6,9 @@ import type { SeenPackage } from '../../packages/package-reader.ts';
 import { entriesOf } from '../changes/change-log.ts';
 import { archiveTipVerbatim, isOnlyRestamped } from '../lineage/archive.ts';
 import { historyEntryOf } from '../lineage/cached-history.ts';
-import { type LineageNode, normalizeMergeLayers, type StoredLayer } from '../lineage/nodes.ts';
+import { inOwnOrder, type LineageNode, normalizeMergeLayers, type StoredLayer } from '../lineage/nodes.ts';
 import { archivedFileOf, readLineageVersions, UNLISTED } from '../lineage/read-lineage.ts';
 import { changedElsewhere, type Outcome, type Refusal, removeSeen, type Store, tipOf } from '../store.ts';
-import { inOwnOrder } from './merge-rules.ts';
 
 export interface WholeLineage {
   lineageId: string;

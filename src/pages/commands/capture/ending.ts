@@ -99,10 +99,11 @@ export async function captureLeaveCheck(app: App): Promise<boolean> {
   return true;
 }
 
-function keptSentence(draft: AiProcessDraft | null, { frames, processing, ...typed }: CaptureState): string | null {
+function keptSentence(draft: AiProcessDraft | null, capture: CaptureState): string | null {
+  const { frames, processing, captureMode } = capture;
   if (processing) return null;
   if (isStaged(draft)) return 'Your new SOP is kept. “New SOP” goes on with it.';
-  if (holdsText(typed)) return 'What you handed in is kept. “New SOP” leads back to it.';
+  if (captureMode === 'file' && holdsText(capture)) return 'What you handed in is kept. “New SOP” leads back to it.';
   return frames.length > 0 ? `${counted(frames.length, 'capture')} kept for your next new SOP` : null;
 }
 
@@ -119,6 +120,9 @@ export async function keepForLater(app: App): Promise<void> {
 
 const isStaged = (draft: AiProcessDraft | null) =>
   draft !== null && (hasStagedWork(draft) || draft.deletedRefs.length > 0);
+/** Whether the draft on screen has anything in it, screenshots included. */
+export const holdsStaged = ({ stores: { places, capture } }: App): boolean =>
+  isStaged(places.get().aiProcess) || capture.get().frames.length > 0;
 export const holdsText = ({ textValue, textFiles }: Pick<CaptureState, 'textValue' | 'textFiles'>) =>
   textValue.trim() !== '' || textFiles.length > 0;
 const holdsMaterial = (capture: CaptureState) => capture.processing || isStaged(capture.setAside) || holdsText(capture);

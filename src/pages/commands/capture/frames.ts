@@ -1,5 +1,6 @@
 // What the user does to single screenshots. Each is named by its `image_path`, which unlike its number never changes.
 
+import type { FrameView } from '../../../shared/capture.ts';
 import type { CropHint } from '../../../shared/manifest.ts';
 import { failure, type Reply } from '../../../shared/reply.ts';
 import { frameKey, reorderMoves } from '../../rules/capture/staged-order.ts';
@@ -21,17 +22,21 @@ function changeFrame(
   key: string,
   failed: string,
   send: (index: number, count: number) => Promise<Reply> | null,
-) {
+  written: Partial<FrameView> = {},
+): Promise<boolean> {
   const { capture } = app.stores;
   return capture.inTurn(async () => {
     const { frames } = capture.get();
     const frame = frames.find((known) => frameKey(known) === key);
     const sent = frame && send(frame.index, frames.length);
-    if (!sent) return;
+    if (!sent) return false;
     outdateStatus(app);
     const reply = await sent.catch(() => null);
-    if (!reply?.ok) app.toast(failed);
+    // The status that says so may still be on its way.
+    if (reply?.ok) capture.changeFrame(key, written);
+    else app.toast(failed);
     await refreshFrames(app);
+    return reply?.ok === true;
   });
 }
 
@@ -45,7 +50,9 @@ export const reorderCaptureFrame = (app: App, key: string, by: -1 | 1) =>
   );
 
 export const annotateCaptureFrame = (app: App, key: string, text: string) =>
-  changeFrame(app, key, 'Failed to save note', (index) => app.bridge.captureFrameAnnotate(index, text));
+  changeFrame(app, key, 'Failed to save note', (index) => app.bridge.captureFrameAnnotate(index, text), {
+    annotation: text,
+  });
 
 export const setCaptureFraming = (app: App, key: string, hint: CropHint) =>
   changeFrame(app, key, 'Could not save the framing', (index) => app.bridge.captureFrameSetCrop(index, hint));

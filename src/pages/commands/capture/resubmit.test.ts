@@ -86,13 +86,33 @@ test('no draft opens over changes that could not be saved', async () => {
   expect(app.stores.places.get().aiProcess).toBeNull();
 });
 
-test('a reprocess that changed nothing says so, and ends the session too', async () => {
-  const { app, main, answer, draft, toasts } = await staged();
+test('a reprocess that changed nothing says so, and ends an empty draft and its session too', async () => {
+  const { app, main, answer, toasts } = await editing();
+  await startAddWithAi(app);
   main.answer('document-merge-content', () => ({ ok: true, noop: true, id: 'vat', slug: 'vat' }));
   await Promise.all([reprocessSop(app), answer('confirm')]);
-  expect([draft(), main.capture.session.active, toasts]).toEqual([
+  expect([app.stores.places.get().aiProcess, main.capture.session.active, toasts]).toEqual([
     null,
     false,
     [expect.stringContaining('came out the same')],
   ]);
+});
+
+test('what was staged before a reprocess stays in its place, above the new version', async () => {
+  const { app, main, file, draft, merges, answer, state } = await staged();
+  main.capture.shoot();
+  main.answer('document-merge-content', () => {
+    Object.assign(file.doc, { id: 'vat-2', updated_at: '2030-01-01T00:00:00.000Z' });
+    for (const step of file.doc.steps) Object.assign(step, { id: `${step.id}-anew`, instruction: 'Anew.' });
+    return { ok: true, id: 'vat-2', slug: 'vat' };
+  });
+  await Promise.all([reprocessSop(app), answer('confirm')]);
+
+  expect([state().activeId, main.capture.session.active]).toEqual(['vat-2', true]);
+  expect(draft()).toMatchObject({
+    ...{ targetId: 'vat-2', basedOn: file.doc.updated_at, referenceSteps: [{ instruction: 'Anew.' }, {}] },
+    ...{ deletedRefs: [0], insertIdx: 1, items: [{ text: 'Wait.', anchor: 1 }], order: [{}, {}] },
+  });
+  await submitResubmitDraft(app);
+  expect(merges().at(-1)).toMatchObject({ targetId: 'vat-2', basedOn: file.doc.updated_at, delete_indices: [0] });
 });

@@ -11,7 +11,7 @@ import { enterEditor } from '../open.ts';
 import { reloadAfterSave } from '../versions/new-version.ts';
 import { type BuildPlan, NO_MANUAL_UPLOADS, PROCESSING_FAILED, runBuild } from './build.ts';
 import { anchoredSources, manualSources } from './draft-sources.ts';
-import { closeDraft, stopCaptureSession } from './ending.ts';
+import { closeDraft, holdsStaged, stopCaptureSession } from './ending.ts';
 import { resendFrameOrder } from './frames.ts';
 import { openDraft } from './staging.ts';
 
@@ -20,6 +20,8 @@ type Change = Omit<MergeRequest, 'targetId'>;
 interface MergePlan extends Omit<BuildPlan<Merged>, 'send'> {
   prepare(draft: AiProcessDraft): Promise<Change | Failure>;
   told(reply: Merged): string;
+  /** What is staged has no part in it, and stays. The steps get other words, and seldom other places. */
+  rewordsOnly?: boolean;
 }
 
 const NOTHING_TO_DO = failure('Add or remove something first');
@@ -57,12 +59,19 @@ async function reopen(app: App, oldId: string, id: string): Promise<void> {
   if (!doc || !enterEditor(app, id, doc)) app.stores.reader.reload();
 }
 
-/** The places that the user chose were those of other steps. What they staged stays, at the end. */
-async function showNewSteps(app: App, targetId: string): Promise<void> {
-  await reopen(app, targetId, targetId);
-  app.stores.capture.forgetAnchors();
-  app.stores.places.changeDraft(({ items }) => ({
-    ...referenceOf(app),
+/**
+ * The draft goes on above the steps as they are now. Unless they still stand where they stood, the places that the user
+ * chose were those of others, and what is staged goes to the end.
+ */
+async function showNewSteps(app: App, oldId: string, id = oldId, { rewordsOnly = false } = {}): Promise<void> {
+  await reopen(app, oldId, id);
+  const { capture, places } = app.stores;
+  const now = { targetId: id, ...referenceOf(app) };
+  const stepCount = places.get().aiProcess?.referenceSteps.length;
+  if (rewordsOnly && now.referenceSteps?.length === stepCount) return places.changeDraft(() => now);
+  capture.forgetAnchors();
+  places.changeDraft(({ items }) => ({
+    ...now,
     items: items.map((item) => ({ ...item, anchor: null })),
     insertIdx: null,
     deletedRefs: [],
@@ -84,7 +93,7 @@ async function settleUnderDraft(app: App): Promise<boolean> {
   return now.targetId === draft.targetId;
 }
 
-async function mergeContentIntoSop(app: App, { prepare, told, ...look }: MergePlan): Promise<boolean> {
+async function mergeContentIntoSop(app: App, { prepare, told, rewordsOnly, ...look }: MergePlan): Promise<boolean> {
   const { places } = app.stores;
   if (!(await settleUnderDraft(app))) return false;
   const { targetId, basedOn } = places.get().aiProcess ?? {};
@@ -109,9 +118,12 @@ async function mergeContentIntoSop(app: App, { prepare, told, ...look }: MergePl
   });
   if (!merged) return false;
 
-  closeDraft(app);
+  const id = merged.id || merged.slug;
+  const staysOpen = rewordsOnly && holdsStaged(app);
+  if (!staysOpen) closeDraft(app);
   app.toast(merged.forked ? merged.forkNotice || 'Kept beside it as a copy' : told(merged));
-  await Promise.all([reopen(app, targetId, merged.id || merged.slug), stopCaptureSession(app)]);
+  if (staysOpen) await showNewSteps(app, targetId, id, { rewordsOnly });
+  else await Promise.all([reopen(app, targetId, id), stopCaptureSession(app)]);
   void refreshLibrary(app);
   return true;
 }
@@ -166,6 +178,7 @@ export async function reprocessSop(app: App): Promise<boolean> {
       mode: 'replace',
       versionMode: 'newVersion',
     }),
+    rewordsOnly: true,
     crashed: 'Failed to reprocess this SOP',
     showsCards: true,
     told: ({ noop, version = '' }) =>

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import { startedApp } from '../../../../test/support/pages/started-app.ts';
 import type { NewSopReply } from '../../../shared/requests/capture.ts';
+import { startNewSop } from '../draft.ts';
 import { leavePlace } from '../leave.ts';
-import { submitTextCapture } from './text-capture.ts';
+import { addDraftNote, setDraftNoteText } from './staging.ts';
+import { submitTextCapture, writeUpFromText } from './text-capture.ts';
 
 const CHANNELS = ['capture-text', 'capture-upload', 'capture-upload-images', 'capture-build-mixed'] as const;
 const BUILT = { ok: true, id: 'new', slug: 'new', title: 'New', folder: 'Plant', imagesUnmatched: 1 } as const;
@@ -39,4 +41,28 @@ test.each([
   const { app, asked, held } = await submit(text, names, { ok: false, error: 'No network.' });
   await leavePlace(app);
   expect([asked.length, held()]).toEqual([requests, [text, names]]);
+});
+
+test('the way back to kept text leaves the screenshots and notes beside it for the next New SOP', async () => {
+  const { app, main, settle } = await startedApp();
+  const { capture, places, dialogs } = app.stores;
+  await startNewSop(app);
+  await writeUpFromText(app);
+  capture.setTextValue('Drain the vat.');
+  // As the global shortcut does, over the text.
+  main.capture.start();
+  main.capture.shoot();
+  await settle();
+  await leavePlace(app);
+  await startNewSop(app);
+  addDraftNote(app);
+  setDraftNoteText(app, places.get().aiProcess?.items[0]?.id ?? '', 'Wear gloves.');
+
+  await writeUpFromText(app);
+  expect([capture.get().captureMode, capture.get().textValue, dialogs.get().questions]).toEqual([
+    ...['file', 'Drain the vat.'],
+    [],
+  ]);
+  await startNewSop(app);
+  expect([capture.get().frames.length, places.get().aiProcess?.order.length]).toEqual([1, 2]);
 });

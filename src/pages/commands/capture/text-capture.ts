@@ -5,11 +5,11 @@ import { isPictureFile } from '../../rules/capture/draft.ts';
 import type { App } from '../app.ts';
 import { buildNewSop, type NewSop } from './build.ts';
 import { toUploadedFile } from './draft-sources.ts';
-import { cancelAiDraft } from './ending.ts';
+import { keepForLater } from './ending.ts';
 
-/** From a draft in which nothing is staged yet. */
+/** From a draft, or from the screenshots of a session: New SOP finds them again. */
 export async function writeUpFromText(app: App): Promise<void> {
-  if (!(await cancelAiDraft(app))) return;
+  await keepForLater(app);
   app.stores.capture.setCaptureMode('file');
   app.stores.places.showScreen('sop');
 }

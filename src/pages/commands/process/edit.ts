@@ -1,6 +1,7 @@
 // Beginning, saving and giving up the edit of a process, and the picking of SOPs for it.
 
 import { type ListingRow, rowsByLineage } from '../../../shared/listing.ts';
+import { isProcessDay } from '../../../shared/process.ts';
 import type { Reply } from '../../../shared/reply.ts';
 import {
   addNote,
@@ -70,6 +71,10 @@ export async function saveProcess(app: App, { asNew = false } = {}): Promise<voi
   const { edit, loaded: opened, saving } = process.get();
   if (!edit?.form.title.trim() || saving) return;
   const loaded = asNew ? null : opened;
+  const { createdAt } = edit.form;
+  if (createdAt !== edit.baseline.createdAt && createdAt && !isProcessDay(createdAt)) {
+    return process.saveFailed('Check the year in “Created”.');
+  }
   process.saveStarted();
   const reply = await answerOf(send(app, edit.form, loaded), 'Could not save the process.');
   if (!reply.ok) {

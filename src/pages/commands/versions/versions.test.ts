@@ -38,6 +38,8 @@ function type({ stores: { openSop: sop } }: Awaited<ReturnType<typeof startedApp
 test('a commit from the editor saves first, takes no typing meanwhile, and begins an edit of its own', async () => {
   const { app, main, top } = await withVersions();
   await openSop(app, 'old');
+  const process = { id: 'week', slug: 'week', folderRel: '', title: 'Week' };
+  app.stores.process.reset({ processNav: { process, steps: [{ docId: 'old', title: 'Vat' }], index: 0 } });
   type(app);
   const commits = main.hold('document-commit-version');
   const committing = createSopVersion(app, 'old', MINOR);
@@ -52,6 +54,8 @@ test('a commit from the editor saves first, takes no typing meanwhile, and begin
     'new',
   ]);
   expect(main.calls('document-edit-end')).toEqual([[{ slug: 'old' }]]);
+  // Whoever works through a process still has the SOPs before and after it.
+  expect(app.stores.process.get().processNav?.steps).toMatchObject([{ docId: 'new' }]);
 });
 
 test('changes that cannot be saved hold the commit back', async () => {

@@ -5,13 +5,14 @@ import { maskBlurPhrases } from '../../../shared/blur-phrases.ts';
 import { findRunOn } from '../../../shared/find-words.ts';
 import type { BlurRow } from '../../../shared/requests/step-blur.ts';
 import type { DocumentView, StepView } from '../../../shared/sop-view.ts';
+import { type StepText, stepTexts } from '../../../shared/step-texts.ts';
 
 /**
  * "title", "overview", "warnings", "tags", or `textBlurKey`. Texts that stand in a list share one path, for their
  * places in it change while they are held.
  */
 export type TextBlurPath = string;
-export type StepField = 'instruction' | 'notes' | 'heading' | 'image_caption' | 'labels';
+export type StepField = StepText | 'labels';
 
 export interface TextEntry {
   path: TextBlurPath;
@@ -41,10 +42,7 @@ function rewriteStep<Step extends StepView>(step: Step, rewrite: Rewrite): Step 
   }
   const next = {
     ...step,
-    instruction: to(step.instruction, 'instruction'),
-    notes: to(step.notes, 'notes'),
-    image_caption: to(step.image_caption, 'image_caption'),
-    ...(step.heading !== undefined && { heading: to(step.heading, 'heading') }),
+    ...stepTexts(step, (field) => to(step[field] ?? '', field)),
     annotations: step.annotations.map((mark) =>
       mark.type === 'text' && mark.text ? { ...mark, text: to(mark.text, 'labels') } : mark,
     ),

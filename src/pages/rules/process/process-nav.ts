@@ -3,7 +3,6 @@
 import type { ProcessRow } from '../../../shared/listing.ts';
 import type { ProcessPlace, ProcessStepView } from '../../../shared/requests/processes.ts';
 
-/** A file that was opened from the system, or is still in the cloud, has no id yet. */
 /** A process that waits in Review has no place in the library yet. */
 export type ProcessRef = ProcessPlace & { held?: true };
 
@@ -35,6 +34,11 @@ export function buildProcessNav(process: ProcessNav['process'], views: ProcessSt
 export function processNavIndex({ steps, index }: ProcessNav, id: string): number {
   return steps[index]?.docId === id ? index : steps.findIndex(({ docId }) => docId === id);
 }
+
+export const withDocRenamed = (nav: ProcessNav, fromId: string, toId: string): ProcessNav => ({
+  ...nav,
+  steps: nav.steps.map((step) => (step.docId === fromId ? { ...step, docId: toId } : step)),
+});
 
 export const previousOpenableStep = ({ steps }: ProcessNav, position: number): number =>
   steps.findLastIndex(({ docId }, index) => index < position && docId !== null);

@@ -65,7 +65,7 @@ function CheckInbox({ email, onCancel, goTo }: StepProps) {
         If <b>{email}</b> is a registered Ostrel account, we sent reset instructions. Click the link in the email to set
         a new password.
       </Headline>
-      <OutboxNote of="link" />
+      <OutboxNote email={tidyEmail(email)} kind="reset" />
       <Links>
         <Button kind="link" onClick={() => goTo('set-password')}>
           I have my token

@@ -1,7 +1,9 @@
 // What all sign-in forms share: a sheet on the desk whose fields are numbered steps, with a sample SOP beside it.
 
 import { Inbox, Info } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
+import type { LetterKind } from '../../../shared/requests/accounts.ts';
+import { useApp } from '../../commands/context.ts';
 import { Disc } from '../../ui/Badges.tsx';
 import { Button, type ButtonProps } from '../../ui/Button.tsx';
 import { ErrorLine } from '../../ui/ErrorLine.tsx';
@@ -86,13 +88,40 @@ export function Notice({ children }: { children: ReactNode }) {
   );
 }
 
+const LETTERS = { verify: 'code', reset: 'link' };
+
 /** The service cannot send mail yet; without this the user would wait for ever. */
-export function OutboxNote({ of }: { of: 'code' | 'link' }) {
+export function OutboxNote({ email, kind }: { email: string; kind: LetterKind }) {
+  const { bridge } = useApp();
+  const [isHere, setIsHere] = useState(false);
+  const [letter, setLetter] = useState<string | null>(null);
+
+  useEffect(() => {
+    bridge.authWaitingLetter(email, kind).then(
+      ({ ok }) => setIsHere(ok),
+      () => {},
+    );
+  }, [bridge, email, kind]);
+
+  /** Asked anew each time: another code may have been sent meanwhile. */
+  async function show() {
+    const reply = await bridge.authWaitingLetter(email, kind).catch(() => null);
+    setLetter((reply?.ok && reply.letter) || `No ${LETTERS[kind]} waits for ${email}.`);
+  }
+
   return (
-    <p className="sign-in-note">
+    <div className="sign-in-note">
       <Icon of={Inbox} size={14} />
-      No e-mail goes out yet: the {of} waits in the service’s outbox. The terminal in which you started Ostrel names the
-      file, and “npm run service -- outbox” shows it; in a team, ask whoever runs your Ostrel service.
-    </p>
+      <div>
+        No e-mail goes out yet: the {LETTERS[kind]} waits{' '}
+        {isHere ? 'on this computer. ' : 'in the service’s outbox. Ask whoever runs your Ostrel service for it.'}
+        {isHere && (
+          <Button kind="link" onClick={show}>
+            Show the letter
+          </Button>
+        )}
+        {letter && <pre className="sign-in-letter">{letter}</pre>}
+      </div>
+    </div>
   );
 }

@@ -60,7 +60,7 @@ export function VerifyEmailDialog({ email, onVerifySuccess, onSignOut }: VerifyE
       <Headline title="Check your inbox">
         We sent a 6-digit code to <b>{email}</b>. Enter it below to confirm your account.
       </Headline>
-      <OutboxNote of="code" />
+      <OutboxNote email={email} kind="verify" />
       <FieldStep
         data-autofocus
         className="sign-in-code"

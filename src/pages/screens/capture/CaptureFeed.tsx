@@ -9,6 +9,7 @@ import { useStore } from '../../state/store.ts';
 import { Chip } from '../../ui/Badges.tsx';
 import { BlursRail } from '../blur/BlursRail.tsx';
 import { CaptureCard } from './CaptureCard.tsx';
+import { KeptText } from './KeptText.tsx';
 import { ShortcutKeys } from './ShortcutKeys.tsx';
 import { usePastedPictures } from './use-pasted-pictures.ts';
 import './CaptureFeed.css';
@@ -53,6 +54,7 @@ export function CaptureFeed() {
           <span className="muted">{counted(frames.length, 'capture')}</span>
           <Chip tone="marker">Active</Chip>
         </header>
+        <KeptText />
         {frames.length === 0 && <NothingYet />}
         <div className="capture-feed-cards" ref={list} inert={processing}>
           {frames.map((frame, at) => (

@@ -10,13 +10,24 @@ const NOTE_PAUSE_MS = 600;
 export function useFrameNote(frame: FrameView) {
   const app = useApp();
   const [text, setText] = useState(frame.annotation);
-  // A note that was changed from outside, as by a blur, is taken over unless newer typing stands in the field.
-  const [known, setKnown] = useState(frame.annotation);
-  if (known !== frame.annotation) {
+  /** As it was last seen in the session, or sent there; null after a failure. */
+  const [known, setKnown] = useState<string | null>(frame.annotation);
+  const [saving, setSaving] = useState(0);
+  // A note that was changed from outside, as by a blur, is taken over unless newer typing stands in the field. While a
+  // save is under way, what changes is only the echo of what was typed before.
+  if (saving === 0 && known !== frame.annotation) {
     setKnown(frame.annotation);
     if (text === known) setText(frame.annotation);
   }
-  const save = () => void (text !== frame.annotation && annotateCaptureFrame(app, frameKey(frame), text));
+
+  async function save() {
+    if (text === known) return;
+    setKnown(text);
+    setSaving((count) => count + 1);
+    const saved = await annotateCaptureFrame(app, frameKey(frame), text);
+    if (!saved) setKnown(null);
+    setSaving((count) => count - 1);
+  }
   const saveLater = useEffectEvent(save);
 
   // Every key begins the pause anew.

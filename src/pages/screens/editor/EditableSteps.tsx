@@ -1,6 +1,7 @@
 // The procedure while it is edited: its rows, and between them the lines that add new ones.
 
 import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useApp } from '../../commands/context.ts';
 import { SheetNote, StepList } from '../../sheet/Sheet.tsx';
 import type { EditorApi } from '../../state/open-sop/edit-session.ts';
 import type { EditorStep, StepKind } from '../../state/open-sop/steps.ts';
@@ -87,15 +88,19 @@ function InsertLine({ edit, afterIndex, isLast }: { edit: EditorApi; afterIndex:
   );
 }
 
-/** One step that was inserted, or brought back by Undo, is where the user goes on. */
+/** One step that was inserted, or brought back by Undo, is where the user goes on. A colleague’s is not. */
 function useFocusOnNewStep(ids: string[]) {
-  const before = useRef(ids);
+  const { openSop } = useApp().stores;
+  const before = useRef({ ids, historyNo: openSop.get().historyNo });
   useLayoutEffect(() => {
-    const known = new Set(before.current);
-    before.current = ids;
+    const { historyNo } = openSop.get();
+    const known = new Set(before.current.ids);
+    const isColleagues = historyNo !== before.current.historyNo;
+    before.current = { ids, historyNo };
+    if (isColleagues) return;
     const [added, another] = ids.filter((id) => !known.has(id));
     const row = added && !another ? document.querySelector(`[data-step-id="${CSS.escape(added)}"]`) : null;
     row?.querySelector('textarea')?.focus({ preventScroll: true });
     row?.closest('.edit-row')?.scrollIntoView({ block: 'nearest' });
-  }, [ids]);
+  }, [ids, openSop]);
 }

@@ -1,6 +1,6 @@
 // The library browser: folders on the left; on the right one folder with everything below it.
 
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useMemo, useState } from 'react';
 import type { ListingRow, ProcessRow } from '../../../shared/listing.ts';
 import type { Favorite } from '../../../shared/requests/shell.ts';
 import {
@@ -30,7 +30,7 @@ import { useFolderTree } from './use-folder-tree.ts';
 import { useMoveDrag } from './use-move-drag.ts';
 import { useSelection } from './use-selection.ts';
 import { type ShownItems, useShownItems } from './use-shown-items.ts';
-import { type Slot, VirtualLibraryView } from './VirtualLibraryView.tsx';
+import { type ListPlace, type Slot, VirtualLibraryView } from './VirtualLibraryView.tsx';
 
 interface LibraryExplorerProps {
   listing: ShownListing;
@@ -40,6 +40,7 @@ interface LibraryExplorerProps {
   rights: LibraryRights;
   query: string;
   includeKeywords: boolean;
+  tagSearches: number;
   hydratingId: string | null;
   dupFlaggedIds: ReadonlySet<string>;
   actions: LibraryActions;
@@ -132,6 +133,7 @@ export function LibraryExplorer(props: LibraryExplorerProps) {
               items={shown.items}
               onChange={selection.replace}
               onCancel={selection.end}
+              onDone={selection.drop}
               onMerge={rights.restructure ? actions.mergeSops : undefined}
               onDelete={rights.remove ? actions.deleteSops : undefined}
             />
@@ -166,6 +168,8 @@ export function LibraryExplorer(props: LibraryExplorerProps) {
   );
 }
 
+const newPlace = (...list: unknown[]): ListPlace => ({ listKey: JSON.stringify(list), firstInView: 0 });
+
 interface ItemsProps {
   shown: ShownItems;
   rel: string;
@@ -177,6 +181,9 @@ interface ItemsProps {
 
 function Items({ shown, rel, label, selecting, mayCreate, drawItem }: ItemsProps) {
   const { items, view, sort, filters, filtering } = shown;
+  // Whoever ends a search finds the list where they left it.
+  const browsed = useMemo(() => newPlace(rel, sort), [rel, sort]);
+  const searched = useMemo(() => newPlace(rel, sort, filters), [rel, sort, filters]);
   if (items.length === 0) {
     if (filtering) return <NoMatches type={filters.type} />;
     return <EmptyFolder isRoot={rel === LIBRARY_ROOT_REL} mayCreate={mayCreate} />;
@@ -184,10 +191,7 @@ function Items({ shown, rel, label, selecting, mayCreate, drawItem }: ItemsProps
   return (
     <>
       {view === 'list' && <ListHead selecting={selecting} />}
-      <VirtualLibraryView
-        listKey={JSON.stringify([rel, sort, filtering && filters])}
-        {...{ label, view, items, selecting, drawItem }}
-      />
+      <VirtualLibraryView place={filtering ? searched : browsed} {...{ label, view, items, selecting, drawItem }} />
     </>
   );
 }

@@ -85,6 +85,7 @@ function ConnectedExplorer({ listing, libraryRel, ...library }: LibraryState & {
       rights={library.rights}
       query={library.searchQuery}
       includeKeywords={library.searchIncludeKeywords}
+      tagSearches={library.tagSearches}
       hydratingId={library.hydratingId}
       dupFlaggedIds={dupFlaggedIds}
       actions={actions}

@@ -38,6 +38,7 @@ export function MoveToDialog({ subject, listing, onCreateFolder, onConfirm, onCl
   const children = useMemo(() => childFolders(tree), [tree]);
   const [wantedRel, setRel] = useState(subject.parentRel);
   const [isNaming, setIsNaming] = useState(false);
+  const [isMoving, setMoving] = useState(false);
   const rel = nearestFolder(tree, wantedRel);
   const refusal = moveRefusal(subject, rel);
   const destination = folderPathLabel(rootName, rel);
@@ -49,17 +50,25 @@ export function MoveToDialog({ subject, listing, onCreateFolder, onConfirm, onCl
     list.current?.querySelector<HTMLElement>('button:enabled')?.focus();
   }, [rel, isNaming]);
 
+  const making = useRef<ReturnType<typeof onCreateFolder>>(undefined);
   async function create(name: string) {
-    const reply = await onCreateFolder(rel, name);
+    making.current = onCreateFolder(rel, name);
+    const reply = await making.current;
+    making.current = undefined;
     if (!reply.ok) return reply.error;
     setIsNaming(false);
     setRel(reply.rel);
     return null;
   }
 
-  function confirm() {
+  /** The press that came here has left the name field, and with that made the folder that was meant. */
+  async function confirm() {
+    setMoving(true);
+    const made = await making.current;
+    setMoving(false);
+    if (made?.ok === false) return;
     onClose();
-    onConfirm(rel);
+    onConfirm(made?.rel ?? rel);
   }
 
   return (
@@ -78,7 +87,13 @@ export function MoveToDialog({ subject, listing, onCreateFolder, onConfirm, onCl
             </b>
           </div>
           <Button onClick={onClose}>Cancel</Button>
-          <Button kind="ink" disabled={refusal !== null} title={refusal ?? undefined} onClick={confirm}>
+          <Button
+            kind="ink"
+            busy={isMoving && 'Moving…'}
+            disabled={refusal !== null && !isNaming}
+            title={refusal ?? undefined}
+            onClick={confirm}
+          >
             Move here
           </Button>
         </>

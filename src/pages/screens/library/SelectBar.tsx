@@ -1,6 +1,6 @@
 // The toolbar of select mode.
 
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { isSopItem, type LibraryItem } from '../../rules/library-items.ts';
 import { Button } from '../../ui/Button.tsx';
 
@@ -10,14 +10,23 @@ interface SelectBarProps {
   items: LibraryItem[];
   onChange(selected: ReadonlySet<string>): void;
   onCancel(): void;
+  /** What was chosen meanwhile stays chosen; without such, `ends` ends select mode. */
+  onDone(ids: string[], ends: boolean): void;
   onMerge: ((ids: string[]) => Promise<boolean>) | undefined;
   /** Answers false when the user backed out. */
   onDelete: ((ids: string[]) => Promise<boolean>) | undefined;
 }
 
-export function SelectBar({ selected, items, onChange, onCancel, onMerge, onDelete }: SelectBarProps) {
+export function SelectBar({ selected, items, onChange, onCancel, onDone, onMerge, onDelete }: SelectBarProps) {
   const selectable = items.filter(isSopItem).map(({ id }) => id);
   const hasAll = selectable.length > 0 && selectable.every((id) => selected.has(id));
+
+  const [isRunning, setRunning] = useState(false);
+  async function run(work: (ids: string[]) => Promise<boolean>, ends = false) {
+    const ids = [...selected];
+    setRunning(true);
+    if (await work(ids).finally(() => setRunning(false))) onDone(ids, ends);
+  }
 
   // The Select button, which had the focus, has just gone.
   const first = useRef<HTMLButtonElement>(null);
@@ -34,18 +43,14 @@ export function SelectBar({ selected, items, onChange, onCancel, onMerge, onDele
       {onMerge && (
         <Button
           title="Combine two SOPs into one version timeline"
-          disabled={selected.size !== 2}
-          onClick={async () => (await onMerge([...selected])) && onChange(new Set())}
+          disabled={selected.size !== 2 || isRunning}
+          onClick={() => run(onMerge)}
         >
           Merge
         </Button>
       )}
       {onDelete && (
-        <Button
-          kind="danger"
-          disabled={selected.size === 0}
-          onClick={async () => (await onDelete([...selected])) && onCancel()}
-        >
+        <Button kind="danger" disabled={selected.size === 0 || isRunning} onClick={() => run(onDelete, true)}>
           Delete ({selected.size})
         </Button>
       )}

@@ -26,9 +26,14 @@ export type Slot = Pick<
   'ref' | 'style' | 'tabIndex' | 'onFocus' | 'aria-posinset' | 'aria-setsize'
 >;
 
+/** Where a list was scrolled to. It is noted here, and another list has a place of its own. */
+export interface ListPlace {
+  readonly listKey: string;
+  firstInView: number;
+}
+
 interface VirtualLibraryViewProps {
-  /** Another key is another list, which starts at its top. */
-  listKey: string;
+  place: ListPlace;
   label: string;
   view: LibraryView;
   /** At least one. */
@@ -37,14 +42,14 @@ interface VirtualLibraryViewProps {
   drawItem(item: LibraryItem, slot: Slot): ReactNode;
 }
 
-export function VirtualLibraryView({ listKey, label, view, items, selecting, drawItem }: VirtualLibraryViewProps) {
+export function VirtualLibraryView({ place, label, view, items, selecting, drawItem }: VirtualLibraryViewProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const fitting = useCardColumns(scroller);
   const columns = view === 'cards' ? fitting : 1;
   const rowHeight = LAYOUT.rowHeight[view];
-  const cursor = useCursor(items, listKey);
+  const cursor = useCursor(items, place.listKey);
   const cursorRow = Math.floor(cursor.index / columns);
-  const notePlace = useKeptPlace(scroller, listKey, columns, rowHeight);
+  const notePlace = useKeptPlace(scroller, place, columns, rowHeight);
 
   const virtualizer = useVirtualizer({
     count: Math.ceil(items.length / columns),
@@ -119,14 +124,13 @@ function useCardColumns(scroller: RefObject<HTMLElement | null>): number {
 }
 
 /** Keeps the first item in view there when the layout changes. The returned function hears every scroll. */
-function useKeptPlace(scroller: RefObject<HTMLElement | null>, listKey: string, columns: number, rowHeight: number) {
-  const firstInView = useMemo(() => ({ listKey, index: 0 }), [listKey]);
+function useKeptPlace(scroller: RefObject<HTMLElement | null>, place: ListPlace, columns: number, rowHeight: number) {
   useLayoutEffect(() => {
-    scroller.current?.scrollTo({ top: Math.floor(firstInView.index / columns) * rowHeight });
-  }, [scroller, firstInView, columns, rowHeight]);
+    scroller.current?.scrollTo({ top: Math.floor(place.firstInView / columns) * rowHeight });
+  }, [scroller, place, columns, rowHeight]);
   return () => {
     const row = Math.round((scroller.current?.scrollTop ?? 0) / rowHeight);
-    if (row !== Math.floor(firstInView.index / columns)) firstInView.index = row * columns;
+    if (row !== Math.floor(place.firstInView / columns)) place.firstInView = row * columns;
   };
 }
 

@@ -14,6 +14,12 @@ export function useSelection(rel: string) {
     /** In the order of picking: of two SOPs that are merged, the first one keeps. */
     toggle: (id: string) => replace(new Set(selection?.ids).symmetricDifference(new Set([id]))),
     replace,
+    /** `endsWhenEmpty`: select mode ends with the last of them. */
+    drop: (dropped: string[], endsWhenEmpty: boolean) =>
+      setSelection((now) => {
+        const ids = now?.ids.difference(new Set(dropped));
+        return ids && (ids.size > 0 || !endsWhenEmpty) ? { rel, ids } : null;
+      }),
     end: () => setSelection(null),
   };
 }

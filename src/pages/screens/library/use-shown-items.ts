@@ -16,7 +16,7 @@ import type { LibraryActions } from './actions.ts';
 import { type LibraryView, loadLibraryViewPref, saveLibraryViewPref } from './view-preference.ts';
 
 /** The search is the host's, so that other screens can start one. */
-type Search = Pick<LibraryFilters, 'query' | 'includeKeywords'>;
+type Search = Pick<LibraryFilters, 'query' | 'includeKeywords'> & { tagSearches: number };
 
 export type ShownItems = ReturnType<typeof useShownItems>;
 
@@ -24,7 +24,12 @@ export function useShownItems(tree: LibraryTree, rel: string, search: Search, on
   const [sort, setSort] = useState<LibrarySort>('newest');
   const [view, setView] = useState(loadLibraryViewPref);
   const [chosen, setChosen] = useState(NO_FILTERS);
-  const { query, includeKeywords } = search;
+  const { query, includeKeywords, tagSearches } = search;
+  const [knownSearches, setKnownSearches] = useState(tagSearches);
+  if (tagSearches !== knownSearches) {
+    setKnownSearches(tagSearches);
+    setChosen(NO_FILTERS);
+  }
   const filters = useMemo(() => ({ ...chosen, query, includeKeywords }), [chosen, query, includeKeywords]);
 
   // Sorted before it is filtered, so that a typed letter costs one pass and no sort.

@@ -2,7 +2,7 @@
 
 import { Folder } from 'lucide-react';
 import { useRef } from 'react';
-import { introText, type Process } from '../../../shared/process.ts';
+import { introText, PROCESS_DAYS, type Process } from '../../../shared/process.ts';
 import { useApp } from '../../commands/context.ts';
 import { loadProcess } from '../../commands/process/open.ts';
 import { shortLocalDate } from '../../rules/dates.ts';
@@ -100,7 +100,14 @@ function EditHead() {
           maxLength={120}
           {...useFormField('department')}
         />
-        <Field label="Created" aria-label="Date created" type="date" {...useFormField('createdAt')} />
+        <Field
+          label="Created"
+          aria-label="Date created"
+          type="date"
+          min={PROCESS_DAYS.first}
+          max={PROCESS_DAYS.last}
+          {...useFormField('createdAt')}
+        />
       </div>
       <GrowingField
         className="process-summary"

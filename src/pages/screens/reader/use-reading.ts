@@ -64,8 +64,15 @@ export function useReading({ id, mode }: NavEntry): { reading: Reading; retry():
     [app, id],
   );
 
+  const reading = known.id === id ? known.reading : LOADING;
+  const shownId = reading.status === 'shown' ? id : null;
+  useEffect(() => {
+    app.stores.reader.setShown(shownId);
+    return () => app.stores.reader.setShown(null);
+  }, [app, shownId]);
+
   return {
-    reading: known.id === id ? known.reading : LOADING,
+    reading,
     retry() {
       setKnown({ id, reading: LOADING });
       app.stores.reader.reload();

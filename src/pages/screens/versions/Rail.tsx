@@ -30,6 +30,9 @@ export function Rail({ history, blurs }: RailProps) {
   const tabs: RailTab[] = blurs ? ['history', 'blurs'] : ['history'];
   const available = (tab: RailTab) => (tabs.includes(tab) ? tab : 'history');
   const shown = stored && available(stored);
+  // Once shown, the history stays under the other tab and in a folded rail: it may hold a note that is half written.
+  const [holdsHistory, setHoldsHistory] = useState(false);
+  if (shown === 'history' && !holdsHistory) setHoldsHistory(true);
   return (
     <aside
       className={classes('side-rail', !shown && 'side-rail-folded')}
@@ -43,7 +46,7 @@ export function Rail({ history, blurs }: RailProps) {
               type="button"
               role="tab"
               aria-selected={tab === shown}
-              aria-controls={tab === shown ? panelId : undefined}
+              aria-controls={tab === shown ? `${panelId}${tab}` : undefined}
               tabIndex={tab === (shown ?? 'history') ? 0 : -1}
               title={`${tab === shown ? 'Hide' : 'Show'} ${tab}`}
               onClick={() => versions.showRailTab(tab === shown ? null : tab)}
@@ -61,9 +64,14 @@ export function Rail({ history, blurs }: RailProps) {
           onClick={() => versions.showRailTab(shown ? null : available(lastStored))}
         />
       </header>
-      {shown && (
-        <div role="tabpanel" id={panelId} aria-label={TABS[shown].label}>
-          {shown === 'blurs' ? blurs?.panel : history}
+      {holdsHistory && (
+        <div role="tabpanel" id={`${panelId}history`} aria-label={TABS.history.label} hidden={shown !== 'history'}>
+          {history}
+        </div>
+      )}
+      {shown === 'blurs' && (
+        <div role="tabpanel" id={`${panelId}blurs`} aria-label={TABS.blurs.label}>
+          {blurs?.panel}
         </div>
       )}
     </aside>

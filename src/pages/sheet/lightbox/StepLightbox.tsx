@@ -67,11 +67,14 @@ function OpenLightbox({ shown, src, onStep, onClose, renderTool, inert }: OpenLi
     if (action.type === 'reset') return setView(HOME_VIEW);
     const neighbour = action.type === 'close' ? null : shown[action.type];
     if (action.type !== 'close' && !neighbour) return;
-    tool.current?.flush();
-    if (!neighbour) return onClose();
-    endPan();
-    setView(HOME_VIEW);
-    onStep(neighbour);
+    const go = () => {
+      if (!neighbour) return onClose();
+      endPan();
+      setView(HOME_VIEW);
+      onStep(neighbour);
+    };
+    if (tool.current) tool.current.leave(go);
+    else go();
   }
 
   function onKey(event: LayerKey) {

@@ -27,8 +27,8 @@ export interface ToolStage {
 }
 
 export interface ToolHandle {
-  /** Hands over what is pending. Called before the lightbox closes or shows another step. */
-  flush(): void;
+  /** Hands over what is pending, and then calls `go`, which closes the lightbox or shows another step. */
+  leave(go: () => void): void;
   /** True when the key was the tool's. */
   onKey(event: LayerKey): boolean;
   onFrameWheel(intent: WheelIntent, place: FramePlace): void;

@@ -168,3 +168,16 @@ test('a save that went into a copy moves the editor there, with all of its pictu
   expect(toasts).toEqual([expect.stringContaining('kept beside it as a copy')]);
   expect([stack(), edit.undo()]).toEqual([['copy edit'], false]);
 });
+
+test('a settling takes along what arrives in an editor meanwhile', async () => {
+  const { app, clock, file, edit } = await editing();
+  const turned = Promise.withResolvers<string>();
+  let picture: string | null = null;
+  const { openSop } = app.stores;
+  openSop.registerFlush(() => picture && edit.patchStep('step-1', newPhotoPatch(picture)));
+  void openSop.expect(turned.promise.then((dataUrl) => (picture = dataUrl)));
+  const settled = app.saver.settle();
+  await clock.advance(500);
+  turned.resolve(PHOTO);
+  expect([await settled, file.doc.steps[0]?.image_data]).toEqual([true, PHOTO]);
+});

@@ -183,7 +183,10 @@ export function createSaver(deps: SaverDeps) {
   async function settle(finalize: boolean): Promise<boolean> {
     openSop.flushEditors(true);
     if (saving) saving.memory.told = [];
-    const allArrived = await within(WAIT_MS.forArrivingWork, openSop.expected());
+    const arriving = openSop.expected();
+    const allArrived = await within(WAIT_MS.forArrivingWork, arriving);
+    // Some of it arrives in an editor: the turn of a picture.
+    if (arriving.length > 0) openSop.flushEditors(true);
     // Only now: a turn that was just handed over would otherwise replace the covered picture with a clear one.
     const { refusal, notice } = await deps.writeBlurs();
     blurRefusal = refusal;

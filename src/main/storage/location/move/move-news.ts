@@ -20,7 +20,7 @@ export function createMoveNews(tell: TellMove, clock: Pick<Clock, 'after'>) {
   }
 
   return {
-    hear(progress: LibraryMoveProgress): void {
+    hear(progress: LibraryMoveProgress | null): void {
       latest = progress;
     },
     end(): void {

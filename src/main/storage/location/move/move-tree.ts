@@ -50,12 +50,12 @@ interface Move extends Carrying {
   platform: NodeJS.Platform;
 }
 
-type Counting = (phase: LibraryMoveProgress['phase'], file: WalkedFile) => void;
+type Counting = (phase: 'copying' | 'checking', file: WalkedFile) => void;
 
 /** Every byte is read twice: once for the copy, and once to check it. */
 function createTally(walked: WalkedFile[], tell: MoveWish['tell']): Counting {
   const [total, bytes] = [walked.length, totalBytes(walked)];
-  const done = { copying: 0, checking: 0, finishing: 0 };
+  const done = { copying: 0, checking: 0 };
   let read = 0;
   tell?.({ phase: 'copying', done: 0, total, share: 0 });
   return (phase, { size }) => {

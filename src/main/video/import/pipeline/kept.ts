@@ -32,6 +32,8 @@ export interface ProcessOrder extends Signature {
 
 /** The library and folder that were open when the import began. */
 export interface Destination {
+  /** What lands together stays together: the library changes before or after it. */
+  asWrite<T>(work: () => Promise<T>): Promise<T>;
   /** Why nothing may land now; null when it may. */
   refusal(): Promise<string | null>;
   newWorkingDir(): Promise<string>;

@@ -106,10 +106,12 @@ export async function land(kept: Kept): Promise<void> {
       folders.push(wd);
       drafts.push({ sop, wd, document: await assembleDraft(kept, sop, wd) });
     }
-    stopIfCancelled(kept.link.signal);
-    for (const draft of drafts) await landDraft(kept, draft);
+    await kept.destination.asWrite(async () => {
+      stopIfCancelled(kept.link.signal);
+      for (const draft of drafts) await landDraft(kept, draft);
+      await group(kept);
+    });
   } finally {
     await Promise.allSettled(folders.map((wd) => rm(wd, { recursive: true, force: true })));
   }
-  await group(kept);
 }

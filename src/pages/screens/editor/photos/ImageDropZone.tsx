@@ -7,7 +7,7 @@ import { classes } from '../../../ui/classes.ts';
 import { Icon } from '../../../ui/Icon.tsx';
 import { Spinner } from '../../../ui/Spinner.tsx';
 import { hasDroppedFiles } from '../../../ui/use-file-drop.ts';
-import { imagesFromTransfer } from './picture-files.ts';
+import { picturesOfPaste } from './picture-files.ts';
 import { usePhoto } from './use-photo.ts';
 
 interface ImageDropZoneProps {
@@ -29,7 +29,7 @@ export function ImageDropZone({ edit, stepId, compact }: ImageDropZoneProps) {
 
   const onPaste = useEffectEvent((event: ClipboardEvent) => {
     if (!zone.current?.matches(':hover, :focus') || zoneForPaste() !== zone.current) return;
-    const [picture] = imagesFromTransfer(event.clipboardData);
+    const [picture] = picturesOfPaste(event);
     if (!picture) return;
     event.preventDefault();
     void photo.take(picture);

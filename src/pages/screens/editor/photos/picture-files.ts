@@ -1,5 +1,7 @@
 // Finding the pictures among what was pasted or dropped.
 
+import { isTypingInField } from '../../../ui/keys.ts';
+
 const PICTURE_NAME = /\.(png|jpe?g|gif|webp|bmp)$/i;
 
 const EXTENSIONS = new Map([
@@ -28,4 +30,10 @@ export function imagesFromTransfer(transfer: Transfer | null): File[] {
   const items = [...transfer.items].filter((item) => item.kind === 'file' && item.type.startsWith('image/'));
   const files = items.length > 0 ? items.map((item) => item.getAsFile()) : [...transfer.files];
   return files.flatMap((file, index) => pastedImageFile(file, index + 1) ?? []);
+}
+
+/** A spreadsheet copies its cells as text and as a picture: where somebody types, the text is meant. */
+export function picturesOfPaste({ clipboardData, target }: ClipboardEvent): File[] {
+  const isForField = isTypingInField(target) && clipboardData?.getData('text/plain').trim();
+  return isForField ? [] : imagesFromTransfer(clipboardData);
 }

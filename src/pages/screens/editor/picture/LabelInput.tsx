@@ -3,7 +3,7 @@
 import type { KeyboardEvent } from 'react';
 import type { MarkBox } from '../../../../shared/mark-primitives.ts';
 import { MAX_TEXT, sizeFactor } from '../../../../shared/marks.ts';
-import { type Change, finishLabel, type LabelDraft } from './picture-edit.ts';
+import { type Change, dropLabel, finishLabel, type LabelDraft } from './picture-edit.ts';
 
 interface LabelInputProps {
   draft: LabelDraft;
@@ -17,7 +17,7 @@ export function LabelInput({ draft: { anchor, text, size, byKeys }, box, change 
     if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
     event.preventDefault();
     const picture = event.currentTarget.closest<HTMLElement>('.picture-surface');
-    change(event.key === 'Enter' ? finishLabel : (edit) => ({ ...edit, label: null }));
+    change(event.key === 'Enter' ? finishLabel : dropLabel);
     if (byKeys) picture?.focus();
   }
 

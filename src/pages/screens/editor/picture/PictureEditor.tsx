@@ -41,14 +41,11 @@ export function PictureEditor({ step, index, src, stage, ref, api, onClose }: Pi
   const size = turned ?? unturned;
 
   const commit = () => session.commit((patch) => api.patchStep(step.id, patch, false, index));
-  const flush = () => void (commit() && saver.save());
+  const { leave, isLeaving } = useAfterTurn(session, () => void (commit() && saver.save()));
   const reframe = (update: (framing: Framing) => Framing) =>
     session.change((now) => ({ ...now, framing: update(now.framing) }));
 
-  function done() {
-    flush();
-    onClose();
-  }
+  const done = () => leave(onClose);
 
   function deletePhoto() {
     onClose();
@@ -69,7 +66,7 @@ export function PictureEditor({ step, index, src, stage, ref, api, onClose }: Pi
   useImperativeHandle(
     ref,
     (): ToolHandle => ({
-      flush,
+      leave,
       onKey: (event) => takeKey(event, session, onEscape),
       onFrameWheel(intent, { fx, fy, w }) {
         if (!size) return;
@@ -83,9 +80,10 @@ export function PictureEditor({ step, index, src, stage, ref, api, onClose }: Pi
     <>
       <ToolBar
         session={session}
-        onRotate={unturned && (() => session.rotate(src, unturned))}
+        onRotate={unturned && (() => stores.openSop.expect(session.rotate(src, unturned)))}
         onCancel={onClose}
         onDone={done}
+        isLeaving={isLeaving}
         toPicture={() => stage.frameEl.querySelector<HTMLElement>('[role="application"]')?.focus()}
       />
       <OptionsBar session={session}>
@@ -137,10 +135,32 @@ function takeKey(event: LayerKey, session: PictureSession, onEscape: () => void)
   return true;
 }
 
+/**
+ * The way out, which hands over first. A turn that is under way belongs to that, and is waited for. When the picture
+ * cannot be turned, the editor stays and says so.
+ */
+function useAfterTurn(session: PictureSession, handOver: () => void) {
+  const turning = useStore(session, (state) => state.turning);
+  const [waiting, setWaiting] = useState<(() => void) | null>(null);
+  function go(out: () => void) {
+    handOver();
+    out();
+  }
+  const turnEnded = useEffectEvent(() => {
+    setWaiting(null);
+    if (waiting && !session.get().edit.note) go(waiting);
+  });
+  useEffect(() => {
+    if (!turning) turnEnded();
+  }, [turning]);
+  const leave = (out: () => void) => (session.get().turning ? setWaiting(() => out) : go(out));
+  return { leave, isLeaving: waiting !== null };
+}
+
 /** A registered flush counts as unsaved work, so it is registered only while there is some. */
 function useFlushWhilePending(session: PictureSession, commit: () => void) {
   const { openSop } = useApp().stores;
-  const isPending = useStore(session, () => session.patch() !== null);
+  const isPending = useStore(session, ({ turning }) => turning || session.patch() !== null);
   const flush = useEffectEvent((leaving: boolean) => {
     if (leaving) session.change(finishLabel);
     commit();

@@ -19,11 +19,13 @@ interface ToolBarProps {
   onRotate: (() => void) | null;
   onCancel(): void;
   onDone(): void;
+  /** Only the turn of the picture is still awaited. */
+  isLeaving: boolean;
   /** Gives the picture the focus, for whoever works without a pointer. */
   toPicture(): void;
 }
 
-export function ToolBar({ session, onRotate, onCancel, onDone, toPicture }: ToolBarProps) {
+export function ToolBar({ session, onRotate, onCancel, onDone, isLeaving, toPicture }: ToolBarProps) {
   const edit = useStore(session, (state) => state.edit);
   const turning = useStore(session, (state) => state.turning);
   const isReading = useStore(useApp().stores.blurs.sop, ({ view }) => isReadingBlurs(view));
@@ -79,7 +81,7 @@ export function ToolBar({ session, onRotate, onCancel, onDone, toPicture }: Tool
       </Group>
       <div className="picture-bar-end">
         <Button onClick={onCancel}>Cancel</Button>
-        <Button kind="ink" onClick={onDone}>
+        <Button kind="ink" busy={isLeaving && 'Turning…'} onClick={onDone}>
           Done
         </Button>
       </div>

@@ -11,6 +11,7 @@ import {
   canUndo,
   chooseColor,
   chooseSize,
+  dropLabel,
   finishLabel,
   type PictureEdit,
   removeSelected,
@@ -112,6 +113,15 @@ test('a press beside a new label only ends it; an emptied label is removed, but 
   expect(ended).toMatchObject({ tool: 'select', selection: 0, label: null, history: { present: [{ text: 'Here' }] } });
   const emptied = typed(editLabel(editOf(BOX, LABEL), 1), ' ');
   expect([patchOf(emptied), patchOf(finishLabel(emptied))]).toEqual([null, { annotations: [BOX] }]);
+});
+
+test('a dropped label leaves the marks as they were, and Redo brings back what was typed', () => {
+  const drawn = drag(editOf(), 'rect', [10, 10, 40, 40]);
+  const label = { anchor: { x: 50, y: 50 }, index: null, text: '' };
+  expect(dropLabel({ ...drawn, label })).toMatchObject({ undo: [{}], redo: [], label: null });
+  const dropped = dropLabel(typed({ ...drawn, label }, 'Valve'));
+  expect([patchOf(dropped), dropped.tool]).toEqual([patchOf(drawn), drawn.tool]);
+  expect(patchOf(travel(dropped, 'redo'))?.annotations).toMatchObject([{ type: 'rect' }, { text: 'Valve' }]);
 });
 
 test('a colleague’s marks and framing are taken in, and only what I changed is laid over them', () => {

@@ -195,6 +195,13 @@ export function withBlurRemoved(edit: PictureEdit, blur: BlurOpPair): PictureEdi
   return { ...edit, undo: [...edit.undo, { marks: false, blur }], redo: [] };
 }
 
+/** Redo brings back what was typed. */
+export function dropLabel(edit: PictureEdit): PictureEdit {
+  const finished = finishLabel(edit);
+  const { tool, selection } = edit;
+  return { ...(finished.undo === edit.undo ? edit : travel(finished, 'undo')), tool, selection, label: null };
+}
+
 export const canUndo = (edit: PictureEdit) => edit.undo.length > 0 || hasUnrecordedFraming(edit);
 
 export function travel(start: PictureEdit, way: 'undo' | 'redo'): PictureEdit {

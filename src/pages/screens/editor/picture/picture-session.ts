@@ -76,13 +76,13 @@ export function createPictureSession(step: EditorStep, blurs: BlursStore) {
     /** Other edits stay possible meanwhile, and the turn takes the marks as they are when it is ready. */
     async rotate(src: string, unturned: Size): Promise<void> {
       if (get().turning) return;
-      change((edit) => switchTool(finishLabel(edit), 'select'));
+      change((edit) => ({ ...switchTool(finishLabel(edit), 'select'), note: '' }));
       const from = get().edit.turns;
       const to = quarterTurns(from + 1);
       set({ turning: true });
       const size = to === 0 ? unturned : await turned.make(src, to);
-      set({ turning: false });
       if (get().edit.turns === from) change((edit) => (size ? withTurn(edit, size) : { ...edit, note: NOT_TURNED }));
+      set({ turning: false });
     },
   };
 }

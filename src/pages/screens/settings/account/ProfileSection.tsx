@@ -25,7 +25,7 @@ function ProfileRow(props: {
 }) {
   const { field, label, placeholder, onStatus } = props;
   const app = useApp();
-  const { session } = app.stores;
+  const { session, overlays } = app.stores;
   const stored = useStore(session, ({ user }) => user?.[field] ?? '');
   const lock = useLock(`profile.${field}`);
   const [typed, setTyped] = useState<string | null>(null);
@@ -39,7 +39,11 @@ function ProfileRow(props: {
       field === 'department' ? app.bridge.authUpdateProfile(undefined, value) : app.bridge.authUpdateProfile(value);
     const reply = await request.catch(() => failure(NOT_SAVED));
     onStatus(reply.ok ? { kind: 'ok', text: 'Saved' } : { kind: 'err', text: reply.error || NOT_SAVED });
-    if (!reply.ok) return;
+    if (!reply.ok) {
+      // Escape saves the name too, and then nobody sees the line.
+      if (overlays.get().overlay !== 'settings') app.toast(reply.error || NOT_SAVED);
+      return;
+    }
     await refreshAuth(app);
     // The account's word takes over once it has arrived, unless the user has typed on.
     if (session.get().user?.[field] === reply[field]) setTyped((now) => (now === typed ? null : now));

@@ -1,4 +1,4 @@
-// The wait while the library is copied to another folder.
+// The wait while the library is copied to another folder, or until it can be left.
 
 import { useState } from 'react';
 import { counted } from '../../../../shared/counted.ts';
@@ -18,13 +18,18 @@ export default function LibraryMoveDialog({ phase, done, total, share }: Library
     if (!requested) void bridge.libraryMoveCancel().catch(() => setRequested(false));
   }
 
+  const waiting = phase === 'waiting';
   const line = finishing
     ? 'Opening it in its new folder.'
     : `${phase === 'copying' ? 'Copied' : 'Checked'} ${done} of ${counted(total, 'file')}.`;
   return (
     <Dialog
-      title="Moving your library"
-      description={`${line} You can go on working when it has arrived.`}
+      title={waiting ? 'Your library is still in use' : 'Moving your library'}
+      description={
+        waiting
+          ? 'Ostrel is still writing to it, and goes on when that is done.'
+          : `${line} You can go on working when it has arrived.`
+      }
       // Neither Escape nor a click beside it is a wish to give up the move.
       busy
       onCancel={cancel}
@@ -34,7 +39,7 @@ export default function LibraryMoveDialog({ phase, done, total, share }: Library
         </Button>
       }
     >
-      <Progress label="Move progress" value={share} />
+      <Progress label="Move progress" value={waiting ? null : share} />
     </Dialog>
   );
 }

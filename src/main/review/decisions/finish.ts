@@ -1,0 +1,49 @@
+// What was approved is a finished version. A program that ends in the middle of an approval can leave it a draft, and in
+// the library a first version that is a draft is its maker's to change.
+
+import { sideBySide } from '../../kit/side-by-side.ts';
+import { docIdOrNull } from '../../packages/ids.ts';
+import { finalizeTipRetrying } from '../../versions/changes/finalize-tip.ts';
+import type { Lookups } from '../lookups.ts';
+import type { Surroundings } from '../surroundings.ts';
+
+const ID_LENGTH = 36;
+const AT_ONCE = 4;
+
+/** Answers whether it finished the version; never fails. */
+export async function finishApproved(
+  { area, documents, versions, log }: Surroundings,
+  id: string,
+  pkg: string,
+): Promise<boolean> {
+  const { packages, clock } = area();
+  const finished = await finalizeTipRetrying(
+    {
+      ...packages,
+      pkg,
+      withLineageLock: (lineageId, work) => documents.lineageLocks.run(lineageId ?? id, work),
+      changeTextFor: (tip) => versions.changeTextFor(tip, false),
+    },
+    { sleep: clock.sleep, log: (line) => log(`${id}: ${line}`) },
+  );
+  return finished.ok && finished.finalized;
+}
+
+/** Once in each run, for every SOP of the library that has left a note or a file in an owner folder. */
+export function createLeftFinisher(around: Surroundings, lookups: Lookups) {
+  const seen = new Set<string>();
+
+  return async function finishLeft(dir: string): Promise<void> {
+    if (!lookups.scope().land || seen.has(dir)) return;
+    seen.add(dir);
+    const names = await around
+      .area()
+      .files.readdir(dir)
+      .catch(() => []);
+    const ids = new Set(names.flatMap((name) => docIdOrNull(name.slice(0, ID_LENGTH)) ?? []));
+    await sideBySide([...ids], AT_ONCE, async (id) => {
+      const pkg = around.library.index.pathOf(id);
+      if (pkg !== null) await finishApproved(around, id, pkg);
+    });
+  };
+}

@@ -7,7 +7,7 @@ import { type Failure, failure, type Reply } from '../../shared/reply.ts';
 import type { VersionFailure } from '../../shared/requests/versions.ts';
 import { isValidDocId, stemOfPackage } from '../packages/ids.ts';
 import type { SeenPackage } from '../packages/package-reader.ts';
-import type { PlanRunner } from './merging/plan-runner.ts';
+import type { PlanRunner } from './plans/plan-runner.ts';
 import { CHANGED, manifestOrNull, type Refusal, refuse } from './store.ts';
 import type { Surroundings } from './surroundings.ts';
 

@@ -38,6 +38,16 @@ const CHANGED_ELSEWHERE = 'This SOP changed somewhere else. Try again.';
 
 export const refuse = (why: string, error: string): Refusal => ({ ok: false, why, error });
 
+/** Carries a refusal out of work that fails by throwing. */
+export class Refused extends Error {
+  readonly refusal: Refusal;
+
+  constructor(refusal: Refusal) {
+    super(refusal.error);
+    this.refusal = refusal;
+  }
+}
+
 export const CHANGED = refuse('changed', CHANGED_ELSEWHERE);
 
 export const changedElsewhere = () => codedError('EPKGCHANGED', CHANGED_ELSEWHERE);
@@ -71,6 +81,16 @@ export function stampVersion(
   return store.packages.stampManifest(file, (manifest) => {
     if (manifest.id !== id) throw changedElsewhere();
     return fieldsFor(manifest);
+  });
+}
+
+export type Recycle = (file: string) => Promise<void>;
+
+export function recycleVersion({ clock }: Store, trash: Recycle, file: string): Promise<void> {
+  return retryBusy(() => trash(file), {
+    what: 'moving the version to the Recycle Bin',
+    target: path.dirname(file),
+    clock,
   });
 }
 

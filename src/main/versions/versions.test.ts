@@ -69,7 +69,7 @@ async function setUp([operation, run, prepare]: (typeof OPERATIONS)[number]) {
 
 type Trial = Awaited<ReturnType<typeof setUp>>;
 
-/** Stopped at any change, it is undone, done, or finished by the same command. */
+/** Stopped at any change, it is done or undone: by itself when it fails, and by the next start when it was killed. */
 async function stopAtEveryChange(
   { operation, run, ids, fresh, calls, before, after }: Trial,
   fate: 'killed' | 'failing',
@@ -91,13 +91,15 @@ async function stopAtEveryChange(
     expect([...kept], `${fate} at change ${at}`).toEqual(['a', 'b', 'c', 'd', 'x', 'y']);
     if (reply?.ok) continue;
 
-    const texts = (chains: string[][] | null) =>
+    const texts = (chains: string[][]) =>
       JSON.stringify(
-        chains?.map((chain) => chain.map((row) => row.slice(4)).filter((text, n, all) => text !== all[n - 1])),
+        chains.map((chain) => chain.map((row) => row.slice(4)).filter((text, n, all) => text !== all[n - 1])),
       );
-    const now = await library.chains().catch(() => null);
+    const now = await library.chains();
+    if (fate === 'failing') expect(now, `${fate} at change ${at}`).toEqual(before);
+    // A restored version may also be there twice, in its old place and in the new one.
+    else if (operation !== 'restore') expect([before, after], `${fate} at change ${at}`).toContainEqual(now);
     if (JSON.stringify(now) === JSON.stringify(after)) continue;
-    if (fate === 'failing' && !/merge/.test(operation)) expect(now, `${fate} at change ${at}`).toEqual(before);
     const current = library.room.library.index.pathOf(ids.token)
       ? ids.token
       : (await readSop(library.visible('guide'))).manifest.id;

@@ -16,10 +16,10 @@ import { createEvents } from './events.ts';
 import { createHistory } from './history/history-requests.ts';
 import { createLateSync } from './late-sync/late-sync.ts';
 import { backfillTipHistoryIfComplete } from './lineage/cached-history.ts';
-import { deriveTip } from './lineage/nodes.ts';
+import { newestVersion } from './lineage/nodes.ts';
 import { readLineageVersions, type Siblings } from './lineage/read-lineage.ts';
 import { createMerging } from './merging/merge-requests.ts';
-import { createPlanRunner } from './merging/plan-runner.ts';
+import { createPlanRunner } from './plans/plan-runner.ts';
 import { createDriftWatch } from './reconcile/drift.ts';
 import { createRemovals } from './removing/removal-requests.ts';
 import { createRestorer } from './removing/restore.ts';
@@ -51,8 +51,8 @@ export function createVersions({
   const commits = createCommits(around, access, events);
   const changes = createChangeRequests(around, access);
   const history = createHistory(around, access);
-  const removals = createRemovals(around, access, events);
-  const restorer = createRestorer(around, { access, events, commits, removals });
+  const removals = createRemovals(around, { access, events, plans });
+  const restorer = createRestorer(around, { access, commits, plans });
   const lateSync = createLateSync(around, events);
   const merging = createMerging(around, { access, runner: plans, lateSync });
 
@@ -94,7 +94,7 @@ export function createVersions({
     backfillHistory: (tipManifest: StoredManifest, tipPath: string) =>
       backfillTipHistoryIfComplete(store(), { tipManifest, tipPath }),
     currentVersion: async (opened: Tip, siblings: Siblings) =>
-      deriveTip((await readLineageVersions(store(), opened, siblings)).nodes).tip,
+      newestVersion((await readLineageVersions(store(), opened, siblings)).nodes),
 
     // For the rooms that write content as a new version, or read an earlier one.
     store,

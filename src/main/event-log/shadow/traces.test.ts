@@ -151,6 +151,7 @@ test('the operations that are only watched tell their steps and their end in pla
   done(await room.ask('arrivals-discard', { id: held[0] ?? '' }));
   const { id } = done(await room.ask('document-revert-to-version', { token, versionId: second }));
   const { extractedId } = done(await room.ask('lineage-split', { token: id, versionId: first, title: 'Apart' }));
+  done(await room.ask('lineage-split', { token: id, versionId: id, title: 'Copied' }));
   const { tipId } = done(await room.ask('lineage-merge', { keeperId: id, otherId: extractedId }));
   done(await room.ask('lineage-unmerge', { token: tipId }));
   cpSync(path.join(room.root, 'vat.ostrel'), path.join(room.root, 'copy.ostrel'));
@@ -172,7 +173,6 @@ test('the operations that are only watched tell their steps and their end in pla
       discardReplay: 'discarded',
     },
     ...{
-      advanceReplay: 'advanced',
       restoreReplay: 'restored',
       deletePriorReplay: 'deleted',
       extractReplay: 'extracted',

@@ -64,7 +64,7 @@ export function createChangeApprover(around: Surroundings, lookups: Lookups, dec
     const tip = await area().packages.seePackage(tipPath);
     const found = tip.manifest.id === id ? await versions.findPrior(tip, restoredFrom) : null;
     if (!found?.ok || !isValidDocId(found.prior.manifest.parent_version_id)) return;
-    await versions.consumeRestored(tipPath, found.prior, tip.manifest);
+    await versions.consumeRestored(tipPath, found.prior);
   }
 
   /** Answers whether the version was finished. Nothing here turns the approval into a failure. */

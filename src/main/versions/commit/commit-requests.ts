@@ -26,19 +26,23 @@ export function createCommits(
   events: Events,
 ) {
   /** The index and the working copy follow what became of the package, also when it went wrong half-way. */
-  async function following<Made extends Advanced>(
+  async function following<Made extends Pick<Advanced, 'id' | 'lineageId' | 'parentId' | 'createdAt'>>(
     token: string,
     tip: SeenPackage,
     make: () => Promise<Outcome<Made, Restamped>>,
-  ) {
-    const made = await make();
-    if (!made.ok) {
-      if (made.tipRestamped) await documents.refreshAfterOwnStamp(token, tip.file);
-      return made;
+  ): Promise<Outcome<Made, Restamped>> {
+    let made: Outcome<Made, Restamped> | undefined;
+    try {
+      made = await make();
+    } finally {
+      if (!made?.ok) await documents.refreshAfterOwnStamp(token, tip.file);
     }
+    if (!made.ok) return made;
     const { id, lineageId, parentId, createdAt } = made;
-    library.index.recordVersion(lineageId, parentId, { id, path: tip.file, created_at: createdAt });
-    await events.versionCreated(tip.file);
+    if (id !== tip.manifest.id) {
+      library.index.recordVersion(lineageId, parentId, { id, path: tip.file, created_at: createdAt });
+      await events.versionCreated(tip.file);
+    }
     await access.release(token, parentId);
     return made;
   }
@@ -84,5 +88,5 @@ export function createCommits(
     });
   }
 
-  return { commitVersionOp, advance, ensureAdvancedToNewVersion };
+  return { commitVersionOp, following, ensureAdvancedToNewVersion };
 }

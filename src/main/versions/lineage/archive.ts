@@ -14,7 +14,15 @@ import { type StatSignature, signatureChanged } from '../../storage/cloud/packag
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { versionsSegments } from '../../storage/library-store.ts';
 import { hasSameContent } from '../commit/version-fields.ts';
-import { changedElsewhere, manifestOrNull, type Outcome, refuse, removeSeen, type Store } from '../store.ts';
+import {
+  changedElsewhere,
+  isUnchanged,
+  manifestOrNull,
+  type Outcome,
+  refuse,
+  removeSeen,
+  type Store,
+} from '../store.ts';
 
 export interface Archived {
   archivePath: string;
@@ -125,6 +133,10 @@ async function archiveTip(store: Store, tip: SeenPackage): Promise<Outcome<Archi
   note('slot', held ? 'held' : 'free');
   if (!held) await noted('copy', () => store.packages.replacePackage(slot, tip, { expect: 'absent' }), archivedId);
   if (!held || (await compareFiles(tip.file, slot)) === 'same') return archived;
+  if (await isOnlyRestamped(store, held, tip)) {
+    await noted('replace', () => store.packages.replacePackage(slot, tip, { expect: held.signature }));
+    return archived;
+  }
   const kept = await archiveOverEarlierCopy(store, tip, held);
   return kept.ok ? { ...archived, ...kept } : kept;
 }
@@ -141,10 +153,10 @@ export const archiveTipVerbatim: typeof archiveTip = (store, tip) =>
     () => tipFacts(tip),
     () => archiveTip(store, tip),
     endedAs('archived', ({ keptEarlierCopy: kept }) => (kept ? { end: 'archived-kept', kept } : {})),
-    ['advanceReplay', 'commitReplay'],
+    ['advanceReplay', 'commitReplay', 'restoreReplay'],
   );
 
-/** As the copy is that a merge leaves when it has to be given up. */
+/** The same state with another place or other lists, as a merge gives it that is still under way. */
 export async function isOnlyRestamped({ packages }: Store, held: SeenPackage, source: Source): Promise<boolean> {
   const original = await packages.seePackage(source.file);
   return held.manifest.updated_at === original.manifest.updated_at && hasSameContent(held, original);
@@ -160,6 +172,8 @@ export async function archivePackageInto(
   const opened = await openSlot(store, lineageId, versionId);
   if (!opened.ok) return { ...opened, why: 'archive' };
 
+  // The slot may hold this very version because a colleague has just made the next one.
+  if (!(await isUnchanged(source))) throw changedElsewhere();
   const { slot, held } = opened;
   const existed = held !== null && (await compareFiles(source.file, slot)) === 'same';
   if (held && !existed && !(await isOnlyRestamped(store, held, source))) await keepEarlierCopy(store, held);

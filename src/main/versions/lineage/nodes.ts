@@ -58,6 +58,10 @@ export function placeholderNode(id: string, path = '', created_at = ''): Lineage
   return { id, ...unknown, created_at, path, isTip: false, archived: true, syncing: true };
 }
 
+/** The end of the lineage. Where that has diverged it may lie in the archive, and nothing is written there. */
+export const newestVersion = <Node extends LineageNode>(nodes: readonly Node[]) =>
+  resolveCurrent(nodes.filter((node) => !node.syncing)).tip;
+
 /** The visible versions, and those that they were made from. */
 function linesOfVisible<Node extends LineageNode>(nodes: readonly Node[]): Node[] {
   const found = new Set(nodes.filter((node) => !node.archived));

@@ -11,12 +11,11 @@ import { isValidDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import type { Access } from '../access.ts';
 import type { LateSync } from '../late-sync/late-sync.ts';
+import type { CarriedOut } from '../plans/carry-out.ts';
+import type { PlanRunner } from '../plans/plan-runner.ts';
 import type { Surroundings } from '../surroundings.ts';
-import type { CarriedOut, Progress } from './carry-out.ts';
 import { type Merging, type PlannedMerge, planMerge } from './merge.ts';
-import type { PlanRunner } from './plan-runner.ts';
-import type { RewritePlan } from './rewrite-plan.ts';
-import { type PlannedUnmerge, planUnmerge } from './unmerge.ts';
+import { planUnmerge } from './unmerge.ts';
 
 type MergeReply = ReplyOf<'lineage-merge'>;
 type UnmergeReply = ReplyOf<'lineage-unmerge'>;
@@ -38,31 +37,6 @@ const endOfUnmerge = endedAs<UnmergeReply>('unmerged', ({ poppedLineageId, poppe
   remaining: remainingLayers,
 }));
 
-/** A request that is made again after it stopped half-way finishes its own plan. A second unmerge would part one more SOP. */
-function createRepeats<Answer>(runner: PlanRunner) {
-  const stopped = new Map<string, { plan: RewritePlan; conclude(done: CarriedOut): Promise<Answer> }>();
-
-  async function settle(key: string, progress: Progress | null) {
-    const work = stopped.get(key);
-    if (!progress || progress.ok || !progress.left) stopped.delete(key);
-    if (!progress || !work) return null;
-    return progress.ok ? work.conclude(progress) : progress;
-  }
-
-  return {
-    async begin(key: string, plan: RewritePlan, conclude: (done: CarriedOut) => Promise<Answer>) {
-      const progress = await runner.begin(plan);
-      if (!progress.ok && progress.left) stopped.set(key, { plan, conclude });
-      return progress.ok ? conclude(progress) : progress;
-    },
-    /** Null when there is nothing to finish. */
-    async again(key: string) {
-      const work = stopped.get(key);
-      return work ? settle(key, await runner.takeUp(work.plan)) : null;
-    },
-  };
-}
-
 interface Deps {
   access: Access;
   runner: PlanRunner;
@@ -71,14 +45,12 @@ interface Deps {
 
 export function createMerging(around: Surroundings, { access, runner, lateSync }: Deps) {
   const { documents, library, store, log, mintMergeRecord, onMerged } = around;
-  const merges = createRepeats<MergeReply>(runner);
-  const unmerges = createRepeats<UnmergeReply>(runner);
 
   async function merged(
     { keeper, other }: Merging,
     { plan, result }: PlannedMerge,
     by: unknown,
-    done: CarriedOut,
+    done: Pick<CarriedOut, 'copied' | 'visibleStays'>,
   ): Promise<MergeReply> {
     const [lineageA = '', lineageB = ''] = plan.lineageIds;
     const verdict = {
@@ -126,10 +98,10 @@ export function createMerging(around: Surroundings, { access, runner, lateSync }
     await lateSync.beforeMerge([tips.keeper, tips.other].map(({ manifest }) => textOr(manifest.lineage_id)));
     const planned = await planMerge(store(), tips);
     if (!planned.ok) return planned;
-    return merges.begin(`${keeperId}/${otherId}`, planned.plan, async (done) => {
-      await access.release(keeperId, otherId);
-      return merged(tips, planned, by, done);
-    });
+    const done = await runner.begin(planned.plan);
+    if (!done.ok) return done;
+    await access.release(keeperId, otherId);
+    return merged(tips, planned, by, done);
   }
 
   async function mergeLineagesOp(request: unknown): Promise<MergeReply> {
@@ -137,8 +109,7 @@ export function createMerging(around: Surroundings, { access, runner, lateSync }
     if (!isValidSlug(keeperId) || !isValidSlug(otherId)) return failure(INVALID_ID);
     if (keeperId === otherId) return failure('Pick two different SOPs to merge.');
     const tokens = [keeperId, otherId];
-    const answered =
-      (await merges.again(tokens.join('/'))) ?? (await access.admit(tokens, 'A view-only SOP can’t be merged.'));
+    const refused = await access.admit(tokens, 'A view-only SOP can’t be merged.');
     const merge = () =>
       traced(
         'mergeReplay',
@@ -146,27 +117,24 @@ export function createMerging(around: Surroundings, { access, runner, lateSync }
         () => mergeLineages(keeperId, otherId, by),
         endOfMerge,
       );
-    return answered ?? documents.stampMetadata({ tokens }, merge);
-  }
-
-  async function unmerged(token: string, { result }: PlannedUnmerge): Promise<UnmergeReply> {
-    await access.release(token);
-    return { ok: true, ...result };
+    return refused ?? documents.stampMetadata({ tokens }, merge);
   }
 
   async function unmergeLineage(token: string, target: string | null): Promise<UnmergeReply> {
     const found = await access.see(token);
     const planned = found.ok ? await planUnmerge(store(), found.tip, target) : found;
-    return planned.ok ? unmerges.begin(`${token}/${target}`, planned.plan, () => unmerged(token, planned)) : planned;
+    if (!planned.ok) return planned;
+    const done = await runner.begin(planned.plan);
+    if (!done.ok) return done;
+    await access.release(token);
+    return { ok: true, ...planned.result };
   }
 
   async function unmergeLineageOp(request: unknown): Promise<UnmergeReply> {
     const { token, consumedLineageId: target = null } = fieldsOf(request);
     if (!isValidSlug(token)) return failure(INVALID_ID);
     if (target !== null && !isValidDocId(target)) return failure('Invalid merge target.');
-    const answered =
-      (await unmerges.again(`${token}/${target}`)) ??
-      (await access.admit([token], 'A view-only SOP can’t be unmerged.'));
+    const refused = await access.admit([token], 'A view-only SOP can’t be unmerged.');
     const unmerge = () =>
       traced(
         'unmergeReplay',
@@ -174,7 +142,7 @@ export function createMerging(around: Surroundings, { access, runner, lateSync }
         () => unmergeLineage(token, target),
         endOfUnmerge,
       );
-    return answered ?? documents.stampMetadata({ tokens: [token], lineageIds: target ? [target] : [] }, unmerge);
+    return refused ?? documents.stampMetadata({ tokens: [token], lineageIds: target ? [target] : [] }, unmerge);
   }
 
   return { mergeLineagesOp, unmergeLineageOp };

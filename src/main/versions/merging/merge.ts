@@ -9,10 +9,10 @@ import type { SeenPackage } from '../../packages/package-reader.ts';
 import { logWithNotes } from '../changes/change-log.ts';
 import { edgesOf, normalizeMergeLayers } from '../lineage/nodes.ts';
 import { slotOf } from '../lineage/read-lineage.ts';
+import { type RewritePlan, rewriteOf } from '../plans/rewrite-plan.ts';
 import { type Outcome, refuse, type Store } from '../store.ts';
 import { endsInItsTip, interleaveLineages, type MergePlanStep, planMergeRenumber } from './merge-rules.ts';
 import { buildMergedChangelog } from './merged-changelog.ts';
-import { type RewritePlan, rewriteOf } from './rewrite-plan.ts';
 import {
   clearOwnSlot,
   deriveOriginalChangelog,
@@ -167,7 +167,7 @@ async function planOf(store: Store, pair: Pair, mint: MintMergeRecord | undefine
       root: store.root,
       lineageIds: [lineageId, other.lineageId],
       rewrites,
-      ...(mergeRecord && { news: { event: 'lineage-merged', payload: mergeRecord.payload } }),
+      ...(mergeRecord && { news: [{ event: 'lineage-merged', payload: mergeRecord.payload }] }),
     },
     result: { lineageId, tipId, mergedCount: ordered.length, removedVisible, edges, renumbered },
   };

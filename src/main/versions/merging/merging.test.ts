@@ -1,9 +1,10 @@
 import { copyFileSync, existsSync, truncateSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { sopsIn, stepsSaying } from '../../../../test/support/documents-room.ts';
+import { sopsIn, startRoom, stepsSaying } from '../../../../test/support/documents-room.ts';
+import { startsPackage } from '../../../../test/support/sop-in-room.ts';
 import { readSop, writeSop } from '../../../../test/support/sop-package.ts';
-import { done, textsBelow, versionedLibrary } from '../../../../test/support/versioned-library.ts';
+import { commandsIn, done, textsBelow, versionedLibrary } from '../../../../test/support/versioned-library.ts';
 import { failWith } from '../../../../test/support/watched-files.ts';
 
 const FIRST_LOG = { changelog: [{ version: '1.0', date: '2026-03-01', change: 'Initial document creation.' }] };
@@ -117,6 +118,35 @@ test('a merge that a colleague’s change made us give up can be made again', as
   expect(await after.chain(o2)).toHaveLength(5);
   expect(await after.room.open(o2)).toMatchObject({ overview: 'Theirs' });
 });
+
+test.each(['merge', 'unmerge'])(
+  'a colleague’s new version in the middle of a merge leaves no trace of it (%s)',
+  async (operation) => {
+    for (let at = 1; at < 12; at++) {
+      const { merge, ask, chains, rows, room, home, clock, k1, o2 } = await twoSops();
+      if (operation === 'unmerge') done(await merge());
+      const [before, texts] = [await chains(), await textsBelow(room.root)];
+      const bob = commandsIn(await startRoom({ home, clock, user: 'Bob' }));
+      const token = operation === 'merge' && at % 2 ? k1 : o2;
+      let writes = 0;
+      room.set.onFileCall = async (call) => {
+        if (startsPackage(call) && ++writes === at) await bob.commit(token);
+      };
+      const reply = operation === 'merge' ? await merge() : await ask('lineage-unmerge', { token });
+      if (writes < at) break;
+      room.set.onFileCall = undefined;
+      await room.library.index.refresh();
+      if (reply.ok) continue;
+
+      // Theirs, which says the same as the version before it, is all that is new.
+      const theirs = (await chains()).map((chain) => chain.filter((row, n) => row.slice(4) !== chain[n - 1]?.slice(4)));
+      expect([theirs, new Set(await textsBelow(room.root))], `at write ${at}`).toEqual([before, new Set(texts)]);
+      expect(await textsBelow(room.root, room.bin)).toHaveLength(texts.length + 1);
+      const ids = (await rows()).map(({ id }) => id);
+      if (operation === 'merge') done(await merge(ids[0], ids[1]));
+    }
+  },
+);
 
 test('a version in the cloud stops the merge', async () => {
   const { merge, slot, rows, o0 } = await twoSops();

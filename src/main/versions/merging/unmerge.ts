@@ -9,11 +9,11 @@ import { logWithNotes } from '../changes/change-log.ts';
 import { freePlaceBeside } from '../lineage/free-place.ts';
 import { edgesOf, type LineageNode } from '../lineage/nodes.ts';
 import { slotOf } from '../lineage/read-lineage.ts';
+import { type Rewrite, type RewritePlan, rewriteOf } from '../plans/rewrite-plan.ts';
 import { NEVER_MERGED, NO_MERGE_FIELDS } from '../removing/tip-lists.ts';
 import { type Outcome, refuse, type Store } from '../store.ts';
 import { hashOrNull } from './merge.ts';
 import { rebuildMergedChangelogFromParts, withLaterEntries } from './merged-changelog.ts';
-import { type Rewrite, type RewritePlan, rewriteOf } from './rewrite-plan.ts';
 import { planUnmergeLayer, type UnmergeGroup, type UnmergePlan } from './unmerge-rules.ts';
 import {
   clearOwnSlot,
@@ -172,9 +172,7 @@ export async function planUnmerge(
   const lineageIds = [whole.lineageId, poppedGroup.lineageId];
   const result = resultOf(parting);
   const { mergeRecordHash, edges } = result;
-  const news = {
-    event: 'lineage-unmerged',
-    payload: { mergeRecordHash, lineageIds, ...(edges && { edges }) },
-  } as const;
+  const payload = { mergeRecordHash, lineageIds, ...(edges && { edges }) };
+  const news = [{ event: 'lineage-unmerged' as const, payload }];
   return { ok: true, plan: { root: store.root, lineageIds, rewrites, news }, result };
 }

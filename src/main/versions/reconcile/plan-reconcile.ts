@@ -5,7 +5,7 @@ import { endedAs, note, traced } from '../../kit/plan-trace.ts';
 import type { ReconcilePlan } from '../../library/reconcile-gate.ts';
 import { detectPackageState } from '../../storage/cloud/sync-state.ts';
 import { compareFiles } from '../lineage/archive.ts';
-import { deriveTip, type LineageNode } from '../lineage/nodes.ts';
+import { type LineageNode, newestVersion } from '../lineage/nodes.ts';
 import {
   archivedFileOf,
   isSameFile,
@@ -80,7 +80,7 @@ async function planFor(store: Store, tip: Tip, siblings: Siblings): Promise<Outc
   const { nodes, lineageId, unlisted } = await readLineageVersions(store, tip, siblings);
   if (unlisted) return refuse('unreadable', 'The lineage could not be read: its archive cannot be listed.');
   if (lineageId === null) return refuse('no-lineage', 'This SOP has no lineage yet.');
-  const current = deriveTip(nodes).tip;
+  const current = newestVersion(nodes);
   if (!current) return refuse('no-current', 'The lineage has no readable current version.');
   if (current.archived) {
     return refuse(

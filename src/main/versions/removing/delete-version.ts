@@ -1,123 +1,55 @@
-// Takes an earlier version out of its lineage. The chain is closed over it first and its file goes last,
-// so a stop anywhere leaves every version there, and the same command finishes it.
+// Takes an earlier version out of its lineage: the chain is closed over it, and its file goes to the Trash
+// or becomes an SOP of its own.
 
-import path from 'node:path';
 import type { StoredManifest } from '../../../shared/manifest.ts';
-import { textOrNull } from '../../../shared/plain.ts';
+import { textOr, textOrNull } from '../../../shared/plain.ts';
 import type { Reply } from '../../../shared/reply.ts';
 import type { PriorDeleted } from '../../../shared/requests/versions.ts';
-import { retryBusy } from '../../kit/busy-retry.ts';
-import { endedAs, note, noted, tidying, traced } from '../../kit/plan-trace.ts';
+import { endedAs, note, traced } from '../../kit/plan-trace.ts';
 import { isValidDocId } from '../../packages/ids.ts';
-import type { Source } from '../../packages/package-writer.ts';
+import type { SeenPackage } from '../../packages/package-reader.ts';
 import { entriesOf } from '../changes/change-log.ts';
 import { deriveTip, edgesOf, type LineageNode, placeholderNode } from '../lineage/nodes.ts';
 import { archivedFileOf, type Lineage, readLineageVersions, type Siblings, UNLISTED } from '../lineage/read-lineage.ts';
-import {
-  type Outcome,
-  type Refusal,
-  refuse,
-  removeSeen,
-  type Store,
-  sentenceOf,
-  stampVersion,
-  type Tip,
-  wordedOr,
-} from '../store.ts';
-import { createRelinker, notRelinked } from './relink.ts';
-import { fieldsNamed, listsWithout } from './tip-lists.ts';
+import type { PlanRunner } from '../plans/plan-runner.ts';
+import { type Rewrite, type RewritePlan, rewriteOf } from '../plans/rewrite-plan.ts';
+import { type Outcome, type Refusal, refuse, type Store, tipOf } from '../store.ts';
+import { listsWithout } from './tip-lists.ts';
 
-export type Trash = (file: string) => Promise<void>;
 export type Download = (file: string) => Promise<Reply>;
 
-export interface VersionDeletion extends Tip {
+/** The library's files, and whoever carries plans out on them. */
+export interface Workshop {
+  store: Store;
+  plans: Pick<PlanRunner, 'begin'>;
+}
+
+export interface VersionDeletion {
+  tip: SeenPackage;
   versionId: string;
   siblings?: Siblings;
   keepChangelog?: boolean;
   download: Download;
-  /** The Trash, or the very file whose content has been copied elsewhere, which is then removed outright. */
-  disposal: { trash: Trash } | { copied: Source };
+  /** The file and the fields with which it lives on; without them it goes to the Trash. */
+  becomes?: { file: string; fields: StoredManifest };
+  /** What is told of it. */
+  newsOf?(relinked: Pick<PriorDeleted, 'relinkedEdges'>): RewritePlan['news'];
 }
 
 const IS_CURRENT = refuse('current', 'The current version can’t be deleted this way.');
-const NOT_RECYCLED = 'The version could not be moved to the Recycle Bin. Nothing was deleted.';
-
-export function recycleVersion({ clock }: Store, trash: Trash, file: string): Promise<void> {
-  return retryBusy(() => trash(file), {
-    what: 'moving the version to the Recycle Bin',
-    target: path.dirname(file),
-    clock,
-  });
-}
 
 /** Only the cached history knows whose child a version in the cloud is. */
 async function downloadWithChildren(
   store: Store,
-  { tipManifest, versionId, download }: VersionDeletion,
+  { tip, versionId, download }: VersionDeletion,
 ): Promise<Refusal | null> {
-  const children = entriesOf(tipManifest.version_history).filter((entry) => entry.parent_version_id === versionId);
+  const children = entriesOf(tip.manifest.version_history).filter((entry) => entry.parent_version_id === versionId);
   for (const id of [versionId, ...children.map((entry) => entry.version_id)]) {
-    const file = archivedFileOf(store, tipManifest, id);
+    const file = archivedFileOf(store, tip.manifest, id);
     const reply = file === null ? null : await download(file);
     if (reply && !reply.ok) return { ...reply, why: 'unavailable' };
   }
   return null;
-}
-
-/** One stamp closes the tip over the version and trims its lists. Answers how to take that back. */
-async function closeTipOver(store: Store, job: VersionDeletion, target: LineageNode, lineage: Lineage) {
-  const { tipPath, versionId, keepChangelog = false } = job;
-  const newParent = target.parent_version_id;
-  const tipId = lineage.tipId ?? '';
-  let before: StoredManifest = {};
-  await stampVersion(store, tipPath, tipId, (tip) => {
-    const fields = {
-      ...listsWithout(tip, { versionId, newParent, keepChangelog, lineage }),
-      ...(tip.parent_version_id === versionId && { parent_version_id: newParent }),
-    };
-    before = fieldsNamed(tip, Object.keys(fields));
-    return fields;
-  });
-  return () => stampVersion(store, tipPath, tipId, () => before);
-}
-
-async function dispose(store: Store, { disposal }: VersionDeletion, file: string): Promise<Refusal | null> {
-  if (file === '') return null;
-  try {
-    if ('trash' in disposal) await noted('bin', () => recycleVersion(store, disposal.trash, file));
-    else await noted('unlink', () => removeSeen(store, disposal.copied));
-    return null;
-  } catch (error) {
-    return refuse('remove', 'trash' in disposal ? wordedOr(error, NOT_RECYCLED) : sentenceOf(error));
-  }
-}
-
-async function unlinkAndRemove(
-  store: Store,
-  job: VersionDeletion,
-  target: LineageNode,
-  lineage: Lineage,
-): Promise<Refusal | null> {
-  const relinker = createRelinker(store);
-  const children = lineage.nodes.filter(
-    (node) => node.parent_version_id === target.id && node !== target && !node.isTip,
-  );
-  note(
-    'children',
-    children.map(({ id }) => id),
-  );
-  let failed = await relinker.relink(children, target.parent_version_id);
-  try {
-    if (!failed) {
-      const reopenTip = await noted('tip-history', () => closeTipOver(store, job, target, lineage));
-      failed = await dispose(store, job, target.path);
-      if (failed) await tidying('undo', reopenTip, lineage.tipId).catch(() => {});
-    }
-  } catch (error) {
-    failed = notRelinked(lineage.tipId ?? '', error);
-  }
-  if (failed) await relinker.undo();
-  return failed;
 }
 
 /** A version that the tip names and whose file is in no archive, as after a deletion that met an edit. */
@@ -126,37 +58,70 @@ function missingVersion({ version_history }: StoredManifest, versionId: string):
   return entry && { ...placeholderNode(versionId), parent_version_id: textOrNull(entry.parent_version_id) };
 }
 
-async function deletePrior(store: Store, job: VersionDeletion): Promise<Outcome<PriorDeleted>> {
-  const { versionId, tipManifest, siblings } = job;
+async function rewritesOf(
+  store: Store,
+  job: VersionDeletion,
+  target: LineageNode,
+  lineage: Lineage,
+  children: LineageNode[],
+) {
+  const { tip, versionId, keepChangelog = false, becomes } = job;
+  const newParent = target.parent_version_id;
+  const rewrites: Rewrite[] = [];
+  if (target.path !== '') {
+    const leaving = await store.packages.seePackage(target.path);
+    rewrites.push(rewriteOf(leaving, becomes?.file ?? null, becomes?.fields));
+  }
+  for (const child of children.filter(({ isTip }) => !isTip)) {
+    const seen = await store.packages.seePackage(child.path);
+    rewrites.push(rewriteOf(seen, seen.file, { parent_version_id: newParent }));
+  }
+  const ofTip = {
+    ...listsWithout(tip.manifest, { versionId, newParent, keepChangelog, lineage }),
+    ...(tip.manifest.parent_version_id === versionId && { parent_version_id: newParent }),
+  };
+  return [...rewrites, rewriteOf(tip, tip.file, ofTip)];
+}
+
+async function deletePrior({ store, plans }: Workshop, job: VersionDeletion): Promise<Outcome<PriorDeleted>> {
+  const { versionId, tip, siblings } = job;
   if (!isValidDocId(versionId)) return refuse('invalid-id', 'Invalid version id.');
-  if (versionId === tipManifest.id) return IS_CURRENT;
+  if (versionId === tip.manifest.id) return IS_CURRENT;
   const unavailable = await downloadWithChildren(store, job);
   if (unavailable) return unavailable;
 
-  const lineage = await readLineageVersions(store, job, siblings);
+  const lineage = await readLineageVersions(store, tipOf(tip), siblings);
   if (lineage.unlisted) return UNLISTED;
-  const target = lineage.nodes.find(({ id }) => id === versionId) ?? missingVersion(tipManifest, versionId);
+  const target = lineage.nodes.find(({ id }) => id === versionId) ?? missingVersion(tip.manifest, versionId);
   if (!target) return refuse('gone', 'That version no longer exists.');
   if (target === deriveTip(lineage.nodes).tip) return IS_CURRENT;
   if (!target.archived || (target.syncing && target.path !== ''))
     return refuse('unsafe', 'That version could not be located safely.');
 
-  const failed = await unlinkAndRemove(store, job, target, lineage);
-  if (failed) return failed;
   const newParent = target.parent_version_id;
   const children = lineage.nodes.filter((node) => node.parent_version_id === versionId && node !== target);
+  note(
+    'children',
+    children.map(({ id }) => id),
+  );
   const relinkedEdges = edgesOf(children, ({ id, version_seq }) => ({
     version_id: id,
     parent_version_id: newParent,
     seq: version_seq,
   }));
-  return { ok: true, deletedId: versionId, relinked: children.map(({ id }) => id), newParent, relinkedEdges };
+  const news = job.newsOf?.({ relinkedEdges }) ?? [{ event: 'prior-deleted', payload: { deletedId: versionId } }];
+  const rewrites = await rewritesOf(store, job, target, lineage, children);
+  const lineageIds = [textOr(tip.manifest.lineage_id)];
+  const done = await plans.begin({ root: store.root, lineageIds, rewrites, news });
+  return done.ok
+    ? { ok: true, deletedId: versionId, relinked: children.map(({ id }) => id), newParent, relinkedEdges }
+    : done;
 }
 
-export const deleteVersion: typeof deletePrior = (store, job) =>
+export const deleteVersion: typeof deletePrior = (workshop, job) =>
   traced(
     'deletePriorReplay',
-    () => ({ versionId: job.versionId, tipId: job.tipManifest.id, bin: 'trash' in job.disposal }),
-    () => deletePrior(store, job),
+    () => ({ versionId: job.versionId, tipId: job.tip.manifest.id, bin: !job.becomes }),
+    () => deletePrior(workshop, job),
     endedAs('deleted', ({ deletedId, relinked }) => ({ deleted: deletedId, relinked })),
   );

@@ -1,6 +1,6 @@
 // The requests that take a version out of an SOP: to the Recycle Bin, or into an SOP of its own.
 
-import { fieldsOf, listOf, textOr } from '../../../shared/plain.ts';
+import { fieldsOf, textOr } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { ReplyOf } from '../../../shared/requests/declared.ts';
 import { checkNewSopTitle } from '../../../shared/sop-title.ts';
@@ -11,11 +11,11 @@ import type { SeenPackage } from '../../packages/package-reader.ts';
 import type { Access } from '../access.ts';
 import type { Events } from '../events.ts';
 import { archivedFileOf } from '../lineage/read-lineage.ts';
-import { tipOf } from '../store.ts';
+import type { PlanRunner } from '../plans/plan-runner.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { deleteTipVersion } from './delete-tip.ts';
 import { deleteVersion } from './delete-version.ts';
-import { alreadyExtracted, extractVersionToNewLineage, splitVersion } from './split.ts';
+import { extractVersionToNewLineage, splitVersion } from './split.ts';
 import { NEVER_MERGED, TIP_LISTS } from './tip-lists.ts';
 
 export type Removals = ReturnType<typeof createRemovals>;
@@ -28,8 +28,12 @@ const PARENT_MISSING =
 /** What closing the chain over a version may change in the tip. */
 const STAMPED = [...TIP_LISTS, ...Object.keys(NEVER_MERGED), 'parent_version_id'];
 
-export function createRemovals({ documents, library, trash, store }: Surroundings, access: Access, events: Events) {
+export function createRemovals(
+  { documents, library, trash, store }: Surroundings,
+  { access, events, plans }: { access: Access; events: Events; plans: PlanRunner },
+) {
   const { download } = access;
+  const workshop = () => ({ store: store(), plans });
 
   /** Also after a failure, for taking a stamp back is one more. */
   async function keepingWorkingCopy<Result>(
@@ -52,23 +56,15 @@ export function createRemovals({ documents, library, trash, store }: Surrounding
     const refused = await access.admit([token], VIEW_ONLY);
     if (refused) return refused;
     return access.onCurrent(token, 'version-delete-prior', async (tip) => {
-      const job = {
-        ...tipOf(tip),
-        versionId,
-        siblings: access.siblingsOf(tip.manifest),
-        download,
-        disposal: { trash },
-      };
-      const deleted = await keepingWorkingCopy(token, tip, () => deleteVersion(store(), job));
-      if (deleted.ok) await events.happened('prior-deleted', { deletedId: versionId });
+      const job = { tip, versionId, siblings: access.siblingsOf(tip.manifest), download };
+      const deleted = await keepingWorkingCopy(token, tip, () => deleteVersion(workshop(), job));
       await documents.dropVersionView(token, versionId);
       return deleted;
     });
   }
 
-  /** The caller holds the lineage's lock. */
-  async function deleteTip(token: string, tip: SeenPackage) {
-    const deleted = await deleteTipVersion(store(), tip, trash);
+  async function deleteTip(token: string, tip: SeenPackage): Promise<ReplyOf<'version-delete-current'>> {
+    const deleted = await deleteTipVersion(workshop(), tip, trash);
     if (!deleted.ok) return deleted;
     const { deletedId, newTipId, createdAt } = deleted;
     library.index.recordVersion(textOr(tip.manifest.lineage_id), deletedId, {
@@ -76,7 +72,6 @@ export function createRemovals({ documents, library, trash, store }: Surrounding
       path: tip.file,
       created_at: createdAt,
     });
-    await events.happened('tip-deleted', { deletedId, newTipId });
     await access.release(token, deletedId, newTipId);
     await documents.dropVersionView(token, newTipId);
     return deleted;
@@ -109,19 +104,9 @@ export function createRemovals({ documents, library, trash, store }: Surrounding
         : made;
     }
     const split = await keepingWorkingCopy(token, tip, () =>
-      splitVersion(store(), { ...tipOf(tip), versionId, title, download }),
+      splitVersion(workshop(), { tip, versionId, title, download }),
     );
-    if (!split.ok) return split;
-    const { extractedLineageId, edges } = split;
-    await events.happened('version-split', {
-      sourceLineageId: tip.manifest.lineage_id,
-      versionId,
-      extractedLineageId,
-      ...(edges && { edges }),
-    });
-    // A split takes it out of this lineage alone, and an unmerge would find it again in the one that it came from.
-    if (listOf(tip.manifest.merge_layers).length > 0) await events.happened('prior-deleted', { deletedId: versionId });
-    await documents.dropVersionView(token, versionId);
+    if (split.ok) await documents.dropVersionView(token, versionId);
     return split;
   }
 
@@ -132,7 +117,7 @@ export function createRemovals({ documents, library, trash, store }: Surrounding
     if (!named.ok) return named;
     return access.onOpened(token, async (tip) => {
       const free = checkNewSopTitle(title, library.index.titles());
-      if (!free.ok && !(await alreadyExtracted(store(), { ...tipOf(tip), versionId, title: named.title }))) return free;
+      if (!free.ok) return free;
       const split = await splitOut(token, tip, versionId, named.title);
       if (!split.ok) return split;
       await library.index.refresh();
@@ -141,5 +126,5 @@ export function createRemovals({ documents, library, trash, store }: Surrounding
     });
   }
 
-  return { deletePriorVersionOp, deleteCurrentVersionOp, deleteTip, splitVersionOp };
+  return { deletePriorVersionOp, deleteCurrentVersionOp, splitVersionOp };
 }

@@ -61,13 +61,9 @@ test.each([
   expect(await chain(done(await ask('document-revert-to-version', { token, versionId: first })).id)).toHaveLength(3);
 });
 
-test('a restore whose content cannot be written takes its new version back', async () => {
+test('a restore whose content cannot be written changes nothing', async () => {
   const { ask, chain, room, visible, token, b } = await fourVersions();
-  let writes = 0;
-  room.set.onFileCall = failWith(
-    'EIO',
-    (call) => placesPackage(call) && call.to === visible('guide') && ++writes === 2,
-  );
+  room.set.onFileCall = failWith('EIO', (call) => placesPackage(call) && call.to === visible('guide'));
   expect(await ask('document-revert-to-version', { token, versionId: b })).toMatchObject({ why: 'apply' });
   expect(await chain(token)).toEqual(ALL_FOUR);
 });
@@ -112,6 +108,27 @@ test('without a Trash nothing is deleted, and an open editor still saves into th
   await room.save(view, { steps: stepsSaying('typed on') });
   expect(await textsIn(room.root)).toEqual({ 'guide.ostrel': ['typed on'] });
   expect((await readSop(visible('guide'))).manifest).toMatchObject({ changelog, version_history });
+});
+
+test('a restored version outlives what is typed over it, in the Trash', async () => {
+  const { ask, edit, room, token, b } = await fourVersions();
+  const { id } = done(await ask('document-revert-to-version', { token, versionId: b }));
+  await edit(id, { steps: stepsSaying('typed') });
+  expect([await textsBelow(room.root), await textsBelow(room.bin)]).toEqual([['a', 'c', 'd', 'typed'], ['b']]);
+});
+
+test('deleting a version that could not get a successor leaves nothing of it, and the next deletion takes the next', async () => {
+  const { ask, commit, chain, room, visible, token, c } = await fourVersions();
+  room.set.onFileCall = failWith('EBUSY', (call) => placesPackage(call) && call.to === visible('guide'));
+  await expect(commit(token)).rejects.toThrow('in use');
+  room.set.onFileCall = undefined;
+  expect(await ask('version-delete-current', { token })).toMatchObject({ newTipId: c });
+  expect(await chain(c)).toEqual(ALL_FOUR.slice(0, 3));
+  done(await ask('version-delete-current', { token: c }));
+  expect([await textsBelow(room.root), await textsBelow(room.bin)]).toEqual([
+    ['a', 'b'],
+    ['c', 'd'],
+  ]);
 });
 
 test('a version whose child cannot be downloaded stays', async () => {

@@ -3,35 +3,27 @@
 
 import { errorCode } from '../../../shared/errors.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
-import { fieldsOf, isOneOf, listOf, textOr, textOrNull } from '../../../shared/plain.ts';
+import { fieldsOf, isOneOf, textOr, textOrNull } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { ReplyOf } from '../../../shared/requests/declared.ts';
 import type { Restored } from '../../../shared/requests/versions.ts';
-import { bumpVersion } from '../../../shared/version-label.ts';
 import { INVALID_ID, NOT_FOUND } from '../../documents/sentences.ts';
 import { reviewMarkOf } from '../../gate/write-marks.ts';
 import { endedAs, note, noted, traced } from '../../kit/plan-trace.ts';
 import { isValidSlug } from '../../kit/safe-names.ts';
-import { isValidDocId } from '../../packages/ids.ts';
+import { isValidDocId, mintDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { waitUntilWritable } from '../../storage/cloud/settle-writable.ts';
 import { type Access, NOT_VERSIONED, withoutIds } from '../access.ts';
-import { readParent, restateVersion } from '../commit/commit.ts';
+import { type Advanced, readParent, restateVersion } from '../commit/commit.ts';
 import type { Commits } from '../commit/commit-requests.ts';
-import {
-  buildRevertChangeText,
-  isUnconsumedNewVersion,
-  NOT_INHERITED,
-  newLogEntry,
-  VALID_VERSION_KINDS,
-} from '../commit/version-fields.ts';
-import type { Events } from '../events.ts';
-import { tipFacts } from '../lineage/archive.ts';
+import { buildRevertChangeText, isUnconsumedNewVersion, VALID_VERSION_KINDS } from '../commit/version-fields.ts';
+import { archiveTipVerbatim, type Restamped, tipFacts } from '../lineage/archive.ts';
 import { archivedFileOf } from '../lineage/read-lineage.ts';
-import { CHANGED, nowIso, type Outcome, type Refusal, refuse, type Store, sentenceOf, tipOf } from '../store.ts';
+import type { PlanRunner } from '../plans/plan-runner.ts';
+import { nowIso, type Outcome, type Refusal, refuse, type Store, sentenceOf, tipOf } from '../store.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { deleteVersion } from './delete-version.ts';
-import type { Removals } from './removal-requests.ts';
 import { fieldsNamed, MERGE_FIELDS } from './tip-lists.ts';
 
 interface Restoring {
@@ -44,10 +36,19 @@ interface Restoring {
 
 interface Deps {
   access: Access;
-  events: Events;
   commits: Commits;
-  removals: Removals;
+  plans: PlanRunner;
 }
+
+interface Room {
+  /** The version that the restored one follows. */
+  parent: StoredManifest;
+  /** The visible file, with the identity that the restored version gets. */
+  tip: SeenPackage;
+  isNew: boolean;
+}
+
+type Filled = Pick<Advanced, 'id' | 'lineageId' | 'parentId' | 'createdAt'> & Pick<Restored, 'version' | 'change'>;
 
 const endOfRestore = endedAs<Outcome<Restored>>('restored', ({ id, version, change, consumed, genesisPreserved }) => ({
   id,
@@ -57,55 +58,36 @@ const endOfRestore = endedAs<Outcome<Restored>>('restored', ({ id, version, chan
   genesis: genesisPreserved,
 }));
 
-/** One write, and only over the very file that was judged to hold nothing of its own. */
-async function applyRevertContent(
-  store: Store,
-  tip: SeenPackage,
-  prior: SeenPackage,
-  fields: StoredManifest,
-): Promise<Refusal | null> {
-  try {
-    await noted('apply', () => store.packages.stampInto(tip.file, prior, fields, tip.signature), prior.manifest.id);
-    return null;
-  } catch (error) {
-    return refuse('apply', sentenceOf(error));
-  }
+/** A version which holds nothing of its own is filled; any other goes to the archive, and gets a successor. */
+async function makeRoom(store: Store, tip: SeenPackage): Promise<Outcome<Room, Restamped>> {
+  const parent = await readParent(store, tip.manifest);
+  if (parent && isUnconsumedNewVersion(tip, parent)) return { ok: true, parent: parent.manifest, tip, isNew: false };
+  const archived = await archiveTipVerbatim(store, tip);
+  if (!archived.ok) return archived;
+  const { manifest } = archived.tip;
+  const successor = { ...manifest, id: mintDocId(), created_at: nowIso(store) };
+  return { ok: true, parent: manifest, tip: { ...archived.tip, manifest: successor }, isNew: true };
 }
 
-/** The earlier content keeps the SOP's present title, and all that the tip knows of its lineage. */
-async function restoredFields(
-  store: Store,
-  tip: SeenPackage,
-  parent: StoredManifest | undefined,
-  job: Restoring & { changeText: string },
-): Promise<StoredManifest> {
-  const { manifest } = tip;
-  const kept = { ...fieldsNamed(manifest, MERGE_FIELDS), ...(textOrNull(manifest.title) && { title: manifest.title }) };
-  if (parent) return { ...kept, ...(await restateVersion(store, { ...job, ...tipOf(tip), parent })) };
-
-  const { versionKind, author, changeText } = job;
-  const version = job.label || textOr(manifest.version) || bumpVersion(manifest.version, versionKind);
-  const now = nowIso(store);
-  const entry = newLogEntry({
-    newId: textOr(manifest.id),
-    changeText,
-    versionLabel: version,
-    versionKind,
-    nowIso: now,
-    modifiedBy: author,
-  });
+/** One write. The earlier content keeps the SOP's present title, and all that the tip knows of its lineage. */
+async function fill(store: Store, { tip, parent }: Room, prior: SeenPackage, job: Restoring): Promise<Filled> {
+  const { id, title, lineage_id, created_at } = tip.manifest;
+  const change = buildRevertChangeText(prior.manifest);
+  const fields = {
+    ...fieldsNamed(tip.manifest, MERGE_FIELDS),
+    ...(textOrNull(title) && { title }),
+    ...(await restateVersion(store, { ...job, ...tipOf(tip), parent, changeText: change })),
+  };
+  await noted('apply', () => store.packages.stampInto(tip.file, prior, fields, tip.signature), prior.manifest.id);
   return {
-    ...kept,
-    ...NOT_INHERITED,
-    ...fieldsNamed(manifest, ['id', 'parent_version_id', 'version_seq', 'created_at', 'version_history']),
-    ...{ version, version_kind: versionKind, updated_at: now, changelog: [...listOf(manifest.changelog), entry] },
-    ...(versionKind === 'replacement' && author && { author }),
+    ...{ id: textOr(id), lineageId: textOr(lineage_id), parentId: textOr(parent.id), createdAt: textOr(created_at) },
+    ...{ version: textOr(fields.version), change },
   };
 }
 
 export function createRestorer(
   { documents, packages, review, store, startupLog }: Surroundings,
-  { access, events, commits, removals }: Deps,
+  { access, commits, plans }: Deps,
 ) {
   const log = ({ manifest }: SeenPackage, line: string) => startupLog(`[revert] ${manifest.lineage_id}: ${line}`);
 
@@ -137,65 +119,50 @@ export function createRestorer(
     }
   }
 
-  async function undoAdvance(token: string, tip: SeenPackage): Promise<void> {
-    const undone = await noted('undo', () => removals.deleteTip(token, tip)).catch(() => null);
-    log(
-      tip,
-      `restoring the content failed${undone?.ok ? '; the advance was undone' : ` and the advance could not be undone (${undone?.why ?? 'error'})`}`,
-    );
+  /** The restored version leaves its old place. Never fails the restore: a version that stays is only there twice. */
+  async function consume(tipPath: string, prior: SeenPackage): Promise<boolean> {
+    const versionId = textOr(prior.manifest.id);
+    const leave = async () => {
+      const tip = await packages.seePackage(tipPath);
+      const job = { tip, versionId, keepChangelog: true, download: access.download };
+      return deleteVersion({ store: store(), plans }, job);
+    };
+    const deleted = await leave().catch(() => null);
+    note('consume', deleted?.ok ? 'ok' : 'error', versionId);
+    return deleted?.ok ?? false;
   }
 
-  /** Never fails the restore: a version that stays is only there twice. */
-  async function consume(tipPath: string, prior: SeenPackage, restored: StoredManifest): Promise<boolean> {
-    const versionId = textOr(prior.manifest.id);
-    const job = {
-      tipPath,
-      tipManifest: restored,
-      versionId,
-      keepChangelog: true,
-      download: access.download,
-      disposal: { copied: prior },
-    };
-    const deleted = await deleteVersion(store(), job).catch(() => null);
-    note('consume', deleted?.ok ? 'ok' : 'error', versionId);
-    if (deleted?.ok) await events.happened('prior-deleted', { deletedId: versionId });
-    return deleted?.ok ?? false;
+  async function bringBack(
+    opened: SeenPackage,
+    prior: SeenPackage,
+    job: Restoring,
+  ): Promise<Outcome<Filled, Restamped>> {
+    const room = await makeRoom(store(), opened);
+    note('room', room.ok ? { id: room.tip.manifest.id, isNew: room.isNew } : room.why);
+    if (!room.ok) return room;
+    try {
+      return { ok: true, ...(await fill(store(), room, prior, job)) };
+    } catch (error) {
+      return refuse('apply', sentenceOf(error));
+    }
   }
 
   async function revertToVersion(opened: SeenPackage, job: Restoring): Promise<Outcome<Restored>> {
     const { token, versionId, versionKind } = job;
     const found = withoutIds(opened.manifest) ?? (await findPrior(opened, versionId));
     if (!found.ok) return found;
-    const made = (await whyUnwritable(opened)) ?? (await commits.advance(token, opened, versionKind));
-    note('advance', made.ok ? { id: made.id, advanced: made.advanced } : made.why);
+    const { prior } = found;
+    const made =
+      (await whyUnwritable(opened)) ?? (await commits.following(token, opened, () => bringBack(opened, prior, job)));
     if (!made.ok) return made;
 
-    const { prior } = found;
-    const tip = await packages.seePackage(opened.file);
-    const parent = await readParent(store(), tip.manifest);
-    // A colleague may have saved into the new version by now.
-    const isStillEmpty = parent ? isUnconsumedNewVersion(tip, parent) : isUnconsumedNewVersion(tip, opened);
-    if (tip.manifest.id !== made.id || !isStillEmpty) return CHANGED;
-    const change = buildRevertChangeText(prior.manifest);
-    const fields = await restoredFields(store(), tip, parent?.manifest, { ...job, changeText: change });
-    const failed = await applyRevertContent(store(), tip, prior, fields);
-    if (failed && made.advanced) await undoAdvance(token, tip);
-    if (failed) return failed;
-
     const genesisPreserved = !isValidDocId(prior.manifest.parent_version_id);
-    const consumed = !genesisPreserved && (await consume(tip.file, prior, { ...prior.manifest, ...fields }));
-    await access.release(token, made.id);
+    const consumed = !genesisPreserved && (await consume(opened.file, prior));
     await documents.dropVersionView(token, versionId);
+    const { id, parentId, lineageId, version, change } = made;
     return {
-      ...{
-        ok: true,
-        id: made.id,
-        parentId: textOrNull(fields.parent_version_id),
-        lineageId: textOr(tip.manifest.lineage_id),
-      },
-      ...{ version: textOr(fields.version), version_kind: versionKind, change, consumed, genesisPreserved },
+      ...{ ok: true, id, parentId, lineageId, version, version_kind: versionKind, change, consumed, genesisPreserved },
       ...{ restoredFrom: versionId, restoredLabel: textOrNull(prior.manifest.version) },
-      ...(!parent && { versionBaselineMissing: true }),
     };
   }
 

@@ -1,32 +1,28 @@
 // Makes one version an SOP of its own. An earlier version then leaves its old lineage; the current one is only copied.
 
-import path from 'node:path';
 import { localDay } from '../../../shared/local-day.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
-import { textOr } from '../../../shared/plain.ts';
+import { listOf, textOr } from '../../../shared/plain.ts';
 import type { Split } from '../../../shared/requests/versions.ts';
 import { endedAs, note, noted, traced } from '../../kit/plan-trace.ts';
-import { deriveStem, isValidDocId, mintDocId, stemOfPackage } from '../../packages/ids.ts';
+import { isValidDocId, mintDocId, stemOfPackage } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
-import type { Source } from '../../packages/package-writer.ts';
 import { detectPackageState } from '../../storage/cloud/sync-state.ts';
-import { OSTREL_EXT } from '../../storage/library-names.ts';
-import { hasSameContent, NOT_INHERITED } from '../commit/version-fields.ts';
+import { NOT_INHERITED } from '../commit/version-fields.ts';
 import { freePlaceBeside } from '../lineage/free-place.ts';
 import { archivedFileOf } from '../lineage/read-lineage.ts';
-import { nowIso, type Outcome, refuse, removeSeen, type Store, sentenceOf, type Tip } from '../store.ts';
-import { type Download, deleteVersion } from './delete-version.ts';
+import { nowIso, type Outcome, refuse, type Store, sentenceOf } from '../store.ts';
+import { deleteVersion, type VersionDeletion, type Workshop } from './delete-version.ts';
 import { NO_MERGE_FIELDS } from './tip-lists.ts';
 
-interface Extracted extends Source {
+interface Extracted {
   id: string;
+  file: string;
   stem: string;
 }
 
-interface Splitting extends Tip {
-  versionId: string;
+interface Splitting extends Pick<VersionDeletion, 'tip' | 'versionId' | 'download'> {
   title: string;
-  download: Download;
 }
 
 /** What turns a version into the first of a lineage of its own. */
@@ -47,25 +43,32 @@ export function firstVersionFields(id: string, title: string, now: string): Stor
   };
 }
 
-async function extract(
+/** Where the version will lie as an SOP of its own, in the folder of the package `beside`, and as what. */
+async function newSopOf(
   store: Store,
   version: SeenPackage,
   where: { beside: string; title: string },
-): Promise<Outcome<Extracted>> {
+): Promise<Outcome<{ file: string; id: string; fields: StoredManifest }>> {
   const title = where.title.trim() || textOr(version.manifest.title).trim() || 'Untitled';
   const place = await freePlaceBeside(store, where.beside, title);
   if (!place.ok) return place;
   const id = mintDocId();
+  return { ...place, id, fields: firstVersionFields(id, title, nowIso(store)) };
+}
+
+async function extract(...[store, version, where]: Parameters<typeof newSopOf>): Promise<Outcome<Extracted>> {
+  const sop = await newSopOf(store, version, where);
+  if (!sop.ok) return sop;
+  const { id, file, fields } = sop;
   try {
-    const fields = firstVersionFields(id, title, nowIso(store));
-    const signature = await noted('stamp', () => store.packages.stampInto(place.file, version, fields, 'absent'), id);
-    return { ok: true, id, file: place.file, signature, stem: stemOfPackage(place.file) };
+    await noted('stamp', () => store.packages.stampInto(file, version, fields, 'absent'), id);
+    return { ok: true, id, file, stem: stemOfPackage(file) };
   } catch (error) {
     return refuse('extract', sentenceOf(error));
   }
 }
 
-/** The new SOP is placed in the folder of the package `beside`. */
+/** Leaves the version where it is. */
 export const extractVersionToNewLineage: typeof extract = (store, version, where) =>
   traced(
     'extractReplay',
@@ -74,58 +77,49 @@ export const extractVersionToNewLineage: typeof extract = (store, version, where
     endedAs('extracted', ({ id }) => ({ id })),
   );
 
-/** The new SOP of this very split, when that was cut off before the version had left its lineage. */
-export async function alreadyExtracted(
-  store: Store,
-  { tipPath, tipManifest, versionId, title }: Omit<Splitting, 'download'>,
-): Promise<Extracted | null> {
-  const places = [
-    path.join(path.dirname(tipPath), deriveStem(title) + OSTREL_EXT),
-    archivedFileOf(store, tipManifest, versionId),
-  ];
-  const see = async (file: string | null) =>
-    file !== null && (await detectPackageState(file)).materialized
-      ? store.packages.seePackage(file).catch(() => null)
-      : null;
-  const [made, version] = await Promise.all(places.map(see));
-  if (!made || !version) return null;
-  const { id, lineage_id, created_at } = made.manifest;
-  const isItsCopy =
-    created_at === version.manifest.created_at &&
-    hasSameContent(made, { ...version, manifest: { ...version.manifest, title } });
-  return isItsCopy && isValidDocId(id) && id === lineage_id ? { ...made, id, stem: stemOfPackage(made.file) } : null;
-}
-
-async function split(store: Store, job: Splitting): Promise<Outcome<Split>> {
-  const { tipPath, tipManifest, versionId, title } = job;
+async function split(workshop: Workshop, job: Splitting): Promise<Outcome<Split>> {
+  const { store } = workshop;
+  const { tip, versionId, title } = job;
   if (!isValidDocId(versionId)) return refuse('bad-id', 'Invalid version id.');
-  if (versionId === tipManifest.id)
+  if (versionId === tip.manifest.id)
     return refuse('current', 'The current version can’t be split out — revert or delete it instead.');
-  const file = archivedFileOf(store, tipManifest, versionId);
-  if (file === null) return refuse('unsafe', 'That version can’t be split out.');
-  if (!(await detectPackageState(file)).materialized)
+  const archived = archivedFileOf(store, tip.manifest, versionId);
+  if (archived === null) return refuse('unsafe', 'That version can’t be split out.');
+  if (!(await detectPackageState(archived)).materialized)
     return refuse('syncing', 'That version is still syncing — let it finish, then try again.');
-  const version = await store.packages.seePackage(file).catch(() => null);
+  const version = await store.packages.seePackage(archived).catch(() => null);
   if (!version) return refuse('no-manifest', 'Source version has no manifest.');
 
-  const left = await alreadyExtracted(store, job);
-  const made = left
-    ? ({ ok: true, ...left } as const)
-    : await extractVersionToNewLineage(store, version, { beside: tipPath, title });
-  note('extract', made.ok ? made.id : 'error');
-  if (!made.ok) return made;
-  const deleted = await deleteVersion(store, { ...job, disposal: { copied: version } });
+  const sop = await newSopOf(store, version, { beside: tip.file, title });
+  note('place', sop.ok ? sop.id : 'error');
+  if (!sop.ok) return sop;
+  const { id, file } = sop;
+  const deleted = await deleteVersion(workshop, {
+    ...job,
+    becomes: sop,
+    newsOf({ relinkedEdges: edges }) {
+      const payload = {
+        sourceLineageId: tip.manifest.lineage_id,
+        versionId,
+        extractedLineageId: id,
+        ...(edges && { edges }),
+      };
+      // A split takes it out of this lineage alone, and an unmerge would find it again in the one that it came from.
+      const isMerged = listOf(tip.manifest.merge_layers).length > 0;
+      return [
+        { event: 'version-split', payload },
+        ...(isMerged ? [{ event: 'prior-deleted' as const, payload: { deletedId: versionId } }] : []),
+      ];
+    },
+  });
   note('delete', deleted.ok ? 'ok' : 'error', versionId);
-  if (!deleted.ok) {
-    if (!left) await noted('undo', () => removeSeen(store, made, { onlyWhile: version })).catch(() => {});
-    return { ...deleted, why: 'delete' };
-  }
+  if (!deleted.ok) return { ...deleted, why: 'delete' };
   const { relinked, newParent, relinkedEdges: edges } = deleted;
   return {
     ok: true,
-    extractedId: made.id,
-    extractedLineageId: made.id,
-    extractedPath: made.file,
+    extractedId: id,
+    extractedLineageId: id,
+    extractedPath: file,
     relinked,
     newParent,
     removedId: versionId,
@@ -133,10 +127,10 @@ async function split(store: Store, job: Splitting): Promise<Outcome<Split>> {
   };
 }
 
-export const splitVersion: typeof split = (store, job) =>
+export const splitVersion: typeof split = (workshop, job) =>
   traced(
     'splitReplay',
-    () => ({ versionId: job.versionId, tipId: job.tipManifest.id }),
-    () => split(store, job),
+    () => ({ versionId: job.versionId, tipId: job.tip.manifest.id }),
+    () => split(workshop, job),
     endedAs('split', ({ extractedId, removedId }) => ({ extracted: extractedId, removed: removedId })),
   );

@@ -29,15 +29,17 @@ const DIVERGED =
   "the lineage's newest node is an archived version — the lineage has diverged; refusing rather than writing into the archive";
 
 const UNKNOWN: DraftBinding = Object.freeze({ state: 'unknown', path: null });
-/** Bound to no file: its maker is let through to hear what became of it, and can write nothing. */
+/** Bound to no file: its maker is let through to hear what became of it, and can write only beside it, in Review. */
 const LEFT_REVIEW: DraftBinding = Object.freeze({ state: 'draft', path: null, held: true });
+
+export const hasLeftReview = ({ path, held }: DraftBinding): boolean => path === null && held === true;
 
 /** Only a first version: a later one needs its change text as well. */
 export const canFoldFinalizeIntoSave = (doc: StoredManifest): boolean =>
   Boolean(doc.version_pending) && !isValidDocId(doc.parent_version_id);
 
 export function createDraftStates(around: Surroundings, resolution: Resolution, folders: WorkingFolders) {
-  const { library, packages, review, root, log, files } = around;
+  const { library, packages, review, capabilities, root, log, files } = around;
   const manifestOf = (file: string) => packages.readManifest(file).catch(() => null);
 
   /** Never a file of the archive. A lineage with one visible file needs no look into it. */
@@ -71,12 +73,19 @@ export function createDraftStates(around: Surroundings, resolution: Resolution, 
     return { ok: true, openedPath, openedManifest, target };
   }
 
+  const lastPathOf = async (token: string) => (await readBaseline(folders.of(token), files))?.pkgPath;
+
   /** For a token that leads to no package: the sentence when it was a draft in Review, else null. */
   async function whyLeftReview(token: string): Promise<string | null> {
-    const lastPath = (await readBaseline(folders.of(token), files))?.pkgPath;
+    const lastPath = await lastPathOf(token);
     // The note of an approval outlives it by days; what was opened in the library is no draft for that.
     if (lastPath && !liesInReview(lastPath, root())) return null;
     return review().whyGone(token, lastPath || null);
+  }
+
+  /** Its maker has it open since before its approval, and may not change what it has become. */
+  async function wasApprovedMeanwhile(token: string): Promise<boolean> {
+    return !capabilities().can.replaceTip && liesInReview((await lastPathOf(token)) ?? '', root());
   }
 
   async function waitingState(token: string, { kind, file }: WaitingDraft): Promise<DraftBinding> {
@@ -95,6 +104,7 @@ export function createDraftStates(around: Surroundings, resolution: Resolution, 
       if (waiting) return await waitingState(token, waiting);
       const found = await resolveActionTargetFor(token, { tag: 'write-guard' });
       if (!found.ok) return (await whyLeftReview(token)) === null ? UNKNOWN : LEFT_REVIEW;
+      if (await wasApprovedMeanwhile(token)) return LEFT_REVIEW;
       const { openedPath, openedManifest: opened, target } = found;
       const working = opened.version_pending === true ? await workingManifestIn(folders.of(token), files) : null;
       const forked = folders.forkedSessions.has(token);

@@ -47,8 +47,8 @@ export interface InReview {
    * keeps what was blurred. Never fails.
    */
   afterBlurs(sop: BlurredSop): Promise<string | null>;
-  /** Sets rescued work beside the draft that it was made on. False when that cannot be done now. */
-  returnBeside(formerFile: string, doc: StoredManifest, seal: SealInto): Promise<boolean>;
+  /** Sets work beside the draft that it was made on. Answers the token of what is new; null when it cannot be done now. */
+  returnBeside(formerFile: string, doc: StoredManifest, seal: SealInto): Promise<string | null>;
 }
 
 /** Of the packages that can be edited, only Review's lie in the library's hidden folder. */

@@ -59,6 +59,23 @@ test('a draft that somebody else has saved or discarded refuses the save, and no
   expect([await textsUnder(root, HELD), (await sopsIn(root)).length]).toEqual([[], 1]);
 });
 
+test('whoever writes on in a draft that was approved writes in a copy beside it, and is told so', async () => {
+  const { root, id: live, ann, cy } = await reviewTeam();
+  for (const token of [await cy.write('Vat'), await cy.propose(live)]) {
+    const view = await cy.open(token);
+    granted(await (view.held ? ann.approve(token) : ann.publish(token)));
+    const kept = granted(await cy.save(view, { steps: stepsSaying('more') }));
+    expect(kept).toMatchObject({
+      forked: true,
+      forkNotice: expect.stringContaining('approved while you were writing'),
+    });
+    const copy = await cy.open(`${kept.id}`);
+    expect(granted(await cy.save(copy, { steps: stepsSaying('and more') }))).toMatchObject({ id: kept.id });
+  }
+  expect(await textsUnder(root, '*.ostrel')).toEqual(['Vat', 'first']);
+  expect(await textsUnder(root, '.ostrel_library/{arrivals,pending}/*/*.ostrel')).toEqual(['and more', 'and more']);
+});
+
 test.each(['deletes it', 'makes a new version'])(
   'an edit of a freshly approved SOP is kept as a copy when a colleague %s meanwhile',
   async (deed) => {

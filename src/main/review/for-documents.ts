@@ -8,9 +8,10 @@ import type { BlurredSop, InReview, SealInto, WaitingDraft } from '../documents/
 import { mayPropose } from '../gate/library-rights.ts';
 import { pathExists } from '../kit/files.ts';
 import { isLexicallyUnder } from '../kit/path-confine.ts';
-import { isValidDocId } from '../packages/ids.ts';
+import { isValidDocId, stemOfPackage } from '../packages/ids.ts';
 import { OSTREL_EXT } from '../storage/library-names.ts';
 import { backupsSegments, pendingSegments } from '../storage/library-store.ts';
+import { copyToken } from './arrivals/held-sops.ts';
 import { clearMarkers, markFolder } from './arrivals/markers.ts';
 import { heldDirs } from './arrivals/owner-folders.ts';
 import type { Thumbnails } from './arrivals/thumbnails.ts';
@@ -83,14 +84,15 @@ export function createInReview(
     return null;
   }
 
-  async function returnBeside(formerFile: string, doc: StoredManifest, seal: SealInto): Promise<boolean> {
-    if (!lookups.isVisible() || !isValidDocId(doc.id)) return false;
+  async function returnBeside(formerFile: string, doc: StoredManifest, seal: SealInto): Promise<string | null> {
+    if (!lookups.isVisible() || !isValidDocId(doc.id)) return null;
     const fresh = wasProposal(formerFile) ? underFreshId(doc) : null;
     const dest = await (fresh
       ? proposalDest(area(), textOr(doc.lineage_id), fresh.id)
       : freeCopyName(doc.id, formerFile));
-    if (dest !== null) await seal(dest, { ...doc, ...fresh });
-    return dest !== null;
+    if (dest === null) return null;
+    await seal(dest, { ...doc, ...fresh });
+    return fresh?.id ?? copyToken(stemOfPackage(dest));
   }
 
   async function afterBlurs({ token, lineageId, title, formerTitle, isHeldEdit }: BlurredSop): Promise<string | null> {

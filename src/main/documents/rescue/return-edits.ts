@@ -26,7 +26,8 @@ export function createEditReturner(around: Surroundings, fork: Fork, writer: Sop
   /** Work on a draft comes back to Review, whatever the role. */
   async function returnDraft(wd: string, { working, baseline }: KeptWork): Promise<Outcome> {
     const seal = writer.sealerOf(wd, 'rescue');
-    if (!(await review().returnBeside(baseline.pkgPath, withOwnPaths(working, wd), seal))) return 'waiting';
+    const beside = await review().returnBeside(baseline.pkgPath, withOwnPaths(working, wd), seal);
+    if (beside === null) return 'waiting';
     log(`returned edits of a draft ${tagOf(wd)} to Review`);
     return 'returned';
   }

@@ -4,8 +4,8 @@
 import { hasBlurredText } from '../../../shared/blurred-runs.ts';
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
 import { type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
-import { listOf, textOr, type Untested } from '../../../shared/plain.ts';
-import { failure } from '../../../shared/reply.ts';
+import { listOf, textOr, textOrNull, type Untested } from '../../../shared/plain.ts';
+import { failure, type Reply } from '../../../shared/reply.ts';
 import type { SaveFailure, SaveReply } from '../../../shared/save.ts';
 import { FORK_NOTICE } from '../../../shared/save.ts';
 import type { EditPayload } from '../../../shared/sop-view.ts';
@@ -21,14 +21,14 @@ import { FOLDER_GONE } from '../../storage/storage-root.ts';
 import { type SentPicture, writeEditedImage } from '../content/edited-picture.ts';
 import { type Merged, mergeEdit } from '../content/merge.ts';
 import type { DraftStates } from '../draft-state.ts';
-import { canFoldFinalizeIntoSave } from '../draft-state.ts';
+import { canFoldFinalizeIntoSave, hasLeftReview } from '../draft-state.ts';
 import { liesInReview } from '../in-review.ts';
 import type { BlankDrafts } from '../removing/blank-drafts.ts';
 import type { Resolution } from '../resolution.ts';
 import { sentenceFor } from '../sentences.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { nextEditSessions, withEditSessions } from '../working/ancestry.ts';
-import { readBaseline, sessionOf } from '../working/baseline.ts';
+import { type Baseline, readBaseline, sessionOf } from '../working/baseline.ts';
 import { STILL_SYNCING, type WorkingCopies, type WorkingCopy } from '../working/working-copies.ts';
 import { writeWorkingManifest } from '../working/working-manifest.ts';
 import type { CheckedSeal } from './checked-seal.ts';
@@ -46,6 +46,9 @@ export interface Edit {
   toReview: boolean;
 }
 
+/** Puts the edit into Review, and answers its token there. */
+type Place = (doc: StoredManifest, baseline: Baseline | null) => Promise<Reply<{ id: string }> | SaveFailure>;
+
 interface Deps {
   resolution: Resolution;
   copies: WorkingCopies;
@@ -57,6 +60,8 @@ interface Deps {
 
 const NO_STEPS = 'This save carried no steps, so it was refused to protect the SOP. Reopen it and try again.';
 const HELD_NOTICE = 'Your edit is waiting in Review. The SOP changes once it’s approved.';
+const APPROVED_NOTICE =
+  'This was approved while you were writing. What you have written since waits for approval, as a copy.';
 const OLD_TITLE = 'A process that uses this SOP still holds its old title.';
 const UNBOUND: SaveFailure = Object.freeze({
   ok: false,
@@ -125,37 +130,42 @@ export function createEditSaver(around: Surroundings, deps: Deps) {
   }
 
   /** Sealed from memory: left in the working copy, the rescue would bring the edit into the library past Review. */
-  async function holdEditedDocument(copy: WorkingCopy, edit: Edit): Promise<SaveReply> {
-    const { data, basedOn } = edit;
-    const merged = await merge(copy, data);
-    const baseline = await readBaseline(copy.wd, files);
-    const { openedChain, sessionOpened } = sessionOf(baseline);
-    const stoodOn = basedOn ?? baseline?.updatedAt ?? null;
-    const session = {
-      origin: 'open',
-      sessionOpened: stoodOn,
-      openedChain: nextEditSessions(openedChain, sessionOpened),
-    } as const;
-    const held = await review().holdEdit({
-      doc: withEditSessions(merged.doc, session),
-      opened: baseline && { id: baseline.docId, updated_at: stoodOn },
-      seal: writer.sealerOf(copy.wd, 'hold-edit'),
-    });
-    if (!held.ok) return held;
-    const saved = {
-      ...held,
-      slug: held.id,
-      step_count: stepsOf(merged.doc).length,
-      savedUpdatedAt: merged.doc.updated_at,
-    };
+  async function saveIntoReview(copy: WorkingCopy, edit: Edit, notice: string, place: Place): Promise<SaveReply> {
+    const merged = await merge(copy, edit.data);
+    const placed = await place(merged.doc, await readBaseline(copy.wd, files));
+    if (!placed.ok) return placed;
+    const { id } = placed;
     return {
-      ...saved,
-      ...remarksOn(merged, { dropped: [] }, await afterBlurs(edit, merged)),
-      forked: true,
-      heldForReview: true,
-      forkNotice: HELD_NOTICE,
+      ...{ ok: true, id, slug: id, forked: true, heldForReview: true, forkNotice: notice },
+      ...{ step_count: stepsOf(merged.doc).length, savedUpdatedAt: textOrNull(merged.doc.updated_at) },
+      ...remarksOn(merged, { dropped: [] }, await afterBlurs({ ...edit, toReview: true }, merged)),
     };
   }
+
+  const holdEditedDocument = (copy: WorkingCopy, edit: Edit) =>
+    saveIntoReview(copy, edit, HELD_NOTICE, (doc, baseline) => {
+      const { openedChain, sessionOpened } = sessionOf(baseline);
+      const stoodOn = edit.basedOn ?? baseline?.updatedAt ?? null;
+      const session = {
+        origin: 'open',
+        sessionOpened: stoodOn,
+        openedChain: nextEditSessions(openedChain, sessionOpened),
+      } as const;
+      return review().holdEdit({
+        doc: withEditSessions(doc, session),
+        opened: baseline && { id: baseline.docId, updated_at: stoodOn },
+        seal: writer.sealerOf(copy.wd, 'hold-edit'),
+      });
+    });
+
+  /** The draft was approved while its maker wrote on. */
+  const saveBesideApproved = (copy: WorkingCopy, edit: Edit) =>
+    saveIntoReview(copy, edit, APPROVED_NOTICE, async (doc, baseline) => {
+      const formerFile = baseline?.pkgPath ?? '';
+      if (!liesInReview(formerFile, root())) return UNBOUND;
+      const id = await review().returnBeside(formerFile, doc, writer.sealerOf(copy.wd, 'save'));
+      return id === null ? UNBOUND : { ok: true, id };
+    });
 
   async function notFound(token: string): Promise<SaveFailure> {
     if (!(await pathExists(root(), files))) return { ok: false, retryable: true, error: FOLDER_GONE };
@@ -168,8 +178,10 @@ export function createEditSaver(around: Surroundings, deps: Deps) {
     const opened = await copies.ensureWorkingCopy(token);
     note('open', opened ? 'ok' : 'missing');
     if (!opened) return notFound(token);
-    if (!binding || !draftBindingHolds(binding, opened.pkg)) return UNBOUND;
+    const isApproved = binding !== null && hasLeftReview(binding);
+    if (!binding || !(isApproved || draftBindingHolds(binding, opened.pkg))) return UNBOUND;
     if (!Array.isArray(data.steps)) return failure(NO_STEPS);
+    if (isApproved) return saveBesideApproved(opened, edit);
     if (edit.toReview) return holdEditedDocument(opened, edit);
 
     const merged = await step('merge', () => noted('merge', () => updateDocument(opened, data)));

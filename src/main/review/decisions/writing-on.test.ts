@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { stepsSaying, textsIn } from '../../../../test/support/documents-room.ts';
 import { reviewTeam } from '../../../../test/support/review-team.ts';
 import { granted, textsUnder } from '../../../../test/support/reviewer.ts';
+import type { SaveReply } from '../../../shared/save.ts';
 import { sideBySide } from '../../kit/side-by-side.ts';
 
 type Team = Awaited<ReturnType<typeof reviewTeam>>;
@@ -14,6 +15,8 @@ interface Decision {
   /** Makes what is decided on. Answers its token. */
   make(team: Team): Promise<string>;
   decide(team: Team, token: string, seen: string): Promise<{ ok: boolean }>;
+  /** Whoever decides on an SOP's fate for good ends the writing, too. */
+  endsWriting?: true;
   /** Where the maker's last text may be afterwards. */
   kept?: string;
 }
@@ -24,7 +27,12 @@ const approve: Decision['decide'] = ({ ann }, id, expectUpdatedAt) =>
 
 const DECISIONS: Record<string, Decision> = {
   'a new SOP is approved': { make: ({ cy }) => cy.write('new'), decide: approve },
-  'an edit is approved': { by: 'bo', make: ({ id, bo }) => bo.holdEdit(id, 'edit'), decide: approve },
+  'an edit is approved': {
+    by: 'bo',
+    make: ({ id, bo }) => bo.holdEdit(id, 'edit'),
+    decide: approve,
+    endsWriting: true,
+  },
   'a new version is approved': { make: ({ id, cy }) => cy.holdVersion(id), decide: approve },
   'a proposal is published': {
     make: ({ id, cy }) => cy.propose(id),
@@ -33,13 +41,14 @@ const DECISIONS: Record<string, Decision> = {
   'an SOP is discarded': {
     make: ({ cy }) => cy.write('new'),
     decide: ({ ann }, id) => ann.discard(id),
+    endsWriting: true,
     kept: `{${IN_REVIEW},Ann/bin/*}`,
   },
 };
 
 /** Answers how many file calls the decision takes. At one of them the maker saves once more. */
 async function decideWhileWriting(
-  { by = 'cy', make, decide, kept = IN_REVIEW }: Decision,
+  { by = 'cy', make, decide, endsWriting, kept = IN_REVIEW }: Decision,
   savesAt: number,
 ): Promise<number> {
   const team = await reviewTeam();
@@ -48,20 +57,25 @@ async function decideWhileWriting(
   granted(await maker.rewrite(token, 'seen'));
   const view = await maker.open(token);
   let calls = 0;
-  let saved = false;
+  let save: Promise<SaveReply> | undefined;
   let at = '';
   ann.set.onFileCall = async ({ name, file, to, writes }) => {
     // An unlink follows the last look at the file at once; the Trash of a system can take its time.
     const counts = (writes && name !== 'unlink') || name === 'open' || name === 'trash';
     if (!counts || !(to || file).startsWith(root) || ++calls !== savesAt) return;
     at = `${name} ${file} ${to}`;
-    saved = (await maker.save(view, { steps: stepsSaying('unseen') })).ok;
+    save = maker.save(view, { steps: stepsSaying('unseen') });
+    await save;
   };
   const { ok } = await decide(team, token, `${view.updated_at}`);
+  // Some of its work goes on in the background.
+  ann.set.onFileCall = undefined;
+  const reply = await save;
 
-  const moment = `${at}: decided ${ok}, saved ${saved}`;
+  const moment = `${at}: decided ${ok}, saved ${JSON.stringify(reply)}`;
   expect(JSON.stringify(await textsIn(root)), moment).not.toContain('unseen');
-  if (saved) expect(await textsUnder(home, kept), moment).toContain('unseen');
+  if (reply && !endsWriting) expect(reply.ok, moment).toBe(true);
+  if (reply?.ok) expect(await textsUnder(home, kept), moment).toContain('unseen');
   return calls;
 }
 

@@ -21,7 +21,10 @@ const closing = (action: Promise<unknown>) => action.catch(() => {});
 let rig: Rig;
 let owner: DeskWindow;
 beforeAll(async () => {
-  rig = await startRig({ '/index.html': '<input autofocus>' }, { env: { OSTREL_DEVTOOLS: '1' } });
+  rig = await startRig(
+    { '/index.html': '<body style="color-scheme: dark"><input autofocus>' },
+    { env: { OSTREL_DEVTOOLS: '1' } },
+  );
   owner = await openWindow(rig.desktop);
 });
 afterAll(() => rig.stop());
@@ -79,6 +82,10 @@ test('saving over a file asks first; Escape dismisses a chooser', async () => {
   const saved = rig.desktop.prompts.saveFile(owner, { suggested, kinds });
   const dialog = await dialogTitled('Save as');
   await dialog.getByRole('option', { name: 'Plan.pdf' }).waitFor();
+  // What is typed takes the place of the name alone.
+  await dialog.keyboard.type('Plan');
+  expect(await dialog.getByLabel('Path').inputValue()).toBe(suggested);
+  expect(await dialog.evaluate(() => getComputedStyle(document.documentElement).colorScheme)).toBe('dark');
   await dialog.getByLabel('Path').press('Enter');
   await closing(dialog.getByRole('button', { name: 'Replace' }).click());
   expect(await saved).toBe(suggested);

@@ -3,14 +3,16 @@
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { errorMessage } from '../../shared/errors.ts';
-import { finiteOrNull, textOr, textOrNull } from '../../shared/plain.ts';
+import { finiteOrNull, isOneOf, textOr, textOrNull } from '../../shared/plain.ts';
 import { centred } from '../centred.ts';
 import type { DeskWindow, Prompts, Question, Rect } from '../desktop.ts';
 import type { UserFolders } from '../folders.ts';
 import { createChannels } from '../pages/bridge.ts';
+import { text } from '../pages/empty-page.ts';
 import { callInPage, pageStyles } from '../pages/page-scripts.ts';
 import type { ProfileHost } from '../pages/profile.ts';
 import type { WindowsHost } from '../windows/windows.ts';
+import { within } from '../within.ts';
 import { createChooser } from './chooser.ts';
 import type { ChooserWish, DialogWish } from './shapes.ts';
 
@@ -20,6 +22,15 @@ export interface PromptsHost extends Prompts {
 }
 
 const DIALOG_SCHEME = 'desktop';
+const SCHEME_WAIT_MS = 1000;
+const SCHEMES = ['light', 'dark', 'light dark'] as const;
+type Scheme = (typeof SCHEMES)[number];
+/** Of the window until its page has come. */
+const GROUNDS: Record<Scheme, { background?: string }> = {
+  light: { background: '#ffffff' },
+  dark: { background: '#2a2a27' },
+  'light dark': {},
+};
 const SIZES = Object.freeze({ question: { width: 420, height: 180 }, chooser: { width: 720, height: 520 } });
 const FONTS: Record<string, string> = {
   '/inter.woff2': 'inter-ui/variable/InterVariable.woff2',
@@ -38,13 +49,15 @@ export function createPrompts(deps: {
 
   /** Answers what the page answered, or null when the dialog was closed in any other way. */
   async function show(owner: DeskWindow | null, wish: DialogWish, signal?: AbortSignal): Promise<unknown> {
-    if (owner?.destroyed) return null;
+    const scheme = await schemeOf(owner);
+    if (owner?.destroyed || signal?.aborted) return null;
     const channels = createChannels();
     const size = 'buttons' in wish ? SIZES.question : SIZES.chooser;
     const over = owner && !owner.minimised ? owner.bounds : deps.workArea();
     const { x, y, width, height } = centred(size, over);
+    const { title } = wish;
     const { window, page } = deps.windows.openDialog(
-      { at: { x, y }, width, height, title: wish.title, scheme: DIALOG_SCHEME, page: {} },
+      { at: { x, y }, width, height, title, ...GROUNDS[scheme], scheme: DIALOG_SCHEME, page: {} },
       { channels, bridgeScript: callInPage('dialog.ts', 'runDialog', 'bridgeKit') },
     );
     const ownerHost = deps.windows.all().find((host) => host.window === owner);
@@ -72,7 +85,7 @@ export function createPrompts(deps: {
     signal?.addEventListener('abort', window.destroy);
     page.on('gone', window.destroy);
     page.on('navigationAsked', (ask) => ask.stop());
-    page.load(`${DIALOG_SCHEME}://dialog/`).then(window.focus, (error) => {
+    page.load(`${DIALOG_SCHEME}://dialog/?${new URLSearchParams({ title, scheme })}`).then(window.focus, (error) => {
       if (!window.destroyed) deps.log(`a dialog could not be shown: ${errorMessage(error)}`);
       window.destroy();
     });
@@ -105,12 +118,27 @@ export function createPrompts(deps: {
   };
 }
 
+/** The program's page may show another theme than the system's. One that hangs is not waited for. */
+async function schemeOf(owner: DeskWindow | null): Promise<Scheme> {
+  let scheme: unknown;
+  const asked = owner?.page.run('getComputedStyle(document.body ?? document.documentElement).colorScheme');
+  if (asked)
+    await within(
+      SCHEME_WAIT_MS,
+      asked.then((found) => (scheme = found)),
+    );
+  return isOneOf(SCHEMES, scheme) ? scheme : 'light dark';
+}
+
 /** The page is an empty sheet; its bridge script draws it. */
 async function serveDialog(request: Request): Promise<Response> {
-  const font = FONTS[new URL(request.url).pathname];
+  const { pathname, searchParams } = new URL(request.url);
+  const font = FONTS[pathname];
   if (font) return new Response(await readFile(fileURLToPath(import.meta.resolve(font))));
   const styles = pageStyles('look.css', 'dialog.css');
-  return new Response(`<!doctype html><html lang="en" class="look"><style>${styles}</style><body>`, {
+  const [title, scheme] = ['title', 'scheme'].map((name) => text(searchParams.get(name) ?? ''));
+  const head = `<title>${title}</title><style>${styles}</style>`;
+  return new Response(`<!doctype html><html lang="en" class="look" style="color-scheme:${scheme}">${head}<body>`, {
     headers: { 'content-type': 'text/html; charset=utf-8' },
   });
 }

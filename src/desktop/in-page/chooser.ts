@@ -34,6 +34,11 @@ export function drawChooser(wish: ChooserWish, bridge: DialogBridge): void {
   function setPath(path: string): void {
     pathField.value = path;
     say('');
+    if (wish.kind !== 'save') return;
+    // What is typed next takes the place of the name, and leaves the folder and the ending.
+    const start = path.search(/[^/\\]*$/);
+    const dot = path.lastIndexOf('.');
+    pathField.setSelectionRange(start, dot > start ? dot : path.length);
   }
 
   function askForName(on: boolean): void {

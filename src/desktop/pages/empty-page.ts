@@ -15,7 +15,8 @@ export interface EmptyWindow extends Size {
 
 const LONGEST_WAIT_MS = 500;
 
-const text = (value: string) => value.replace(/[<&"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
+/** Safe between tags and in an attribute. */
+export const text = (value: string) => value.replace(/[<&"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
 export async function emptyPageOf(window: EmptyWindow, profile: ProfileHost): Promise<string> {
   const size = `${window.width}x${window.height}`;

@@ -26,9 +26,12 @@ test('an export tells how far it is, goes on behind a closed dialog, and ends wh
   expect(await page.getByRole('progressbar').getAttribute('aria-valuenow')).toBe('25');
 
   await button(page, 'Continue working').click();
-  await button(page, 'Exporting…').click();
+  // Wherever the user goes meanwhile.
+  await button(page, 'Library').click();
+  await button(page, 'Exporting… 25%').click();
   await page.getByText('Pictures: 3 of 12').waitFor();
   await button(page, 'Cancel export').click();
+  await item(page, 'Clean the vat').click();
   await button(page, 'Export').click();
   await button(page, 'Export HTML').waitFor();
   expect(main.calls('export-cancel')).toEqual([['sop']]);

@@ -6,24 +6,19 @@ import type { DocumentView } from '../../../shared/sop-view.ts';
 import { useApp } from '../../commands/context.ts';
 import { openPopout, requestExport, requestExportOfOpenSop } from '../../commands/export.ts';
 import { useStore } from '../../state/store.ts';
-import { Button, type ButtonProps } from '../../ui/Button.tsx';
-
-/** While an SOP is being exported, it leads back to the dialog that tells of it. */
-function ExportButton({ onClick, ...rest }: ButtonProps) {
-  const { overlays } = useApp().stores;
-  const isExporting = useStore(overlays, ({ exporting }) => exporting.sop !== undefined);
-  return (
-    <Button {...rest} onClick={isExporting ? () => overlays.open('export') : onClick}>
-      {isExporting ? 'Exporting…' : 'Export'}
-    </Button>
-  );
-}
+import { Button } from '../../ui/Button.tsx';
 
 /** For the top bar, while an SOP is in the editor. */
 export function OpenSopExportButton() {
   const app = useApp();
   const isOpen = useStore(app.stores.openSop, ({ activeDoc }) => activeDoc !== null);
-  return isOpen && <ExportButton icon={Upload} onClick={() => requestExportOfOpenSop(app)} />;
+  return (
+    isOpen && (
+      <Button icon={Upload} onClick={() => requestExportOfOpenSop(app)}>
+        Export
+      </Button>
+    )
+  );
 }
 
 interface ReaderButtonsProps {
@@ -50,11 +45,13 @@ export function ReaderExportButtons({ id, doc, versionId, busy, children }: Read
         Pop-Out
       </Button>
       {children}
-      <ExportButton
+      <Button
         title={`Export ${versionId ? 'the version you’re viewing' : 'this SOP'} (HTML, PDF, or Word)`}
         disabled={busy}
         onClick={() => requestExport(app, id, versionId, doc.authoring_language)}
-      />
+      >
+        Export
+      </Button>
     </>
   );
 }

@@ -13,6 +13,7 @@ import { Crumbs } from '../../ui/Crumbs.tsx';
 import { Icon } from '../../ui/Icon.tsx';
 import { Spinner } from '../../ui/Spinner.tsx';
 import { DuplicatesButton } from './DuplicatesButton.tsx';
+import { ExportSign } from './ExportSign.tsx';
 import { PanelButtons, UpdateButton } from './PanelButtons.tsx';
 import './TopBar.css';
 
@@ -69,6 +70,7 @@ export function TopBar() {
       <div className="top-bar-end">
         <SaveSign />
         <OpenSopExportButton />
+        <ExportSign />
         <UpdateButton />
         <Button
           kind="quiet"

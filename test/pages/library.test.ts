@@ -2,7 +2,7 @@ import type { Locator, Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { failure } from '../../src/shared/reply.ts';
 import { capabilitiesOf } from '../support/capabilities.ts';
-import { button, dialogs, item, press, waitForFocus } from '../support/locators.ts';
+import { button, item, press, waitForFocus } from '../support/locators.ts';
 import type { FakeMain } from '../support/pages/fake-main.ts';
 import { processRow } from '../support/pages/library-rows.ts';
 import { fakeSop, listingOf } from '../support/pages/sample-library.ts';
@@ -213,7 +213,8 @@ test('"Select all" takes the SOPs that were found, and no process', async () => 
   await page.getByText(`Merge “Receive a short delivery” into “${SHIFT}”`).waitFor();
   main.answer('lineage-merge', () => failure('It is held by another program.'));
   const merges = main.hold('lineage-merge');
-  await dialogs(page).getByRole('button', { name: 'Merge' }).click();
+  // Enter gives the answer that was asked for.
+  await press(page, 'Enter');
   const merge = await merges.next();
   await item(page, 'Calibrate the bench pH meter').click();
   expect([await button(page, 'Merge').isDisabled(), await button(page, 'Delete (3)').isDisabled()]).toEqual([

@@ -1,4 +1,5 @@
-// A question with up to three answers. The harmless one has the focus, and Escape gives it.
+// A question with up to three answers. Enter gives the one that was asked for, or the harmless one when the other
+// would lose something. Escape always gives the harmless one.
 
 import { type KeyboardEvent, useState } from 'react';
 import { Button } from './Button.tsx';
@@ -23,11 +24,20 @@ export function ConfirmDialog({ title, description, input, onAnswer, ...labels }
     if (!refusal) onAnswer('confirm', text);
   }
 
+  /** The key that led to the question may still be held. */
+  const ignoreHeldKey = (event: KeyboardEvent) => event.repeat && event.preventDefault();
+
   const buttons = (
     <>
       {!hideCancel && <Button onClick={give('cancel')}>{cancelLabel}</Button>}
       {extraLabel && <Button onClick={give('extra')}>{extraLabel}</Button>}
-      <Button kind={danger ? 'destroy' : 'ink'} disabled={Boolean(refusal)} onClick={give('confirm')}>
+      <Button
+        kind={danger ? 'destroy' : 'ink'}
+        disabled={Boolean(refusal)}
+        data-autofocus={(!danger && !input) || undefined}
+        onKeyDown={ignoreHeldKey}
+        onClick={give('confirm')}
+      >
         {confirmLabel}
       </Button>
     </>

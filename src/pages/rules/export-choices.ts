@@ -34,8 +34,10 @@ export function exportChoicesOf(prefs: Preferences, sopLanguage: string): Export
 }
 
 export function hintsLine({ exportFormat, exportTemplate }: ExportChoices, generatesHints: boolean): string {
-  if (!generatesHints) return 'Hint generation is off in Settings — turn it on to include hints.';
-  if (exportFormat === 'md') return 'The short note under each step. Markdown includes it when this is on.';
-  if (exportTemplate === 'standard') return 'The short note under each step. Standard template only.';
-  return 'Only the Standard template includes hints; this is ignored here.';
+  if (exportFormat !== 'md' && exportTemplate !== 'standard') {
+    return 'Only the Standard template includes hints; this is ignored here.';
+  }
+  const included = exportFormat === 'md' ? 'Markdown includes it when this is on.' : 'Standard template only.';
+  const noNewOnes = generatesHints ? '' : ' The AI writes no new ones: that is off in Settings.';
+  return `The short note under each step. ${included}${noNewOnes}`;
 }

@@ -43,6 +43,8 @@ export interface OverlaysState {
   playingCards: boolean;
   /** In any phase but "hidden" the build holds the page. */
   build: BuildPhase;
+  /** What was built opens in the reader next. */
+  buildOpens: boolean;
 }
 
 export type OverlaysStore = ReturnType<typeof createOverlaysStore>;
@@ -60,6 +62,7 @@ export function createOverlaysStore(clock: Clock) {
     introShowing: false,
     playingCards: false,
     build: 'hidden',
+    buildOpens: false,
   });
   let cancelPhase: Cancel | undefined;
 
@@ -98,7 +101,8 @@ export function createOverlaysStore(clock: Clock) {
     /** For the next person at this computer. */
     closeAll: () => set({ overlay: null, introShowing: false, playingCards: false }),
     buildStarted: () => enter('building'),
-    buildEnded(hasSop: boolean) {
+    buildEnded(hasSop: boolean, buildOpens = false) {
+      set({ buildOpens });
       if (store.get().build === 'building') enter(hasSop ? 'ready' : 'hidden');
     },
   };

@@ -27,6 +27,8 @@ export interface BuildPlan<Built> {
   crashed: string;
   /** A build that waits for the AI shows the cards meanwhile. */
   showsCards: boolean;
+  /** The reader opens with what was built. */
+  opens?(built: Built): boolean;
 }
 
 /** One build at a time. Null after a failure, which has then been told, and when its maker has gone. */
@@ -48,7 +50,7 @@ export async function runBuild<Built extends { ok: true }>(app: App, plan: Build
     });
   const isTheirs = capture.get().materialNo === materialNo;
   capture.setProcessing(false);
-  overlays.buildEnded(reply.ok && isTheirs);
+  overlays.buildEnded(reply.ok && isTheirs, reply.ok && plan.opens?.(reply));
   if (!isTheirs) return null;
   if (reply.ok) return reply;
   app.toast(reply.error || plan.crashed, ERROR_TOAST_MS);
@@ -82,13 +84,16 @@ function newSopToast(sop: NewSop, plan: NewSopPlan): string {
 export async function buildNewSop(app: App, plan: NewSopPlan): Promise<boolean> {
   const { capture, places, openSop } = app.stores;
   const sessionBefore = capture.get().sessionId;
-  const sop = await runBuild(app, plan);
+  const isOwn = () => capture.get().sessionId === sessionBefore;
+  function isHere() {
+    const { screen, aiProcess } = places.get();
+    return isOwn() && screen === 'sop' && openSop.get().activeId === null && (plan.endsDraft || !aiProcess);
+  }
+  const sop = await runBuild(app, { ...plan, opens: ({ held }) => !held && isHere() });
   if (!sop) return false;
 
-  const isOwnSession = capture.get().sessionId === sessionBefore;
-  const { screen, aiProcess } = places.get();
-  const isStillHere =
-    isOwnSession && screen === 'sop' && openSop.get().activeId === null && (plan.endsDraft || !aiProcess);
+  const [isOwnSession, isStillHere] = [isOwn(), isHere()];
+  const { aiProcess } = places.get();
   if (plan.endsDraft) {
     releasePreviews(capture.get().setAside ?? { items: [] });
     capture.setDraftAside(sop.failedNotes?.length ? draftOfNotes(sop.failedNotes) : null);

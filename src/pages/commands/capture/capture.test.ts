@@ -117,7 +117,7 @@ test('a typed note is worth a question before the draft is left, and giving it u
   rig.session.recoverable = KEPT;
   await startNewSop(rig.app);
   writeNote(rig);
-  expect(await Promise.all([leavePlace(rig.app), rig.answer('cancel')])).toEqual([false, 'Discard these captures?']);
+  expect(await Promise.all([leavePlace(rig.app), rig.answer('cancel')])).toEqual([false, 'Discard what you added?']);
   await Promise.all([leavePlace(rig.app), rig.answer('confirm')]);
   expect([rig.draft(), rig.session.active, rig.session.recoverable]).toEqual([null, false, KEPT]);
 });

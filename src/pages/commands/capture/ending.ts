@@ -17,6 +17,14 @@ export const DISCARD_CAPTURES_CONFIRM: ConfirmRequest = {
   danger: true,
 };
 
+const DISCARD_ADDITIONS: ConfirmRequest = {
+  title: 'Discard what you added?',
+  description: "The notes and files that you added here will be lost. This can't be undone.",
+  confirmLabel: 'Discard them',
+  cancelLabel: 'Keep them',
+  danger: true,
+};
+
 const NOTHING_REMOVED = 'The steps that you marked for removal stay in the SOP.';
 const LEAVE_STEPS_IN: ConfirmRequest = {
   title: 'Leave these steps in?',
@@ -69,16 +77,24 @@ export function closeDraft(app: App): void {
   places.showScreen(openSop.get().activeId === null ? 'library' : 'sop');
 }
 
-/** Asks first when something would be lost. False when the draft stays. */
-export async function cancelAiDraft(app: App, question = DISCARD_CAPTURES_CONFIRM): Promise<boolean> {
+function whatIsLost(draft: AiProcessDraft, frames: number): ConfirmRequest | null {
+  const hasItems = hasStagedWork(draft);
+  if (frames === 0) return hasItems ? DISCARD_ADDITIONS : null;
+  if (!hasItems) return DISCARD_CAPTURES_CONFIRM;
+  const description = "The captures, notes and files that you added here will be lost. This can't be undone.";
+  return { ...DISCARD_CAPTURES_CONFIRM, description };
+}
+
+/** Asks first when something would be lost, and in `words` if given. False when the draft stays. */
+export async function cancelAiDraft(app: App, words?: ConfirmRequest): Promise<boolean> {
   const { places, capture } = app.stores;
   const draft = places.get().aiProcess;
   if (!draft) return true;
-  const hasCaptures = capture.get().frames.length > 0 || hasStagedWork(draft);
-  if (hasCaptures && ((await app.ask(question)) !== 'confirm' || !(await discardFrames(app)))) return false;
-  if (!hasCaptures && draft.deletedRefs.length > 0 && (await app.ask(LEAVE_STEPS_IN)) !== 'confirm') return false;
+  const loss = whatIsLost(draft, capture.get().frames.length);
+  if (loss && ((await app.ask(words ?? loss)) !== 'confirm' || !(await discardFrames(app)))) return false;
+  if (!loss && draft.deletedRefs.length > 0 && (await app.ask(LEAVE_STEPS_IN)) !== 'confirm') return false;
   closeDraft(app);
-  if (!hasCaptures) await stopCaptureSession(app);
+  if (!loss) await stopCaptureSession(app);
   return true;
 }
 

@@ -115,7 +115,6 @@ function TemplateColumn({ choices, choose, generatesHints }: ColumnProps & { gen
         label="Include step hints"
         line={hintsLine(choices, generatesHints)}
         on={choices.exportHints}
-        disabled={!generatesHints}
         ignored={!isMarkdown && choices.exportTemplate !== 'standard'}
         onChange={(exportHints) => choose({ exportHints })}
       />
@@ -168,7 +167,6 @@ interface SwitchRowProps {
   label: string;
   line: string;
   on: boolean;
-  disabled?: boolean;
   /** It can be set, but has no effect with the other choices. */
   ignored?: boolean;
   onChange(on: boolean): void;

@@ -31,9 +31,5 @@ export function itemTip(item: LibraryItem): string | undefined {
   }
   if (item.syncing) return 'Still syncing from your cloud storage…';
   if (item.unreadable) return 'Ostrel couldn’t read this SOP’s file.';
-  if (!item.idConflict) return undefined;
-  return (
-    'Another document shares this one’s identity — opening it may show the wrong document. ' +
-    'Re-save a copy to give it a fresh identity.'
-  );
+  return item.idConflict ? 'Another SOP’s file carries the same identity. Each still opens as itself.' : undefined;
 }

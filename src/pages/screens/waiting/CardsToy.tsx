@@ -47,7 +47,7 @@ function Stage() {
   );
 }
 
-function BuildStatus({ ready }: { ready: boolean }) {
+function BuildStatus({ ready, opens }: { ready: boolean; opens: boolean }) {
   return (
     <>
       <p className="toy-eyebrow">
@@ -63,19 +63,20 @@ function BuildStatus({ ready }: { ready: boolean }) {
         {ready ? 'All done' : 'Working on it'}
       </p>
       <h1>{ready ? 'Your SOP is ready' : 'Building your SOP'}</h1>
-      {ready && <p className="muted">Opening it now.</p>}
+      {ready && opens && <p className="muted">Opening it now.</p>}
     </>
   );
 }
 
 interface CardsToyProps {
   build?: BuildPhase;
+  buildOpens?: boolean;
   onCancelBuild?(): void;
   onClose?(): void;
 }
 
 /** With `onClose` it is a game that the user ends; with `build` it stays until the build does. */
-export default function CardsToy({ build, onCancelBuild, onClose }: CardsToyProps) {
+export default function CardsToy({ build, buildOpens = false, onCancelBuild, onClose }: CardsToyProps) {
   const [isCanceling, setCanceling] = useState(false);
 
   function cancelBuild() {
@@ -95,7 +96,11 @@ export default function CardsToy({ build, onCancelBuild, onClose }: CardsToyProp
         </span>
         {/* Not on Cancel: the key that submitted may still be held. */}
         <div className="toy-status" role="status" tabIndex={-1} data-autofocus={build && true}>
-          {build ? <BuildStatus ready={build !== 'building'} /> : <p className="toy-eyebrow">Just for fun</p>}
+          {build ? (
+            <BuildStatus ready={build !== 'building'} opens={buildOpens} />
+          ) : (
+            <p className="toy-eyebrow">Just for fun</p>
+          )}
         </div>
         {build === 'building' && (
           <Button busy={isCanceling && 'Canceling…'} onClick={cancelBuild}>

@@ -42,7 +42,7 @@ function Layer({ when, children }: { when: boolean; children: ReactNode }) {
 export function Layers() {
   const app = useApp();
   const { overlays, library } = app.stores;
-  const { overlay, exportTarget, build, playingCards, introShowing, libraryDownloading, libraryMove } =
+  const { overlay, exportTarget, build, buildOpens, playingCards, introShowing, libraryDownloading, libraryMove } =
     useStore(overlays);
   const sopDownloading = useStore(library, ({ hydratingId }) => hydratingId !== null);
   const processDownload = useStore(app.stores.process, ({ download }) => download);
@@ -64,7 +64,7 @@ export function Layers() {
         <CardsToy onClose={() => overlays.setPlayingCards(false)} />
       </Layer>
       <Layer when={build !== 'hidden'}>
-        <CardsToy build={build} onCancelBuild={() => cancelBuild(app)} />
+        <CardsToy build={build} buildOpens={buildOpens} onCancelBuild={() => cancelBuild(app)} />
       </Layer>
       <Layer when={blurQuestion !== null}>{blurQuestion && <BlurWaitDialog {...blurQuestion} />}</Layer>
       <Layer when={sopDownloading}>

@@ -20,7 +20,7 @@ const WORDS = Object.freeze({
     pill: 'Existing',
     pillHint: 'Already in this SOP. Its text goes to the AI as context; its picture is not processed again.',
     action: 'Delete',
-    actionHint: 'Remove this step in the new version',
+    actionHint: 'Remove this step from the SOP',
   },
   removed: {
     pill: 'Removed',

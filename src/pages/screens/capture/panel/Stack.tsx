@@ -42,7 +42,7 @@ function NothingStaged() {
 function NothingChanged() {
   return (
     <p className="draft-hint">
-      Add a <b>Screenshot</b>, <b>Upload</b>, or <b>Note</b> — or <b>Delete</b> an existing step — to make a new
+      Add a <b>Screenshot</b>, <b>Upload</b>, or <b>Note</b> — or <b>Delete</b> an existing step — to change the current
       version.
     </p>
   );

@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process';
+import { execFile } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
@@ -29,39 +29,53 @@ const lockWith = (version: string) => ({
   }),
 });
 
-test.runIf(process.platform === 'linux')('packages are installed when missing or changed, and only then', () => {
+function newClone() {
   const clone = tempFolder({
     ...lockWith('1.0.0'),
     'npm-cli.js': NPM,
     'scripts/setup.mjs': readFileSync(path.join(import.meta.dirname, 'setup.mjs')),
+    'scripts/install.mjs': readFileSync(path.join(import.meta.dirname, 'install.mjs')),
     'scripts/system-packages.ts': `
       export async function ensureSystemPackages() {
         if (process.env.NO_BROWSER) throw new Error('This needs a browser');
       }`,
     'scripts/run.ts': `console.log('run', process.argv.slice(2).join('|')); process.exitCode = 7;`,
   });
+  /** Answers the exit code and what was done. */
   function start(more = {}) {
     const env = { npm_execpath: path.join(clone, 'npm-cli.js'), ...more };
     const args = [path.join(clone, 'scripts/setup.mjs'), 'start', 'a file.ostrel'];
-    const { status, stdout, stderr } = spawnSync(process.execPath, args, { env, encoding: 'utf8' });
-    return [
-      status,
-      ...((stdout + stderr).match(/^(npm .*|run .*|The packages couldn’t be installed|This needs a browser)/gm) ?? []),
-    ];
+    return new Promise((resolve) => {
+      execFile(process.execPath, args, { env }, (error, stdout, stderr) => {
+        const steps = /^(npm .*|run .*|The packages couldn’t be installed|This needs a browser)/gm;
+        resolve([error?.code, ...((stdout + stderr).match(steps) ?? [])]);
+      });
+    });
   }
+  return { clone, start };
+}
 
-  const RAN = 'run start|a file.ostrel';
-  expect(start({ NO_BROWSER: '1' })).toEqual([1, 'This needs a browser']);
-  // What a killed npm leaves behind.
-  putFiles(clone, { [`${NODE_PACKAGE}/bin/node`]: 'half a Node.js', 'node_modules/library/index.js': '' });
-  expect(start({ OFFLINE: '1' })).toEqual([1, 'npm ci', 'The packages couldn’t be installed']);
-  expect(start()).toEqual([7, 'npm ci', RAN]);
-  expect(start()).toEqual([7, RAN]);
+const RAN = 'run start|a file.ostrel';
+
+test.runIf(process.platform === 'linux')('packages are installed when missing or changed, and only then', async () => {
+  const { clone, start } = newClone();
+  expect(await start({ NO_BROWSER: '1' })).toEqual([1, 'This needs a browser']);
+  expect(await start({ OFFLINE: '1' })).toEqual([1, 'npm ci', 'The packages couldn’t be installed']);
+  expect(await start()).toEqual([7, 'npm ci', RAN]);
+  expect(await start()).toEqual([7, RAN]);
   putFiles(clone, lockWith('1.0.1'));
-  expect(start()).toEqual([7, 'npm install', RAN]);
-  putFiles(clone, lockWith('1.0.2'));
-  expect(start({ OFFLINE: '1' })).toEqual([1, 'npm install', 'The packages couldn’t be installed']);
-  expect(start()).toEqual([7, 'npm ci', RAN]);
+  expect(await start()).toEqual([7, 'npm install', RAN]);
+});
+
+test.runIf(process.platform === 'linux')('what a broken-off installation leaves behind is not built upon', async () => {
+  const { clone, start } = newClone();
+  const halfUnpacked = { [`${NODE_PACKAGE}/bin/node`]: 'half a Node.js', 'node_modules/library/index.js': '' };
+  putFiles(clone, { ...halfUnpacked, 'dist/installing': '999999999' });
+  expect(await start()).toEqual([7, 'npm ci', RAN]);
+  putFiles(clone, lockWith('1.0.1'));
+  expect(await start({ OFFLINE: '1' })).toEqual([1, 'npm install', 'The packages couldn’t be installed']);
+  const twoAtOnce = await Promise.all([start(), start()]);
+  expect(twoAtOnce.flat().sort()).toEqual([7, 7, 'npm ci', RAN, RAN]);
 });
 
 test('the lock holds every package that package.json names, or a fresh clone cannot be installed', () => {

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
 import http from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { fakeClock } from '../../../../test/support/fake-clock.ts';
 import { fakeVault } from '../../../../test/support/fake-vault.ts';
 import { accountsComputer } from '../../../../test/support/test-accounts.ts';
@@ -71,6 +71,25 @@ test('a refused sign-in changes nothing; a good one ends the session it replaces
   await run.ask('auth-login', ADA);
   await expect.poll(() => service.knows(token)).toBe(false);
   expect(await service.knows(run.token())).toBe(true);
+});
+
+test('a key store that nobody unlocks holds the sign-in form back for a minute, and costs no stored sign-in', async () => {
+  const service = await startTestService();
+  const vault = fakeVault();
+  const computer = accountsComputer(service.url, vault);
+  await computer.start().ask('auth-signup', ADA);
+
+  const held = Promise.withResolvers<void>();
+  Object.assign(vault, { answered: () => false, unlock: () => held.promise });
+  const locked = computer.start();
+  const checking = locked.ask('auth-check');
+  await vi.waitUntil(locked.clock.pending);
+  await locked.clock.advance(60_000);
+  expect(await checking).toEqual(SIGNED_OUT);
+
+  Object.assign(vault, { answered: () => true });
+  held.resolve();
+  expect(await computer.start().ask('auth-check')).toMatchObject({ state: 'verified', email: ADA.email });
 });
 
 test('a session that was ended elsewhere signs this computer out', async () => {

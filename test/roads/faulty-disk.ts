@@ -3,8 +3,9 @@
 
 import { existsSync, readFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
 
-export type DiskFault = 'read-only' | 'full' | 'stands still';
+export type DiskFault = 'read-only' | 'full' | 'slow' | 'stands still';
 
 const { FAULT_FILE = '', FAULT_FOLDER = '' } = process.env;
 const { open, rename } = fs;
@@ -21,8 +22,10 @@ fs.open = async (file, flags, mode) => {
   return fault === 'full' ? Object.assign(handle, { sync: failWith('ENOSPC') }) : handle;
 };
 
-fs.rename = (from, to) => {
-  if (faultAt(to) !== 'stands still') return rename(from, to);
+fs.rename = async (from, to) => {
+  const fault = faultAt(to);
+  if (fault === 'slow') await sleep(200);
+  if (fault !== 'stands still') return rename(from, to);
   console.log('the disk stands still');
   return new Promise(() => {});
 };

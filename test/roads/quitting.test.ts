@@ -1,6 +1,6 @@
 // Closing the window in the middle of long work: the person is asked, and then nothing of it stays behind.
 
-import { globSync, readdirSync, readFileSync } from 'node:fs';
+import { globSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { TWO_PROCEDURES } from '../support/recordings.ts';
@@ -66,4 +66,32 @@ test.runIf(process.platform === 'linux').each([
   await expect.poll(() => stillRunning(computer)).toEqual([]);
   const left = globSync(['tmp/ostrel*', 'Documents/**/*.*'], { cwd: computer.home });
   expect(left).toEqual([`tmp/ostrel-${process.getuid?.()}`]);
+});
+
+test('who closes the window in the middle of an approval and starts again at once finds all of it', async () => {
+  const library = tempFolder();
+  const fault = path.join(tempFolder(), 'fault');
+  const env = {
+    NODE_OPTIONS: `--import ${import.meta.resolve('./faulty-disk.ts')}`,
+    FAULT_FILE: fault,
+    FAULT_FOLDER: library,
+  };
+  const computer = await newComputer({ library, env });
+  const program = await startSignedIn(computer);
+  const blank = { author: '', department: '' };
+  const ids: string[] = [];
+  for (let made = 0; made < 8; made++) {
+    const draft = await program.bridge('documentCreateBlank', blank);
+    ids.push(draft.ok ? draft.id : '');
+  }
+  const group = await program.bridge('arrivalsProcessGroup', ids, 'Week');
+  writeFileSync(fault, 'slow');
+  program.bridge('arrivalsProcessAdmit', group.ok ? group.id : '').catch(() => {});
+  await expect.poll(() => globSync('*.ostrel', { cwd: library }).length, { timeout: 20_000 }).toBeGreaterThan(0);
+  await program.askToClose();
+
+  const next = await computer.start();
+  expect([await program.ended, globSync('*.ostrel', { cwd: library }).length]).toEqual([0, ids.length]);
+  await next.page.getByRole('option', { name: 'Week' }).waitFor();
+  expect(next.output()).toContain('waiting for it');
 });

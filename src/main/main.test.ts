@@ -58,6 +58,7 @@ function story({ unanswered = [] as string[], failing = [] as string[], availabl
       watchUnreadableChanged: slow('watch placeholders'),
       stopMaterializationWatches: step('stop placeholders'),
       discardOpenEdits: slow('discard edits'),
+      forgetOpenEdits: step('forget edits'),
     },
     versions: { finishLeftPlans: async () => {}, libraryChanged() {} },
     migrations: { toPackages: slow('to packages'), assignIds: slow('ids'), assignLineage: slow('lineages') },
@@ -186,6 +187,17 @@ test('a second main window does not start the once-only services again', async (
   taken();
   hooks.window(fakeWindow());
   expect(taken()).toBe('token');
+});
+
+test.each([
+  ['crashed', 'forget edits'],
+  ['clean-exit', ''],
+])('what a page that ended as “%s” was editing is not given up with a later one', async (reason, expected) => {
+  const { start, window, taken } = story();
+  await start();
+  taken();
+  window.page.emit('gone', reason);
+  expect(taken()).toBe(expected);
 });
 
 test.each([

@@ -164,6 +164,9 @@ function followMainWindow(program: Program): void {
       program.capture.start();
       program.updater.start();
     }
+    // What a page was editing when it crashed or was loaded anew is not its successor's to give up.
+    window.page.on('gone', (reason) => reason === 'clean-exit' || documents.forgetOpenEdits());
+    window.page.on('loaded', documents.forgetOpenEdits);
     window.on('closed', () =>
       cleanUp(run, [
         () => program.popouts.closeAll(),

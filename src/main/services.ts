@@ -29,7 +29,12 @@ export interface Services {
   };
   documents: Pick<
     Documents,
-    'discardOpenEdits' | 'rescueKeptEdits' | 'stopMaterializationWatches' | 'watchUnreadableChanged' | 'wipeAtStart'
+    | 'discardOpenEdits'
+    | 'forgetOpenEdits'
+    | 'rescueKeptEdits'
+    | 'stopMaterializationWatches'
+    | 'watchUnreadableChanged'
+    | 'wipeAtStart'
   >;
   location: { clearHalfCopies(): Promise<void>; cancelMove(): void };
   libraryDownload: { start(): Promise<unknown>; scheduleAfterChange(): void };

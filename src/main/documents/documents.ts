@@ -77,7 +77,7 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
     blankDrafts,
     loader,
     createBlank: createBlankMaker(around, service, blankDrafts),
-    deleteSop: createSopDeleter(around, { resolution, folders, sopLocks }),
+    deleteSop: createSopDeleter(around, { resolution, folders, sopLocks, rescue }),
   });
 
   return {
@@ -91,6 +91,7 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
     },
     /** The user quits and has given up whatever could not be saved. */
     discardOpenEdits: edits.endAll,
+    forgetOpenEdits: edits.forgetAll,
     isAnyEditOpen: edits.isAnyOpen,
     watchUnreadableChanged: downloads.watchUnreadableChanged,
     stopMaterializationWatches: downloads.stopWatches,

@@ -191,8 +191,10 @@ export function createIdIndex({ root, readPackages, readPackage, log, onDuplicat
       lastKnown.pathOfId.set(now.id, now.path);
       for (const id of [formerId, now.id]) lastKnown.lineageOfId.set(id, lineageId);
     },
+    /** Of a file that was deleted here. One that only went missing is still known. */
     forgetPath(file: string): void {
       const gone = path.resolve(file);
+      lastKnown.forget(gone);
       change(({ paths }) => {
         for (const [id, listed] of paths) if (listed === gone) paths.delete(id);
       });

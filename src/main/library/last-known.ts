@@ -1,5 +1,5 @@
-// What earlier walks found. It only grows: a file that has gone back to the cloud, or a version that was archived,
-// is still known by it.
+// What earlier walks found. A file that has gone back to the cloud, or a version that was archived, is still known
+// by it; only what was deleted here is not.
 
 import type { IndexTables } from './index-tables.ts';
 
@@ -20,6 +20,9 @@ export function createLastKnown() {
           lineageAtPath.set(sibling.path, lineageId);
         }
       }
+    },
+    forget(gone: string): void {
+      for (const [id, file] of pathOfId) if (file === gone) pathOfId.delete(id);
     },
     /** `follow` gives each file's present place. */
     moved(follow: (file: string) => string): void {

@@ -13,6 +13,7 @@ import { noted, traced } from '../../kit/plan-trace.ts';
 import * as timing from '../../kit/step-timing.ts';
 import { docIdOrNull, isValidDocId } from '../../packages/ids.ts';
 import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
+import type { Rescue } from '../rescue/rescue.ts';
 import type { Resolution } from '../resolution.ts';
 import { codeOf, NOT_FOUND, sentenceFor } from '../sentences.ts';
 import type { SopLocks } from '../sop-locks.ts';
@@ -21,12 +22,16 @@ import type { WorkingFolders } from '../working/working-folders.ts';
 
 type DeleteReply = DocumentRequests['document-delete']['reply'];
 
+interface Deps {
+  resolution: Resolution;
+  folders: WorkingFolders;
+  sopLocks: SopLocks;
+  rescue: Pick<Rescue, 'dropSavesOf'>;
+}
+
 const NOT_RECYCLED = 'The SOP could not be moved to the Recycle Bin. Nothing was deleted.';
 
-export function createSopDeleter(
-  around: Surroundings,
-  { resolution, folders, sopLocks }: { resolution: Resolution; folders: WorkingFolders; sopLocks: SopLocks },
-) {
+export function createSopDeleter(around: Surroundings, { resolution, folders, sopLocks, rescue }: Deps) {
   const { library, packages, root, trash, clock } = around;
   const { index } = library;
   const log = (line: string) => around.log(`[document-delete] ${line}`);
@@ -93,7 +98,8 @@ export function createSopDeleter(
   }
 
   async function deletePackage(pkg: string): Promise<DeleteReply> {
-    const lineageId = docIdOrNull((await manifestOf(pkg))?.lineage_id);
+    const { id, lineage_id } = (await manifestOf(pkg)) ?? {};
+    const lineageId = docIdOrNull(lineage_id);
     const others = lineageId === null ? null : await othersOfLineage(pkg, lineageId);
     try {
       await timing.step('trash', () => recycle(pkg, 'the SOP'));
@@ -102,6 +108,7 @@ export function createSopDeleter(
       return failure(isOneOf(['EBUSY_TIMEOUT', 'EREADONLY'], errorCode(error)) ? errorMessage(error) : NOT_RECYCLED);
     }
     index.forgetPath(pkg);
+    if (isValidDocId(id)) await rescue.dropSavesOf(id).catch((error: unknown) => log(`saves stay (${codeOf(error)})`));
     if (lineageId === null) return { ok: true };
     if (others !== null) {
       log(`removed one file of lineage ${lineageId}; ${others} listed file(s) remain`);

@@ -5,6 +5,7 @@ import { sopsIn, stepsSaying, textsIn } from '../../../../test/support/documents
 import { LATER, sopInRoom, startsPackage } from '../../../../test/support/sop-in-room.ts';
 import { SOP_TIME, writeSop } from '../../../../test/support/sop-package.ts';
 import { putFiles } from '../../../../test/support/temp-folder.ts';
+import { done, versionedLibrary } from '../../../../test/support/versioned-library.ts';
 import { failWith } from '../../../../test/support/watched-files.ts';
 import { BUSY_MESSAGE } from '../../kit/busy-retry.ts';
 import { DISK_FULL } from '../../kit/disk-sentences.ts';
@@ -47,6 +48,21 @@ describe('deleting', () => {
     await addFile('copy');
     expect(await Promise.all([remove(), remove('copy')])).toEqual([{ ok: true }, { ok: true }]);
     expect(existsSync(archive)).toBe(false);
+  });
+
+  test.each(['read', 'left alone'])('a copy stays deleted after a new version of the SOP (%s first)', async (how) => {
+    const { room, ask, add, grow, visible, restart } = await versionedLibrary();
+    const id = await add('guide', 'one');
+    const view = await room.open(id);
+    await writeSop(visible('guide'), { id, steps: ['theirs'], updated_at: LATER });
+    await ask('document-edit-begin', { slug: id });
+    const copy = done(await room.save(view, { steps: stepsSaying('mine') })).id ?? '';
+    await room.open(copy);
+    for (const slug of [id, copy]) await ask('document-edit-end', { slug });
+    if (how === 'read') await room.open(id);
+    done(await ask('document-delete', copy));
+    await grow(id, 'merged by hand');
+    expect(await textsIn((await restart()).room.root)).toEqual({ 'guide.ostrel': ['merged by hand'] });
   });
 
   test('the history stays while a file that is still syncing might belong to it', async () => {

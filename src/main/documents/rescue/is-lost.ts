@@ -85,7 +85,8 @@ export function createLossTest(around: Surroundings) {
     if (ours && reachedLibrary(working, ours)) return 'safe';
 
     const risk = riskOf(working, baseline);
-    if (risk !== 'own-save') return risk === null ? 'safe' : 'lost';
+    if (risk === null) return 'safe';
+    if (risk !== 'own-save') return (await isKeptElsewhere(around, working, baseline)) ? 'safe' : 'lost';
     // The version is known, so its file is on its way.
     if (!ours && withHistory(disk).some((one) => one.version_id === working.id)) return 'waiting';
     const wasReplaced = ours ? overwrittenSave({ ...work, disk: ours }).lost : tookItsPlace(working, disk);

@@ -96,6 +96,16 @@ describe('the next start', () => {
     expect(await made.copies()).toEqual(UNSAVED);
   });
 
+  test('does not make a copy again of which the working folder had not heard', async () => {
+    const { room, save, theirsArrives, restart, copies } = await scene();
+    await theirsArrives();
+    const isForked = () => readdirSync(room.root).length > 1;
+    room.set.onFileCall = failWith('EIO', ({ name, to }) => name === 'rename' && to.endsWith('.json') && isForked());
+    expect(await save()).toMatchObject({ ok: true, forked: true });
+    await restart();
+    expect(await copies()).toEqual(OVERWRITTEN);
+  });
+
   test('does not take a save into a duplicate of the file for one that was overwritten', async () => {
     const { room, file, restart } = await scene();
     writeFileSync(file.replace('guide', 'guide (1)'), readFileSync(file));

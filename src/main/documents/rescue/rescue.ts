@@ -13,11 +13,12 @@ import type { Fork } from '../saving/fork.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { overwrittenSave } from '../working/ancestry.ts';
 import { type Baseline, hasUnsealedEdits } from '../working/baseline.ts';
-import { EXPORT_DIR } from '../working/working-area.ts';
+import { EXPORT_DIR, OPEN_DIR } from '../working/working-area.ts';
 import type { WorkingFolders } from '../working/working-folders.ts';
 import { type WorkingManifest, workingManifestIn } from '../working/working-manifest.ts';
 import { assessWorkingCopy, setAside } from './at-risk.ts';
 import { isKeptElsewhere } from './kept-elsewhere.ts';
+import { listPending } from './kept-folders.ts';
 import { wipeWorkingArea, workingCopiesIn } from './wipe.ts';
 
 export type Rescue = ReturnType<typeof createRescue>;
@@ -115,6 +116,24 @@ export function createRescue(around: Surroundings, folders: WorkingFolders, fork
     });
   }
 
+  /**
+   * The user has deleted this version, and must not find it again as a copy of what they saved. Edits that never reached
+   * it stay. The caller holds the lineage's lock.
+   */
+  async function dropSavesOf(id: string): Promise<void> {
+    const rescued = (await listPending(workingDir, files)).map(({ dir }) => dir);
+    for (const folder of [...(await workingCopiesIn(path.join(workingDir, OPEN_DIR), files)).values(), ...rescued]) {
+      const working = await workingManifestIn(folder, files).catch(() => null);
+      if (working?.doc.id !== id || (await assessWorkingCopy(folder, files)) !== 'own-save') continue;
+      // In one step: another token's open may be about to replace the folder.
+      const gone = `${folder}.gone`;
+      await files.rename(folder, gone).then(
+        () => folders.remove(gone),
+        () => {},
+      );
+    }
+  }
+
   /** Hands over, once, the folder with the unsealed edits that the last open displaced. */
   function takeDisplaced(wd: string): string | undefined {
     const folder = displaced.get(wd);
@@ -128,6 +147,9 @@ export function createRescue(around: Surroundings, folders: WorkingFolders, fork
     clearLeftover,
     beforeReplacing,
     releaseWorkingCopy,
+    dropSavesOf,
     takeDisplaced,
+    /** They stay where they are. */
+    forgetDisplaced: (): void => displaced.clear(),
   };
 }

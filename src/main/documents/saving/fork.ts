@@ -10,7 +10,14 @@ import { isLexicallyUnder } from '../../kit/path-confine.ts';
 import { mintDocId } from '../../packages/ids.ts';
 import { keptCopyMarker } from '../../packages/kept-copy.ts';
 import type { Surroundings } from '../surroundings.ts';
-import { type Baseline, baselineFor, type PackageAsSeen, sessionOf, writeBaseline } from '../working/baseline.ts';
+import {
+  type Baseline,
+  baselineFor,
+  type PackageAsSeen,
+  sessionOf,
+  textsOf,
+  writeBaseline,
+} from '../working/baseline.ts';
 import { type WorkingManifest, writeWorkingManifest } from '../working/working-manifest.ts';
 import type { SopWriter, Written } from './sop-writer.ts';
 
@@ -78,7 +85,9 @@ export function createFork(around: Surroundings, writer: SopWriter) {
     const { baseline, theirs, change = KEPT_DIVERGED_CHANGE } = facts;
     const [id, nowIso, keptOf] = [mintDocId(), new Date(clock.now()).toISOString(), textOrNull(theirs?.id)];
     const fields = buildForkFields({ forkId: id, baseline, doc, nowIso, keptOf, keptFrom: accountName(), change });
-    const copy = { wd, slug, doc: { ...doc, ...fields } };
+    // By this the rescue knows the edit again, should the working folder not hear of its copy.
+    const edit_sessions = [...textsOf(doc.edit_sessions), textOr(doc.updated_at)];
+    const copy = { wd, slug, doc: { ...doc, ...fields, edit_sessions } };
     const sealed = await writer.sealUnderFreeName(copy, await nearestFolder(pkg), { context: 'fork' });
     library.index.record(id, sealed.pkg);
     log(

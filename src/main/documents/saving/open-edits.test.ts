@@ -122,6 +122,14 @@ test.each<[string, (scene: Editing) => Promise<unknown>, boolean]>([
     },
     true,
   ],
+  [
+    'the page died, and its successor gave up edits of its own',
+    async ({ room }) => {
+      room.documents.forgetOpenEdits();
+      await room.documents.discardOpenEdits();
+    },
+    true,
+  ],
   ['the program died', async () => {}, true],
 ])('edits that could not be saved, after %s', async (_how, leave, comeBack) => {
   for (const inKeptCopy of [false, true]) {

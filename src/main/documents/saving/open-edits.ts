@@ -121,5 +121,10 @@ export function createOpenEdits(around: Surroundings, { resolution, folders, sna
     async endAll(): Promise<void> {
       await Promise.all([...editing].map(end));
     },
+    /** The page is gone, and nobody has given its edits up: they stay for the rescue. */
+    forgetAll(): void {
+      editing.clear();
+      rescue.forgetDisplaced();
+    },
   };
 }

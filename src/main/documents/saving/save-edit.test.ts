@@ -1,4 +1,15 @@
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, utimesSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { sopsIn, stepsSaying, textsIn } from '../../../../test/support/documents-room.ts';
@@ -244,6 +255,21 @@ describe('kept copies', () => {
     expect(await typeOn()).toMatchObject({ ok: true, forked: true });
     const [theirs, copy] = await sopsIn(room.root);
     expect([theirs?.manifest.updated_at, copy?.manifest.overview, copy?.pictures.size]).toEqual([LATER, 'two', 1]);
+  });
+
+  test.each<[string, (file: string) => void]>([
+    ['half synced', (file) => truncateSync(file, 100)],
+    ['away for a moment', (file) => rmSync(file)],
+  ])('do not take the place of an original that is %s', async (_how, goAway) => {
+    const { room, view, file, theirsArrives } = await sopInRoom();
+    await theirsArrives();
+    const forked = await room.save(view, MINE);
+    const whole = readFileSync(file);
+    goAway(file);
+    await room.library.index.refresh();
+    await room.save(await room.open((forked.ok && forked.id) || ''));
+    writeFileSync(file, whole);
+    expect((await sopsIn(room.root)).map(({ manifest }) => Boolean(manifest.kept_copy))).toEqual([false, true]);
   });
 
   test('lose their marker at the first save after the original is gone', async () => {

@@ -15,7 +15,6 @@ import { pathExists } from '../../kit/files.ts';
 import { note, noted, traced } from '../../kit/plan-trace.ts';
 import { step } from '../../kit/step-timing.ts';
 import { docIdOrNull, isValidDocId, stemOfPackage } from '../../packages/ids.ts';
-import { isMarked } from '../../packages/kept-copy.ts';
 import { hasInlineImage } from '../../packages/step-image.ts';
 import { FOLDER_GONE } from '../../storage/storage-root.ts';
 import { type SentPicture, writeEditedImage } from '../content/edited-picture.ts';
@@ -32,6 +31,7 @@ import { type Baseline, readBaseline, sessionOf } from '../working/baseline.ts';
 import { STILL_SYNCING, type WorkingCopies, type WorkingCopy } from '../working/working-copies.ts';
 import { writeWorkingManifest } from '../working/working-manifest.ts';
 import type { CheckedSeal } from './checked-seal.ts';
+import { isPromoted } from './promotion.ts';
 import type { SopWriter, Written } from './sop-writer.ts';
 import { sealRefusal } from './verdict.ts';
 
@@ -189,7 +189,7 @@ export function createEditSaver(around: Surroundings, deps: Deps) {
     blankDrafts.noteEdited(doc);
     const isListed = !liesInReview(opened.pkg, root());
     const finalized = isListed && finalize && canFoldFinalizeIntoSave(doc);
-    const promoted = isListed && isMarked(doc) && !(await drafts.isListedCopy(opened.pkg, doc));
+    const promoted = isListed && (await isPromoted(around, drafts, opened.pkg, doc));
     const onSeal = { ...(finalized && { version_pending: false }), ...(promoted && { kept_copy: null }) };
     const outcome = await checkedSeal({ token, copy: { ...opened, doc }, binding, basedOn, onSeal, context: 'save' });
     const stillShown = await afterBlurs(edit, merged);

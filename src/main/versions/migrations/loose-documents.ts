@@ -4,10 +4,11 @@
 import path from 'node:path';
 import { errorMessage } from '../../../shared/errors.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
-import { isRecord } from '../../../shared/plain.ts';
+import { isRecord, listOf, textOr } from '../../../shared/plain.ts';
 import { pathExists } from '../../kit/files.ts';
 import { isNetworkPath } from '../../kit/network-guard.ts';
 import { confinedRealFile, isLexicallyUnder, lstatOrNull } from '../../kit/path-confine.ts';
+import { createStateFile } from '../../kit/state-file.ts';
 import { rewriteFramePaths } from '../../packages/frame-paths.ts';
 import { nextFreeStem } from '../../packages/ids.ts';
 import { FRAMES_DIR } from '../../packages/package-limits.ts';
@@ -52,6 +53,10 @@ async function packageFor({ store }: LooseMigration, slug: string, { created_at 
   return fileOf(await nextFreeStem(slug, holdsAnother));
 }
 
+/** The documents that have become packages. One whose pictures are missing stays, and its package may be deleted since. */
+const madeBefore = ({ markerFile }: Migration) =>
+  createStateFile(`${markerFile}_for.json`, { read: (stored) => listOf(stored).map((slug) => textOr(slug)) });
+
 /** Answers the pictures that it put into the package. Fails, and removes nothing, while the package lacks any. */
 async function migrateOne(
   job: LooseMigration,
@@ -63,8 +68,12 @@ async function migrateOne(
   const pkg = await packageFor(job, slug, manifest);
   const pictures = picturesOf(job, manifest);
   const existed = await pathExists(pkg, store.files);
-  if (!existed)
+  const made = madeBefore(job);
+  if (!existed) {
+    if (made.get().includes(slug)) return [];
     await store.packages.sealPackage(appRoot, slug, pkg, { manifest, expect: 'absent', allowedRoots, imagesOnly });
+    await made.set([...made.get(), slug]);
+  }
   const name = path.basename(pkg);
   log(existed ? `${name} already present — completing cleanup only` : `sealed ${name}`);
 

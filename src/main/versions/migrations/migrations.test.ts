@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, truncateSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { pngPicture, readSop, writeSop, writeZip } from '../../../../test/support/sop-package.ts';
@@ -90,12 +90,17 @@ test('a document whose name another SOP has taken gets a package of its own', as
 });
 
 test('a document whose picture could not be sealed stays, also at the next start', async () => {
-  const { toPackages, names } = await oldLibrary((root) => ({
+  const { toPackages, names, visible } = await oldLibrary((root) => ({
     'vat.json': illustrated(root),
     'cut.json': '{"steps": [',
   }));
   expect([await toPackages(), await toPackages()]).toEqual(Array(2).fill({ migrated: 0, failed: 2 }));
   expect(names()).toEqual(['cut.json', 'vat.json', 'vat.ostrel']);
+
+  // Who deletes the package does not find another at the next start.
+  rmSync(visible('vat'));
+  await toPackages();
+  expect(names()).toEqual(['cut.json', 'vat.json']);
 });
 
 test('only packages that change are backed up, none without its backup, and one in the cloud is waited for', async () => {

@@ -13,7 +13,9 @@ export const BLUR_MASK = '█████';
 
 /** Longest first, so that a phrase inside a longer one is not found in what is left of it. */
 function blurPhraseList(phrases: readonly string[]): string[] {
-  const usable = phrases.map((phrase) => phrase.trim()).filter((phrase) => countLettersAndDigits(phrase) >= 2);
+  const usable = phrases
+    .map((phrase) => phrase.trim().normalize())
+    .filter((phrase) => countLettersAndDigits(phrase) >= 2);
   return [...new Set(usable)].sort((a, b) => b.length - a.length);
 }
 
@@ -28,6 +30,6 @@ export function maskBlurPhrases(text: string, phrases: readonly string[], find =
     const ranges = find((misread ? foldLookAlikes : withoutAccents)(result), withoutAccents(phrase), true, misread);
     hits += ranges.length;
     return replaceRanges(result, ranges, BLUR_MASK);
-  }, text);
-  return { masked, hits };
+  }, text.normalize());
+  return { masked: hits > 0 ? masked : text, hits };
 }

@@ -68,7 +68,7 @@ function savedBlur(stored: unknown): Blur | null {
     const [sig, boxes] = [textOr(fieldsOf(entry).sig), boxesIn(fieldsOf(entry).boxes)];
     if (/^[0-9a-f]{32}$/.test(sig) && boxes.length > 0) common.off.set(photo, { sig, boxes });
   }
-  if (kind === 'text') return isStoredText(text) ? { ...common, kind, text } : null;
+  if (kind === 'text') return isStoredText(text) ? { ...common, kind, text: text.normalize() } : null;
   if (kind !== 'box' || !textOrNull(key) || !isBox(box)) return null;
   const aim = { aimed: aimed === true, texts: listOf(texts).filter(isStoredText) };
   return { ...common, kind, mode: mode === 'here' ? mode : 'everywhere', key: textOr(key), box, ...aim };

@@ -44,3 +44,14 @@ test('the longest phrase is masked first, and one of a single letter never', () 
 test('a short name is masked in the text though the reader dropped its accent on the picture', () => {
   expect(maskBlurPhrases('Ask José, or Josef.', ['Jose']).masked).toBe('Ask █████, or Josef.');
 });
+
+test.for([
+  ['Weißhaupt', 'WEISSHAUPT'],
+  ['Kjaergaard', 'Kjærgaard'],
+  ['Nguyen', 'Nguyễn'],
+  ['Işıl', 'Isil'],
+  ['Zoë', 'Zoe\u0308'],
+  ['Zoe\u0308', 'Zoë'],
+] as const)('"%s" is masked where the text has "%s"', ([phrase, written]) => {
+  expect(maskBlurPhrases(`Ask ${written}.`, [phrase]).masked).toBe('Ask █████.');
+});

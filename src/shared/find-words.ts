@@ -14,7 +14,8 @@ export const isUnspaced = (character: string): boolean => UNSPACED_SCRIPT.test(c
 
 export const countLettersAndDigits = (text: string): number => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
 
-export const collapseSpaces = (text: string): string => text.replace(/\s+/g, ' ').trim();
+/** A text as it is typed, pasted or read: in one line, and each letter with its accent as one character. */
+export const collapseSpaces = (text: string): string => text.replace(/\s+/g, ' ').trim().normalize();
 
 /** Equal for two texts that blur the same. */
 export const keyOf = (text: string): string => collapseSpaces(text).toLowerCase();
@@ -30,37 +31,45 @@ export const wordAt = (text: string, start: number, end: number): boolean =>
 
 /** Signs that people type, and readers read, in place of each other. */
 const SAME_SIGNS = ["'’‘ʼ′`´", '-‐‑–—−'];
-const LOOKS_LIKE: Record<string, string> = { q: 'g', i: 'l', 1: 'l', 0: 'o', 5: 's' };
+const LOOKS_LIKE: Record<string, string> = { q: 'g', i: 'l', 1: 'l', 0: 'o', θ: 'o', 5: 's' };
 /** A shorter value has too many look-alikes that are other words. */
 const LOOK_ALIKE_MIN_LENGTH = 6;
 
-/** Letters with a stroke, which have no plain letter in them for Unicode. */
-const STROKED: Record<string, string> = { ø: 'o', Ø: 'O', đ: 'd', Đ: 'D', ł: 'l', Ł: 'L' };
+/** Letters that have no plain letter in them for Unicode. */
+const PLAIN_LETTERS: Record<string, string> = {
+  ...{ ø: 'o', Ø: 'O', đ: 'd', Đ: 'D', ł: 'l', Ł: 'L', ı: 'i', ð: 'd', Ð: 'D', þ: 'p', Þ: 'P' },
+};
+/** Letters that are also written, and read, as two. */
+export const LETTER_PAIRS: Record<string, string> = { ß: 'ss', æ: 'ae', œ: 'oe' };
 
 /** A reader drops accents from words of any length. No offset moves. */
 export const withoutAccents = (text: string): string =>
-  text.replace(/[\u00c0-\u024f]/g, (letter) => STROKED[letter] ?? letter.normalize('NFD').charAt(0));
+  text.replace(/[\u00c0-\u04ff\u1e00-\u1fff]/g, (letter) => PLAIN_LETTERS[letter] ?? letter.normalize('NFD').charAt(0));
+
+export const lookAlikeOf = (character: string): string => LOOKS_LIKE[character.toLowerCase()] ?? character;
 
 /** Makes equal the letters that a text reader mistakes for each other, as in "Lindgvist". No offset moves. */
-export const foldLookAlikes = (text: string): string =>
-  withoutAccents(text).replace(/[qi105]/gi, (character) => LOOKS_LIKE[character.toLowerCase()] ?? character);
+export const foldLookAlikes = (text: string): string => withoutAccents(text).replace(/[qi105θ]/gi, lookAlikeOf);
 
 export const mayBeMisread = (value: string): boolean => countLettersAndDigits(value) >= LOOK_ALIKE_MIN_LENGTH;
 
 /** A "|" may be a letter that was misread, but more often it stands between two words: no fold makes a letter of it. */
 const STROKE = '[l|]';
 /** An "rn" is also read as "m" or "rm", and of strokes in a row, as in "Ill", one is lost or doubled. */
-const MISREAD_PIECES = /[lI|]{2,}|r[nm]|m|./gu;
+const MISREAD_PIECES = /[lI|]{2,}|r[nm]|m|[sS]{2}|[aAoO][eE]|./gu;
+const PIECES = /[sS]{2}|[aAoO][eE]|./gu;
 
 function misreadPattern(piece: string, gap: string): string {
   const { length } = piece;
   if (/^[lI|]{2}/.test(piece)) return `${STROKE}(?:${gap}${STROKE}){${length - 2},${length}}`;
   if (/^r?[nm]$/.test(piece) && piece !== 'n') return `(?:r${gap}[mn]|m)`;
   const folded = foldLookAlikes(piece);
-  return /^[l|]$/i.test(folded) ? STROKE : patternOf(folded);
+  return /^[l|]$/i.test(folded) ? STROKE : patternOf(folded, gap);
 }
 
-function patternOf(piece: string): string {
+function patternOf(piece: string, gap: string): string {
+  const pair = Object.entries(LETTER_PAIRS).find((forms) => forms.includes(piece.toLowerCase()));
+  if (pair) return `(?:${pair[0]}|${[...pair[1]].join(gap)})`;
   const signs = SAME_SIGNS.find((group) => group.includes(piece));
   return signs ? `[${signs}]` : piece.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
 }
@@ -78,7 +87,7 @@ function patternFor(value: string, gap: '\\s+' | '\\s*', misread: boolean): RegE
     const piecesOf = (word: string) =>
       misread
         ? (withoutAccents(word).match(MISREAD_PIECES) ?? []).map((piece) => misreadPattern(piece, within))
-        : [...word].map(patternOf);
+        : (word.match(PIECES) ?? []).map((piece) => patternOf(piece, within));
     pattern = new RegExp(words.map((word) => piecesOf(word).join(within)).join(gap), 'giu');
     if (patterns.size >= PATTERNS_KEPT) patterns.clear();
     patterns.set(key, pattern);

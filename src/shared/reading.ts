@@ -20,8 +20,6 @@ export interface TextLine {
   conf?: number;
   engine?: 'ppocr' | 'vision';
   sharp?: number;
-  /** Read by a model that loses spaces: they and the ends of its words can't be relied on. */
-  runsOn?: boolean;
 }
 
 export interface ScreenClarity {

@@ -6,7 +6,7 @@ import sharp from 'sharp';
 import { onTestFinished } from 'vitest';
 import { createSessionStore } from '../../src/main/capture/session/session-store.ts';
 import { createFrameCache } from '../../src/main/pictures/frame-cache.ts';
-import { createStepBlurs } from '../../src/main/privacy/step-blur.ts';
+import { createStepBlurs, type StepBlursDeps } from '../../src/main/privacy/step-blur.ts';
 import { createUnwrittenBlurs } from '../../src/main/privacy/steps/unwritten.ts';
 import { downReading, failedReading } from '../../src/main/text-reading/readings.ts';
 import { systemClock } from '../../src/shared/clock.ts';
@@ -34,7 +34,7 @@ export function secretPicture(width = 200): Promise<Buffer> {
 
 export const asDataUrl = (png: Buffer) => `data:image/png;base64,${png.toString('base64')}`;
 
-export function startBlurs(home = tempFolder()) {
+export function startBlurs(home = tempFolder(), makeReader?: StepBlursDeps['makeReader']) {
   const reader: { mood: 'reads' | 'blank' | 'fails' | 'down'; reads: number; before(): unknown } = {
     mood: 'reads',
     reads: 0,
@@ -59,7 +59,7 @@ export function startBlurs(home = tempFolder()) {
   const blurs = createStepBlurs({
     ...{ store, guardedHandle, pictures, clock: systemClock, log() {}, scratchRoot: path.join(home, 'blur') },
     unwritten: createUnwrittenBlurs(path.join(home, 'unwritten.json')),
-    makeReader: () => ({ read: (files) => Promise.all(files.map(readOne)), close() {} }),
+    makeReader: makeReader ?? (() => ({ read: (files) => Promise.all(files.map(readOne)), close() {} })),
     resolveFrameUrl: (url) => (url === 'ostrel://frame/known' ? path.join(home, 'known.png') : null),
   });
   onTestFinished(blurs.shutDown);

@@ -2,9 +2,10 @@ import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { colorAt, plainPicture } from '../../../test/support/pictures.ts';
 import { lineAt } from '../../../test/support/reading.ts';
+import type { TextLine } from '../../shared/reading.ts';
 import { boxTexts } from './box-texts.ts';
 import { blurStill, coverExcept } from './hatch.ts';
-import { collectItems, redactSegments, redactText } from './sensitive-values.ts';
+import { boxesOfValue, collectItems, redactSegments, redactText } from './sensitive-values.ts';
 import { greyCopy, patchOf, samePatch } from './spot-carry.ts';
 
 const grey = (level: number, width = 32) => plainPicture({ width, color: `rgb(${level},${level},${level})` });
@@ -82,13 +83,48 @@ test('a value is found on screens and across segments, and taken out of what was
 test.for([
   ['Zoë', 'Zoe'],
   ['Søren', 'Soren'],
+  ['Weißhaupt', 'WEISSHAUPT'],
+  ['Saemund', 'Sæmund'],
+  ['Nguyễn Hương', 'Nguyen Huong'],
   ['O’Brien', "O'Brien"],
   ['Ann-Marie', 'Ann–Marie'],
   ['Illingworth', 'llingworth'],
   ['Clement', 'Clernent'],
+  ['Ruth Kemp', '4711Ruth Kem p120.00'],
+  ['Ruth Kemp', 'byRuthKempthis'],
+  ['Gwendolyn Archer', 'Gwendo1yn Acher'],
+  ['Győző Szűcs', 'Gy?z? Szuics'],
+  ['Room 5550123', 'Room 550123'],
+  ['Anna', 'byAnna'],
 ] as const)('%s is found where the reader gives %s', ([value, read]) => {
   const screens = [{ t: 0, lines: [lineAt(read)] }];
   expect(collectItems({ screens, custom: [{ text: value, words: true }] })).toMatchObject([{ count: 1 }]);
+});
+
+test.for([
+  ['Anna', 'Hannah Annapolis'],
+  ['Hansen', 'Jansen'],
+  ['Lindqvist', 'Lundkvist'],
+  ['PT-2024-00017', 'PT-2024-00018'],
+  ['Stepanov', 'Step a non-empty list'],
+  ['Bo Lund', 'Bo Lind'],
+  ['#12', '12'],
+] as const)('%s is not found in "%s"', ([value, read]) => {
+  expect(collectItems({ screens: [{ t: 0, lines: [lineAt(read)] }], custom: [{ text: value, words: true }] })).toEqual(
+    [],
+  );
+});
+
+test('a name is found over two lines of one block, and in a line that was read in pieces', () => {
+  const find = (...lines: TextLine[]) => boxesOfValue(lines, 'Anne-Marie Lefort', true);
+  const [first, second] = [lineAt('ask Anne-', 100, 0), lineAt('Marie Lefort', 100, 24)];
+  expect(find(first, lineAt('Total', 400, 2), second)).toEqual([
+    [136, 0, 58, 28],
+    [96, 20, 128, 28],
+  ]);
+  expect(find(first, lineAt('Marie Lefort', 100, 90))).toEqual([]);
+  expect(find(first, lineAt('Marie Lefort', 400, 24))).toEqual([]);
+  expect(find(first, lineAt('Marie Lefort', 200, 1))).toHaveLength(2);
 });
 
 test.for([

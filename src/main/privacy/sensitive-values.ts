@@ -2,8 +2,6 @@
 
 import { createHash } from 'node:crypto';
 import {
-  findAll,
-  findRunOn,
   findSpoken,
   foldLookAlikes,
   keyOf,
@@ -14,6 +12,8 @@ import {
 } from '../../shared/find-words.ts';
 import { type TextLine, type TextWord, wordsOf } from '../../shared/reading.ts';
 import { type Rect, unionOf } from '../../shared/rects.ts';
+import { findRead, type ReadText, readText } from './find-read.ts';
+import { textRuns } from './text-runs.ts';
 
 const REDACTED = '[redacted]';
 const MIN_VALUE_LENGTH = 2;
@@ -53,27 +53,40 @@ function boxFor(words: readonly TextWord[], start: number, end: number, margin =
   return [Math.max(0, x - margin), Math.max(0, y - margin), w + 2 * margin, h + 2 * margin];
 }
 
-/** Every line is searched for many values. */
-function createFolded(fold: (text: string) => string) {
-  const folded = new WeakMap<TextLine, string>();
-  return function textOf(line: TextLine): string {
-    const text = folded.get(line) ?? fold(line.text);
-    folded.set(line, text);
-    return text;
-  };
+/** Lines that are read on as one text, and where each begins in it. */
+interface Run {
+  read: ReadText;
+  lines: { line: TextLine; begins: number }[];
 }
-const foldedText = createFolded(foldLookAlikes);
-const plainText = createFolded(withoutAccents);
 
-/** One box for each place at which the value stands on a screen. */
+function runOf(lines: TextLine[]): Run {
+  let next = 0;
+  const placed = lines.map((line) => {
+    const begins = next;
+    next += line.text.length + 1;
+    return { line, begins };
+  });
+  return { read: readText(lines.map(({ text }) => text).join(' ')), lines: placed };
+}
+
+const runs = new WeakMap<readonly TextLine[], Run[]>();
+
+/** Every screen is searched for many values. */
+function runsOn(lines: readonly TextLine[]): Run[] {
+  const known = runs.get(lines) ?? textRuns(lines).map(runOf);
+  runs.set(lines, known);
+  return known;
+}
+
+/** One box for each place at which the value stands on a screen, or for each line over which it is broken. */
 export function boxesOfValue(lines: readonly TextLine[], text: string, words: boolean): Rect[] {
-  const misread = mayBeMisread(text);
-  const value = withoutAccents(text);
-  return lines.flatMap((line) =>
-    (line.runsOn ? findRunOn : findAll)(misread ? foldedText(line) : plainText(line), value, words, misread)
-      .map(([start, end]) => boxFor(wordsOf(line), start, end))
-      .filter((box) => box !== null),
+  const boxes = runsOn(lines).flatMap((run) =>
+    findRead(run.read, text, words).flatMap(([start, end]) =>
+      run.lines.map(({ line, begins }) => boxFor(wordsOf(line), start - begins, end - begins)),
+    ),
   );
+  // A line may be in several runs.
+  return [...new Map(boxes.flatMap((box) => (box ? [[String(box), box]] : []))).values()];
 }
 
 /** The value itself may have been read from a screen. */

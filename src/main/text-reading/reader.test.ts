@@ -34,9 +34,10 @@ test('what goes into the models and comes out of them', async () => {
     { w: 2880, h: 1632 },
     { w: 128, h: 64 },
   ]);
-  expect(cropBoxes([0, 0, 5000, 48], { w: 6000, h: 99 })).toEqual([
-    [0, 0, 2500, 48],
-    [2500, 0, 2500, 48],
+  const striped = Uint8Array.from({ length: 3 * 4000 * 48 }, (_, at) => (at % 12_000 < 9000 ? (at / 12_000) & 1 : 0));
+  expect(cropBoxes([0, 0, 4000, 48], { w: 4000, h: 48, data: striped })).toEqual([
+    [0, 0, expect.closeTo(3100, -3), 48],
+    [expect.closeTo(3100, -3), 0, expect.closeTo(900, -3), 48],
   ]);
   expect(parseDict(`a: 1\n  character_dict:\r\n  - a\n  - ''''\n  - "\\\\"\nnext: 2\n  - b`)).toEqual(['a', "'", '\\']);
   const [a, blank, nearlySpace] = [

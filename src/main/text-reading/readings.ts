@@ -36,9 +36,9 @@ function readWord(value: unknown): TextWord[] {
 
 export function readLines(value: unknown): TextLine[] {
   return listOf(value).flatMap((line): TextLine[] => {
-    const { text, box, words, conf, engine, sharp, runsOn } = fieldsOf<TextLine>(line);
+    const { text, box, words, conf, engine, sharp } = fieldsOf<TextLine>(line);
     if (!textOr(text).trim() || !isBox(box)) return [];
-    const measures = { conf: numberOf(conf), sharp: numberOf(sharp), runsOn: runsOn === true };
+    const measures = { conf: numberOf(conf), sharp: numberOf(sharp) };
     const read = { text: textOr(text), box, words: listOf(words).flatMap(readWord) };
     return [{ ...read, ...measures, engine: engine === 'ppocr' ? engine : 'vision' }];
   });

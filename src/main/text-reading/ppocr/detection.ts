@@ -29,14 +29,17 @@ export function detInputSize({ w, h }: Size): Size {
 export const detInput = (picture: Rgb): Float32Array =>
   planesOf(picture, picture.w, (byte, plane) => (byte / 255 - (DET_MEAN[plane] ?? 0)) / (DET_STD[plane] ?? 1));
 
-/** The rectangle around all text pixels that touch the one at `start`. */
-function fillFrom(start: number, { values, w, h }: ProbabilityMap, seen: Uint8Array): Rect {
+/** The rectangle around all text pixels that touch the one at `start`, and how sure the model is of them. */
+function fillFrom(start: number, { values, w, h }: ProbabilityMap, seen: Uint8Array): { box: Rect; mean: number } {
   let [left, top, right, bottom] = [w, h, 0, 0];
+  let [total, count] = [0, 0];
   const stack = [start];
   seen[start] = 1;
   for (let at = stack.pop(); at !== undefined; at = stack.pop()) {
     const x = at % w;
     const y = (at - x) / w;
+    total += values[at] ?? 0;
+    count++;
     left = Math.min(left, x);
     right = Math.max(right, x);
     top = Math.min(top, y);
@@ -50,33 +53,27 @@ function fillFrom(start: number, { values, w, h }: ProbabilityMap, seen: Uint8Ar
       }
     }
   }
-  return [left, top, right - left + 1, bottom - top + 1];
+  return { box: [left, top, right - left + 1, bottom - top + 1], mean: total / count };
 }
 
+/** A line that is slanted by a pixel or two leaves much of its rectangle empty, so only its own pixels are asked. */
 function components(map: ProbabilityMap): Rect[] {
   const { values } = map;
   const seen = new Uint8Array(values.length);
   const found: Rect[] = [];
   for (let at = 0; at < values.length; at++) {
-    if ((values[at] ?? 0) > DET_THRESH && !seen[at]) found.push(fillFrom(at, map, seen));
+    if ((values[at] ?? 0) <= DET_THRESH || seen[at]) continue;
+    const { box, mean } = fillFrom(at, map, seen);
+    if (mean >= DET_BOX_THRESH) found.push(box);
   }
   return found;
-}
-
-function meanIn({ values, w }: ProbabilityMap, [left, top, width, height]: Rect): number {
-  let total = 0;
-  for (let y = top; y < top + height; y++) {
-    for (let at = y * w + left, end = at + width; at < end; at++) total += values[at] ?? 0;
-  }
-  return total / (width * height);
 }
 
 /** In pixels of the picture, and in reading order. */
 export function boxesFromMap(map: ProbabilityMap, picture: Size): Rect[] {
   const [sx, sy] = [picture.w / map.w, picture.h / map.h];
-  const boxes = components(map).flatMap((found): Rect[] => {
-    const [x, y, w, h] = found;
-    if (Math.min(w, h) < MIN_COMPONENT_SIDE || meanIn(map, found) < DET_BOX_THRESH) return [];
+  const boxes = components(map).flatMap(([x, y, w, h]): Rect[] => {
+    if (Math.min(w, h) < MIN_COMPONENT_SIDE) return [];
     const grown = (w * h * DET_UNCLIP) / (2 * (w + h));
     if (Math.min(w, h) + 2 * grown < MIN_GROWN_SIDE) return [];
     const [left, top] = [Math.max(0, (x - grown) * sx), Math.max(0, (y - grown) * sy)];

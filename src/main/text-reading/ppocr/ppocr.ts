@@ -15,7 +15,6 @@ import { type CropReading, cropBoxes, cropKey, ctcDecode, parseDict, REC_H, recI
 /** A larger picture is read at this size. */
 export const MAX_PIXELS = 3840 * 2400;
 const MAX_ENTRIES = 50_000;
-const SUSPECTED_SPACE = 0.02;
 
 // Without the arena a 4K picture takes ten times as long. It keeps its memory, so an idle process is ended.
 const SESSION_OPTIONS = Object.freeze({
@@ -33,13 +32,14 @@ export interface PpModels {
   det: string;
   rec: string;
   characters: string[];
-  losesSpaces: boolean;
+  /** A model that loses spaces still suspects them: a probability above this counts as one. */
+  spaceAbove: number;
 }
 
 /** Version 5, in a folder that the model store has checked. */
 export async function fetchedModels(folder: string): Promise<PpModels> {
   const characters = parseDict(await readFile(path.join(folder, 'rec_en.yml'), 'utf8'));
-  return { det: path.join(folder, 'det.onnx'), rec: path.join(folder, 'rec_en.onnx'), characters, losesSpaces: false };
+  return { det: path.join(folder, 'det.onnx'), rec: path.join(folder, 'rec_en.onnx'), characters, spaceAbove: 1 };
 }
 
 /** Version 4, which comes with the program. */
@@ -50,7 +50,7 @@ export async function bundledModels(): Promise<PpModels> {
     det: path.join(assets, 'ch_PP-OCRv4_det_infer.onnx'),
     rec: path.join(assets, 'ch_PP-OCRv4_rec_infer.onnx'),
     characters: keys.replace(/\r?\n$/, '').split(/\r?\n/),
-    losesSpaces: true,
+    spaceAbove: 0.02,
   };
 }
 
@@ -89,7 +89,7 @@ export async function createPpOcr(models: PpModels, threads: number) {
     const { planes, width, rw } = await recInput(crop);
     const { values, dims } = await infer(recogniser, planes, width, REC_H);
     const [, steps = 1, classes = 1] = dims;
-    const decoded = ctcDecode(values, classes, dictionary, models.losesSpaces ? SUSPECTED_SPACE : 1);
+    const decoded = ctcDecode(values, classes, dictionary, models.spaceAbove);
     return { ...decoded, cell: width / steps, rw };
   }
 
@@ -106,7 +106,7 @@ export async function createPpOcr(models: PpModels, threads: number) {
       const reading = cache.get(key) ?? (await recognise(crop));
       cache.set(key, reading);
       const line = toLine(box, reading);
-      if (line) found.push({ ...line, runsOn: models.losesSpaces });
+      if (line) found.push(line);
     }
     const { lines, clarity } = assessScreen(picture, found, boxes);
     const { full } = picture;

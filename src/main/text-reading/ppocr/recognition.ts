@@ -1,15 +1,19 @@
 // Around the recognition model: the crops it is given, and how its answer becomes a line with the boxes of its words.
 
 import { createHash } from 'node:crypto';
+import { sum } from '../../../shared/numbers.ts';
 import { parseJson, textOr } from '../../../shared/plain.ts';
 import type { TextLine, TextWord } from '../../../shared/reading.ts';
-import { pixelRect, type Rect, type Size } from '../../../shared/rects.ts';
+import { pixelRect, type Rect } from '../../../shared/rects.ts';
 import { planesOf, type Rgb, resized } from '../rgb.ts';
 
 export const REC_H = 48;
 const REC_WIDTH = Object.freeze({ least: 320, most: 3200 });
 const VERTICAL_RATIO = 1.5;
 const COVER_REACH = 0.3;
+/** In heights of the line: how far before a piece's greatest length it may end, and half of what a gap takes. */
+const CUT_REACH = 12;
+const GAP_REACH = 0.1;
 
 export interface Decoded {
   text: string;
@@ -41,13 +45,34 @@ export function parseDict(yaml: string): string[] {
   return characters;
 }
 
-/** A line too long for the model is cut into equal pieces. */
-export function cropBoxes(box: Rect, picture: Size): Rect[] {
-  const [x, y, w, h] = pixelRect(box, picture) ?? [0, 0, 0, 1];
-  const piece = Math.ceil(w / Math.ceil(w / h / (REC_WIDTH.most / REC_H)));
+/** Of these columns the one around which the least changes from row to row: a gap between two words. */
+function widestGap({ data, w }: Rgb, [left, top, width, height]: Rect): number {
+  const ink = Array.from({ length: width }, (_, column) => {
+    let total = 0;
+    for (let y = top + 1; y < top + height; y++) {
+      const at = (y * w + left + column) * 3;
+      for (let plane = at; plane < at + 3; plane++) total += Math.abs((data[plane] ?? 0) - (data[plane - 3 * w] ?? 0));
+    }
+    return total;
+  });
+  const reach = Math.ceil(height * GAP_REACH);
+  const around = ink.map((_, column) => sum(ink.slice(Math.max(0, column - reach), column + reach + 1)));
+  return left + around.lastIndexOf(Math.min(...around.slice(reach, width - reach)));
+}
+
+/** A line too long for the model is cut into pieces, where possible between two words. */
+export function cropBoxes(box: Rect, picture: Rgb): Rect[] {
+  const [x, y, w, h] = pixelRect(box, picture) ?? [0, 0, 0, 0];
+  const longest = Math.floor((h * REC_WIDTH.most) / REC_H);
   const crops: Rect[] = [];
-  for (let from = 0; from < w; from += piece) crops.push([x + from, y, Math.min(piece, w - from), h]);
-  return crops;
+  let from = x;
+  while (x + w - from > longest) {
+    const reach = CUT_REACH * h;
+    const to = widestGap(picture, [from + longest - reach, y, reach, h]);
+    crops.push([from, y, to - from, h]);
+    from = to;
+  }
+  return w > 0 ? [...crops, [from, y, x + w - from, h]] : [];
 }
 
 export const cropKey = ({ w, h, data }: Rgb): string =>

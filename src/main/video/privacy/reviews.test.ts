@@ -30,7 +30,7 @@ test('a box over a name hides it on every screen and in the speech, also where t
 });
 
 test('a name is hidden also where the reader mistook a letter, whichever of the two was boxed', async () => {
-  const screens = [{ rows: ['Lindgvist'] }, { rows: ['Lindqvist', 'Muller', 'Lindkvist'] }];
+  const screens = [{ rows: ['Lindgvist'] }, { rows: ['Lindqvist', 'Muller', 'Lundkvist'] }];
   const review = await startPrivacyReview(screens, { said: ['Ask Lindqvist.'] });
   await review.op({ op: 'add-box', t: 0, box: lettersAt(0, 0, 9) });
   await review.op({ op: 'add-text', text: 'Müller' });

@@ -1,0 +1,207 @@
+// Finds a value in what a text reader made of a picture. A reader loses and adds blanks, signs and accents, takes a letter
+// for one that looks like it, and in a long name it gets one or two wrong. So only letters and digits are compared.
+
+import {
+  findAll,
+  LETTER_PAIRS,
+  lookAlikeOf,
+  mayBeMisread,
+  type TextRange,
+  withoutAccents,
+  wordAt,
+} from '../../shared/find-words.ts';
+
+/** So many letters make one that is wrong, and then two, a mistake of the reader's rather than another name. */
+const LETTERS_FOR_MISTAKES = [7, 12];
+/** Of a long name's letters, with accents among them. */
+const MOST_MISTAKEN = 0.3;
+/** In a shorter value, blanks and signs count. */
+const MIN_LETTERS = 4;
+/** A value as long as this is never a part of another word, so a blank beside it was lost. */
+const MIN_LETTERS_TO_CUT = 8;
+
+interface Character {
+  /** In lower case and without accents; empty for a sign. */
+  plain: string;
+  /** The same for all that look like it. */
+  folded: string;
+  isDigit: boolean;
+  isAccented: boolean;
+}
+
+/** The characters of a text that count; each list has one entry for each of them. */
+interface Letters {
+  text: string;
+  sources: Character[];
+  from: number[];
+  to: number[];
+}
+
+/** What was read, as it stands and in letters. */
+export interface ReadText {
+  text: string;
+  plain: Letters;
+  folded: Letters;
+}
+
+function characterOf(written: string): Character {
+  const bare = withoutAccents(written).toLowerCase();
+  const plain = /[\p{L}\p{N}]/u.test(bare) ? (LETTER_PAIRS[bare] ?? bare) : '';
+  return {
+    plain,
+    folded: written === '|' ? 'l' : [...plain].map(lookAlikeOf).join(''),
+    isDigit: /\p{N}/u.test(written),
+    isAccented: plain !== '' && plain !== written.toLowerCase(),
+  };
+}
+
+/** Screens hold few different ones, again and again. */
+const characters = new Map<string, Character>();
+
+/** An "rn" is also read as "m" or "rm", and of several strokes or equal digits in a row one is lost or doubled. */
+function mergedWith(letters: readonly string[], letter: string): string | null {
+  const last = letters.at(-1);
+  if (last === 'r' && (letter === 'n' || letter === 'm')) return 'm';
+  return last === letter && letters.at(-2) === letter ? letter : null;
+}
+
+function lettersOf(written: string, kind: 'plain' | 'folded'): Letters {
+  const letters: string[] = [];
+  const found: Omit<Letters, 'text'> = { sources: [], from: [], to: [] };
+  let at = 0;
+  for (const character of written) {
+    const source = characters.get(character) ?? characterOf(character);
+    characters.set(character, source);
+    for (const letter of source[kind].split('')) {
+      const merged = kind === 'folded' ? mergedWith(letters, letter) : null;
+      if (merged) {
+        letters[letters.length - 1] = merged;
+        found.to[letters.length - 1] = at + character.length;
+        continue;
+      }
+      letters.push(letter);
+      found.sources.push(source);
+      found.from.push(at);
+      found.to.push(at + character.length);
+    }
+    at += character.length;
+  }
+  return { text: letters.join(''), ...found };
+}
+
+export const readText = (text: string): ReadText => ({
+  text,
+  plain: lettersOf(text, 'plain'),
+  folded: lettersOf(text, 'folded'),
+});
+
+/** How many letters may be wrong: of those without an accent, and in all. Readers make anything of one with an accent. */
+interface Mistakes {
+  plain: number;
+  all: number;
+}
+
+function mistakesIn({ sources }: Letters): Mistakes {
+  const letters = sources.filter(({ isDigit }) => !isDigit);
+  const plain = LETTERS_FOR_MISTAKES.filter((least) => letters.length >= least).length;
+  const isAccented = plain > 0 && letters.some((letter) => letter.isAccented);
+  return { plain, all: isAccented ? Math.max(plain, Math.floor(letters.length * MOST_MISTAKEN)) : plain };
+}
+
+/** Where the value, from `v` on, ends in the text if it goes on at `t`; -1 when it doesn't. A digit is never a mistake. */
+function endFrom(value: Letters, v: number, text: Letters, t: number, plain: number, all: number): number {
+  while (v < value.text.length && value.text[v] === text.text[t]) {
+    v++;
+    t++;
+  }
+  const letter = value.sources[v];
+  const other = text.sources[t];
+  if (!letter) return t;
+  if (all === 0) return -1;
+  let end = -1;
+  const left = letter.isAccented ? plain : plain - 1;
+  if (left >= 0 && !letter.isDigit) {
+    if (other) end = endFrom(value, v + 1, text, t + 1, left, all - 1);
+    if (end === -1) end = endFrom(value, v + 1, text, t, left, all - 1);
+  }
+  if (end !== -1 || v === 0 || !other || other.isDigit) return end;
+  const leftAfter = value.sources[v - 1]?.isAccented ? plain : plain - 1;
+  return leftAfter < 0 ? -1 : endFrom(value, v, text, t + 1, leftAfter, all - 1);
+}
+
+/** More pieces than there may be plain mistakes, so that one of them is read as it is. */
+function surePieces({ text, sources }: Letters, { plain: mistakes, all }: Mistakes): { piece: string; at: number }[] {
+  for (let length = Math.floor(text.length / (mistakes + 1)); length > 0; length--) {
+    const pieces: { piece: string; at: number }[] = [];
+    for (let from = 0, to = 1; to <= text.length; to++) {
+      if (all > mistakes && sources[to - 1]?.isAccented) from = to;
+      else if (to - from === length) {
+        pieces.push({ piece: text.slice(from, to), at: from });
+        from = to;
+      }
+    }
+    if (pieces.length > mistakes) return pieces;
+  }
+  return [{ piece: text, at: 0 }];
+}
+
+/** Where in the text the value may begin. */
+function startsOf(value: Letters, text: string, most: Mistakes): Set<number> {
+  const starts = new Set<number>();
+  for (const { piece, at } of surePieces(value, most)) {
+    for (let found = text.indexOf(piece); found !== -1; found = text.indexOf(piece, found + 1)) {
+      for (let shift = -most.all; shift <= most.all; shift++) starts.add(found - at + shift);
+    }
+  }
+  return starts;
+}
+
+/** Also where a blank was lost, as in "4711Marta" or "MartaKowalczyk". */
+function isEdge(text: string, at: number): boolean {
+  const [before = '', after = ''] = [text[at - 1], text[at]];
+  const isNewKind = /\d/.test(before) !== /\d/.test(after) || (/\p{Ll}/u.test(before) && /\p{Lu}/u.test(after));
+  return isNewKind || wordAt(text, at, at);
+}
+
+const countWords = (text: string) => text.trim().split(/\s+/).length;
+
+interface Found {
+  range: TextRange;
+  mistakes: number;
+}
+
+/** With as few mistakes as can be. */
+function findAt(start: number, value: Letters, text: Letters, most: Mistakes): Found | null {
+  const endWith = (mistakes: number) => endFrom(value, 0, text, start, Math.min(most.plain, mistakes), mistakes);
+  if (start < 0 || endWith(most.all) === -1) return null;
+  let mistakes = 0;
+  while (endWith(mistakes) === -1) mistakes++;
+  const [from = 0, to = 0] = [text.from[start], text.to[endWith(mistakes) - 1]];
+  return to > from ? { range: [from, to], mistakes } : null;
+}
+
+/** With `words`, no match cuts a word. */
+export function findRead(read: ReadText, value: string, words: boolean): TextRange[] {
+  const kind = mayBeMisread(value) ? 'folded' : 'plain';
+  const letters = lettersOf(value, kind);
+  const { text } = read;
+  if (letters.text.length < MIN_LETTERS) return findAll(withoutAccents(text), withoutAccents(value), words);
+
+  const most = mistakesIn(letters);
+  const mayCut = !words || letters.text.length >= MIN_LETTERS_TO_CUT;
+  function isLikely({ range, mistakes }: Found): boolean {
+    if (!mayCut && !range.every((at) => isEdge(text, at))) return false;
+    const added = countWords(text.slice(...range)) - countWords(value);
+    return mistakes === 0 || mistakes + added <= most.all;
+  }
+  const found = [...startsOf(letters, read[kind].text, most)]
+    .map((start) => findAt(start, letters, read[kind], most))
+    .filter((one) => one !== null)
+    .filter(isLikely)
+    .sort((a, b) => a.mistakes - b.mistakes);
+  const ranges: TextRange[] = [];
+  for (const { range } of found) {
+    if (ranges.every(([from, to]) => to <= range[0] || range[1] <= from)) ranges.push(range);
+  }
+  return ranges;
+}

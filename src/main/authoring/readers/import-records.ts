@@ -39,9 +39,14 @@ export const IMPORT_PDF_MAX_IMAGE_PIXELS = 40_000_000;
 /** The name of the failure with which a reader meets an encrypted file. */
 export const PASSWORD_FAILURE = 'PasswordException';
 
+/** A blank before a line's own "#" tells a command ("# apt install") from a heading. */
+const notHeadings = (text: string) => text.replace(/^#/gm, ' #');
+
 function buildEnrichedText(elements: readonly ImportElement[]): string {
-  const lineOf = (element: ImportElement) =>
-    element.type === 'image' ? `\n${markerFor(element.index)}\n` : (element.heading ? '## ' : '') + element.content;
+  function lineOf(element: ImportElement): string {
+    if (element.type === 'image') return `\n${markerFor(element.index)}\n`;
+    return element.heading ? `## ${element.content}` : notHeadings(element.content);
+  }
   return elements.map(lineOf).join('\n');
 }
 

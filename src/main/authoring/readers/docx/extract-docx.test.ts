@@ -14,6 +14,8 @@ const math = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`;
 const twice = (content: string) =>
   `<mc:AlternateContent><mc:Choice>${content}</mc:Choice><mc:Fallback>${content}</mc:Fallback></mc:AlternateContent>`;
 
+const COMMANDS = `<w:p>${run('# sync')}<w:r><w:br/></w:r>${run('# swapon')}</w:p>`;
+
 test.each([
   [
     'every piece of a run',
@@ -21,10 +23,11 @@ test.each([
     'the first one',
   ],
   [
-    'tabs and breaks',
-    `<w:p>${run('17,542')}<w:r><w:tab/><w:t>32</w:t><w:br/><w:t>A</w:t><w:noBreakHyphen/><w:t>4</w:t></w:r></w:p>`,
+    'tabs and hyphens',
+    `<w:p>${run('17,542')}<w:r><w:tab/><w:t>32</w:t><w:br w:type="page"/><w:t>A</w:t><w:noBreakHyphen/><w:t>4</w:t></w:r></w:p>`,
     '17,542 32 A-4',
   ],
+  ['commands line by line', COMMANDS + table(cell(COMMANDS)), ' # sync\n # swapon\n # sync # swapon'],
   [
     'a text box once',
     paragraph('Out', `<w:r>${twice(`<w:txbxContent>${paragraph('In')}</w:txbxContent>`)}</w:r>${run('On')}`),

@@ -25,7 +25,8 @@ const NOTE_REFERENCES = new Map([
   ['w:footnoteReference', 'w:footnote'],
   ['w:endnoteReference', 'w:endnote'],
 ]);
-const BLANKS = new Set(['w:tab', 'w:ptab', 'w:br', 'w:cr']);
+const BLANKS = new Set(['w:tab', 'w:ptab']);
+const BREAKS = new Set(['w:br', 'w:cr']);
 /** Formatting, what tracked changes keep of text that is no longer in this place, and how a word is read aloud. */
 const PASSED_OVER = new Set(['w:pPr', 'w:rPr', 'w:del', 'w:moveFrom', 'w:rt']);
 /** Also in equations. */
@@ -71,7 +72,7 @@ export function readNotes(parts: (Document | undefined)[]): Map<string, Element>
 function noteText(reference: Element, name: string, setting: Setting): string {
   const note = setting.notes.get(`${NOTE_REFERENCES.get(name)} ${attributeOf(reference, 'w', 'id')}`);
   const paragraphs = childrenOf(note).map((child) => readParagraph(child, { ...setting, notes: new Map() }).text);
-  const text = paragraphs.filter(Boolean).join(' ');
+  const text = onOneLine(paragraphs.filter(Boolean).join(' '));
   return text && ` (${text})`;
 }
 
@@ -91,7 +92,9 @@ function readParagraph(paragraph: Element, setting: Setting): Paragraph {
   let numberAlone = '';
   let hiding: Element | undefined;
 
-  const addBlank = () => texts.at(-1)?.endsWith(' ') || texts.push(' ');
+  const addBlank = () => /\s$/.test(texts.at(-1) ?? '') || texts.push(' ');
+  /** A break between pages or columns is none between lines. */
+  const addBreak = (element: Element) => (attributeOf(element, 'w', 'type') ? addBlank() : texts.push('\n'));
   function addText(text: string): void {
     if (number !== '' && text.trim() !== '') {
       texts.push(`${number} `);
@@ -108,6 +111,7 @@ function readParagraph(paragraph: Element, setting: Setting): Paragraph {
     if (name === 'w:noBreakHyphen') addText('-');
     if (NOTE_REFERENCES.has(name)) addText(noteText(element, name, setting));
     if (BLANKS.has(name) || name === 'w:p') addBlank();
+    if (BREAKS.has(name)) addBreak(element);
     const pictureId = pictureIdOf(element, name);
     if (pictureId) pictures[holder]?.push({ pictureId });
 
@@ -132,6 +136,9 @@ function readParagraph(paragraph: Element, setting: Setting): Paragraph {
   return { text: texts.join('').trim(), pictures: pictures.flat(), numberAlone };
 }
 
+/** For what has to stay one line. */
+const onOneLine = (text: string) => text.replace(/\s*\n\s*/g, ' ');
+
 const partsOf = (parent: Element, name: string) =>
   unwrapped(childrenOf(parent)).filter((child) => nameOf(child) === name);
 
@@ -144,7 +151,7 @@ function* readRow(row: Element, setting: Setting): Generator<BodyPiece> {
     if (nameOf(block) === 'w:tbl') yield* [flush(), ...readTable(block, setting)];
     if (nameOf(block) !== 'w:p') continue;
     const { text, pictures, numberAlone } = readParagraph(block, setting);
-    if (text !== '') texts.push(`${rowNumber} ${text}`.trim());
+    if (text !== '') texts.push(`${rowNumber} ${onOneLine(text)}`.trim());
     rowNumber = text === '' && numberAlone !== BULLET ? numberAlone || rowNumber : '';
     if (pictures.length > 0) yield* [flush(), ...pictures];
   }
@@ -163,7 +170,8 @@ export function* walkBody(body: Element, setting: Setting): Generator<BodyPiece>
       continue;
     }
     const { text, pictures } = readParagraph(block, setting);
-    if (nameOf(block) === 'w:p') yield { text, heading: isHeadingParagraph(block, setting.styles) };
+    const heading = isHeadingParagraph(block, setting.styles);
+    if (nameOf(block) === 'w:p') yield { text: heading ? onOneLine(text) : text, heading };
     yield* pictures;
   }
 }

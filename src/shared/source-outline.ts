@@ -29,7 +29,8 @@ interface Section {
 }
 
 const PICTURE_ALONE = 'Do what this picture shows.';
-const NUMBERED_HEADING = /^(?:\d{1,3}[.)]|[A-Z\d]{1,3}(?:\.\d{1,3})+\.?)\s+(?=\S)/;
+/** "2. Open", "2 Open" or "6.3.1. Open" */
+const NUMBERED_HEADING = /^(?:\d{1,3}[.)]\s+(?=\S)|\d{1,3}\s+(?=\p{Lu})|[A-Z\d]{1,3}(?:\.\d{1,3})+\.?\s+(?=\S))/u;
 /** They say more about the step before them. */
 const BELONGS_TO_STEP = ['picture', 'caption', 'code'];
 

@@ -22,8 +22,8 @@ test.each([
   ['one plain line is no loss', [PUMP, FILTER], [PUMP], []],
   ['three are', [PUMP, FILTER, GAUGE, DRAIN], [PUMP], [[FILTER, GAUGE, DRAIN]]],
   ['so is a numbered one', [PUMP, `2. ${FILTER}`], [PUMP], [[`2. ${FILTER}`]]],
-  ['a line may be spread over neighbours', ['1. Vent tank seal hatch'], ['Vent', 'Hatch'], []],
-  ['but not over others', ['1. Vent tank seal hatch'], ['Vent', PUMP, 'Hatch'], [['1. Vent tank seal hatch']]],
+  ['a line may be spread over neighbours', ['1. Vent tank seal hatch'], ['Vent tank', 'Hatch'], []],
+  ['but not over others', ['1. Vent tank seal hatch'], ['Vent tank', PUMP, 'Hatch'], [['1. Vent tank seal hatch']]],
   [
     'nor by its twin',
     ['1. Open valve V-101.', '2. Open valve V-102.'],
@@ -35,7 +35,7 @@ test.each([
     'a lost picture is asked with its line',
     [PUMP, '', '[SCREENSHOT 1]', GAUGE],
     [PUMP, GAUGE],
-    [[PUMP, '', '[SCREENSHOT 1]']],
+    [[PUMP, '[SCREENSHOT 1]']],
   ],
   [
     'two covered lines are bridged',

@@ -2,9 +2,9 @@
 // which lines it passed over, where their steps belong, and what it wrote twice.
 
 import type { Step } from '../../../shared/manifest.ts';
-import { isMarkerLine, markersIn } from '../../../shared/picture-markers.ts';
-import { sentencesOf } from '../../../shared/source-lines.ts';
-import { HEADING_RE, NUMBERED_RE } from '../../../shared/source-text.ts';
+import { markersIn } from '../../../shared/picture-markers.ts';
+import { readSourceLines, type SourceLine, sentencesOf, wordsOfLine } from '../../../shared/source-lines.ts';
+import { NUMBERED_RE } from '../../../shared/source-text.ts';
 import { createScale, wordsOf } from '../../shell/ai/said-words.ts';
 
 type Written = Pick<Step, 'instruction' | 'notes'>;
@@ -16,9 +16,8 @@ export interface MissedPart {
   lineCount: number;
 }
 
-interface LineCheck {
+interface LineCheck extends SourceLine {
   i: number;
-  line: string;
   /** A numbered line, or one whose picture no step has: it is a step for certain. */
   isStep: boolean;
   short: boolean;
@@ -33,31 +32,32 @@ const RULES = Object.freeze({
   repeated: 0.9,
   tellingWords: 5,
 });
+/** Headings, captions, facts and the like are no steps. */
+const CHECKED = ['step', 'item', 'text', 'code'];
 const DATED_RE = /\b(?:\d{1,2}\/(?:\d{1,2}|xx)\/\d{2,4}|\d{4}-\d{2}-\d{2})\b/i;
 
 const stepText = ({ instruction = '', notes = '' }: Written) => `${instruction} ${notes}`;
 const wordsOfSteps = (steps: readonly Written[]) => steps.map((step) => wordsOf(stepText(step)));
 const markersOfSteps = (steps: readonly Written[]) => new Set(steps.flatMap((step) => markersIn(stepText(step))));
 
-const isCheckable = (line: string) =>
-  !isMarkerLine(line) && !HEADING_RE.test(line) && wordsOf(line.replace(NUMBERED_RE, '')).size >= RULES.fewestWords;
+const isCheckable = ({ kind, text }: SourceLine) =>
+  CHECKED.includes(kind) && wordsOf(text.replace(NUMBERED_RE, '')).size >= RULES.fewestWords;
 
-const scaleFor = (lines: readonly string[]) => createScale(lines.flatMap(sentencesOf));
+const scaleFor = (lines: readonly SourceLine[]) => createScale(lines.flatMap(({ text }) => sentencesOf(text)));
 
-function checkLines(lines: string[], steps: readonly Written[]): LineCheck[] {
+function checkLines(lines: SourceLine[], steps: readonly Written[]): LineCheck[] {
   const written = markersOfSteps(steps);
   const scale = scaleFor(lines);
   // A model may spread one line over two steps.
   const neighbours = wordsOfSteps(steps).map((words, at, all) => words.union(all[at + 1] ?? words));
   return lines.flatMap((line, i) => {
     if (!isCheckable(line)) return [];
-    const next = lines.find((other, at) => at > i && other.trim() !== '')?.trim() ?? '';
-    const missingMarker = isMarkerLine(next) && !written.has(next);
-    const numbered = NUMBERED_RE.test(line);
-    const sentences = sentencesOf(line.replace(NUMBERED_RE, ''));
-    const covered = DATED_RE.test(line) || sentences.every((sentence) => scale.isSaid(sentence, neighbours));
-    const isStep = missingMarker || numbered;
-    return { i, line, isStep, short: line.trim().length <= RULES.shortLine, uncovered: missingMarker || !covered };
+    const next = lines[i + 1];
+    const missingMarker = next?.kind === 'picture' && !written.has(next.text);
+    const sentences = sentencesOf(wordsOfLine(line));
+    const covered = DATED_RE.test(line.text) || sentences.every((sentence) => scale.isSaid(sentence, neighbours));
+    const isStep = missingMarker || line.kind === 'step';
+    return { ...line, i, isStep, short: line.text.length <= RULES.shortLine, uncovered: missingMarker || !covered };
   });
 }
 
@@ -73,7 +73,7 @@ function runsOf(checks: LineCheck[]): LineCheck[][] {
   return runs;
 }
 
-function missedPartOf(whole: LineCheck[], lines: string[]): MissedPart[] {
+function missedPartOf(whole: LineCheck[], lines: readonly SourceLine[]): MissedPart[] {
   const isEdge = ({ uncovered, short, isStep }: LineCheck) => uncovered && (short || isStep);
   const [first, last] = [whole.find(isEdge), whole.findLast(isEdge)];
   if (!first || !last) return [];
@@ -81,13 +81,13 @@ function missedPartOf(whole: LineCheck[], lines: string[]): MissedPart[] {
   const uncovered = run.filter((check) => check.uncovered);
   const manyShort = uncovered.filter(({ short }) => short).length >= RULES.shortLinesForRun;
   if (!manyShort && !run.some(({ isStep }) => isStep)) return [];
-  const end = lines.findIndex((line, at) => at > last.i && line.trim() !== '' && !isMarkerLine(line));
-  const text = lines.slice(first.i, end === -1 ? undefined : end).join('\n');
-  return [{ text, firstLine: first.line, lineCount: uncovered.length }];
+  const end = lines.findIndex(({ kind }, at) => at > last.i && kind !== 'picture');
+  const part = lines.slice(first.i, end === -1 ? undefined : end).map(({ text }) => text);
+  return [{ text: part.join('\n'), firstLine: first.text, lineCount: uncovered.length }];
 }
 
 export function findMissedParts(portion: string, steps: readonly Written[]): MissedPart[] {
-  const lines = portion.split('\n');
+  const lines = readSourceLines(portion);
   return runsOf(checkLines(lines, steps)).flatMap((run) => missedPartOf(run, lines));
 }
 
@@ -101,9 +101,9 @@ export function withRecovered<S extends Written>(
   recovered: readonly S[],
   firstLine: string,
 ): S[] {
-  const lines = portion.split('\n').filter(isCheckable);
+  const lines = readSourceLines(portion).filter(isCheckable);
   const scale = scaleFor(lines);
-  const wordsOfLines = lines.map((line) => wordsOf(line));
+  const wordsOfLines = lines.map(({ text }) => wordsOf(text));
   /** The line from which a step was written, the later of equals; -1 when none fits. */
   function lineOf(step: S): number {
     const stepWords = wordsOf(stepText(step));
@@ -117,7 +117,7 @@ export function withRecovered<S extends Written>(
     (source: number | undefined = -1) =>
       source !== -1 && source < line;
 
-  let place = sources.findLastIndex(isBefore(lines.indexOf(firstLine))) + 1;
+  let place = sources.findLastIndex(isBefore(lines.findIndex(({ text }) => text === firstLine))) + 1;
   const all = steps.slice(0, place);
   for (const step of recovered) {
     const [from, isEarlier] = [place, isBefore(lineOf(step))];

@@ -4,7 +4,7 @@
 import { sentencesOf, wordsOfLine } from '../../../shared/source-lines.ts';
 import { outlineOf } from '../../../shared/source-outline.ts';
 import type { ModelStep } from '../../shell/ai/model-sop.ts';
-import { wordsOf } from '../../shell/ai/said-words.ts';
+import { type Scale, type Words, wordsOf } from '../../shell/ai/said-words.ts';
 import { type Beside, type Passage, type Place, placeFor, type Reading, readPassages, textOfStep } from './passages.ts';
 
 export type KeptStep = ModelStep & { is_section_header?: true };
@@ -26,7 +26,7 @@ interface Section {
   places: Place[];
 }
 
-const RULES = Object.freeze({ sameHeading: 0.8, shortLine: 160, fewestWords: 3 });
+const RULES = Object.freeze({ sameHeading: 0.8, shortLine: 160, fewestWords: 3, near: 3 });
 
 const joined = (...texts: string[]) => texts.filter((text) => text.trim() !== '').join('\n');
 
@@ -47,6 +47,13 @@ function stepTestFor(passages: readonly Passage[]) {
     text.length <= RULES.shortLine && sentencesOf(text).length === 1 && wordsOf(text).size >= RULES.fewestWords;
   return ({ kind, text, isLost }: Passage) =>
     isLost && (kind === 'step' || (isPlainList && ['text', 'item'].includes(kind) && isShort(text)));
+}
+
+/** Before whatever of the lines after it the notes have already: a lost "Here is an example:" leads to its example. */
+function addNote({ step }: Place, lost: string, after: readonly Passage[]): void {
+  const next = after.find(({ text }) => step.notes.includes(text))?.text;
+  if (next === undefined) step.notes = joined(step.notes, lost);
+  else step.notes = step.notes.replace(next, () => `${lost}\n${next}`);
 }
 
 /** The caption follows its picture's marker, and there `attachDocxImages` finds it. */
@@ -105,21 +112,21 @@ function createKeeper(places: Place[], { passages, needsOverview }: Reading, beg
 
     for (const [at, passage] of section.passages.entries()) {
       const [previous, next] = [section.passages[at - 1], section.passages[at + 1]];
-      const { kind, text, lost, place } = passage;
+      const { kind, text, lost } = passage;
       if (kind === 'picture') {
         keepPicture(text, next?.kind === 'caption' ? next.text : undefined);
         if (!here) waiting.push(passage);
       } else if (kind === 'caption' && previous?.kind === 'picture') {
         if (!here) waiting.push(passage);
       } else {
-        if (place && place !== here) goTo(place);
+        for (const place of passage.places) if (place !== here) goTo(place);
         if (lost === '' || setAside(passage)) continue;
         if (!here) waiting.push(passage);
         else if (isStep(passage)) {
           const added = insertAfter(here, [passage]);
           section.places.push(...added);
           here = added.at(-1) ?? here;
-        } else here.step.notes = joined(here.step.notes, lost);
+        } else addNote(here, lost, section.passages.slice(at + 1, at + 1 + RULES.near));
       }
     }
 
@@ -139,7 +146,7 @@ function createKeeper(places: Place[], { passages, needsOverview }: Reading, beg
       last = keepSection(
         section,
         last,
-        later.some(({ place }) => place),
+        later.some((passage) => passage.places.length > 0),
       );
     }
     return kept;
@@ -147,16 +154,32 @@ function createKeeper(places: Place[], { passages, needsOverview }: Reading, beg
   return { keepAll };
 }
 
+/**
+ * The first step of a section. A step that the model took out of its order, and so stands in no section, belongs to the
+ * one that says more of it.
+ */
+function firstPlaceOf(section: Section, previous: Section | undefined, places: readonly Place[], scale: Scale) {
+  const nearness = (words: Words, to: Section | undefined) =>
+    Math.max(0, ...(to?.passages.map(({ text }) => scale.shareOf(wordsOf(text), words)) ?? []));
+  const first = places.find((place) => section.places.includes(place) && !previous?.places.includes(place));
+  if (!first) return undefined;
+  let at = places.indexOf(first);
+  for (let before = places[at - 1]; before && !previous?.places.includes(before); before = places[at - 1]) {
+    if (nearness(before.words, section) <= nearness(before.words, previous)) break;
+    at--;
+  }
+  return places[at];
+}
+
 /** A heading goes before the first step under it, unless that step says it, or the SOP's title does. */
-function placeHeadings(sections: readonly Section[], places: readonly Place[], { scale }: Reading, title: string) {
-  const taken = new Set<Place>();
+function placeHeadings(sections: readonly Section[], places: readonly Place[], scale: Scale, title: string): string[] {
   const waiting: string[] = [];
-  for (const { heading = '', places: own, passages } of sections) {
+  for (const [at, section] of sections.entries()) {
+    const { heading = '', places: own, passages } = section;
     const words = wordsOf(heading);
     const says = (text: string) => scale.shareOf(words, wordsOf(text)) >= RULES.sameHeading;
-    const first = places.find((place) => own.includes(place) && !taken.has(place));
-    for (const place of own) taken.add(place);
     const isSaid = words.size === 0 || says(title) || own.some(({ step }) => says(step.instruction));
+    const first = firstPlaceOf(section, sections[at - 1], places, scale);
     // Over nothing but further headings it goes with the first of these.
     if (!isSaid && !waiting.includes(heading) && (first || passages.length === 0)) waiting.push(heading);
     first?.headings.push(...waiting.splice(0));
@@ -182,7 +205,7 @@ export function keepSource(
   const reading = readPassages(source, places, beside, { beginning });
   const sections = sectionsOf(reading.passages);
   const kept = createKeeper(places, reading, beginning).keepAll(sections);
-  const atEnd = reading.isTranslated ? [] : placeHeadings(sections, places, reading, beside.title);
+  const atEnd = reading.isTranslated ? [] : placeHeadings(sections, places, reading.scale, beside.title);
   const steps = places.flatMap(({ headings, step }) => [...headings.map(headerFor), step]);
   return { ...kept, steps: [...steps, ...atEnd.map(headerFor)] };
 }

@@ -26,8 +26,8 @@ export interface Passage extends SourceLine {
   lost: string;
   /** Whether it says none of them. */
   isLost: boolean;
-  /** The step that says the line, or its end. */
-  place?: Place;
+  /** The steps that say the line, in order. */
+  places: Place[];
 }
 
 export interface Reading {
@@ -38,7 +38,7 @@ export interface Reading {
   needsOverview: boolean;
 }
 
-const RULES = Object.freeze({ sameStep: 0.34, tie: 0.05 });
+const RULES = Object.freeze({ sameStep: 0.34 });
 
 export const textOfStep = ({ instruction, notes, image_caption }: ModelStep) =>
   `${instruction}\n${notes}\n${image_caption}`;
@@ -48,18 +48,32 @@ export function placeFor({ instruction, notes, image_caption }: ModelStep): Plac
   return { step, words: wordsOf(textOfStep(step)), headings: [] };
 }
 
-/** Finds the step of a sentence: of equally good ones the next in order. */
-function createFinder(places: readonly Place[], scale: Scale) {
-  let last = 0;
-  return (sentence: string): Place | undefined => {
-    const words = wordsOf(sentence);
-    const shares = places.map((place) => (words.size === 0 ? 0 : scale.shareOf(words, place.words)));
-    const best = Math.max(0, ...shares);
-    if (best < RULES.sameStep) return undefined;
-    const good = shares.flatMap((share, at) => (share >= best - RULES.tie ? at : []));
-    last = good.find((at) => at >= last) ?? good.at(-1) ?? last;
-    return places[last];
-  };
+/**
+ * The step of each sentence, by the words that they share. Both go on in order: a sentence for which that leaves no step
+ * has none, and so a long step cannot draw the sentences of others to it.
+ */
+function matchInOrder(sentences: readonly Words[], places: readonly Place[], scale: Scale): (Place | undefined)[] {
+  const gainOf = (sentence: Words, { words }: Place) =>
+    sentence.size === 0 ? 0 : scale.shareOf(sentence, words) - RULES.sameStep;
+  /** For each sentence and step: what the sentences up to here gain at best with the steps up to this one. */
+  const totals: number[][] = [places.map(() => 0)];
+  const gains = sentences.map((sentence) => places.map((place) => gainOf(sentence, place)));
+  for (const [at, gain] of gains.entries()) {
+    const row: number[] = [];
+    for (const [step, before] of (totals[at] ?? []).entries()) {
+      row.push(Math.max(row[step - 1] ?? 0, before + Math.max(0, gain[step] ?? 0)));
+    }
+    totals.push(row);
+  }
+
+  const found: (Place | undefined)[] = [];
+  let step = places.length - 1;
+  for (let at = sentences.length; at > 0; at--) {
+    const [row = [], above = []] = [totals[at], totals[at - 1]];
+    while (step > 0 && row[step] === row[step - 1]) step--;
+    found.unshift((row[step] ?? 0) > (above[step] ?? 0) ? places[step] : undefined);
+  }
+  return found;
 }
 
 function linesOf(source: string, beginning: boolean): SourceLine[] {
@@ -76,7 +90,6 @@ export function readPassages(
 ): Reading {
   const lines = linesOf(source, beginning);
   const scale = createScale(lines.flatMap(({ text }) => sentencesOf(text)));
-  const placeOf = createFinder(places, scale);
   // A model may spread one line over two steps.
   const neighbours = places.map(({ words }, at) => words.union(places[at + 1]?.words ?? words));
   const others = [...neighbours, ...[...beside.warnings, beside.history].map(wordsOf)];
@@ -94,14 +107,28 @@ export function readPassages(
     return isInOverview;
   }
 
-  const passages = lines.map((line): Passage => {
+  const read = lines.map((line) => {
     const sentences = ['heading', 'picture', 'file'].includes(line.kind) ? [] : sentencesOf(wordsOfLine(line));
-    const lost = sentences.filter((sentence) => !isSaid(sentence));
-    const place = sentences
-      .filter((sentence) => !lost.includes(sentence))
-      .map(placeOf)
-      .findLast(Boolean);
-    return { ...line, lost: lost.join('').trim(), isLost: lost.length === sentences.length && lost.length > 0, place };
+    return { line, sentences: sentences.map((text) => ({ text, isSaid: isSaid(text) })) };
+  });
+  const said = read.flatMap(({ sentences }) => sentences.filter((sentence) => sentence.isSaid));
+  const found = matchInOrder(
+    said.map(({ text }) => wordsOf(text)),
+    places,
+    scale,
+  );
+  const placeOf = new Map(said.map((sentence, at) => [sentence, found[at]]));
+  const passages = read.map(({ line, sentences }): Passage => {
+    const lost = sentences.filter((sentence) => !sentence.isSaid);
+    return {
+      ...line,
+      lost: lost
+        .map(({ text }) => text)
+        .join('')
+        .trim(),
+      isLost: lost.length === sentences.length && lost.length > 0,
+      places: sentences.flatMap((sentence) => placeOf.get(sentence) ?? []),
+    };
   });
   return { passages, scale, isTranslated: translated, needsOverview };
 }

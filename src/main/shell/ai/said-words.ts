@@ -10,6 +10,8 @@ const RULES = Object.freeze({
   /** A part of a sentence with so many words must be said too: "…, and never open the lid while it turns". */
   clauseWords: 4,
   clauseSaid: 0.34,
+  /** The share of its own words by which a sentence is known. */
+  telling: 0.2,
   wordsForLanguage: 20,
   sameLanguage: 0.12,
 });
@@ -23,6 +25,7 @@ export function wordsOf(text: string): Words {
   return new Set(found.flatMap(({ segment, isWordLike }) => (isWordLike ? segment : [])));
 }
 
+const lengthOf = (some: Words) => [...some].join('').length;
 const union = (places: readonly Words[]): Words => new Set(places.flatMap((place) => [...place]));
 
 export type Scale = ReturnType<typeof createScale>;
@@ -44,8 +47,9 @@ export function createScale(texts: readonly string[]) {
     const everywhere = union(places);
     const hasFigures = [...own].every((word) => !/\d/.test(word) || everywhere.has(word));
     // Lines that differ in a word or two ("Open the left valve") would all pass for said by one step.
-    const unique = [...own].filter((word) => usesOf(word) === 1);
-    if (!hasFigures || (unique.length > 0 && !unique.some((word) => everywhere.has(word)))) return false;
+    const unique = new Set([...own].filter((word) => usesOf(word) === 1));
+    const lacksOwnWords = unique.isDisjointFrom(everywhere) && lengthOf(unique) >= RULES.telling * lengthOf(own);
+    if (!hasFigures || lacksOwnWords) return false;
 
     const clauses = sentence.split(CLAUSE_END).map(wordsOf);
     const said = clauses.map((clause) => Math.max(0, ...places.map((place) => shareOf(clause, place))));

@@ -2,6 +2,7 @@
 
 import type { AppBridge, CaptureBridge } from '../../shared/bridge-objects.ts';
 import type { Clock } from '../../shared/clock.ts';
+import type { Assumed } from '../../shared/requests/capture.ts';
 import type { BlursStore } from '../state/blurs.ts';
 import type { CaptureStore } from '../state/capture.ts';
 import type { DialogsStore } from '../state/dialogs.ts';
@@ -54,6 +55,6 @@ export interface App {
   latest: Latest;
   /** …and that its SOP is still the one on screen. If not, it only toasts and refreshes. */
   stillOpen(id: string): boolean;
-  /** Who signs new content. */
-  profile(): { author: string; department: string };
+  /** Who signs new content, and what of it nobody has set. */
+  profile(): { author: string; department: string; assumed?: Assumed };
 }

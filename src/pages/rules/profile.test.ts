@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ManagedField } from '../../shared/requests/accounts.ts';
-import { defaultAuthor, defaultDepartment } from './profile.ts';
+import { assumedOf, defaultAuthor, defaultDepartment } from './profile.ts';
 
 test.each<[string, Partial<ManagedField>, string | null, [string, string]]>([
   ['the user’s own', {}, 'Mine', ['Mine', 'Mine']],
@@ -18,4 +18,10 @@ test.each<[string, Partial<ManagedField>, string | null, [string, string]]>([
   };
   const user = { display_name: own, department: own };
   expect([defaultAuthor(managed, user), defaultDepartment(managed, user)]).toEqual(expected);
+});
+
+test('an account without a name signs with what stands before the @, and a document may know better', () => {
+  const user = { display_name: null, department: 'Lab', email: 'ines.duarte@lab.example' };
+  expect([defaultAuthor(null, user), assumedOf(null, user)]).toEqual(['ines.duarte', ['author']]);
+  expect(assumedOf(null, { ...user, display_name: 'Ines' })).toBeUndefined();
 });

@@ -2,6 +2,7 @@
 
 import { textOr } from '../../shared/plain.ts';
 import type { ManagedField, ManagedSettingsView, Profile } from '../../shared/requests/accounts.ts';
+import type { Assumed } from '../../shared/requests/capture.ts';
 
 const AUTHOR = 'profile.display_name';
 const DEPARTMENT = 'profile.department';
@@ -12,12 +13,27 @@ function decide(field: ManagedField | undefined, own: string | null | undefined)
   return field?.locked ? theirs || mine : mine || theirs;
 }
 
-export function defaultAuthor(managed: ManagedSettingsView | null, user: Profile | null): string {
-  return decide(managed?.fields[AUTHOR], user?.display_name) || 'Author';
-}
+type Person = Profile & { email?: string };
 
-export function defaultDepartment(managed: ManagedSettingsView | null, user: Profile | null): string {
+const authorSet = (managed: ManagedSettingsView | null, user: Person | null) =>
+  decide(managed?.fields[AUTHOR], user?.display_name);
+const departmentSet = (managed: ManagedSettingsView | null, user: Person | null) =>
+  decide(managed?.fields[DEPARTMENT], user?.department);
+
+export const defaultAuthor = (managed: ManagedSettingsView | null, user: Person | null): string =>
+  authorSet(managed, user) || user?.email?.split('@')[0] || 'Author';
+
+export function defaultDepartment(managed: ManagedSettingsView | null, user: Person | null): string {
   const field = managed?.fields[DEPARTMENT];
   if (field?.locked && field.blank) return '';
-  return decide(field, user?.department) || 'General';
+  return departmentSet(managed, user) || 'General';
+}
+
+/** Which of the two nobody has set: a document that becomes an SOP may name its own. */
+export function assumedOf(managed: ManagedSettingsView | null, user: Person | null): Assumed | undefined {
+  const isBlank = managed?.fields[DEPARTMENT]?.locked && managed.fields[DEPARTMENT].blank;
+  const assumed: Assumed = [];
+  if (!authorSet(managed, user)) assumed.push('author');
+  if (!departmentSet(managed, user) && !isBlank) assumed.push('department');
+  return assumed.length > 0 ? assumed : undefined;
 }

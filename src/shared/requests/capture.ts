@@ -13,9 +13,13 @@ export interface BlurHold extends Failure {
   blurUnread?: true;
 }
 
+/** Fields that the program fills in for want of better. */
+export type Assumed = ('author' | 'department')[];
+
 export interface BuildRequest {
   author?: string;
   department?: string;
+  assumed?: Assumed;
   /** Send the capture although its blurs are not finished. */
   blurAnyway?: boolean;
 }

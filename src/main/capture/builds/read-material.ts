@@ -4,9 +4,10 @@ import type { SequenceItem, UploadedFile } from '../../../shared/content-sources
 import { fieldsOf, listOf, textOr } from '../../../shared/plain.ts';
 import type { BuildRequest } from '../../../shared/requests/capture.ts';
 
-export function readAuthorship(request: unknown): { author: string; department: string } {
-  const { author, department } = fieldsOf<BuildRequest>(request);
-  return { author: textOr(author), department: textOr(department) };
+export function readAuthorship(request: unknown): Required<Pick<BuildRequest, 'author' | 'department' | 'assumed'>> {
+  const { author, department, assumed } = fieldsOf<BuildRequest>(request);
+  const fields = (['author', 'department'] as const).filter((field) => listOf(assumed).includes(field));
+  return { author: textOr(author), department: textOr(department), assumed: fields };
 }
 
 /** An upload is its bytes; one without any is an empty file, and is refused by name like any other. */

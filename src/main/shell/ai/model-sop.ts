@@ -5,6 +5,7 @@
 import { localDay } from '../../../shared/local-day.ts';
 import type { Manifest, Step } from '../../../shared/manifest.ts';
 import { fieldsOf, isRecord, listOf, type PlainRecord, textOr } from '../../../shared/plain.ts';
+import type { Assumed } from '../../../shared/requests/capture.ts';
 
 const TEXT_FIELDS = ['title', 'overview', 'category', 'subcategory', 'author', 'department'] as const;
 
@@ -23,7 +24,7 @@ export interface KnownFacts {
   author: string;
   department: string;
   /** Of these, what the user has not set: the document itself may know better. */
-  assumed?: readonly ('author' | 'department')[];
+  assumed?: Readonly<Assumed>;
   /** ISO 8601. */
   createdAt: string;
 }

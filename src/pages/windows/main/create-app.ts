@@ -7,7 +7,7 @@ import type { App, Stores } from '../../commands/app.ts';
 import { writeEditorStepBlurs } from '../../commands/blur/write.ts';
 import { refreshLibrary, scheduleLibraryRefresh } from '../../commands/library.ts';
 import { navTop } from '../../rules/nav-stack.ts';
-import { defaultAuthor, defaultDepartment } from '../../rules/profile.ts';
+import { assumedOf, defaultAuthor, defaultDepartment } from '../../rules/profile.ts';
 import { stepPictureSource } from '../../sheet/picture.ts';
 import { stepPictureToDataUrl } from '../../sheet/picture-data.ts';
 import { createBlursStore } from '../../state/blurs.ts';
@@ -76,7 +76,9 @@ export function createApp(bridge: AppBridge, clock: Clock = systemClock, capture
     profile() {
       const { managed } = stores.settings.get();
       const { user } = stores.session.get();
-      return { author: defaultAuthor(managed, user), department: defaultDepartment(managed, user) };
+      const assumed = assumedOf(managed, user);
+      const signed = { author: defaultAuthor(managed, user), department: defaultDepartment(managed, user) };
+      return assumed ? { ...signed, assumed } : signed;
     },
   };
   return app;

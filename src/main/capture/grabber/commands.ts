@@ -2,7 +2,7 @@
 // chose it on. It writes no files: an answer that comes too late leaves nothing behind.
 
 import type { Sharp } from 'sharp';
-import type { Display } from '../../../desktop/desktop.ts';
+import type { Display, Point } from '../../../desktop/desktop.ts';
 import type { Box } from '../../../shared/capture.ts';
 import { displayCopyOf } from '../../pictures/display-copy.ts';
 import { intersection } from '../../vision/crop-geometry.ts';
@@ -33,6 +33,8 @@ export function createCommands(source: ScreenSource) {
 
   return {
     survey: (scene: Scene) => source.survey(scene),
+
+    locate: async (scene: Scene, pointer: Point): Promise<Point> => source.locate?.(scene, pointer) ?? pointer,
 
     async grab(scene: Scene, display: Display, withPointer: boolean): Promise<void> {
       held = null;

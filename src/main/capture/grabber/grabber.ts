@@ -15,6 +15,7 @@ const SCRIPT = path.join(import.meta.dirname, 'grabber-process.ts');
 const LIMITS_MS = Object.freeze({
   start: 20_000,
   survey: 2000,
+  locate: 2000,
   grab: 12_000,
   backdrop: 12_000,
   cut: 15_000,

@@ -1,37 +1,45 @@
 import { writeFileSync } from 'node:fs';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import { plainPicture } from '../../../../test/support/pictures.ts';
+import { colorAt, plainPicture } from '../../../../test/support/pictures.ts';
+import type { Display } from '../../../desktop/desktop.ts';
 import { createCommands } from './commands.ts';
 import { macSource, type ScreenLibrary, windowsSource } from './native-source.ts';
 import type { Scene } from './screen-source.ts';
 
-function display(id: number, x: number) {
-  const bounds = { x, y: 0, width: 200, height: 100 };
-  return { id, bounds, workArea: bounds, size: bounds, scaleFactor: 2 };
-}
-const LEFT = display(9, -200);
-const SCENE: Scene = { displays: [display(5, 0), LEFT], own: { name: 'Ostrel', pid: 1 } };
+const OWN = { name: 'Ostrel', pid: 1 };
+const asked = <Fields extends object>(fields: Fields) =>
+  Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, () => value])) as {
+    [Name in keyof Fields]: () => Fields[Name];
+  };
 
-const listed = (id: number, pid: () => number, isMinimized = false) => ({
-  ...{ id: () => id, pid, appName: () => 'Mail', title: () => 'Inbox', isMinimized: () => isMinimized },
-  ...{ x: () => 20, y: () => 40, width: () => 100, height: () => 60, isFocused: () => false },
+function display(id: number, x: number, [width, height]: number[] = [200, 100], scaleFactor = 2): Display {
+  const bounds = { x, y: 0, width: width ?? 0, height: height ?? 0 };
+  return { id, bounds, workArea: bounds, size: bounds, scaleFactor };
+}
+
+/** Its picture is as grey as its number says. */
+const monitor = (shade: number, x: number, width: number, height: number) => ({
+  ...asked({ x, y: 0, width, height, isPrimary: x === 0 }),
+  captureImage: async () => ({ width, height, toRaw: async () => Buffer.alloc(width * height * 4, shade) }),
 });
+
+const listed = (id: number, pid: () => number, x = 20, isMinimized = false) => ({
+  ...asked({ id, x, y: 40, width: 100, height: 60, appName: 'Mail', title: 'Inbox', isMinimized, isFocused: false }),
+  pid,
+});
+
+const LEFT = display(9, -200);
+const SCENE: Scene = { displays: [display(5, 0), LEFT], own: OWN };
+const windows = [
+  listed(1, () => 1),
+  listed(2, () => expect.unreachable()),
+  listed(3, () => 8, 20, true),
+  listed(4, () => 8),
+];
 const LIBRARY: ScreenLibrary = {
-  Window: {
-    all: () => [
-      listed(1, () => 1),
-      listed(2, () => expect.unreachable()),
-      listed(3, () => 8, true),
-      listed(4, () => 8),
-    ],
-  },
-  Monitor: {
-    fromPoint: (x) =>
-      x < 0
-        ? { captureImage: async () => ({ width: 400, height: 200, toRaw: async () => Buffer.alloc(400 * 200 * 4) }) }
-        : null,
-  },
+  Window: { all: () => windows },
+  Monitor: { all: () => [monitor(10, -400, 400, 200), monitor(20, 0, 400, 200)] },
 };
 
 test('on Windows, our own windows, minimised ones and ones that throw are left out, and a cut stays on its display', async () => {
@@ -43,7 +51,35 @@ test('on Windows, our own windows, minimised ones and ones that throw are left o
   await commands.grab(SCENE, LEFT, true);
   const { png } = await commands.cut(SCENE, { x: -50, y: 10, width: 80, height: 20 });
   expect(await sharp(png).metadata()).toMatchObject({ width: 100, height: 40 });
+  expect(await colorAt(png, 1, 1)).toEqual([10, 10, 10]);
 });
+
+const laptop = { size: [1280, 800], scale: 2 };
+const screen = { size: [1920, 1080], scale: 1 };
+
+test.each([
+  ['a sharper one', laptop, screen],
+  ['a coarser one', screen, laptop],
+])(
+  'on Windows, a display to the right of %s is grabbed, with its windows and the pointer in their places',
+  async (_, first, second) => {
+    const pixels = ({ size, scale }: typeof laptop) => size.map((side) => side * scale) as [number, number];
+    const edge = pixels(first)[0];
+    const source = windowsSource({
+      Window: { all: () => [listed(4, () => 8, edge + 20)] },
+      Monitor: { all: () => [monitor(10, 0, ...pixels(first)), monitor(20, edge, ...pixels(second))] },
+    });
+    const right = display(2, first.size[0] ?? 0, second.size, second.scale);
+    const scene = { displays: [display(1, 0, first.size, first.scale), right], own: OWN };
+    const inside = (at: number) => right.bounds.x + at / second.scale;
+
+    expect((await source.survey(scene)).windows).toMatchObject([{ x: inside(20), y: 40 / second.scale }]);
+    const pointer = { x: (edge + 300) / first.scale, y: 400 / first.scale };
+    expect(source.locate?.(scene, pointer)).toEqual({ x: inside(300), y: 400 / second.scale });
+    const picture = await source.grab(scene, right, true);
+    expect(await colorAt(await picture.png().toBuffer(), 5, 5)).toEqual([20, 20, 20]);
+  },
+);
 
 test('on macOS the tool is told the display’s number, and a cancelled selection is no failure', async () => {
   const png = await plainPicture();

@@ -6,10 +6,11 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import os from 'node:os';
 import path from 'node:path';
 import { promisify } from 'node:util';
-import type { Display } from '../../../desktop/desktop.ts';
+import type { Display, Point } from '../../../desktop/desktop.ts';
+import type { Box } from '../../../shared/capture.ts';
 import { fieldsOf } from '../../../shared/plain.ts';
 import { loadSharp } from '../../pictures/load-sharp.ts';
-import { type Scene, type ScreenSource, type Survey, scaled } from './screen-source.ts';
+import type { Scene, ScreenSource, Survey } from './screen-source.ts';
 
 const SCREENCAPTURE = '/usr/sbin/screencapture';
 const TOOL_MS = Object.freeze({ grab: 10_000, select: 60_000 });
@@ -22,21 +23,26 @@ type ListedWindow = Asked<
     Record<'isMinimized' | 'isFocused', boolean>
 >;
 
+interface ListedMonitor extends Asked<Record<'x' | 'y' | 'width' | 'height', number>> {
+  isPrimary(): boolean;
+  captureImage(): Promise<{ width: number; height: number; toRaw(): Promise<Buffer> }>;
+}
+
 /** What we use of the library. */
 export interface ScreenLibrary {
   Window: { all(): ListedWindow[] };
-  Monitor: {
-    fromPoint(
-      x: number,
-      y: number,
-    ): { captureImage(): Promise<{ width: number; height: number; toRaw(): Promise<Buffer> }> } | null;
-  };
+  Monitor: { all(): ListedMonitor[] };
 }
 
 export type RunTool = (tool: string, args: string[], options: { timeout: number }) => Promise<unknown>;
 
-/** The library lists from front to back; `scale` is how many of its units make a logical one. */
-function surveyWith(library: ScreenLibrary, { own }: Scene, scale: number): Survey {
+const areaOf = (listed: Asked<Box>): Box => ({
+  ...{ x: listed.x(), y: listed.y() },
+  ...{ width: listed.width(), height: listed.height() },
+});
+
+/** The library lists from front to back, and counts as the system does. */
+function surveyWith(library: ScreenLibrary, { own }: Scene, toLogical: (bounds: Box) => Box): Survey {
   const survey: Survey = { windows: [], ownShown: 0, activeId: null };
   for (const window of library.Window.all()) {
     try {
@@ -45,10 +51,7 @@ function surveyWith(library: ScreenLibrary, { own }: Scene, scale: number): Surv
         survey.ownShown++;
         continue;
       }
-      const bounds = scaled(
-        { x: window.x(), y: window.y(), width: window.width(), height: window.height() },
-        1 / scale,
-      );
+      const bounds = toLogical(areaOf(window));
       survey.windows.push({ id: window.id(), app: window.appName(), title: window.title(), ...bounds });
       if (window.isFocused()) survey.activeId = window.id();
     } catch {
@@ -58,14 +61,65 @@ function surveyWith(library: ScreenLibrary, { own }: Scene, scale: number): Surv
   return survey;
 }
 
+interface Pair {
+  display: Display;
+  monitor: ListedMonitor;
+  /** In pixels, which Windows counts through over all monitors. */
+  area: Box;
+}
+
+/**
+ * Windows and the browser lay monitors of different scale out differently, but in the same order, and each has the same
+ * size in both. So a place means something only relative to the corner of its own monitor.
+ */
+function pairsOf(library: ScreenLibrary, { displays }: Scene): Pair[] {
+  const left = library.Monitor.all().map((monitor) => ({ monitor, area: areaOf(monitor) }));
+  return displays.flatMap((display, at) => {
+    const { bounds, scaleFactor = 1 } = display;
+    const difference = ({ monitor, area }: (typeof left)[number]) =>
+      (monitor.isPrimary() === (at === 0) ? 0 : 1e9) +
+      1e3 * (Math.abs(area.width - bounds.width * scaleFactor) + Math.abs(area.height - bounds.height * scaleFactor)) +
+      Math.hypot(area.x - bounds.x * scaleFactor, area.y - bounds.y * scaleFactor);
+    const [nearest] = left.toSorted((a, b) => difference(a) - difference(b));
+    if (!nearest) return [];
+    left.splice(left.indexOf(nearest), 1);
+    return [{ display, ...nearest }];
+  });
+}
+
+const outside = (at: number, from: number, length: number) => Math.max(from - at, at - (from + length - 1), 0);
+
+/** Of the monitor that holds the middle, or is nearest to it. */
+function logicalBox(pairs: Pair[], box: Box): Box {
+  const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
+  const distance = ({ area }: Pair) => Math.hypot(outside(x, area.x, area.width), outside(y, area.y, area.height));
+  const [pair] = pairs.toSorted((a, b) => distance(a) - distance(b));
+  if (!pair) return box;
+  const { area, display } = pair;
+  const by = display.bounds.width / area.width;
+  return {
+    x: display.bounds.x + (box.x - area.x) * by,
+    y: display.bounds.y + (box.y - area.y) * by,
+    width: box.width * by,
+    height: box.height * by,
+  };
+}
+
 export function windowsSource(library: ScreenLibrary): ScreenSource {
   return {
-    survey: async (scene) => surveyWith(library, scene, scene.displays[0]?.scaleFactor ?? 1),
-    async grab(_, { bounds, scaleFactor = 1 }) {
-      const { x, y, width, height } = scaled(bounds, scaleFactor);
-      const monitor = library.Monitor.fromPoint(Math.round(x + width / 2), Math.round(y + height / 2));
-      if (!monitor) throw new Error('the display is not on the screen');
-      const [image, sharp] = await Promise.all([monitor.captureImage(), loadSharp()]);
+    async survey(scene) {
+      const pairs = pairsOf(library, scene);
+      return surveyWith(library, scene, (bounds) => logicalBox(pairs, bounds));
+    },
+    locate(scene, { x, y }): Point {
+      const scale = scene.displays[0]?.scaleFactor ?? 1;
+      const place = logicalBox(pairsOf(library, scene), { x: x * scale, y: y * scale, width: 0, height: 0 });
+      return { x: place.x, y: place.y };
+    },
+    async grab(scene, { id }) {
+      const pair = pairsOf(library, scene).find(({ display }) => display.id === id);
+      if (!pair) throw new Error('the display is not on the screen');
+      const [image, sharp] = await Promise.all([pair.monitor.captureImage(), loadSharp()]);
       return sharp(await image.toRaw(), {
         raw: { width: image.width, height: image.height, channels: 4 },
       }).removeAlpha();
@@ -94,7 +148,7 @@ export function macSource(library: ScreenLibrary, run: RunTool = promisify(execF
   }
 
   return {
-    survey: async (scene) => surveyWith(library, scene, 1),
+    survey: async (scene) => surveyWith(library, scene, (bounds) => bounds),
     async grab(scene, display, withPointer) {
       const picture = await screencapture(
         [...displayArgs(scene, display), ...(withPointer ? ['-C'] : [])],

@@ -1,7 +1,7 @@
 // What the grabbing process needs of a system. Rectangles are in logical units, as the displays are.
 
 import type { Sharp } from 'sharp';
-import type { Display } from '../../../desktop/desktop.ts';
+import type { Display, Point } from '../../../desktop/desktop.ts';
 import type { Box } from '../../../shared/capture.ts';
 
 export interface VisibleWindow extends Box {
@@ -33,6 +33,8 @@ export interface ScreenSource {
   grab(scene: Scene, display: Display, withPointer: boolean): Promise<Sharp>;
   /** Where the system has an area picker of its own. Null when the user cancelled. */
   select?(): Promise<Sharp | null>;
+  /** Where displays differ in scale: the runtime counts the pointer as if all had the primary one's. */
+  locate?(scene: Scene, pointer: Point): Point;
   /** Where showing our window takes the keys from the program that had them. */
   giveFocusBack?(scene: Scene, windowId: number): Promise<void>;
 }

@@ -60,7 +60,9 @@ export function createScreenshots(deps: ScreenshotDeps) {
 
   /** A frame that knows nothing of its window is better than none. */
   async function lookAtScreen(): Promise<Screen> {
-    const [pointer, survey] = await Promise.all([desktop.screens.pointer(), grabber.ask('survey').catch(() => null)]);
+    const seen = desktop.screens.pointer();
+    const located = seen.then((point) => grabber.ask('locate', point)).catch(() => seen);
+    const [pointer, survey] = await Promise.all([located, grabber.ask('survey').catch(() => null)]);
     return { pointer, display: desktop.screens.nearest(pointer), windows: survey?.windows ?? [] };
   }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { validateFolderName } from './folder-names.ts';
+import { resolveUnderRoot, validateFolderName } from './folder-names.ts';
 
 test.each<[unknown, string]>([
   ['  Team A ', 'Team A'],
@@ -16,4 +16,15 @@ test.each<[unknown, string]>([
 ])('the folder name %j gives %j', (name, expected) => {
   const verdict = validateFolderName(name);
   expect(verdict.ok ? verdict.name : verdict.error).toBe(expected);
+});
+
+test.each([
+  ['Acme Inc./1: a?/con', 'Acme Inc./1: a?/con'],
+  ['a/../b', null],
+  ['a/.. /b', null],
+  ['.git', null],
+  ['a\0b', null],
+])('the path %j of a folder that another program made names %j', (rel, expected) => {
+  const place = resolveUnderRoot('/library', rel);
+  expect(place.ok ? place.rel : null).toBe(expected);
 });

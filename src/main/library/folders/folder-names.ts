@@ -1,5 +1,5 @@
 // Which names a library's folders may have, so that they work on every colleague's system, and how a
-// folder path from a page becomes a place on disk. No valid name leads upwards or into a hidden folder.
+// folder path from a page becomes a place on disk. None leads upwards or into a hidden folder.
 
 import path from 'node:path';
 import { textOr } from '../../../shared/plain.ts';
@@ -34,9 +34,19 @@ export interface FolderPlace {
   rel: string;
 }
 
-/** On the text alone. Names are used as written: " Team" and "Team" can be two folders. */
+/** Windows reads ".. " as "..". */
+const leadsAstray = (name: string) => /^[.\s]*$/.test(name) || name.includes('\0') || isSkippedFolder(name);
+
+/**
+ * On the text alone. Names are used as written: " Team" and "Team" can be two folders. Other programs make folders such
+ * as "Acme Inc.", and the rules for new names do not hold for those.
+ */
 export function resolveUnderRoot(root: string, rel: unknown): Reply<FolderPlace> {
   const names = textOr(rel).trim() === '' ? [] : textOr(rel).split(/[/\\]/).filter(Boolean);
-  const refusal = names.map(validateFolderName).find((verdict) => !verdict.ok);
-  return refusal ?? { ok: true, abs: path.join(path.resolve(root), ...names), rel: names.join('/') };
+  const astray = names.find(leadsAstray);
+  if (astray !== undefined) {
+    const verdict = validateFolderName(astray);
+    return verdict.ok ? failure(NOT_ALLOWED) : verdict;
+  }
+  return { ok: true, abs: path.join(path.resolve(root), ...names), rel: names.join('/') };
 }

@@ -58,6 +58,8 @@ export interface ListingRow {
   kept_from?: string | null;
   /** Another lineage was merged into this one. */
   merged?: boolean;
+  /** The lineages of those, by which processes may still name them. */
+  absorbed?: string[];
 
   /** On the main row of an SOP that has several files. */
   altVersionExists?: true;
@@ -139,13 +141,19 @@ export const allProcesses = (tree: LibraryTree): ProcessRow[] =>
 export const isLibraryCopyToken = (value: unknown): boolean =>
   typeof value === 'string' && /^lcopy\.[0-9a-f]{16}$/.test(value);
 
-/** The row that each lineage means: its main row, and a copy only when there is no other. */
+/**
+ * The row that each lineage means: its main row, and a copy only when there is no other. One that was merged away means
+ * the SOP that it went into.
+ */
 export function rowsByLineage(tree: LibraryTree): Map<string, ListingRow> {
   const rows = new Map<string, ListingRow>();
+  const absorbing = new Map<string, ListingRow>();
   for (const row of allDocs(tree)) {
     if (row.syncing || !row.lineage_id) continue;
     const taken = rows.get(row.lineage_id);
     if (!taken || (taken.copy && !row.copy)) rows.set(row.lineage_id, row);
+    if (!row.copy) for (const id of row.absorbed ?? []) absorbing.set(id, row);
   }
+  for (const [id, row] of absorbing) if (!rows.has(id)) rows.set(id, row);
   return rows;
 }

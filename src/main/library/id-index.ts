@@ -104,7 +104,8 @@ export function createIdIndex({ root, readPackages, readPackage, log, onDuplicat
     if (lineage?.siblings.length !== read.length || !known.siblings.every(isAsKnown)) return false;
     if (running || tables.lineages.get(lineageId) !== known) return false;
     tables.lineages.set(lineageId, lineage);
-    if (fresh.merged.has(lineageId)) tables.merged.add(lineageId);
+    const absorbed = fresh.merged.get(lineageId);
+    if (absorbed) tables.merged.set(lineageId, absorbed);
     else tables.merged.delete(lineageId);
     for (const [id, place] of fresh.paths) tables.paths.set(id, place);
     for (const [place, title] of fresh.titles) tables.titles.set(place, title);
@@ -165,7 +166,12 @@ export function createIdIndex({ root, readPackages, readPackage, log, onDuplicat
     currents: (): Map<string, Readonly<Sibling>> =>
       new Map(tables.lineages.entries().map(([id, { preferred }]) => [id, preferred])),
     lineageIds: (): string[] => [...tables.lineages.keys()],
-    mergedLineages: (): string[] => [...tables.merged],
+    mergedLineages: (): string[] => [...tables.merged.keys()],
+    /** By which processes may name the SOP: its own, and those that were merged into it and did not come back. */
+    lineagesMeaning: (lineageId: string): string[] => [
+      lineageId,
+      ...(tables.merged.get(lineageId) ?? []).filter((id) => !tables.lineages.has(id)),
+    ],
     duplicates: (): readonly Duplicate[] => tables.duplicates,
     titles: (): string[] => [...tables.titles.values()].filter(Boolean),
     currentIdForStaleToken,

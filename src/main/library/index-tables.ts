@@ -22,14 +22,16 @@ export interface IndexTables {
   lineages: Map<string, { preferred: Sibling; siblings: Sibling[] }>;
   /** By file. */
   titles: Map<string, string>;
-  /** The lineages that others were merged into. */
-  merged: Set<string>;
+  /** The lineages that others were merged into, each with those. */
+  merged: Map<string, readonly string[]>;
 }
 
 export function buildIndexTables(found: Member[]): IndexTables {
   const packages = found.filter(({ facts }) => facts.id !== null);
   const titles = new Map(packages.map(({ abs, facts }) => [abs, facts.title]));
-  const merged = new Set(packages.flatMap(({ facts }) => (facts.merged && facts.lineage_id) || []));
+  const merged = new Map(
+    packages.flatMap(({ facts }) => (facts.merged && facts.lineage_id ? [[facts.lineage_id, facts.absorbed]] : [])),
+  );
   const tables: IndexTables = { paths: new Map(), duplicates: [], lineages: new Map(), titles, merged };
 
   for (const [id, holders] of Map.groupBy(packages, ({ facts }) => facts.id)) {

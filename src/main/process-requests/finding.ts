@@ -24,8 +24,10 @@ export const SAYS = Object.freeze({
   foreignFolder: 'That folder is not in the library.',
 });
 
-const uses = ({ steps }: Process, lineageId: string) =>
-  steps.some((step) => !isUnsupportedStep(step) && step.type === 'sop' && step.ref_lineage_id === lineageId);
+const uses = ({ steps }: Process, lineageIds: string[]) =>
+  steps.some(
+    (step) => !isUnsupportedStep(step) && step.type === 'sop' && lineageIds.includes(step.ref_lineage_id ?? ''),
+  );
 
 export function createFinder({ library, root, platform }: Surroundings) {
   /** A folder on the way may be a link that leads out of the library. */
@@ -84,7 +86,10 @@ export function createFinder({ library, root, platform }: Surroundings) {
   }
 
   /** The reader asks for every SOP that it shows. */
-  const containing = (lineageId: string) => allThat((process) => uses(process, lineageId));
+  function containing(lineageId: string): Promise<ContainingProcess[]> {
+    const lineageIds = library.index.lineagesMeaning(lineageId);
+    return allThat((process) => uses(process, lineageIds));
+  }
 
   return { locate, find, allThat, containing };
 }

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
@@ -149,4 +150,35 @@ test('the processes that use an SOP are each named once, the root first', async 
       { ...inLab, title: 'twice', step_count: 3 },
     ],
   });
+});
+
+test('a step means the SOP that its own was merged into, until that one is back', async () => {
+  const { root, at, room, openProcess } = await start();
+  const [gone, keeper] = [randomUUID(), randomUUID()];
+  const place = writeProcess(root, 'week', { steps: [sopStep({ lineage_id: gone, title: 'Vat', version: '1.0' })] });
+  const merge_layers = [{ seq: 1, consumed_lineage_id: gone }];
+  await writeSop(at('tank.ostrel'), { title: 'Tank', lineage_id: keeper, merge_layers });
+  await room.library.index.refresh();
+  const seen = async () => {
+    const [step] = (await openProcess(place)).steps;
+    const using = await Promise.all([keeper, gone].map((lineageId) => room.ask('process-containing', { lineageId })));
+    return [step && 'doc' in step && step.doc?.title, ...using.map((reply) => reply.ok && reply.processes.length)];
+  };
+  expect(await seen()).toEqual(['Tank', 1, 1]);
+  await writeSop(at('vat.ostrel'), { title: 'Vat', lineage_id: gone });
+  await room.library.index.refresh();
+  expect(await seen()).toEqual(['Vat', 0, 1]);
+});
+
+test('the change lines are those of the version that is shown, also when its stored number repeats its parent’s', async () => {
+  const { root, at, openProcess } = await start();
+  const [id, parent] = [randomUUID(), randomUUID()];
+  const changelog = [
+    { version: '1.1', date: '', change: 'Newest', version_id: id },
+    { version: '1.1', date: '', change: 'Before', version_id: parent },
+  ];
+  const sop = { lineage_id: randomUUID(), title: 'Vat', version: '1.1' };
+  await writeSop(at('vat.ostrel'), { ...sop, id, changelog });
+  const place = writeProcess(root, 'week', { steps: [sopStep({ ...sop, version: '1.0' })] });
+  expect((await openProcess(place)).steps).toMatchObject([{ drift: { changelog: ['Newest'] } }]);
 });

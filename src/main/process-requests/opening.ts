@@ -2,7 +2,7 @@
 
 import { errorMessage } from '../../shared/errors.ts';
 import type { ListingRow } from '../../shared/listing.ts';
-import { fieldsOf, listOf, textOr, type Untested } from '../../shared/plain.ts';
+import { fieldsOf, listOf, type PlainRecord, textOr, type Untested } from '../../shared/plain.ts';
 import type { Process } from '../../shared/process.ts';
 import { failure } from '../../shared/reply.ts';
 import type { ProcessOpenReply, ProcessPlace, ProcessStepView } from '../../shared/requests/processes.ts';
@@ -58,9 +58,13 @@ export function createOpener(around: Surroundings, finder: Finder) {
       log(`[process-open] no change log for ${row.id}: ${errorMessage(error)}`);
       return null;
     });
+    // The row may show another number than the one that is stored.
+    const stored = textOr(manifest?.version) || row.version;
+    const isOfThis = ({ version, version_id }: PlainRecord) =>
+      version_id ? version_id === manifest?.id : String(version) === stored;
     return listOf(manifest?.changelog)
       .map((entry) => fieldsOf(entry))
-      .flatMap(({ version, change }) => (String(version) === row.version && textOr(change).trim()) || [])
+      .flatMap((entry) => (isOfThis(entry) && textOr(entry.change).trim()) || [])
       .slice(0, MAX_CHANGE_LINES);
   }
 

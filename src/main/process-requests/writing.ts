@@ -104,7 +104,8 @@ export function createWriter({ library, documents, review, root, trash, files, c
    */
   async function keepsOldTitle({ lineageId, isHeldEdit, ...titles }: Omit<BlurredSop, 'token'>): Promise<boolean> {
     if (lineageId === null) return false;
-    const withNewTitle = (process: Process) => retitled(process, { lineageId, ...titles });
+    const lineageIds = library.index.lineagesMeaning(lineageId);
+    const withNewTitle = (process: Process) => retitled(process, { lineageIds, ...titles });
     let isStale = false;
     for (const place of await finder.allThat((process) => withNewTitle(process) !== null)) {
       const found = await finder.find(place);

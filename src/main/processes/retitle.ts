@@ -5,17 +5,18 @@ import { isUnsupportedStep, type Process, type ProcessStep } from '../../shared/
 import { VERBATIM } from './kept-content.ts';
 
 export interface Retitling {
-  lineageId: string;
+  /** By which a step may name the SOP. */
+  lineageIds: string[];
   title: string;
   formerTitle: string;
 }
 
 /** Null when nothing of it holds an old title. Its time stays as it was, for nobody has edited it. */
-export function retitled(process: Process, { lineageId, title, formerTitle }: Retitling): Process | null {
+export function retitled(process: Process, { lineageIds, title, formerTitle }: Retitling): Process | null {
   const isStale = (step: ProcessStep) =>
     !isUnsupportedStep(step) &&
     step.type === 'sop' &&
-    step.ref_lineage_id === lineageId &&
+    lineageIds.includes(step.ref_lineage_id ?? '') &&
     step.title_snapshot !== title;
   const noted = process.steps.flatMap((step) => ('title_snapshot' in step && isStale(step) ? step.title_snapshot : []));
   const former = [...new Set([formerTitle, ...noted].map((name) => name.trim()))].filter(

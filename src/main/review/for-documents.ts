@@ -39,7 +39,7 @@ export function createInReview(
   lookups: Lookups,
   { orphans, holdEdit, thumbnails }: Deps,
 ): InReview {
-  const { area, capabilities, log } = around;
+  const { area, capabilities, library, log } = around;
   const wasProposal = (file: string) => isLexicallyUnder(file, path.join(area().root, ...pendingSegments()));
 
   async function find(token: string): Promise<WaitingDraft | null> {
@@ -98,7 +98,8 @@ export function createInReview(
   async function afterBlurs({ token, lineageId, title, formerTitle, isHeldEdit }: BlurredSop): Promise<string | null> {
     await thumbnails.dropThumbsFor(token);
     if (lineageId === null) return null;
-    if (!isHeldEdit) await retitleInHeldProcesses(area(), { lineageId, title, formerTitle });
+    const lineageIds = library.index.lineagesMeaning(lineageId);
+    if (!isHeldEdit) await retitleInHeldProcesses(area(), { lineageIds, title, formerTitle });
     const folder = path.join(...backupsSegments(lineageId));
     if (isHeldEdit) return `${inBackups(folder)} once your edit is approved.`;
     const { root, files } = area();

@@ -4,6 +4,7 @@
 import { isLibraryCopyToken } from '../../../shared/listing.ts';
 import {
   type ChangelogEntry,
+  type MergeLayer,
   type StoredManifest,
   TAG_SANITY_CEILING,
   type VersionHistoryEntry,
@@ -15,6 +16,7 @@ import { keptCopyFields } from '../../packages/kept-copy.ts';
 export type PackageFacts = ReturnType<typeof factsOf>;
 
 const LONGEST_SHOWN = 500;
+const MOST_ABSORBED = 200;
 
 /** Nobody types more, and a single file with megabytes of title would stop every page that lists it. */
 export function shownText(value: unknown): string {
@@ -23,16 +25,26 @@ export function shownText(value: unknown): string {
   return text.length <= LONGEST_SHOWN ? text : Buffer.from(text.slice(0, LONGEST_SHOWN)).toString();
 }
 
-const anyTextOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
+const shownOrNull = (value: unknown) => (typeof value === 'string' ? shownText(value) : null);
+
+/** Of the SOPs that were merged into this one, and whose processes now mean it. */
+function absorbedLineages(manifest: StoredManifest): string[] {
+  const layers = listOf(manifest.merge_layers).map((layer) => fieldsOf<MergeLayer>(layer).consumed_lineage_id);
+  const versions = [manifest, ...listOf(manifest.version_history)].map(
+    (version) => fieldsOf<VersionHistoryEntry>(version).prior_lineage_id,
+  );
+  const ids = new Set([...layers, ...versions].filter(isValidDocId));
+  return [...ids].filter((id) => id !== manifest.lineage_id).slice(0, MOST_ABSORBED);
+}
 
 export function factsOf(manifest: StoredManifest) {
-  const history = listOf(manifest.version_history);
+  const absorbed = absorbedLineages(manifest);
   return {
     // An id that looks like the token of a place would send requests to whatever file lies there.
     id: isLibraryCopyToken(manifest.id) ? null : docIdOrNull(manifest.id),
     title: shownText(manifest.title),
-    created_at: textOr(manifest.created_at),
-    manifest_updated_at: anyTextOrNull(manifest.updated_at),
+    created_at: shownText(manifest.created_at),
+    manifest_updated_at: shownOrNull(manifest.updated_at),
     department: shownText(manifest.department),
     category: shownText(manifest.category),
     author: shownText(manifest.author),
@@ -40,20 +52,21 @@ export function factsOf(manifest: StoredManifest) {
     lineage_id: docIdOrNull(manifest.lineage_id),
     parent_version_id: docIdOrNull(manifest.parent_version_id),
     version: shownText(manifest.version),
-    version_kind: textOr(manifest.version_kind),
+    version_kind: shownText(manifest.version_kind),
     version_seq: integerOrNull(manifest.version_seq),
     manifest_rev: integerOrNull(manifest.manifest_rev),
     parent_manifest_rev: integerOrNull(manifest.parent_manifest_rev),
-    parent_opened_updated_at: anyTextOrNull(manifest.parent_opened_updated_at),
+    parent_opened_updated_at: shownOrNull(manifest.parent_opened_updated_at),
     ...keptCopyFields(manifest),
-    merged:
-      listOf(manifest.merge_layers).length > 0 ||
-      [manifest, ...history].some((version) => isValidDocId(fieldsOf<VersionHistoryEntry>(version).prior_lineage_id)),
-    historyLength: history.length,
+    merged: listOf(manifest.merge_layers).length > 0 || absorbed.length > 0,
+    absorbed,
+    historyLength: listOf(manifest.version_history).length,
     /** How each version was made, as this manifest's change log tells it. */
     loggedKinds: listOf(manifest.changelog).flatMap((entry): [versionId: string, kind: string][] => {
       const { version_id, version_kind } = fieldsOf<ChangelogEntry>(entry);
-      return typeof version_id === 'string' && typeof version_kind === 'string' ? [[version_id, version_kind]] : [];
+      return isValidDocId(version_id) && typeof version_kind === 'string'
+        ? [[version_id, shownText(version_kind)]]
+        : [];
     }),
   };
 }

@@ -3,6 +3,7 @@
 import type { ProcessRow } from '../../../shared/listing.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { sideBySide } from '../../kit/side-by-side.ts';
+import { deriveStem } from '../../packages/ids.ts';
 import { detectProcessFileState, type ProcessFileState } from '../../processes/process-file.ts';
 import { copyLabel, isConflictName } from '../../storage/cloud/conflict-names.ts';
 import { PROCESS_EXT } from '../../storage/library-names.ts';
@@ -35,8 +36,8 @@ function rowOf({ stem, folder }: WalkedFile, state: ProcessFileState): ProcessRo
     filename: stem + PROCESS_EXT,
     folder,
     step_count: process?.steps.length ?? null,
-    created_at: process?.created_at ?? '',
-    updated_at: process?.updated_at || process?.created_at || isoTime(state.mtimeMs || state.birthtimeMs),
+    created_at: shownText(process?.created_at),
+    updated_at: shownText(process?.updated_at || process?.created_at) || isoTime(state.mtimeMs || state.birthtimeMs),
     author: shownText(process?.author),
     department: shownText(process?.department),
     syncing: !materialized,
@@ -44,9 +45,10 @@ function rowOf({ stem, folder }: WalkedFile, state: ProcessFileState): ProcessRo
   };
 }
 
-/** The same on every computer, whatever its language. */
+/** The same on every computer, whatever its language. A copy that was renamed no longer tells that it is one. */
 function byOriginality(a: ProcessRow, b: ProcessRow): number {
-  const key = ({ slug, folder }: ProcessRow) => [Number(isConflictName(slug)), folder, slug].join('\0');
+  const key = ({ title, slug, folder }: ProcessRow) =>
+    [Number(isConflictName(slug)), Number(slug !== deriveStem(title)), folder, slug].join('\0');
   return key(a) < key(b) ? -1 : 1;
 }
 

@@ -66,6 +66,7 @@ function rowOf(found: ReadPackage, knownVersions: number, ownsId: boolean): List
     manifest_updated_at: facts.manifest_updated_at,
     merged: facts.merged,
   };
+  if (facts.absorbed.length > 0) row.absorbed = facts.absorbed;
   if (facts.kept_copy) Object.assign(row, { kept_copy: true, kept_from: facts.kept_from });
   if (facts.id && !ownsId) row.docId = facts.id;
   return row;

@@ -33,9 +33,9 @@ export function createChangeApprover(around: Surroundings, lookups: Lookups, dec
   async function retitleProcesses(formerTitle: string, { lineageId, tipPath }: AppliedChange): Promise<void> {
     const title = textOr((await manifestOrNull(area(), tipPath))?.title);
     if (title === formerTitle || !hasBlurredText(title)) return;
-    const sop = { lineageId, title, formerTitle };
-    await around.processes().keepsOldTitle({ ...sop, isHeldEdit: false });
-    await retitleInHeldProcesses(area(), sop);
+    await around.processes().keepsOldTitle({ lineageId, title, formerTitle, isHeldEdit: false });
+    const lineageIds = library.index.lineagesMeaning(lineageId);
+    await retitleInHeldProcesses(area(), { lineageIds, title, formerTitle });
   }
 
   async function applyChange(

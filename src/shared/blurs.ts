@@ -1,9 +1,10 @@
 // A blur, and the form in which a capture stores it. Boxes are in pixels of their photo.
 
-import { keyOf } from './find-words.ts';
+import { countLettersAndDigits, keyOf } from './find-words.ts';
 import { fieldsOf, listOf, textOr, textOrNull } from './plain.ts';
 import { isBox, type Rect } from './rects.ts';
-import type { BlurMode } from './requests/step-blur.ts';
+import { type Failure, failure } from './reply.ts';
+import { type BlurMode, MAX_TEXT } from './requests/step-blur.ts';
 
 const MAX_STORED_TEXT = 2000;
 
@@ -51,6 +52,12 @@ export function idsAfter(blurs: readonly Blur[]): () => string {
 
 export function textBlurFor(blurs: readonly Blur[], text: string): Blur | undefined {
   return blurs.find((blur) => blur.kind === 'text' && keyOf(blur.text) === keyOf(text));
+}
+
+/** Why this can't be blurred wherever it stands; null when it can. */
+export function refusedText(text: string): Failure | null {
+  if (countLettersAndDigits(text) < 2) return failure('Type at least two letters or digits.');
+  return text.length > MAX_TEXT ? failure(`No more than ${MAX_TEXT} characters.`) : null;
 }
 
 const boxesIn = (value: unknown): Rect[] => listOf(value).filter(isBox);

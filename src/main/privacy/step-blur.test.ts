@@ -196,6 +196,28 @@ describe('the pictures of an SOP', () => {
     }
   });
 
+  test.for([
+    ['here', 1],
+    ['everywhere', 2],
+  ] as const)('get back a box %s with the picture that Undo brings back', async ([mode, covered]) => {
+    const src = asDataUrl(await secretPicture());
+    const [s, other] = [
+      { key: 's', src },
+      { key: 't', src: asDataUrl(await secretPicture(210)) },
+    ];
+    const { sop, baked } = await editing([s, other]);
+    await sop.op(boxOn('s', mode));
+    await sop.give([other]);
+    expect(await redIn(await baked())).toEqual(Array(covered - 1).fill(false));
+    await sop.give([s, other]);
+    expect(await redIn(await baked())).toEqual(Array(covered).fill(false));
+    expect((await sop.view()).rows).toMatchObject([{ kind: 'box', steps: ['s', 't'].slice(0, covered) }]);
+    // Another picture under the same step is not the one that was drawn on.
+    await sop.give([other]);
+    await sop.give([{ key: 's', src: other.src }, other]);
+    expect((await sop.view()).rows).not.toMatchObject([{ kind: 'box' }]);
+  });
+
   test('get back what was blurred and not written when the program ended, and nothing once it is written', async () => {
     const photos = [{ key: 's', src: asDataUrl(await secretPicture()) }];
     const { sop, home, shutDown } = await editing(photos);

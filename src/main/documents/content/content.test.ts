@@ -69,6 +69,17 @@ describe('the merge', () => {
     expect([...pictures.keys()].sort()).toEqual(['frames/shot_1.png', 'frames/shot_3.png']);
   });
 
+  test('steps that share an id in a file merged by hand keep their own pictures and fields', async () => {
+    const steps = [CLEAR, EDITED].map((_, at) => ({ id: 'twin', frame_path: `frames/${at}.png`, frame_index: at }));
+    const pictures = { 'frames/0.png': CLEAR, 'frames/1.png': EDITED };
+    const { room, file, view } = await openManifest({ title: 'Merged', steps }, pictures);
+    await room.save(view, { steps: view.steps.toReversed() });
+    const saved = await readSop(file);
+    const [first, second] = saved.manifest.steps ?? [];
+    expect([first?.frame_index, second?.frame_index, second?.id]).toEqual([1, 0, 'twin']);
+    expect(saved.pictures.get(first?.frame_path ?? '')).toEqual(EDITED);
+  });
+
   test('two saves in one millisecond get different times', async () => {
     const { room, view, id } = await sopInRoom();
     await room.save(view);

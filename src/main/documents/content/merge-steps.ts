@@ -12,7 +12,7 @@ import { sanitizeBlurStrokes } from '../../packages/blur-strokes.ts';
 import { hasEditedImage, INLINE_IMAGE_FIELDS, imageMimeForPath } from '../../packages/step-image.ts';
 import { pictureIn } from '../working/working-area.ts';
 import { readDataUri, type SentPicture } from './edited-picture.ts';
-import { stepIdOf } from './step-ids.ts';
+import { stepIdsOf } from './step-ids.ts';
 
 export interface PictureStore {
   wd: string;
@@ -105,8 +105,10 @@ function framesFor(merged: MergedStep[], stored: StoredFrame[]): StoredFrame[] {
   });
 }
 
-export const storedStepsById = (manifest: StoredManifest): Map<unknown, StoredStep> =>
-  new Map(stepsOf(manifest).map((step, position) => [stepIdOf(manifest, step, position), step]));
+export function storedStepsById(manifest: StoredManifest): Map<unknown, StoredStep> {
+  const ids = stepIdsOf(manifest);
+  return new Map(stepsOf(manifest).map((step, at) => [ids[at], step]));
+}
 
 /** The manifest's new `steps`, and its new `original_frames` when it has any. */
 export async function mergeSteps(manifest: StoredManifest, edits: Edit[], store: PictureStore) {

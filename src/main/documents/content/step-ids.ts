@@ -1,10 +1,18 @@
-// An edit finds its stored step by the id. Old files have steps without one; these get an id that view and merge
-// both arrive at, so that the first save keeps what the page does not know of them.
+// An edit finds its stored step by the id. Old files have steps without one, and files merged by hand two steps with the
+// same; these get an id that view and merge both arrive at, so that a save keeps each step's own picture and fields.
 
-import type { StoredManifest, StoredStep } from '../../../shared/manifest.ts';
+import { type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
 import { textOr, textOrNull } from '../../../shared/plain.ts';
 import { asUuid } from '../../packages/ids.ts';
 
-export function stepIdOf(manifest: StoredManifest, step: StoredStep, position: number): string {
-  return textOrNull(step.id) ?? asUuid(`${textOr(manifest.id)}:${position}:${textOr(step.instruction)}`);
+/** In the order of the steps. */
+export function stepIdsOf(manifest: StoredManifest): string[] {
+  const taken = new Set<string | null>([null]);
+  return stepsOf(manifest).map((step, position) => {
+    const own = textOrNull(step.id);
+    const made = asUuid(`${textOr(manifest.id)}:${position}:${textOr(step.instruction)}`);
+    const id = taken.has(own) ? made : (own ?? made);
+    taken.add(id);
+    return id;
+  });
 }

@@ -12,7 +12,7 @@ import { docIdOrNull } from '../../packages/ids.ts';
 import { hasEditedImage, inlineImageDataUri, resolveStepFramePaths } from '../../packages/step-image.ts';
 import type { WorkingManifest } from '../working/working-manifest.ts';
 import { findEditedImage } from './edited-picture.ts';
-import { stepIdOf } from './step-ids.ts';
+import { stepIdsOf } from './step-ids.ts';
 
 const CROP_NUMBERS = ['x', 'y', 'width', 'height', 'w', 'h'] as const;
 
@@ -76,11 +76,15 @@ function changelogView(entry: unknown): ChangelogView {
 
 async function stepViews(doc: StoredManifest, wd: string, files: Files): Promise<StepView[]> {
   const steps = stepsOf(doc);
+  const ids = stepIdsOf(doc);
   const framePaths = resolveStepFramePaths({ ...doc, steps });
   const editedPaths = await Promise.all(steps.map((step) => findEditedImage(step.edited_path, wd, files)));
   return steps.map((step, position) => {
-    const id = stepIdOf(doc, step, position);
-    const shown = { id, frame_path: framePaths[position] ?? '', edited_path: editedPaths[position] ?? '' };
+    const shown = {
+      id: ids[position] ?? '',
+      frame_path: framePaths[position] ?? '',
+      edited_path: editedPaths[position] ?? '',
+    };
     return stepView(step, shown, isIllustrated(doc));
   });
 }

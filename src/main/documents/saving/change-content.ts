@@ -5,7 +5,7 @@ import { type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
 import { MOVED_ON } from '../../../shared/requests/authoring.ts';
 import type { SaveFailure } from '../../../shared/save.ts';
 import { type DraftBinding, draftBindingHolds } from '../../gate/write-marks.ts';
-import { stepIdOf } from '../content/step-ids.ts';
+import { stepIdsOf } from '../content/step-ids.ts';
 import type { DraftStates } from '../draft-state.ts';
 import type { SopLocks } from '../sop-locks.ts';
 import type { WorkingCopies } from '../working/working-copies.ts';
@@ -49,7 +49,8 @@ export function createContentChanger({ folders, copies, drafts, sopLocks, checke
     const opened = await copies.openWorkingCopy(token, tipPath);
     if (!isAsSeen(opened.doc)) return CHANGED_MEANWHILE;
 
-    const steps = stepsOf(opened.doc).map((step, at) => ({ ...step, id: stepIdOf(opened.doc, step, at) }));
+    const ids = stepIdsOf(opened.doc);
+    const steps = stepsOf(opened.doc).map((step, at) => ({ ...step, id: ids[at] }));
     const doc = await change({ ...opened.doc, steps }, tipPath);
     // Sealed from memory: a failure leaves no half-done change behind for the rescue to find.
     const onSeal = { updated_at: doc.updated_at };

@@ -1,10 +1,10 @@
 // What a user does to the list of blurs. A refusal is one sentence.
 
-import { type Blur, newBlur, textBlurFor } from '../../../shared/blurs.ts';
-import { collapseSpaces, countLettersAndDigits } from '../../../shared/find-words.ts';
+import { type Blur, newBlur, refusedText, textBlurFor } from '../../../shared/blurs.ts';
+import { collapseSpaces } from '../../../shared/find-words.ts';
 import { clampBox, type Rect, same } from '../../../shared/rects.ts';
 import { failure } from '../../../shared/reply.ts';
-import { type BlurMode, type BlurOpReply, MAX_TEXT } from '../../../shared/requests/step-blur.ts';
+import type { BlurMode, BlurOpReply } from '../../../shared/requests/step-blur.ts';
 import type { Placement } from './placement.ts';
 import { MAX_BLURS, type ReadingQueue } from './reading-queue.ts';
 import type { SessionState } from './state.ts';
@@ -50,8 +50,8 @@ export function createBlurList(state: SessionState, queue: ReadingQueue, placeme
 
     addText(typed: string): BlurOpReply {
       const text = collapseSpaces(typed);
-      if (countLettersAndDigits(text) < 2) return failure('Type at least two letters or digits.');
-      if (text.length > MAX_TEXT) return failure(`No more than ${MAX_TEXT} characters.`);
+      const refused = refusedText(text);
+      if (refused) return refused;
       const existing = textBlurFor(state.blurs, text);
       if (!existing) return insert({ ...newBlur(state.nextId()), kind: 'text', text });
       existing.on = true;

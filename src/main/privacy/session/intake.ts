@@ -3,14 +3,13 @@
 import { randomBytes } from 'node:crypto';
 import fs from 'node:fs/promises';
 import path from 'node:path';
-import { blursWithout } from '../../../shared/blurs.ts';
 import type { Clock } from '../../../shared/clock.ts';
 import { errorMessage } from '../../../shared/errors.ts';
 import { digestOfBytes } from '../../kit/file-digest.ts';
 import { createLocks } from '../../kit/locks.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { greyCopy } from '../spot-carry.ts';
-import { placesAll, placesOf } from './placement.ts';
+import { createLeftBoxes } from './left-boxes.ts';
 import type { ReadingQueue } from './reading-queue.ts';
 import { everyBlur, isSettled, type SessionState, type StepPhoto } from './state.ts';
 import { createTurnFinder, turnPlaces } from './turns.ts';
@@ -40,6 +39,7 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
   const { clock, log } = deps;
   const lane = createLocks();
   const findTurn = createTurnFinder();
+  const leftBoxes = createLeftBoxes(state);
   const names = new WeakMap<StepPhoto, string | undefined>();
   let wanted: PhotoItem[] = [];
   /** Of the last intake: how many items it has, and the photo, or null, of each that it has handled. */
@@ -76,9 +76,8 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
 
   /** In one step, so that no placement sees the new photos with the old boxes. */
   function install(photos: Map<string, StepPhoto>, given: Set<string>, turns: [StepPhoto, StepPhoto, number][]): void {
-    const isGone = (key: string) => !given.has(key);
-    const placement = placesAll(state);
-    state.blurs = blursWithout(state.blurs, isGone, (blur) => placesOf(blur, state, placement), state.nextId);
+    leftBoxes.partFrom((key) => !given.has(key));
+    leftBoxes.comeBackWith(photos);
     for (const [before, after, quarters] of turns) {
       turnPlaces(state, before, after, quarters);
       log(`[blur] a step photo came back turned (${quarters * 90}°): its covers turned with it`);

@@ -12,7 +12,7 @@ import { doneEditing } from '../edit.ts';
 import { quitWithUnsaved, settleOpenSop } from '../leave.ts';
 import { openSop } from '../open.ts';
 import { followBlurs } from './follow.ts';
-import { holdTextBlur, undoWithBlurs } from './panel.ts';
+import { addCaptureText, holdTextBlur, undoWithBlurs } from './panel.ts';
 
 const COVERED = 'data:image/png;base64,Y292ZXJlZA==';
 const ACME: BlurRow = {
@@ -75,6 +75,21 @@ test('no autosave writes a blur; settling does, after a pending turn, and leaves
   ]);
   expect([edit.undo(), holdsUnsavedWork(state())]).toEqual([false, false]);
   expect(toasts.join()).toContain('Earlier versions still show what you blurred.');
+});
+
+test('the blurs that a crash would bring back stay kept until the file holds them', async () => {
+  const { app, main, view } = await blurring();
+  const removed = () => main.calls('step-blur-op').some(([{ op }]) => op === 'remove');
+  main.answer('document-save', () => failure('No room.'));
+  expect([await app.saver.settle(), removed()]).toEqual([false, false]);
+  main.answer('document-save', () => ({ ok: true, id: 'vat', step_count: 2, savedUpdatedAt: null }));
+  expect([await app.saver.settle(), removed(), view.rows]).toEqual([true, true, []]);
+});
+
+test('a text that cannot be blurred is refused before there is a screenshot, too', async () => {
+  const { app } = await editing();
+  expect(await addCaptureText(app, ' a ', false)).toEqual(failure('Type at least two letters or digits.'));
+  expect([await addCaptureText(app, 'Al', false), app.stores.blurs.get().queued]).toEqual([{ ok: true }, ['Al']]);
 });
 
 test.each([

@@ -9,6 +9,7 @@ import { type EditorStep, pictureOf } from '../../state/open-sop/steps.ts';
 import { watchStore } from '../../state/store.ts';
 import type { App } from '../app.ts';
 import { refreshFrames } from '../capture/frames.ts';
+import { applyAndTell } from './panel.ts';
 
 const RESTORED = 'Your last blurs are back. They had not been written into this SOP when Ostrel ended.';
 const NOTICE_MS = 12_000;
@@ -22,13 +23,9 @@ export function haveSamePictures(a: readonly EditorStep[], b: readonly EditorSte
 
 function photosOf({ stores }: App): BlurPhoto[] {
   const { activeDoc, pictureStamp } = stores.openSop.get();
-  const seen = new Set<string>();
-  return (activeDoc?.steps ?? []).flatMap((step, at) => {
+  return (activeDoc?.steps ?? []).flatMap((step) => {
     const src = stepPictureSource(step, pictureStamp);
-    // A second step under one id gets a key that the session refuses, so that it is named as not read.
-    const key = seen.has(step.id) ? `#${at}` : step.id;
-    seen.add(step.id);
-    return src ? [{ key, src, turned: stores.blurs.takeTurn(src) }] : [];
+    return src ? [{ key: step.id, src, turned: stores.blurs.takeTurn(src) }] : [];
   });
 }
 
@@ -63,11 +60,12 @@ function followOpenSop(app: App): void {
   blurs.subscribe(tell);
 }
 
-function sendQueued({ stores: { blurs } }: App): void {
+function sendQueued(app: App): void {
+  const { blurs } = app.stores;
   const { queued } = blurs.get();
   if (queued.length === 0 || !blurs.capture.get().view) return;
   blurs.setQueued([]);
-  for (const text of queued) void blurs.capture.apply({ op: 'text', text });
+  for (const text of queued) void applyAndTell(app, blurs.capture, { op: 'text', text });
 }
 
 function followCaptureSession(app: App): void {

@@ -1,5 +1,7 @@
 // What the controls of "Your blurs" do. A row may stand in the capture's session, in the SOP's, or in both.
 
+import { refusedText } from '../../../shared/blurs.ts';
+import { collapseSpaces } from '../../../shared/find-words.ts';
 import type { Rect } from '../../../shared/rects.ts';
 import type { BlurOpReply, StepBlurOp } from '../../../shared/requests/step-blur.ts';
 import { cycleItem, type PanelRow, sameBlurText } from '../../rules/blur/rows.ts';
@@ -43,6 +45,8 @@ export async function addCaptureText(app: App, text: string, withSop: boolean): 
   const inSop = withSop && blurs.sop.get().view ? await blurs.sop.apply({ op: 'text', text }) : null;
   if (inSop?.ok === false) return inSop;
   if (blurs.capture.get().view) return blurs.capture.apply({ op: 'text', text });
+  const refused = refusedText(collapseSpaces(text));
+  if (refused) return refused;
   const { queued } = blurs.get();
   if (!queued.some((other) => sameBlurText(other, text))) blurs.setQueued([...queued, text]);
   return { ok: true };

@@ -46,10 +46,9 @@ async function viewOnceRead(app: App): Promise<StepBlurView | null> {
 }
 
 function withCovers(doc: EditorDoc, images: Map<string, string>): EditorDoc {
-  const firstOf = (id: string) => doc.steps.find((step) => step.id === id);
   const steps = doc.steps.map((step) => {
     const image_data = images.get(step.id);
-    if (!image_data || firstOf(step.id) !== step) return step;
+    if (!image_data) return step;
     return { ...step, image_data, has_screenshot: true, photo_removed: false, blurred: true };
   });
   return images.size > 0 ? { ...doc, steps } : doc;
@@ -65,17 +64,18 @@ function whatIsLeft({ stores }: App, doc: EditorDoc, view: StepBlurView): string
   return notices.flat().join(' ');
 }
 
-/** Gives what the user must know of it. */
-async function takeIn(app: App, doc: EditorDoc, view: StepBlurView, images: Map<string, string>): Promise<string> {
+function takeIn(app: App, doc: EditorDoc, view: StepBlurView, images: Map<string, string>): BlursWritten {
   const { blurs } = app.stores;
   const written = withCovers(applyTextBlurs(doc, blurs.get().masks), images);
   blurs.releaseAll();
-  if (written === doc) return '';
+  if (written === doc) return NOTHING_TO_TELL;
   app.editor.overwrite(written);
   const notice = whatIsLeft(app, written, view);
   blurs.setNotice(notice);
-  if (images.size > 0) await Promise.all(view.rows.map(({ id }) => blurs.sop.apply({ op: 'remove', id })));
-  return notice;
+  if (images.size === 0) return { refusal: null, notice };
+  // Until the file holds the covers, only the session's own list brings them back after a crash.
+  const onSaved = () => Promise.all(view.rows.map(({ id }) => blurs.sop.apply({ op: 'remove', id })));
+  return { refusal: null, notice, onSaved };
 }
 
 export async function writeEditorStepBlurs(app: App): Promise<BlursWritten> {
@@ -96,7 +96,7 @@ export async function writeEditorStepBlurs(app: App): Promise<BlursWritten> {
     if (openSop.get().openNo !== openNo || !doc) return NOTHING_TO_TELL;
     if (!haveSamePictures(given.steps, doc.steps)) continue;
     if (baked && !baked.ok) return refused(baked.error);
-    return { refusal: null, notice: await takeIn(app, doc, view, new Map(Object.entries(baked?.images ?? {}))) };
+    return takeIn(app, doc, view, new Map(Object.entries(baked?.images ?? {})));
   }
   return refused(NOT_WRITTEN);
 }

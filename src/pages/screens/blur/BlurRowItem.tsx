@@ -51,6 +51,12 @@ function Status({ row, word }: Omit<RowProps, 'texts'>) {
   );
 }
 
+/** Of several words that were found nowhere together. */
+function isBestTypedApart(row: PanelRow): boolean {
+  const isSearched = row.pending === null && !row.matching && !isWaiting(row);
+  return row.kind === 'text' && isSearched && row.steps.length === 0 && row.label.includes(' ');
+}
+
 function BlurTextHits({ row, texts }: Omit<RowProps, 'word'>) {
   const { n, heldN } = texts.hitsOf(row);
   return (
@@ -130,6 +136,9 @@ export function BlurRowItem({ row, word, texts }: RowProps) {
         title="Remove"
         onClick={({ detail }) => detail < 2 && removeBlur(app, row)}
       />
+      {isBestTypedApart(row) && (
+        <p className="blur-row-hits">If its words stand apart or in another order, type them one by one.</p>
+      )}
       <BlurTextHits row={row} texts={texts} />
     </li>
   );

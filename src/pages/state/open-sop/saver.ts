@@ -22,6 +22,8 @@ export interface BlursWritten {
   refusal: string | null;
   /** Where the words still stand; empty when nowhere. */
   notice: string;
+  /** To be called once they are in the file. */
+  onSaved?(): Promise<unknown>;
 }
 
 export interface SaverDeps extends RoundDeps {
@@ -188,7 +190,7 @@ export function createSaver(deps: SaverDeps) {
     // Some of it arrives in an editor: the turn of a picture.
     if (arriving.length > 0) openSop.flushEditors(true);
     // Only now: a turn that was just handed over would otherwise replace the covered picture with a clear one.
-    const { refusal, notice } = await deps.writeBlurs();
+    const { refusal, notice, onSaved } = await deps.writeBlurs();
     blurRefusal = refusal;
     if (saving && notice) saving.memory.toTell.push(notice);
     const saved = await settleSaves({
@@ -196,6 +198,7 @@ export function createSaver(deps: SaverDeps) {
       inFlight: () => saving?.chain ?? null,
       save: () => save({ finalize }),
     });
+    if (saved) await onSaved?.();
     return saved && allArrived && blurRefusal === null;
   }
 

@@ -43,7 +43,10 @@ export function OptionsBar({ session, children }: { session: PictureSession; chi
   return (
     <div className="picture-bar picture-options">
       {edit.tool === 'blur' ? (
-        <BlurScopeToggle />
+        <>
+          <BlurScopeToggle />
+          <Note>{edit.note}</Note>
+        </>
       ) : edit.tool === 'frame' ? (
         <Button onClick={() => change((now) => ({ ...now, framing: WHOLE_PICTURE }))}>Reset framing</Button>
       ) : (
@@ -53,6 +56,12 @@ export function OptionsBar({ session, children }: { session: PictureSession; chi
     </div>
   );
 }
+
+const Note = ({ children }: { children: ReactNode }) => (
+  <p className="picture-note grow cut" role="status">
+    {children}
+  </p>
+);
 
 function MarkOptions({ edit, change }: OptionProps) {
   const isFull = edit.history.present.length >= MAX_MARKS;
@@ -70,9 +79,7 @@ function MarkOptions({ edit, change }: OptionProps) {
           Remove mark
         </Button>
       )}
-      <p className="picture-note grow cut" role="status">
-        {edit.note || (isFull && <span className="muted">{`${MAX_MARKS} of ${MAX_MARKS} marks`}</span>)}
-      </p>
+      <Note>{edit.note || (isFull && <span className="muted">{`${MAX_MARKS} of ${MAX_MARKS} marks`}</span>)}</Note>
     </>
   );
 }

@@ -185,7 +185,11 @@ export async function measure(): Promise<Line[]> {
   });
   desktop.schemes.declare([APP_SCHEME, FRAME_SCHEME]);
   serveAppScheme(desktop.profiles.standard, APP.appFolder, log);
-  serveFrames(desktop.profiles.standard, () => ({ roots: [home], baseDir: home }), log);
+  serveFrames(desktop.profiles.standard, {
+    folders: () => ({ roots: [home], baseDir: home }),
+    swapOver: () => undefined,
+    print: log,
+  });
   try {
     await desktop.life.ready();
     // Something to take pictures of; and the program would end with its last window.

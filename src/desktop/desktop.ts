@@ -228,12 +228,15 @@ export interface PageRequest {
   typeName: string;
 }
 
+export type FoundFile = { path: string } | { error: number };
+export type FindFile = (url: string) => FoundFile | Promise<FoundFile>; // asked again when the file has just gone
+
 export interface Profile {
   allowRequests(decide: (request: PageRequest) => boolean): void; // the latest one counts
   replaceHeaders(headers: Record<string, string>): void; // on every response
   refusePermissions(): void; // requests and checks
   serve(scheme: string, answer: (request: Request) => Promise<Response>): void;
-  serveFiles(scheme: string, find: (url: string) => { path: string } | { error: number }): void;
+  serveFiles(scheme: string, find: FindFile): void;
 }
 export interface Profiles {
   readonly standard: Profile; // kept on disk

@@ -24,6 +24,7 @@ export function shellRig({ platform = 'linux', ...given }: Partial<ShellDeps> & 
     preferences: createPreferencesStore(prefsFile),
     libraryRoot: () => root,
     frameRoots: () => [root],
+    swapOver: () => undefined,
     idOfPackage: async (file) => `id of ${path.basename(file)}`,
     managedView: () => ({ orgId: null, orgName: null, fields: {} }),
     serviceAddress: () => 'http://127.0.0.1:27431',

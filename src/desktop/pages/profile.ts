@@ -1,6 +1,6 @@
 // A profile is a set of pages that share storage, a request filter and the program's scheme handlers.
 
-import { open, readFile } from 'node:fs/promises';
+import { type FileHandle, open, readFile } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
@@ -110,9 +110,13 @@ export function createProfile({ grantOf, icon, log }: ProfileDeps): ProfileHost 
     },
     serveFiles(scheme, find) {
       schemes.set(scheme, async (url, _request, response) => {
-        const found = find(url);
-        if ('path' in found) await sendFile(found.path, response, replacedHeaders);
-        else refuse(response, found.error === FILE_NOT_FOUND ? 404 : 500);
+        for (let looks = 0; looks < 2; looks++) {
+          const found = await find(url);
+          if ('error' in found) return refuse(response, found.error === FILE_NOT_FOUND ? 404 : 500);
+          const file = await open(found.path).catch(() => null);
+          if (file) return sendFile(file, found.path, response, replacedHeaders);
+        }
+        refuse(response, 404);
       });
     },
   };
@@ -122,11 +126,9 @@ function refuse(response: ServerResponse, status: number): void {
   response.writeHead(status).end();
 }
 
-async function sendFile(file: string, response: ServerResponse, over: Record<string, string>): Promise<void> {
-  const handle = await open(file).catch(() => null);
-  if (!handle) return refuse(response, 404);
-  response.setHeader('content-type', FILE_TYPES[path.extname(file).toLowerCase()] ?? 'application/octet-stream');
+async function sendFile(file: FileHandle, name: string, response: ServerResponse, over: Record<string, string>) {
+  response.setHeader('content-type', FILE_TYPES[path.extname(name).toLowerCase()] ?? 'application/octet-stream');
   // A file may change under its name, and no copy of somebody's picture belongs in the browser's cache.
   response.setHeader('cache-control', 'no-store');
-  await pipeline(handle.createReadStream(), response.writeHead(200, over));
+  await pipeline(file.createReadStream(), response.writeHead(200, over));
 }

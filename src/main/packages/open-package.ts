@@ -10,6 +10,7 @@ import type { Files } from '../kit/files.ts';
 import { createLocks } from '../kit/locks.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
 import type { StatSignature } from '../storage/cloud/package-integrity.ts';
+import type { FolderSwaps } from './folder-swaps.ts';
 import { EDITED_UNAVAILABLE, rewriteFramePaths, safeRelativePath } from './frame-paths.ts';
 import { stemOfPackage } from './ids.ts';
 import { damagedFile } from './package-limits.ts';
@@ -35,13 +36,14 @@ export interface Opened {
 interface Deps {
   reader: PackageReader;
   packedPictures: PackedPictures;
+  swaps: FolderSwaps;
   files: Files;
   clock: Clock;
 }
 
 const AT_ONCE = 4;
 
-export function createOpener({ reader, packedPictures, files, clock }: Deps) {
+export function createOpener({ reader, packedPictures, swaps, files, clock }: Deps) {
   const locks = createLocks();
 
   async function unpack(opened: PackageFile, entries: ZipEntry[], staging: string): Promise<PackedPicture[]> {
@@ -87,7 +89,7 @@ export function createOpener({ reader, packedPictures, files, clock }: Deps) {
       await removeFolder(staging, files);
       throw error;
     });
-    await promoteWorkingDir(staging, workingDir, { files, clock });
+    await swaps.run(workingDir, () => promoteWorkingDir(staging, workingDir, { files, clock }));
     packedPictures.remember(workingDir, signature, pictures, Date.now());
     return { doc, signature };
   }

@@ -4,6 +4,7 @@
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { diskFiles, type Files } from '../kit/files.ts';
 import type { LogLine } from '../kit/log-file.ts';
+import { createFolderSwaps } from './folder-swaps.ts';
 import { createShadowCheck } from './manifest-schema.ts';
 import { createOpener } from './open-package.ts';
 import { createPackageReader } from './package-reader.ts';
@@ -29,11 +30,13 @@ export function createPackages(options: PackagesOptions = {}) {
   const reader = createPackageReader({ files, clock });
   const writer = createPackageWriter({ reader, libraryRoot, files, clock });
   const packedPictures = createPackedPictures();
+  const swaps = createFolderSwaps();
   const shadowCheck = createShadowCheck(schemaLog);
 
   return {
     readManifest: reader.readManifest,
-    openPackage: createOpener({ reader, packedPictures, files, clock }),
+    openPackage: createOpener({ reader, packedPictures, swaps, files, clock }),
+    swapOver: swaps.swapOver,
     sealPackage: createSealer({ writer, packedPictures, shadowCheck, files }),
     withPackage: reader.withPackage,
     seePackage: reader.seePackage,

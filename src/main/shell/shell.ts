@@ -13,7 +13,7 @@ import { createFileOpener, type OpenFileDeps } from './opening/open-file.ts';
 import { registerOsRequests } from './os-actions.ts';
 import { serveAppScheme } from './pages/app-scheme.ts';
 import { restrictFileRequests } from './pages/file-requests.ts';
-import { serveFrames } from './pages/frame-protocol.ts';
+import { type SwapOver, serveFrames } from './pages/frame-protocol.ts';
 import { type Run, runFolders } from './run.ts';
 import { registerAgreementRequests } from './settings/agreement.ts';
 import { registerLogoRequests, type SanitizeImage } from './settings/branding-logo.ts';
@@ -30,6 +30,7 @@ export interface ShellDeps extends FavoritesDeps, Pick<OpenFileDeps, 'idOfPackag
   run: Run;
   gate: Gate;
   frameRoots(): readonly string[];
+  swapOver: SwapOver;
   managedView(): ManagedSettingsView;
   serviceAddress(): string | null;
   replaceShortcuts: ReplaceShortcuts;
@@ -47,12 +48,13 @@ function registerRequests(deps: ShellDeps) {
   return registerAgreementRequests(guardedHandle, path.join(folders.userData, 'eula_acceptance.json'), deps.run);
 }
 
-function servePages({ desktop, run, frameRoots }: ShellDeps): void {
+function servePages({ desktop, run, frameRoots, swapOver }: ShellDeps): void {
   const folders = runFolders(desktop.life);
   const profile = desktop.profiles.standard;
   serveAppScheme(profile, folders.app, run.log);
   restrictFileRequests(profile, {}, run.log);
-  serveFrames(profile, () => ({ roots: frameRoots(), baseDir: folders.resources }), run.print);
+  const frameFolders = () => ({ roots: frameRoots(), baseDir: folders.resources });
+  serveFrames(profile, { folders: frameFolders, swapOver, print: run.print });
 }
 
 export type Shell = ReturnType<typeof createShell>;

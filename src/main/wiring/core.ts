@@ -129,6 +129,7 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
     resolveUnderRoot,
     libraryRoot: root,
     frameRoots: storage.frameRoots,
+    swapOver: rooms.packages.swapOver,
     managedView: managedSettings.view,
     sanitizeImage: pictures.sanitizeImage,
     replaceShortcuts: later.replaceShortcuts,

@@ -1,8 +1,12 @@
 import { symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
+import { pngPicture, writeSop } from '../../../../test/support/sop-package.ts';
 import { tempFolder } from '../../../../test/support/temp-folder.ts';
-import { resolveFrameRequest } from './frame-protocol.ts';
+import { watchedFiles } from '../../../../test/support/watched-files.ts';
+import { fieldsOf, listOf, textOr } from '../../../shared/plain.ts';
+import { createPackages } from '../../packages/packages.ts';
+import { findFrame, resolveFrameRequest } from './frame-protocol.ts';
 
 function resolve(name: string, ending = '') {
   const top = tempFolder({ 'root/a?#1.png': '', 'root/prefs.json': '', 'outside/secret.png': '', 'rooted/b.png': '' });
@@ -31,4 +35,19 @@ test.each([
 
 test('a malformed escape is a fault, not a refusal', () => {
   expect(resolve('root/a.png', '%E0%A4').answer).toEqual({ error: -2 });
+});
+
+test('a picture’s path answers at every moment while its folder is replaced', async () => {
+  const home = tempFolder();
+  const [pkg, wd] = [path.join(home, 'vat.ostrel'), path.join(home, 'working')];
+  await writeSop(pkg, { steps: [{ picture: pngPicture() }] });
+  const { steps } = (await createPackages().openPackage(pkg, wd)).doc;
+  const picture = textOr(fieldsOf(listOf(steps)[0]).frame_path);
+
+  const answers: unknown[] = [];
+  const folders = () => ({ roots: [wd], baseDir: home });
+  const look = () => findFrame(`ostrel://frame/${picture}`, folders, packages.swapOver).then((it) => answers.push(it));
+  const packages = createPackages({ files: watchedFiles(({ name }) => void (name === 'rename' && look())) });
+  await packages.openPackage(pkg, wd);
+  expect(answers).toEqual([{ path: picture }, { path: picture }]);
 });

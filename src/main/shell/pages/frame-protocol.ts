@@ -35,10 +35,23 @@ export function resolveFrameRequest(url: string, { roots, baseDir }: FrameFolder
   }
 }
 
+/** The end of a swap that a folder above the file is in, if any. */
+export type SwapOver = (file: string) => Promise<unknown> | undefined;
+
+/** A page holds on to a picture's path while the folder behind it is replaced by the next state of its SOP. */
+export async function findFrame(url: string, folders: () => FrameFolders, swapOver: SwapOver): Promise<FrameAnswer> {
+  const answer = resolveFrameRequest(url, folders());
+  const swap = 'filePath' in answer && answer.filePath ? swapOver(answer.filePath) : undefined;
+  return swap ? swap.then(() => resolveFrameRequest(url, folders())) : answer;
+}
+
 /** The folders are asked for at every request, so that they follow a change of library. */
-export function serveFrames(profile: Profile, folders: () => FrameFolders, print: LogLine): void {
-  profile.serveFiles(FRAME_SCHEME.name, (url) => {
-    const answer = resolveFrameRequest(url, folders());
+export function serveFrames(
+  profile: Profile,
+  { folders, swapOver, print }: { folders: () => FrameFolders; swapOver: SwapOver; print: LogLine },
+): void {
+  profile.serveFiles(FRAME_SCHEME.name, async (url) => {
+    const answer = await findFrame(url, folders, swapOver);
     if ('blocked' in answer) print(`[ostrel-protocol] blocked (${answer.blocked}): ${answer.filePath}`);
     return answer;
   });

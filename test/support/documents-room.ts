@@ -167,6 +167,7 @@ export async function startRoom({
     ...shared,
     ...{ library, documents, versions, trash, capabilities, files, clock },
     processes: () => processes,
+    hasEnded: eventLog?.hasEnded,
     owner: { keys: ownerKeys, legacyKeys: () => ownerKeys(null) },
     reviewerName: () => user,
     machine: Buffer.from(user.padEnd(4)).toString('hex').slice(0, 8),

@@ -19,7 +19,7 @@ export interface EventLogDeps extends UpkeepDeps {
 }
 
 /** A merge waits longest of all operations, for one mint and two appends: a second in all. */
-const PATIENCE_MS = Object.freeze({ mint: 600, append: 200, settle: 5000 });
+const PATIENCE_MS = Object.freeze({ mint: 600, append: 200, ask: 1000, settle: 5000 });
 
 export function createEventLog(deps: EventLogDeps) {
   const { clock, log } = deps;
@@ -89,6 +89,9 @@ export function createEventLog(deps: EventLogDeps) {
         const minted = await own.mint(event, payload);
         return minted && { hash: minted.record.hash, payload: minted.payload };
       }),
+    /** False when the log cannot tell in time. */
+    hasEnded: async (lineageId: string): Promise<boolean> =>
+      (await aside(PATIENCE_MS.ask, (own) => own.hasEnded(lineageId))) ?? false,
     records: async () => (await (await ofOpenLibrary().log).read()).records,
     leaveLibrary,
 

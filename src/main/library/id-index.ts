@@ -158,6 +158,8 @@ export function createIdIndex({ root, readPackages, readPackage, log, onDuplicat
     pathOf: (id: string): string | null => tables.paths.get(id) ?? null,
     lastKnownPathOf: (id: string): string | null => lastKnown.pathOfId.get(id) ?? null,
     lastKnownLineageAt: (file: string): string | null => lastKnown.lineageAtPath.get(file) ?? null,
+    /** Whether an SOP of the lineage has been here since the program started. */
+    hasKnownLineage: (lineageId: string): boolean => lastKnown.lineageAtPath.values().some((one) => one === lineageId),
     siblingsOf: (lineageId: string): Sibling[] =>
       tables.lineages.get(lineageId)?.siblings.map((sibling) => ({ ...sibling })) ?? [],
     pathsOfLineage: (lineageId: string): string[] =>

@@ -1,11 +1,15 @@
 // Text that was written for an SOP which has gone meanwhile.
 
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { expect, test } from 'vitest';
 import { textsIn } from '../../../test/support/documents-room.ts';
+import { type LoggedComputer, loggedComputer } from '../../../test/support/logged-library.ts';
 import { reviewTeam } from '../../../test/support/review-team.ts';
 import { granted, HELD, textsUnder } from '../../../test/support/reviewer.ts';
-import { readSop } from '../../../test/support/sop-package.ts';
+import { slowSync } from '../../../test/support/slow-sync.ts';
+import { readSop, writeSop } from '../../../test/support/sop-package.ts';
+import { tempFolder } from '../../../test/support/temp-folder.ts';
 
 const PENDING = '.ostrel_library/pending/*/*.ostrel';
 
@@ -66,6 +70,28 @@ test('an SOP that was only late gets its proposal back', async () => {
   expect(await ann.approve(proposal)).toMatchObject({ ok: false });
   expect([await ann.cardIds(), (await ann.open(proposal)).held]).toEqual([[], undefined]);
   granted(await ann.publish(proposal));
+});
+
+test('an SOP that a sync client brings after its proposal is not taken for a deleted one', async () => {
+  const [here, there] = [await loggedComputer(), tempFolder()];
+  const { id } = await writeSop(path.join(here.root, 'guide.ostrel'), { steps: ['first'] });
+  await here.library.index.refresh();
+  here.set.role = 'contributor';
+  const proposal = await here.commit(id);
+  here.set.role = 'editor';
+  const startBo = () => loggedComputer({ home: there, user: 'Bo' });
+  const bo = await startBo();
+  const sync = slowSync(here.root, bo.root);
+  sync((name) => name.startsWith('.ostrel_library'));
+  await bo.library.index.refresh();
+  const cards = async ({ ask }: LoggedComputer) => granted(await ask('arrivals-list')).items.map((item) => item.id);
+  expect([await cards(bo), (await bo.open(proposal)).held]).toEqual([[], undefined]);
+  expect(await bo.ask('arrivals-admit', { id: proposal })).toMatchObject({ ok: false });
+
+  granted(await here.ask('document-delete', id));
+  await here.eventLog.leaveLibrary();
+  sync();
+  expect(await cards(await startBo())).toEqual([proposal]);
 });
 
 test.each(['holdEdit', 'holdVersion'] as const)('what waits by %s outlives its SOP, too', async (hold) => {

@@ -24,45 +24,63 @@ const NOTE: ArrivalNote = Object.freeze({
 });
 const NO_TIES: StoredManifest = Object.freeze(fieldsNamed({}, [...EDIT_MARKERS, 'pending_publish', 'proposed_by']));
 
-export function createOrphans({ area, library, documents }: Surroundings, lookups: Lookups) {
+/** Nobody's sync client takes longer to bring an SOP after the text that was written for it. */
+const AWAITED_FOR_MS = 7 * 24 * 60 * 60_000;
+
+export function createOrphans({ area, library, documents, hasEnded }: Surroundings, lookups: Lookups) {
   const { index } = library;
 
-  /** False while a file that is only in the cloud could be the SOP. */
-  async function hasGone(lineageId: string): Promise<boolean> {
-    if (index.pathsOfLineage(lineageId).length > 0) return false;
-    for (const file of library.filesWithoutLineage()) {
-      if ((index.lastKnownLineageAt(file) ?? lineageId) !== lineageId) continue;
-      if ((await library.probe(file)).facts === 'syncing') return false;
-    }
-    return true;
+  async function hasLainLong(file: string): Promise<boolean> {
+    const found = await area()
+      .files.lstat(file)
+      .catch(() => null);
+    return found !== null && area().clock.now() - found.ctimeMs > AWAITED_FOR_MS;
   }
 
-  async function proposalCards(dir: string): Promise<ArrivalItem[]> {
-    const proposals = await proposalsIn(area(), dir, index.pathOf);
-    return proposals.map((manifest) => ({
-      ...heldSummary(manifest),
-      ...{ owner: '', madeBy: textOr(manifest.proposed_by), mine: false, review: NOTE },
-      mtimeMs: Date.parse(textOr(manifest.updated_at)) || 0,
-    }));
+  /** False while the SOP for which `file` was written may only be on its way here, or in the cloud. */
+  async function hasGone(lineageId: string, file: string): Promise<boolean> {
+    if (index.pathsOfLineage(lineageId).length > 0) return false;
+    for (const unread of library.filesWithoutLineage()) {
+      if ((index.lastKnownLineageAt(unread) ?? lineageId) !== lineageId) continue;
+      if ((await library.probe(unread)).facts === 'syncing') return false;
+    }
+    return !hasEnded || index.hasKnownLineage(lineageId) || (await hasLainLong(file)) || hasEnded(lineageId);
+  }
+
+  const proposalCard = (manifest: StoredManifest): ArrivalItem => ({
+    ...heldSummary(manifest),
+    ...{ owner: '', madeBy: textOr(manifest.proposed_by), mine: false, review: NOTE },
+    mtimeMs: Date.parse(textOr(manifest.updated_at)) || 0,
+  });
+
+  async function orphansIn(dir: string): Promise<ArrivalItem[]> {
+    if (index.pathsOfLineage(path.basename(dir)).length > 0) return [];
+    const orphans: ArrivalItem[] = [];
+    for (const manifest of await proposalsIn(area(), dir, index.pathOf))
+      if (await isOrphan(path.join(dir, manifest.id + OSTREL_EXT))) orphans.push(proposalCard(manifest));
+    return orphans;
+  }
+
+  async function isChangeOrphan({ id, kind, lineageId }: ArrivalItem): Promise<boolean> {
+    if (!kind || index.pathsOfLineage(lineageId).length > 0) return false;
+    const held = await lookups.heldFor(id);
+    return held !== null && hasGone(lineageId, held.file);
   }
 
   /** The held items, those without an SOP marked, and after them the proposals without one. */
   async function withOrphans(held: ArrivalItem[]): Promise<ArrivalItem[]> {
     if (!lookups.scope().land) return held;
     const items: ArrivalItem[] = [];
-    for (const item of held)
-      items.push(item.kind && (await hasGone(item.lineageId)) ? { ...item, review: NOTE } : item);
-    for (const dir of await lineageDirs(area())) {
-      if (!(await hasGone(path.basename(dir)))) continue;
-      // One that was being released when the program died has both files.
-      items.push(...(await proposalCards(dir)).filter(({ id }) => !held.some((item) => item.id === id)));
-    }
+    for (const item of held) items.push((await isChangeOrphan(item)) ? { ...item, review: NOTE } : item);
+    // One that was being released when the program died has both files.
+    for (const dir of await lineageDirs(area()))
+      items.push(...(await orphansIn(dir)).filter(({ id }) => !held.some((item) => item.id === id)));
     return items;
   }
 
   /** Only to those who may add SOPs to the library is it one. */
   const isOrphan = async (proposal: string): Promise<boolean> =>
-    lookups.scope().land && hasGone(path.basename(path.dirname(proposal)));
+    lookups.scope().land && hasGone(path.basename(path.dirname(proposal)), proposal);
 
   async function proposalFor(id: string): Promise<string | null> {
     const file = await lookups.proposalPathFor(id);
@@ -76,10 +94,10 @@ export function createOrphans({ area, library, documents }: Surroundings, lookup
     const manifest = file && (await manifestOrNull(area(), file));
     if (!manifest || !(manifest.pending_publish === true || heldChangeKind(manifest))) return null;
     const lineageId = docIdOrNull(manifest.lineage_id);
-    if (lineageId === null || !(await hasGone(lineageId))) return null;
+    if (lineageId === null || !(await hasGone(lineageId, file))) return null;
     // It may only have been late, and a walk of a moment ago does not know.
     await index.refresh();
-    return (await hasGone(lineageId)) ? { file, lineageId } : null;
+    return (await hasGone(lineageId, file)) ? { file, lineageId } : null;
   }
 
   /**

@@ -30,6 +30,8 @@ export interface Surroundings {
   userDataDir: string;
   decode: Decode;
   log: LogLine;
+  /** Whether an SOP is known to have been deleted or merged into another. Without it, one that is missing was. */
+  hasEnded?(lineageId: string): Promise<boolean>;
   /** Hears of each package that has come into Review or from there into the library. Must not throw. */
   onPackage?(file: string): void;
 }

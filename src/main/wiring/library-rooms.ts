@@ -141,6 +141,7 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
     ...forLibraryRooms,
     ...{ library, documents, versions, trash, capabilities, decode },
     processes: later.processes,
+    hasEnded: (lineageId) => later.logging().eventLog.hasEnded(lineageId),
     onPackage: scheduleFingerprint,
     owner: accounts.arrivalsOwner,
     reviewerName: () => accounts.displayName() ?? preferences.getPreferences().default_author ?? '',

@@ -129,11 +129,22 @@ export function createLibraryLog({ root, userDataDir, appVersion, log, isShadowe
     return state;
   }
 
+  /** Whether the SOP was deleted or merged into another. */
+  async function hasEnded(lineageId: string): Promise<boolean> {
+    const { records } = await read();
+    const isItsTombstone = ({ type, subject }: (typeof records)[number]) =>
+      type === 'tombstone' && subject.target_kind === 'lineage' && subject.target_id === lineageId;
+    return (
+      records.some(isItsTombstone) ||
+      standingMerges(records).some(({ subject }) => subject.consumed_lineage === lineageId)
+    );
+  }
+
   /** Ends when the greeting and the clock's state have been written. */
   async function flush(): Promise<void> {
     await (await opening)?.flush();
     await greeted;
   }
 
-  return { root, clock, mint, emit, emitUnmerge, read, stateOf, flush };
+  return { root, clock, mint, emit, emitUnmerge, read, stateOf, hasEnded, flush };
 }

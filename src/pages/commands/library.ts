@@ -5,6 +5,7 @@ import { counted } from '../../shared/counted.ts';
 import type { ProcessRow } from '../../shared/listing.ts';
 import type { Failure } from '../../shared/reply.ts';
 import type { MoveSubject } from '../rules/folders.ts';
+import { IT_GOES_TO_BIN, THEY_GO_TO_BIN } from '../rules/recycle-bin.ts';
 import { answerOf } from './answer-of.ts';
 import type { App } from './app.ts';
 
@@ -12,7 +13,6 @@ const REFRESH_DELAY_MS = 1500;
 const DELETED_AT_ONCE = 4;
 /** More than these are deleted under a count. */
 const FEW = 20;
-const RECYCLE_BIN = 'the Recycle Bin (the Trash on a Mac), where you can restore';
 const EXPORTS_STAY = 'Any exported copies stay where they are.';
 
 /** Never rejects. What fails leaves the screen as it was. */
@@ -73,7 +73,7 @@ interface DeleteHooks {
 
 /** Whether the SOP is gone. */
 export async function deleteSop(app: App, id: string, title: string, hooks: DeleteHooks = {}): Promise<boolean> {
-  const question = `Delete "${title}"${hooks.which ? ` (${hooks.which})` : ''}? It goes to ${RECYCLE_BIN} it. ${EXPORTS_STAY}`;
+  const question = `Delete "${title}"${hooks.which ? ` (${hooks.which})` : ''}? ${IT_GOES_TO_BIN} ${EXPORTS_STAY}`;
   if (!(await confirmDelete(app, 'Delete Document', question))) return false;
 
   const { library } = app.stores;
@@ -123,7 +123,7 @@ async function deleteEach(app: App, ids: string[]): Promise<Set<string>> {
 /** False when the user backed out. */
 export async function bulkDeleteSops(app: App, ids: string[]): Promise<boolean> {
   const n = ids.length;
-  const question = `Delete ${counted(n, 'document')}? They go to ${RECYCLE_BIN} them. ${EXPORTS_STAY}`;
+  const question = `Delete ${counted(n, 'document')}? ${THEY_GO_TO_BIN} ${EXPORTS_STAY}`;
   if (!(await confirmDelete(app, `Delete ${counted(n, 'Document')}`, question, `Delete ${n}`))) return false;
 
   const { library } = app.stores;
@@ -180,7 +180,7 @@ export async function moveToFolder(app: App, subject: MoveSubject, destRel: stri
 }
 
 export async function deleteProcess(app: App, { id, slug, folder, title }: ProcessRow): Promise<void> {
-  const question = `Delete "${title}"? It goes to ${RECYCLE_BIN} it. The SOPs it links to are not affected.`;
+  const question = `Delete "${title}"? ${IT_GOES_TO_BIN} The SOPs it links to are not affected.`;
   if (!(await confirmDelete(app, 'Delete Process', question))) return;
   const reply = await answerOf(app.bridge.processDelete(id, slug, folder), 'Failed to delete process');
   await tellAndRefresh(app, reply, 'Process deleted');

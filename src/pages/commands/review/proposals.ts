@@ -2,6 +2,7 @@
 
 import type { DocumentView } from '../../../shared/sop-view.ts';
 import { navCloseAll } from '../../rules/nav-stack.ts';
+import { IT_GOES_TO_BIN } from '../../rules/recycle-bin.ts';
 import { editedParentText } from '../../rules/review/wording.ts';
 import { answerOf } from '../answer-of.ts';
 import type { App } from '../app.ts';
@@ -58,7 +59,7 @@ async function discard(app: App, id: string): Promise<boolean> {
 }
 
 export async function discardProposedVersion(app: App, { id, version }: Proposal): Promise<boolean> {
-  const description = `Discard proposed ${named(version)}? It was never published, and this can’t be undone.`;
+  const description = `Discard proposed ${named(version)}? It was never published. ${IT_GOES_TO_BIN}`;
   const question = { title: 'Discard proposed version', description, confirmLabel: 'Discard', danger: true };
   if ((await app.ask(question)) !== 'confirm') return false;
 

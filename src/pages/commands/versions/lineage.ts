@@ -6,6 +6,7 @@ import { allDocs } from '../../../shared/listing.ts';
 import type { Reply } from '../../../shared/reply.ts';
 import type { HistoryRow, Merged, Split, TipDeleted, Unmerged, Waits } from '../../../shared/requests/versions.ts';
 import { checkNewSopTitle } from '../../../shared/sop-title.ts';
+import { BIN } from '../../rules/recycle-bin.ts';
 import { copySplitLabels, defaultNewSopName } from '../../rules/versions.ts';
 import type { ConfirmRequest } from '../../ui/question.ts';
 import { answerOf } from '../answer-of.ts';
@@ -20,7 +21,6 @@ interface Sop {
   title: string;
 }
 
-const BIN = 'the Recycle Bin (the Trash on a Mac)';
 const LONG_TOAST_MS = 9000;
 const RESTORE_HELD_TEXT = 'This restore is waiting in Review. The SOP changes once it’s approved.';
 

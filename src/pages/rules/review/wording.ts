@@ -10,6 +10,7 @@ import type {
   ProcessAdmitted,
   ReviewScope,
 } from '../../../shared/requests/review.ts';
+import { BIN, IT_GOES_TO_BIN, THEY_GO_TO_BIN } from '../recycle-bin.ts';
 import type { ArrivalGroup } from './cards.ts';
 import { countedProcesses } from './tab.ts';
 
@@ -67,8 +68,8 @@ export function approveAllQuestion(land: boolean, items: ArrivalItem[], groups: 
 export function discardSopQuestion({ title, kind }: Partial<Pick<ArrivalItem, 'title' | 'kind'>>) {
   const it = title === undefined ? 'It' : `“${title || 'This SOP'}”`;
   const description = kind
-    ? `${it} in your library stays as it is. Discarding removes this change for good — it can’t be recovered.`
-    : `${it} has not been added to your library. Discarding it removes it for good — it can’t be recovered.`;
+    ? `${it} in your library stays as it is. The change goes to ${BIN}, where you can restore it.`
+    : `${it} has not been added to your library. ${IT_GOES_TO_BIN}`;
   return {
     title: kind ? 'Discard this change?' : 'Discard this SOP?',
     description,
@@ -81,8 +82,8 @@ export function discardProcessQuestion(title: string, memberCount: number) {
   const it = `“${title || 'This process'}”`;
   const description =
     memberCount > 0
-      ? `${it} and its ${sops(memberCount)} have not been added to your library. Discarding removes them for good — they can’t be recovered.`
-      : `${it} has not been added to your library. Discarding moves it to the Recycle Bin. The SOPs it lists stay in your library.`;
+      ? `${it} and its ${sops(memberCount)} have not been added to your library. ${THEY_GO_TO_BIN}`
+      : `${it} has not been added to your library. ${IT_GOES_TO_BIN} The SOPs it lists stay in your library.`;
   const confirmLabel = memberCount > 0 ? `Discard process and ${sops(memberCount)}` : 'Discard process';
   return { title: 'Discard this process?', description, confirmLabel, danger: true };
 }

@@ -16,8 +16,8 @@ export interface ReviewState extends Arrivals {
   error: string | null;
   /** By picture key: its address, or null when there is none. Absent until it is answered. */
   thumbs: ReadonlyMap<string, string | null>;
-  /** The arrivals that the user has opened. */
-  reviewed: ReadonlySet<string>;
+  /** Of each arrival that the user has read, the `updatedAt` of that text. */
+  reviewed: ReadonlyMap<string, string>;
   /** The arrivals and processes with a request under way, and "group". */
   busy: ReadonlySet<string>;
   /** The arrival to point out. */
@@ -38,11 +38,14 @@ const UNLISTED: Omit<ReviewState, 'reviewed' | 'busy'> = {
 const toggled = (ids: readonly string[], id: string) =>
   ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id];
 
-const recallReviewed = () =>
-  new Set(listOf(parseJson(recall(REVIEWED_KEY) ?? '')).flatMap((id) => textOrNull(id) ?? []));
+/** Stored as "<id> <updatedAt>"; earlier releases remembered the id alone. */
+function recallReviewed(): Map<string, string> {
+  const stored = listOf(parseJson(recall(REVIEWED_KEY) ?? '')).flatMap((one) => textOrNull(one) ?? []);
+  return new Map(stored.map((one) => [one.split(' ', 1).join(), one.split(' ').slice(1).join()]));
+}
 
 export function createReviewStore() {
-  const { set, ...store } = createStore<ReviewState>({ ...UNLISTED, reviewed: new Set(), busy: new Set() });
+  const { set, ...store } = createStore<ReviewState>({ ...UNLISTED, reviewed: new Map(), busy: new Set() });
   const askedThumbs = new Set<string>();
   /** Whether this visit to the hall has had something to show. */
   let hadArrivals = false;
@@ -71,10 +74,11 @@ export function createReviewStore() {
     /** True only the first time. */
     beginThumb: (request: string): boolean => !askedThumbs.has(request) && Boolean(askedThumbs.add(request)),
     setThumb: (key: string, src: string | null) => set({ thumbs: new Map(store.get().thumbs).set(key, src) }),
-    markReviewed(id: string) {
-      const ids = [...recallReviewed().union(store.get().reviewed).add(id)].slice(-MAX_REVIEWED);
-      remember(REVIEWED_KEY, JSON.stringify(ids));
-      set({ reviewed: new Set(ids) });
+    markReviewed(id: string, updatedAt: string) {
+      const others = [...recallReviewed(), ...store.get().reviewed].filter(([other]) => other !== id);
+      const reviewed = new Map([...new Map(others), [id, updatedAt] as const].slice(-MAX_REVIEWED));
+      remember(REVIEWED_KEY, JSON.stringify([...reviewed].map((one) => one.join(' '))));
+      set({ reviewed });
     },
     async whileBusy<T>(key: string, work: () => Promise<T>): Promise<T> {
       set({ busy: new Set(store.get().busy).add(key) });

@@ -52,9 +52,15 @@ function arrivalsChanged(app: App) {
 }
 
 export function followReview(app: App): void {
-  const { library } = app.stores;
+  const { library, openSop, review } = app.stores;
   const reloadIfListed = () => library.get().listing && void reloadReview(app);
   app.bridge.onArrivalsChanged(() => arrivalsChanged(app));
+  // What somebody has written here himself, he has read.
+  watchStore(
+    openSop,
+    ({ activeDoc }) => activeDoc?.held && activeDoc.updated_at,
+    (updatedAt) => updatedAt && review.markReviewed(`${openSop.get().activeId}`, updatedAt),
+  );
   watchStore(library, ({ listing }) => listing, reloadIfListed);
   watchStore(library, ({ listingError }) => listingError, reloadIfListed);
   watchStore(library, ({ capabilities }) => capabilities, reloadIfListed);

@@ -80,9 +80,9 @@ function actionsFor(item: Pick<ArrivalItem, 'waiting'>, caps: ArrivalCaps, more:
   return ['open', ...(mayApprove(item, caps) ? (['approve'] as const) : []), 'discard', ...more];
 }
 
-function statusOf({ waiting, review }: ArrivalItem, reviewed: boolean): string {
+function statusOf({ waiting, review, updatedAt }: ArrivalItem, readAt: string | undefined): string {
   if (waiting) return WAITING_LABEL;
-  if (reviewed) return 'Reviewed';
+  if (readAt !== undefined) return readAt === updatedAt ? 'Reviewed' : 'Changed since you read it';
   return review ? 'Check this one' : 'Needs review';
 }
 
@@ -90,19 +90,25 @@ export function arrivalCardModel(
   item: ArrivalItem,
   {
     caps,
-    reviewed = false,
+    readAt,
     busy = false,
     inProcess = false,
     blurred = false,
-  }: { caps: ArrivalCaps } & Partial<Record<'reviewed' | 'busy' | 'inProcess' | 'blurred', boolean>>,
+  }: {
+    caps: ArrivalCaps;
+    /** The `updatedAt` of the text that the user has read. */
+    readAt?: string;
+  } & Partial<Record<'busy' | 'inProcess' | 'blurred', boolean>>,
 ) {
+  const reviewed = readAt !== undefined && readAt === item.updatedAt;
   return {
-    ...{ id: item.id, summary: item.summary, reviewed, busy, blurred, waiting: item.waiting !== undefined },
+    ...{ id: item.id, summary: item.summary, busy, blurred, waiting: item.waiting !== undefined },
+    ...{ reviewed, wasRead: readAt !== undefined },
     ...folderTexts(item.kind ? undefined : item.folder),
     title: shownTitle(item.title),
     change: arrivalChangeLabel(item),
     stepLabel: counted(item.stepCount, 'step'),
-    statusLabel: statusOf(item, reviewed),
+    statusLabel: statusOf(item, readAt),
     byline: arrivalByline(item),
     notice: item.review ? item.review.notice.trim() || 'This draft needs a closer look.' : '',
     copyLabel: item.copy ? item.copyLabel?.trim() || 'Copy' : '',

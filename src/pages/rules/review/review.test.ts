@@ -19,7 +19,9 @@ test.each<[Partial<ArrivalItem>, object]>([
     { change: { text: 'Restore as 1.2' }, folderNote: '' },
   ],
 ])('the card of %j', (facts, shown) => {
-  expect(arrivalCardModel(waitingSop('a', facts), { caps: CONTRIBUTOR, reviewed: true })).toMatchObject(shown);
+  const item = waitingSop('a', facts);
+  const readAt = `${item.updatedAt}`;
+  expect(arrivalCardModel(item, { caps: CONTRIBUTOR, readAt })).toMatchObject(shown);
 });
 
 test('a process takes its members out of the list, and a search keeps it only for one that matches', () => {

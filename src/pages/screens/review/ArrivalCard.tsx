@@ -33,7 +33,8 @@ function nameOf({ title, change, stepLabel, statusLabel, notice, folderNote }: A
   return [facts, notice, folderNote].filter(Boolean).join('. ');
 }
 
-function Chips({ model: { change, blurred, waiting, reviewed, notice, statusLabel } }: { model: ArrivalCardModel }) {
+function Chips({ model }: { model: ArrivalCardModel }) {
+  const { change, blurred, waiting, reviewed, wasRead, notice, statusLabel } = model;
   return (
     <>
       {change && (
@@ -42,7 +43,7 @@ function Chips({ model: { change, blurred, waiting, reviewed, notice, statusLabe
         </Chip>
       )}
       {blurred && <Chip>Blurs kept</Chip>}
-      {(waiting || reviewed || notice) && <Chip tone={waiting || !reviewed ? 'warn' : undefined}>{statusLabel}</Chip>}
+      {(waiting || wasRead || notice) && <Chip tone={waiting || !reviewed ? 'warn' : undefined}>{statusLabel}</Chip>}
     </>
   );
 }
@@ -52,18 +53,13 @@ export const ArrivalCard = memo(function ArrivalCard({ item, processId, number }
   const { review } = app.stores;
   const { id } = item;
   const caps = useArrivalCaps();
-  const reviewed = useStore(review, (state) => state.reviewed.has(id));
+  const readAt = useStore(review, (state) => state.reviewed.get(id));
   const busy = useStore(review, (state) => state.busy.has(id));
   const selected = useStore(review, (state) => state.selection.includes(id));
   const blurred = useStore(app.stores.video, ({ job }) => wasChecked(job, id));
-  const model = arrivalCardModel(item, { caps, reviewed, busy, blurred, inProcess: processId !== undefined });
+  const model = arrivalCardModel(item, { caps, readAt, busy, blurred, inProcess: processId !== undefined });
   const { title, copyLabel, summary } = model;
   const pictures = picturesOfSop(item);
-
-  function open() {
-    review.markReviewed(id);
-    void openHeldInReader(app, id);
-  }
 
   const byline = (
     <>
@@ -77,8 +73,8 @@ export const ArrivalCard = memo(function ArrivalCard({ item, processId, number }
       className={classes(selected && 'arrival-selected', processId && 'arrival-in-process')}
       aria-label={nameOf(model)}
       count={model.stepLabel}
-      onOpen={open}
-      onApprove={() => approveArrival(app, item)}
+      onOpen={() => openHeldInReader(app, id)}
+      onApprove={() => approveArrival(app, { id, updatedAt: readAt || item.updatedAt })}
       onDiscard={() => discardArrival(app, id)}
     >
       <Shot picture={pictures[0]} />

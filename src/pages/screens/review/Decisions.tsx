@@ -1,5 +1,6 @@
 // The buttons of a draft that is open outside the hall: in the reader, in the editor or on the process page.
 
+import { useEffect } from 'react';
 import type { HeldProcessFacts } from '../../../shared/requests/review.ts';
 import type { DocumentView } from '../../../shared/sop-view.ts';
 import { useApp, useLibraryRights } from '../../commands/context.ts';
@@ -48,10 +49,13 @@ function HeldActions({
   );
 }
 
-export function HeldSopActions({ id, doc }: { id: string; doc: DocumentView }) {
+/** They stand beside the text, so it has been read once they do. */
+export function HeldSopActions({ id, doc: { updated_at: updatedAt } }: { id: string; doc: DocumentView }) {
   const app = useApp();
-  const waiting = useStore(app.stores.review, ({ items }) => items.some((item) => item.id === id && item.waiting));
-  const approve = () => approveArrival(app, { id, updatedAt: doc.updated_at });
+  const { review } = app.stores;
+  const waiting = useStore(review, ({ items }) => items.some((item) => item.id === id && item.waiting));
+  useEffect(() => review.markReviewed(id, updatedAt), [review, id, updatedAt]);
+  const approve = () => approveArrival(app, { id, updatedAt });
   return <HeldActions id={id} waiting={waiting} onApprove={approve} onDiscard={() => discardArrival(app, id)} />;
 }
 

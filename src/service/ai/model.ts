@@ -1,11 +1,14 @@
 // The AI model that the service asks, when whoever runs it has given it a key.
 
 import { codedError } from '../../shared/errors.ts';
+import { waitingFor } from '../../shared/patient-fetch.ts';
 import { isRecord, type PlainRecord, parseJson } from '../../shared/plain.ts';
 import { type Answer, refusal } from '../call.ts';
 
 const PUBLIC_ADDRESS = 'https://api.anthropic.com';
 const MESSAGES_PATH = '/v1/messages';
+/** The program gives up after ten minutes, and then hangs up. */
+const LONGEST_WAIT_MS = 11 * 60_000;
 const VERSION = Object.freeze({ header: 'anthropic-version', usual: '2023-06-01' });
 
 /** Not 401: that would ask the user to sign in again. */
@@ -53,6 +56,7 @@ export interface Forwarded {
 export async function askModel(model: ModelSetting, { body, header, hungUp }: Forwarded): Promise<Answer> {
   try {
     const response = await fetch(endpointOf(model), {
+      ...waitingFor(LONGEST_WAIT_MS),
       method: 'POST',
       headers: {
         'content-type': 'application/json',

@@ -2,6 +2,7 @@
 // that was active when the page asked. The page is told when the user has to sign in again or to slow down.
 
 import type { Clock } from '../../../shared/clock.ts';
+import { waitingFor } from '../../../shared/patient-fetch.ts';
 import { fieldsOf, isRecord, parseJson, textOrNull } from '../../../shared/plain.ts';
 import { PROMPT_HEADER, type PromptKind } from '../../../shared/prompt-kinds.ts';
 import type { SendEvent } from '../../gate/handle.ts';
@@ -89,8 +90,11 @@ export function createAiClient(deps: AiClientDeps) {
     const address = deps.serviceAddress();
     if (address === null) throw new Error('Ostrel has no usable address for its service.');
     const sentWith = token;
-    const timeout = AbortSignal.timeout(options.timeout ?? LIMITS.timeoutMs);
+    const timeoutMs = options.timeout ?? LIMITS.timeoutMs;
+    const timeout = AbortSignal.timeout(timeoutMs);
     const response = await deps.fetch(`${address}/v1/messages`, {
+      // Longer than the time-out: that one ends the call, while a lost connection would make it ask again.
+      ...waitingFor(2 * timeoutMs),
       method: 'POST',
       headers: headersFor(options),
       body: bodyOf(request),

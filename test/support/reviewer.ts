@@ -3,6 +3,7 @@
 import { globSync } from 'node:fs';
 import path from 'node:path';
 import type { GovernedPosition } from '../../src/shared/capabilities.ts';
+import type { StoredManifest } from '../../src/shared/manifest.ts';
 import { startRoom, stepsSaying } from './documents-room.ts';
 import { readSop } from './sop-package.ts';
 
@@ -41,9 +42,9 @@ export async function startReviewer(options: Parameters<typeof startRoom>[0]) {
     rewrite,
     cardIds: async () => (await list()).items.map(({ id }) => id),
     /** A new SOP with one step, which says its title. */
-    write: async (title: string, folderRel?: string) =>
+    write: async (title: string, folderRel?: string, more: StoredManifest = {}) =>
       (
-        await room.documents.writeNew({ title, steps: [{ id: 'step-1', instruction: title }] }, undefined, {
+        await room.documents.writeNew({ ...more, title, steps: [{ id: 'step-1', instruction: title }] }, undefined, {
           folderRel,
         })
       ).id,

@@ -2,6 +2,9 @@
 
 import path from 'node:path';
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
+import type { StoredManifest } from '../../../shared/manifest.ts';
+import { listOf } from '../../../shared/plain.ts';
+import { WRITTEN_BY_RULE } from '../../../shared/prompt-kinds.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { ReviewFailure } from '../../../shared/requests/review.ts';
 import { retryBusy } from '../../kit/busy-retry.ts';
@@ -51,13 +54,19 @@ export async function removeApproved(area: Area, { file: held, signature }: Sour
     });
 }
 
+/** Whoever approves it has checked what was written by rule. */
+function withoutRuleNotice({ warnings }: StoredManifest): StoredManifest {
+  const kept = listOf(warnings).filter((warning) => warning !== WRITTEN_BY_RULE);
+  return kept.length < listOf(warnings).length ? { warnings: kept } : {};
+}
+
 /**
  * In one write, for in the library a draft would be its maker's to change. The stamp holds neither time nor name, so two
  * computers that approve one draft make the same bytes. Throws "EEXIST" when the name is taken. After any failure the
  * item is still held and nothing new is in the library.
  */
 async function addFinished(area: Area, seen: SeenPackage, dest: string): Promise<void> {
-  const fields = finalizeVersion({ tipManifest: seen.manifest }) ?? {};
+  const fields = { ...finalizeVersion({ tipManifest: seen.manifest }), ...withoutRuleNotice(seen.manifest) };
   await step('copy', () =>
     noted('copy', () => area.packages.stampInto(dest, seen, fields, 'absent', { verify: true })),
   );

@@ -37,8 +37,10 @@ const BULLET = /^[-–*+•◦▪]\s+/;
 const INNER_NUMBER = /^\(?(?:\d{1,3}(?=\))|\d{1,3}(?:\.\d{1,3})+|[a-z]|[ivx]{2,5})[.)]\s+/i;
 /** "Warning lights must be off" is none. */
 const WARNING = /^(?:(?:[Ww]arning|[Cc]aution|[Dd]anger)(?=\s*[:!.–—]|\s+-\s)|(?:WARNING|CAUTION|DANGER)\b)[\s:!.–—-]*/;
-const CAPTION =
-  /^(?:fig(?:ure|ura)?|abb(?:ildung)?|bild|illustration|photo|foto|picture|image|imagen|immagine|imagem|gambar|hình|图|図|그림)\.?\s*\d{1,3}(?:[.-]\d{1,3})*\s*(?:[:.–—-]\s*\S|$)/iu;
+const FIGURE =
+  /^(?:fig(?:ure|ura)?|abb(?:ildung)?|bild|illustration|photo|foto|picture|image|imagen|immagine|imagem|gambar|hình|图|圖|図|그림)\.?\s*\d{1,3}(?:[.-]\d{1,3})*/iu;
+/** What follows the number of a caption; "Figure 2 shows…" is a sentence. */
+const AFTER_FIGURE = /^\s*(?:[:.–—-]|\p{Lu}|$)/u;
 const FENCE = /^\s*(?:`{3}|~{3})/;
 /** "---", "====" and "|---|:--:|" only divide. */
 const DIVIDER = /^\s*(?:([-*_=])\1{2,}|(?=.*--)[\s|:+-]+)\s*$/;
@@ -46,7 +48,10 @@ const DATE = /\b(?:\d{1,2}[/.]\d{1,2}[/.]\d{2,4}|\d{4}-\d{2}-\d{2})\b/;
 const VERSION = /^(?:v|version|rev|revision)?\.?\s*(?:\d{1,3}(?:\.\d{1,3})*|[A-Z])$/i;
 const NUMBER_IN_LINE = /(?<=^|\s)(?<!\bstep )(\d{1,3})[.)](?=\s+\S)/gi;
 
-export const isCaption = (line: string): boolean => CAPTION.test(line.trim());
+export function isCaption(line: string): boolean {
+  const figure = FIGURE.exec(line.trim())?.[0];
+  return figure !== undefined && AFTER_FIGURE.test(line.trim().slice(figure.length));
+}
 
 interface RawLine {
   text: string;

@@ -21,3 +21,46 @@ test('each line of a list and each row of a table is one step, and a marked warn
     ['hot'],
   ]);
 });
+
+const outlined = (...lines: string[]) => outlineOf(readSourceLines(lines.join('\n')));
+const shown = ({ steps }: ReturnType<typeof outlineOf>) =>
+  steps.map(({ instruction, notes }) => [instruction, ...notes]);
+
+test('a numbered heading is one step with all that stands under it, and what comes before is about the whole', () => {
+  const outline = outlined(
+    ...['## Weekly cleaning', 'Document no. | LAB-031, revision 4', 'Owner | Ines', 'It takes an hour.'],
+    ...['## 1. Put on gloves', 'Check them.', '• The long ones.', '[SCREENSHOT 1]', 'Figure 1: the box'],
+    ...[
+      'WARNING: It is sharp.',
+      '## 2. Clean it',
+      '1. Rinse.',
+      '2. Wipe.',
+      '## 3 Write it down',
+      '## Questions',
+      'Ask Ines.',
+    ],
+  );
+  expect(shown(outline)).toEqual([
+    ['Put on gloves', 'Check them.', '• The long ones.', '[SCREENSHOT 1]', 'Figure 1: the box'],
+    ['Clean it', '1. Rinse.', '2. Wipe.'],
+    ['Write it down'],
+    ['Ask Ines.'],
+  ]);
+  expect(outline).toMatchObject({
+    title: 'Weekly cleaning',
+    beside: ['Document no.: LAB-031, revision 4', 'Owner: Ines', 'It takes an hour.'],
+    warnings: ['It is sharp.'],
+  });
+});
+
+test('only what says what to do is a step', () => {
+  const outline = outlined(
+    ...['Forklift check', '1. Warning lights must be off', 'They are red.', '2. Run', '```sh', '# rm x', '```', '---'],
+    ...['| a | b |', '|---|:-:|', '| c | d |', '0.9 | 2024-03-14 | First draft'],
+  );
+  expect(outline).toMatchObject({ title: 'Forklift check', warnings: [], history: ['0.9 | 2024-03-14 | First draft'] });
+  expect(shown(outline)).toEqual([
+    ['Warning lights must be off', 'They are red.'],
+    ['Run', '# rm x', '| a | b |', '| c | d |'],
+  ]);
+});

@@ -37,11 +37,18 @@ const BELONGS_TO_STEP = ['picture', 'caption', 'code'];
 const numberOf = ({ heading = '' }: Section) => NUMBERED_HEADING.exec(heading)?.[0].replace(/[.)]*\s+$/, '') ?? '';
 const isNumbered = (section: Section) => numberOf(section) !== '';
 
-/** A numbered heading is one step, unless it stands over numbered lines, or only over further headings. */
-function isOneStep(section: Section, next: Section | undefined): boolean {
-  const { lines } = section;
-  const isParent = lines.length === 0 && next !== undefined && numberOf(next).startsWith(`${numberOf(section)}.`);
-  return isNumbered(section) && !isParent && !lines.some(({ kind }) => kind === 'step');
+const hasNumberedLines = ({ lines }: Section) => lines.some(({ kind }) => kind === 'step');
+
+/** The sections that are one step each: under a numbered heading, unless it stands only over further headings. */
+function singleStepsIn(sections: readonly Section[]): Section[] {
+  const numbered = sections.filter(isNumbered);
+  // Where most of them stand over numbered lines, these are the steps.
+  const haveSteps = numbered.filter(hasNumberedLines).length > numbered.length / 2;
+  return numbered.filter((section) => {
+    const next = sections[sections.indexOf(section) + 1];
+    const isParent = section.lines.length === 0 && next && numberOf(next).startsWith(`${numberOf(section)}.`);
+    return !isParent && !(haveSteps && hasNumberedLines(section));
+  });
 }
 
 function sectionsOf(lines: readonly SourceLine[]): Section[] {
@@ -66,10 +73,11 @@ export function outlineOf(all: readonly SourceLine[]): Outline {
   const sections = sectionsOf(all.filter((line) => line !== titleLine));
   const heading = sections.find((section) => section.heading)?.heading?.replace(NUMBERED_HEADING, '');
   const file = all.map(({ text }) => fileNamedIn(text)).find(Boolean);
-  const title = heading ?? titleLine?.text ?? file?.replace(/\.\w+$/, '') ?? '';
+  const title = heading ?? titleLine?.text.replace(/:$/, '') ?? file?.replace(/\.\w+$/, '') ?? '';
   const outline: Outline = { title, beside: [], steps: [], warnings: [], history: [] };
   const waiting: string[] = [];
   const firstNumbered = sections.findIndex(isNumbered);
+  const singleSteps = singleStepsIn(sections);
 
   function addStep(instruction: string): OutlineStep {
     const step = { instruction, notes: [], warnings: waiting.splice(0) };
@@ -102,7 +110,7 @@ export function outlineOf(all: readonly SourceLine[]): Outline {
 
   function addSection(section: Section, at: number): void {
     const { lines, heading: name = '' } = section;
-    const isWhole = isOneStep(section, sections[at + 1]);
+    const isWhole = singleSteps.includes(section);
     let step = isWhole ? addStep(name.replace(NUMBERED_HEADING, '')) : undefined;
     /** Beside numbered steps, a line without a number says more about the one before it. */
     let follows = false;

@@ -81,6 +81,15 @@ test('by rule, a step says its note or where it was, whatever the window’s tit
   ]);
 });
 
+test('by rule, blurred screenshots are titled by what the user noted', async () => {
+  const { build } = await processorRig();
+  const frame = { app_name: 'Chromium', mouse_x: 1 };
+  expect((await build([frame, { ...frame, annotation: 'Release the batch.' }])).document.title).toBe(
+    'Release the batch',
+  );
+  expect((await build([frame])).document.title).toBe('Chromium');
+});
+
 test('of the model’s answer only what was asked for is taken, each with its type', async () => {
   const step = {
     instruction: 'Go.',

@@ -38,6 +38,16 @@ export function lineAfter(mark: string, text: string): string {
   return line?.slice(mark.length).trim() ?? '';
 }
 
+const TITLE_WORDS = 8;
+
+/** A title for want of a better. */
+export const firstWords = (text = '') =>
+  text
+    .split(/\s+/, TITLE_WORDS)
+    .join(' ')
+    .slice(0, 80)
+    .replace(/[.,:;]$/, '');
+
 /** A whole SOP, with the warning that no model has written it. */
 export function wholeSop(fields: PlainRecord & { warnings?: string[] }): PlainRecord {
   return { overview: '', tags: [], ...fields, warnings: [WRITTEN_BY_RULE, ...(fields.warnings ?? [])] };

@@ -3,9 +3,8 @@
 import { readSourceLines, wordsOfLine } from '../../../shared/source-lines.ts';
 import { type Outline, outlineOf } from '../../../shared/source-outline.ts';
 import { SOURCE_MARKS } from '../../../shared/source-text.ts';
-import { asJson, type Rule, wholeSop } from '../prompt.ts';
+import { asJson, firstWords, type Rule, wholeSop } from '../prompt.ts';
 
-const TITLE_WORDS = 8;
 const AUTHOR = /^(?:author|owner|written by|prepared by): ([^,;(]+)/i;
 const DEPARTMENT = /^department: (.+)/i;
 
@@ -21,13 +20,6 @@ function asOneStep(text: string): string {
   const lines = readSourceLines(text).filter(({ kind }) => kind !== 'file');
   return lines.map((line) => (line.kind === 'heading' ? wordsOfLine(line) : line.text)).join('\n');
 }
-
-const firstWords = (text = '') =>
-  text
-    .split(/\s+/, TITLE_WORDS)
-    .join(' ')
-    .slice(0, 80)
-    .replace(/[.,:;]$/, '');
 
 const stepsIn = (text: string, { steps }: Pick<Outline, 'steps'>, withWarnings: boolean) =>
   (steps.length > 0 ? steps : [{ instruction: asOneStep(text), notes: [], warnings: [] }]).map(

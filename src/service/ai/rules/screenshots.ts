@@ -1,7 +1,7 @@
 // Steps for screenshots without looking at them: all that is known of each stands in its label.
 
 import { LABEL_MARKS } from '../../../shared/prompt-kinds.ts';
-import { asJson, type Rule, wholeSop } from '../prompt.ts';
+import { asJson, firstWords, type Rule, wholeSop } from '../prompt.ts';
 
 interface Label {
   number: number;
@@ -30,14 +30,8 @@ function readLabel(block: string): Label[] {
   const [place, note] = splitAtPointer(block.slice(numbered[0].length));
   const [app = '', ...title] = place.slice(LABEL_MARKS.app.length).split(LABEL_MARKS.title);
   const number = Number(numbered[1]);
-  return [
-    {
-      number,
-      app,
-      title: title.join(LABEL_MARKS.title),
-      note: note.startsWith(LABEL_MARKS.note) ? note.slice(LABEL_MARKS.note.length).trim() : '',
-    },
-  ];
+  const [, remark = ''] = note.split(LABEL_MARKS.note, 2);
+  return [{ number, app, title: title.join(LABEL_MARKS.title), note: remark.trim() }];
 }
 
 function instructionFor({ app, title, note }: Label): string {
@@ -56,7 +50,11 @@ export const screenshots: Rule = ({ blocks }) => {
   const labels = blocks.slice(0, -1).flatMap(readLabel);
   if (labels.length === 0) return { refused: 'There is no screenshot to write a step for.' };
   const steps = labels.map((label) => ({ step_number: label.number, instruction: instructionFor(label), notes: '' }));
-  const title = commonest(labels.map((label) => label.title)) || commonest(labels.map((label) => label.app));
+  // Blurred screenshots have no title. The program's name says less than a note.
+  const title =
+    commonest(labels.map((label) => label.title)) ||
+    firstWords(labels.find(({ note }) => note)?.note) ||
+    commonest(labels.map((label) => label.app));
   return asJson(wholeSop({ title, steps }));
 };
 

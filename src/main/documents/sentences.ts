@@ -29,7 +29,9 @@ export function sentenceFor(error: unknown, doing: keyof typeof UNEXPECTED): str
   if (isOneOf(WORDED_CODES, code)) return errorMessage(error);
   if (code === 'EPKGTOOLARGE') return doing === 'open' ? 'This SOP’s file is too large to open.' : errorMessage(error);
   if (code === 'ENOENT' && doing === 'create') return FOLDER_GONE;
-  return diskSentenceFor(error) ?? (error instanceof SyntaxError ? DAMAGED_PACKAGE_MESSAGE : UNEXPECTED[doing]);
+  // Nesting that no program writes ends in a RangeError.
+  const isDamaged = error instanceof SyntaxError || error instanceof RangeError;
+  return diskSentenceFor(error) ?? (isDamaged ? DAMAGED_PACKAGE_MESSAGE : UNEXPECTED[doing]);
 }
 
 /** A failure in a log line that must not name files. */

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
@@ -162,4 +163,24 @@ test('a package from outside the library is only looked at, and never through a 
   expect(await room.ask('document-open-path', id)).toEqual(refused);
   expect(await room.ask('document-delete', 'loose_1')).toMatchObject({ error: expect.stringContaining('view-only') });
   expect(await room.ask('document-edit-begin', { slug: 'loose_1' })).toEqual({ ok: false, reason: 'no-file' });
+});
+
+const mark = { id: 'm', type: 'line', x1: 0, y1: 0, x2: 9, y2: 9 };
+
+test.each([
+  ['60,000 steps', { steps: Array.from({ length: 60_000 }, () => ({ instruction: 'Go' })) }],
+  ['50,000 marks on a picture', { steps: [{ instruction: 'Go', annotations: Array(50_000).fill(mark) }] }],
+  ['an endless text', { steps: [{ instruction: 'Go'.repeat(2 ** 20) }] }],
+])('an SOP with %s is refused before it reaches a page', async (_, fields) => {
+  const { room, id, file } = await sopInRoom();
+  await writeSop(file, { id, ...fields });
+  expect(await room.ask('document-load', id)).toEqual({ ok: false, error: 'This SOP’s file is too large to open.' });
+});
+
+test('a file that is nested without end is damaged, not busy', async () => {
+  const { room, file } = await sopInRoom();
+  const depth = 200_000;
+  const nested = `{"id":"${randomUUID()}","title":"Deep","steps":[],"more":${'['.repeat(depth)}${']'.repeat(depth)}}`;
+  await writeZip(file, { 'manifest.json': nested });
+  expect(await room.ask('document-load', 'guide')).toEqual({ ok: false, error: DAMAGED_PACKAGE_MESSAGE });
 });

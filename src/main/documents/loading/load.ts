@@ -16,6 +16,7 @@ import { STILL_SYNCING, type WorkingCopies, type WorkingCopy } from '../working/
 import type { WorkingFolders } from '../working/working-folders.ts';
 import { workingManifestIn, writeWorkingManifest } from '../working/working-manifest.ts';
 import type { Downloads } from './downloads.ts';
+import { requireShowable } from './showable.ts';
 
 export type Loader = ReturnType<typeof createLoader>;
 
@@ -40,6 +41,11 @@ export function createLoader(around: Surroundings, { resolution, downloads, fold
   const queue = createLocks();
   const running = new Set<{ tokens: string[]; stop: AbortController }>();
 
+  function viewOf(copy: Parameters<typeof getDocument>[0]): Promise<DocumentView> {
+    requireShowable(copy.doc);
+    return getDocument(copy, preferences(), files);
+  }
+
   /** Older releases kept no list of the earlier versions. The package gets it with its next save. */
   async function backfillHistory({ wd, slug, doc, pkg }: WorkingCopy): Promise<void> {
     const version_history = await around.backfillHistory(doc, pkg);
@@ -50,14 +56,14 @@ export function createLoader(around: Surroundings, { resolution, downloads, fold
     folders.locks.run(token, async () => {
       const copy = await copies.openWorkingCopy(token, pkg);
       if (!resolution.isLooseOpen(token)) await backfillHistory(copy).catch(() => {});
-      return getDocument(copy, preferences(), files);
+      return viewOf(copy);
     });
 
   function lastGoodView(token: string): Promise<DocumentView | null> {
     const wd = folders.of(token);
     return folders.locks.run(token, async () => {
       const working = await workingManifestIn(wd, files).catch(() => null);
-      return working && getDocument({ wd, ...working }, preferences(), files);
+      return working && viewOf({ wd, ...working });
     });
   }
 
@@ -140,7 +146,7 @@ export function createLoader(around: Surroundings, { resolution, downloads, fold
   async function viewVersion(token: string, versionId: string, pkg: string): Promise<DocumentView> {
     const wd = versionDir(around.workingDir, token, versionId);
     const { slug, doc } = await around.packages.openPackage(pkg, wd);
-    return { ...(await getDocument({ wd, slug, doc }, preferences(), files)), viewOnly: true };
+    return { ...(await viewOf({ wd, slug, doc })), viewOnly: true };
   }
 
   return { load, cancel, openPath, viewVersion };

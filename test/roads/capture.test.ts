@@ -21,7 +21,7 @@ const [RED, BLUE, DESK] = [
 ];
 const MAIL = { x: 200, y: 160, width: 640, height: 400 };
 const SHEET = { x: 700, y: 460, width: 500, height: 300 };
-const D_KEY = 40;
+const [D_KEY, X_KEY] = [40, 53];
 
 async function workingDay({ scale = 1, service }: { scale?: number; service?: TestService } = {}) {
   const screen = await startScreen();
@@ -88,6 +88,14 @@ describe.runIf(canMakeScreen)('a capture session', () => {
       .not.toBe('');
     await expect.poll(() => activeWindow(screen)).toBe(sheet);
 
+    // Whoever goes on typing while a screenshot is taken loses no letter to our window.
+    const heard = () => other.keysHeard.filter((key) => key === X_KEY).length;
+    const typing = xdo(`type --delay 20 ${'x'.repeat(150)}`);
+    await day.pressUntilCaptured('ctrl+d', 2);
+    await typing;
+    await expect.poll(heard).toBe(150);
+    await page.getByRole('article', { name: 'Capture 2' }).getByRole('button', { name: 'Remove' }).click();
+
     await page.getByTitle('Fullscreen').click();
     await day.pressUntilCaptured('ctrl+l', 2);
     expect(await pictureOf((await frames())[1], [210, 170], [1199, 759], [1300, 200], [400, 800])).toEqual([
@@ -117,7 +125,7 @@ describe.runIf(canMakeScreen)('a capture session', () => {
     const modes = [captures, ...readdirSync(captures).map((name) => path.join(captures, name))].map(
       (file) => statSync(file).mode & 0o777,
     );
-    expect(modes).toEqual([0o700, ...Array(6).fill(0o600)]);
+    expect([modes[0], ...new Set(modes.slice(1))]).toEqual([0o700, 0o600]);
     await program.kill();
 
     const again = await computer.start();

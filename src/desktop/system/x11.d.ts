@@ -34,6 +34,7 @@ declare module 'x11' {
       longs: number,
       done: Done<{ data: Buffer }>,
     ): void;
+    ChangeProperty(mode: 0, window: number, atom: number, type: number, format: 32, data: Buffer): void;
     GetGeometry(window: number, done: Done<{ width: number; height: number }>): void;
     TranslateCoordinates(from: number, to: number, x: 0, y: 0, done: Done<{ destX: number; destY: number }>): void;
     GetImage(

@@ -70,8 +70,7 @@ export function createCommands(source: ScreenSource) {
       return picture ? shotOf(picture) : null;
     },
 
-    /** Answers at once, so that the next screenshot need not wait for it. */
-    giveFocusBack: async (scene: Scene, windowId: number): Promise<void> =>
-      void source.giveFocusBack?.(scene, windowId).catch(() => {}),
+    refuseFocus: async (scene: Scene): Promise<void> => source.refuseFocus?.(scene),
+    giveFocusBack: async (scene: Scene, windowId: number): Promise<void> => source.giveFocusBack?.(scene, windowId),
   };
 }

@@ -20,7 +20,8 @@ const LIMITS_MS = Object.freeze({
   backdrop: 12_000,
   cut: 15_000,
   select: 65_000,
-  giveFocusBack: 2000,
+  refuseFocus: 2000,
+  giveFocusBack: 5000,
 });
 
 type Name = keyof Commands;

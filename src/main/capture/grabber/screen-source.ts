@@ -35,7 +35,9 @@ export interface ScreenSource {
   select?(): Promise<Sharp | null>;
   /** Where displays differ in scale: the runtime counts the pointer as if all had the primary one's. */
   locate?(scene: Scene, pointer: Point): Point;
-  /** Where showing our window takes the keys from the program that had them. */
+  /** Where showing our window takes the keys from the program that has them: until `giveFocusBack`, ours takes none. */
+  refuseFocus?(scene: Scene): Promise<void>;
+  /** Ends when our window is back and may take the keys again. */
   giveFocusBack?(scene: Scene, windowId: number): Promise<void>;
 }
 

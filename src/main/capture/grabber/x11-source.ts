@@ -8,7 +8,10 @@ import { loadSharp } from '../../pictures/load-sharp.ts';
 import { intersection } from '../../vision/crop-geometry.ts';
 import { inWholeUnits, type Scene, type ScreenSource, scaled } from './screen-source.ts';
 
-const FOCUS = Object.freeze({ looks: 100, pauseMs: 20 });
+/** The browser asks for the keys a moment after its window is back. */
+const RETURNING = Object.freeze({ looks: 75, pauseMs: 20, restMs: 250 });
+/** What a window says of itself to the window manager: first which of the fields count, then whether it takes keys. */
+const WM_HINTS = Object.freeze({ atom: 35, bytes: 36, inputCounts: 1 });
 /** To the window manager: the user asked for this, as through a task bar. */
 const FROM_A_PAGER = 2;
 const EVERY_DESKTOP = 0xffffffff;
@@ -74,6 +77,20 @@ function windowManager({ client, screen: [{ root }] }: Server) {
       const type = await atom('_NET_ACTIVE_WINDOW');
       await calledBack((done) => client.SendClientMessage(root, window, type, 32, [FROM_A_PAGER, 0, 0], done));
     },
+    /** Everybody may change it, and the manager listens. */
+    async takeKeys(window: number, takes: boolean): Promise<void> {
+      const hints = Buffer.alloc(WM_HINTS.bytes);
+      (await property(window, 'WM_HINTS')).copy(hints);
+      hints.writeUInt32LE(hints.readUInt32LE(0) | WM_HINTS.inputCounts, 0);
+      hints.writeUInt32LE(takes ? 1 : 0, 4);
+      client.ChangeProperty(0, window, WM_HINTS.atom, WM_HINTS.atom, 32, hints);
+    },
+    windowsOf: async (app: string): Promise<number[]> => {
+      const all = await numbers(root, '_NET_CLIENT_LIST');
+      const apps = await Promise.all(all.map((window) => appOf(window).catch(() => '')));
+      return all.filter((_, at) => apps[at] === app);
+    },
+    isShown,
     /** From front to back. One that closes while it is being asked about is left out. */
     async shownWindows() {
       const describe = async (id: number) => {
@@ -122,9 +139,6 @@ export async function openX11Source(): Promise<ScreenSource> {
     return extension && calledBack<CursorImage>(extension.GetCursorImage).catch(() => null);
   };
 
-  /** The last one counts. */
-  let focusWishes = 0;
-
   return {
     async survey(scene) {
       const [all, active] = await Promise.all([manager.shownWindows(), manager.activeId()]);
@@ -137,8 +151,6 @@ export async function openX11Source(): Promise<ScreenSource> {
     },
 
     async grab(scene, display, withPointer) {
-      // Without the pointer the user picks on our overlay next, which must not lose the keys to a late wish.
-      if (!withPointer) focusWishes++;
       const whole = await calledBack<{ width: number; height: number }>((done) => client.GetGeometry(root, done));
       const area = intersection(inWholeUnits(scaled(display.bounds, scaleOf(scene))), { ...whole, x: 0, y: 0 });
       if (!area) throw new Error('the display is not on the screen');
@@ -156,14 +168,21 @@ export async function openX11Source(): Promise<ScreenSource> {
       return sharp(rgb, { raw: { width, height, channels: 3 } });
     },
 
-    /** Our window takes the keys only when it is back, which the browser does in its own time. */
+    async refuseFocus({ own }) {
+      for (const window of await manager.windowsOf(own.name)) await manager.takeKeys(window, false);
+    },
+
     async giveFocusBack({ own }, windowId) {
-      const wish = ++focusWishes;
-      for (let look = 0; look < FOCUS.looks && wish === focusWishes; look++) {
-        const active = await manager.activeId();
-        if (active && (await manager.appOf(active)) === own.name) return manager.activate(windowId);
-        await sleep(FOCUS.pauseMs);
+      const ours = await manager.windowsOf(own.name);
+      const isBack = async () => (await Promise.all(ours.map(manager.isShown))).some(Boolean);
+      try {
+        for (let look = 0; look < RETURNING.looks && !(await isBack()); look++) await sleep(RETURNING.pauseMs);
+        await sleep(RETURNING.restMs);
+      } finally {
+        for (const window of ours) await manager.takeKeys(window, true);
       }
+      // Not every window manager heeds a window that wants no keys.
+      if (ours.includes(await manager.activeId())) await manager.activate(windowId);
     },
   };
 }

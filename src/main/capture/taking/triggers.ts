@@ -13,6 +13,9 @@ const CAPTURE_DEBOUNCE_MS = 350;
 /** Until the window manager reports the window gone, and then for its animation and for the others to repaint. */
 const HIDING = Object.freeze({ looks: 60, lookMs: 25, afterKeyMs: 200, afterClickMs: 300 });
 
+/** The window comes back all the same, though it may then take a letter that was meant for another program. */
+const REFUSING_MS = 500;
+
 /** Of a key that was pressed twice, or just after its session has ended. */
 const NO_SESSION = failure('no_active_session');
 const IN_FLIGHT = failure('capture_in_flight');
@@ -63,8 +66,10 @@ export function createTriggers(deps: TriggerDeps) {
       await clock.sleep(byKey ? HIDING.afterKeyMs : HIDING.afterClickMs);
       return await work();
     } finally {
+      const inFront = byKey ? before?.activeId : null;
+      if (inFront) await Promise.race([grabber.ask('refuseFocus'), clock.sleep(REFUSING_MS)]).catch(() => {});
       if (!window.destroyed) window.show({ activate: !byKey });
-      if (byKey && before?.activeId) grabber.ask('giveFocusBack', before.activeId).catch(() => {});
+      if (inFront) grabber.ask('giveFocusBack', inFront).catch(() => {});
     }
   }
 

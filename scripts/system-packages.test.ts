@@ -34,7 +34,7 @@ test('root on Debian gets what is missing, once', async () => {
 test('the set-up waits while another program installs, says so once, and finishes what was broken off', async () => {
   const busy = 'E: Could not get lock /var/lib/apt/lists/lock. It is held by process 7 (apt-get)';
   const brokenOff = "E: dpkg was interrupted, you must manually run 'dpkg --configure -a' to correct the problem.";
-  const complaints = [busy, busy, '', brokenOff];
+  const complaints = [busy, busy, '', busy, brokenOff];
   const { ran, printed, ensure } = bareSystem({ hasBrowser: () => true, complaints });
   await ensure();
   expect(ran).toEqual([UPDATE, 'dpkg --configure -a', INSTALL]);

@@ -51,21 +51,26 @@ const thisSystem = (): System => ({
   sleep: systemClock.sleep,
 });
 
-async function aptGet({ run, print, sleep }: System, args: string[]): Promise<void> {
-  let complaint = '';
+function aptGetOf({ run, print, sleep }: System) {
+  let toldToWait = false;
   let isMended = false;
-  for (let tries = 0; tries < PATIENCE.tries; tries++) {
-    complaint = await run('apt-get', ['-qq', ...args]);
-    if (complaint.includes('Could not get lock')) {
-      if (tries === 0) print('Another program is installing software. Ostrel waits for it, for up to ten minutes…');
-      await sleep(PATIENCE.pauseMs);
-    } else if (!isMended && complaint.includes('dpkg --configure -a')) {
-      // An installation was broken off, perhaps this one.
-      isMended = true;
-      await run('dpkg', ['--configure', '-a']);
-    } else break;
-  }
-  if (complaint) print(complaint.trim());
+
+  return async (...args: string[]): Promise<void> => {
+    let complaint = '';
+    for (let tries = 0; tries < PATIENCE.tries; tries++) {
+      complaint = await run('apt-get', ['-qq', ...args]);
+      if (complaint.includes('Could not get lock')) {
+        if (!toldToWait) print('Another program is installing software. Ostrel waits for it, for up to ten minutes…');
+        toldToWait = true;
+        await sleep(PATIENCE.pauseMs);
+      } else if (!isMended && complaint.includes('dpkg --configure -a')) {
+        // An installation was broken off, perhaps this one.
+        isMended = true;
+        await run('dpkg', ['--configure', '-a']);
+      } else break;
+    }
+    if (complaint) print(complaint.trim());
+  };
 }
 
 export async function ensureSystemPackages(commands: X11Command[], system = thisSystem()): Promise<void> {
@@ -77,8 +82,9 @@ export async function ensureSystemPackages(commands: X11Command[], system = this
 
   if (system.isDebian && system.isRoot && missingPackages().length > 0) {
     system.print(`Installing ${missingPackages().join(', ')}…`);
-    await aptGet(system, ['update']);
-    await aptGet(system, ['install', '--yes', '--no-install-recommends', ...missingPackages()]);
+    const aptGet = aptGetOf(system);
+    await aptGet('update');
+    await aptGet('install', '--yes', '--no-install-recommends', ...missingPackages());
   }
   if (missingPackages().length === 0) return;
 

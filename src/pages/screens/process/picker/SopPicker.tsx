@@ -26,7 +26,7 @@ export function SopPicker({ listing, ...use }: PickerUse & { listing: ShownListi
   const [view, setView] = useState<View>(() => (recall(VIEW_KEY) === 'cards' ? 'cards' : 'tree'));
   const [query, setQuery] = useState('');
   const [sort, setSort] = useState<LibrarySort>('newest');
-  const [openKeys, setOpenKeys] = useState<ReadonlySet<string>>(new Set());
+  const [toggledKeys, setToggledKeys] = useState<ReadonlySet<string>>(new Set());
   const searchField = useRef<HTMLInputElement>(null);
   const searching = query.trim() !== '';
   const tree = listing?.tree;
@@ -34,8 +34,12 @@ export function SopPicker({ listing, ...use }: PickerUse & { listing: ShownListi
   const lines = useMemo(() => {
     if (!tree) return [];
     if (view === 'cards') return cardLines(tree, query, sort);
-    return treeLines(buildPickerTree(tree, query, sort), (key) => searching || openKeys.has(key));
-  }, [tree, view, query, sort, searching, openKeys]);
+    const nodes = buildPickerTree(tree, query, sort);
+    // With nothing beside it, a folder that stands closed only hides the SOPs.
+    const [only, another] = nodes;
+    const beginsOpen = (key: string) => !another && key === only?.key;
+    return treeLines(nodes, (key) => searching || beginsOpen(key) !== toggledKeys.has(key));
+  }, [tree, view, query, sort, searching, toggledKeys]);
 
   function chooseView(chosen: View) {
     setView(chosen);
@@ -80,7 +84,7 @@ export function SopPicker({ listing, ...use }: PickerUse & { listing: ShownListi
           {...{ lines, searching, ...use }}
           asCards={view === 'cards'}
           rootLabel={listing?.rootName || 'All SOPs'}
-          onToggle={(key) => setOpenKeys(openKeys.symmetricDifference(new Set([key])))}
+          onToggle={(key) => setToggledKeys(toggledKeys.symmetricDifference(new Set([key])))}
         />
       )}
     </>

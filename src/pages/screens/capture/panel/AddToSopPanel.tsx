@@ -13,6 +13,7 @@ import { useEscape } from '../../../ui/use-escape.ts';
 import { useFileDrop } from '../../../ui/use-file-drop.ts';
 import { BlursRail } from '../../blur/BlursRail.tsx';
 import { CAPTURE_MODES } from '../capture-modes.ts';
+import { KeptText } from '../KeptText.tsx';
 import { usePastedPictures } from '../use-pasted-pictures.ts';
 import { pickDraftFiles } from './InsertBars.tsx';
 import { PanelFooter } from './PanelFooter.tsx';
@@ -77,6 +78,7 @@ export default function AddToSopPanel() {
       <div className="beside-blurs">
         <div className="draft-desk">
           <div className={classes('draft-sheet', drop.isOver && 'draft-sheet-over')} inert={processing}>
+            {draft.mode === 'new' && draft.order.length > 0 && <KeptText />}
             <Stack draft={draft} />
           </div>
         </div>

@@ -9,7 +9,6 @@ import { type EntryRow, panelRows } from '../../../rules/capture/panel-rows.ts';
 import { frameKey } from '../../../rules/capture/staged-order.ts';
 import { useStore } from '../../../state/store.ts';
 import { Button } from '../../../ui/Button.tsx';
-import { KeptText } from '../KeptText.tsx';
 import { ShortcutKeys } from '../ShortcutKeys.tsx';
 import { ExistingStepRow } from './ExistingStepRow.tsx';
 import { InsertHereBar, SlotBar } from './InsertBars.tsx';
@@ -87,7 +86,6 @@ export function Stack({ draft }: { draft: AiProcessDraft }) {
 
   return (
     <div ref={list}>
-      {isNew && <KeptText />}
       {rows.map((row) => {
         if (row.type === 'entry') return entryRow(row);
         if (row.type === 'slot') return <SlotBar key={row.key} slot={row.slot} active={draft.insertIdx === row.slot} />;

@@ -1,6 +1,7 @@
 // Where a new SOP begins as typed notes, or as documents and pictures.
 
 import { ArrowLeft, FileText, Image, Send, X } from 'lucide-react';
+import { useEffect, useRef } from 'react';
 import { acceptedUploads } from '../../../commands/capture/staging.ts';
 import { submitTextCapture } from '../../../commands/capture/text-capture.ts';
 import { useApp } from '../../../commands/context.ts';
@@ -68,6 +69,9 @@ export function TextCapturePanel() {
   const { textValue, textFiles: files, processing } = useStore(app.stores.capture);
   const [hasText, hasFiles] = [textValue.trim() !== '', files.length > 0];
   const onlyPictures = hasFiles && !hasText && files.every(isPictureFile);
+  const notes = useRef<HTMLTextAreaElement>(null);
+  // Whoever comes back to their text goes on at its end.
+  useEffect(() => notes.current?.setSelectionRange(notes.current.value.length, notes.current.value.length), []);
 
   return (
     <section className="text-capture" aria-label="Text Capture">
@@ -80,6 +84,7 @@ export function TextCapturePanel() {
         <div className="text-capture-sheet" inert={processing}>
           <h1>Text Capture</h1>
           <textarea
+            ref={notes}
             // biome-ignore lint/a11y/noAutofocus: typing here is what the user came for
             autoFocus
             aria-label="Your notes"

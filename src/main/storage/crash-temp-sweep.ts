@@ -15,6 +15,7 @@ const PATTERNS = [
   /^\.consolidated\.tmp\.\d+(\.[0-9a-f]{8})?$/,
   /\.ostrel\.(ver|promote)-tmp\.\d+\.[0-9a-f]{8}$/,
   /\.(ostrel|json)\.(varch|rehome)-tmp\.\d+\.\d{10,16}$/,
+  /^\.[0-9a-f]{16}\.json\.tmp-\d+$/, // a folder proof of earlier releases
   /^\..+\.move-tmp\.\d+\.[0-9a-f]{12}$/,
 ];
 

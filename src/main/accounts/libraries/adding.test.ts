@@ -153,6 +153,7 @@ test('a new library is made in a place, opened and added, and its organisation b
     problem: expect.stringContaining('already a folder'),
   });
   expect(await create(' ')).toEqual({ ok: false, error: 'Give the library a name.' });
+  expect(await create('手'.repeat(90))).toMatchObject({ error: expect.stringContaining('too long') });
   expect(await create('Plant', computer.home)).toMatchObject({ error: expect.stringContaining('isn’t available') });
   ada.desktop.prompts.folder = async () => computer.library;
   const picked = await ada.ask('library-new-pick');

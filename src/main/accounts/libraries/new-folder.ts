@@ -17,6 +17,7 @@ export const NEW_ERRORS = Object.freeze({
   'place-gone': 'That place isn’t available on this computer right now. Choose another.',
   'no-name': 'Give the library a name.',
   inside: 'That place is inside another Ostrel library. Choose a place outside it.',
+  'too-long': 'That name is too long for this disk. Use a shorter one.',
   'not-made': 'Ostrel couldn’t make a folder there. Choose another place.',
 });
 
@@ -70,7 +71,10 @@ export function createNewFolders({ documentsDir, prompts, mainWindow }: Switchin
     if (await findAncestorLibrary(target)) return failure(NEW_ERRORS.inside);
     return fs.mkdir(target).then(
       () => ({ ok: true, target }),
-      (error) => failure(errorCode(error) === 'EEXIST' ? existsMessage(tested.name) : NEW_ERRORS['not-made']),
+      (error) => {
+        if (errorCode(error) === 'EEXIST') return failure(existsMessage(tested.name));
+        return failure(NEW_ERRORS[errorCode(error) === 'ENAMETOOLONG' ? 'too-long' : 'not-made']);
+      },
     );
   }
 

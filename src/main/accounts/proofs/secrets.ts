@@ -134,7 +134,6 @@ export async function mintSecret(root: string, now: number, log: LogLine): Promi
       JSON.stringify({ v: 1, secret, createdAt: new Date(now).toISOString() }),
       {
         what: 'writing the folder proof',
-        temporary: path.join(folder, `.${name}.tmp-${process.pid}`),
         createOnly: true,
       },
     );

@@ -13,6 +13,7 @@ import { createLocks } from '../../kit/locks.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { checkNetworkPath } from '../../kit/network-guard.ts';
 import { readIdentity, sameLibraryId } from '../identity/identity-file.ts';
+import { realFolder } from '../library-bounds.ts';
 import type { Storage } from '../storage.ts';
 import { checkRootUsable, isSameRoot } from '../storage-root.ts';
 import { createHalfCopies } from './move/half-copies.ts';
@@ -122,9 +123,11 @@ export function createRootChange(deps: RootChangeDeps) {
 
     const [{ id }, found] = [storage.identity.current(), await readIdentity(to)];
     const sameLibrary = id !== null && found.id !== null && sameLibraryId(id, found.id);
-    await deps.withoutWrites(() => {
+    await deps.withoutWrites(async () => {
       news.hear(null);
       storage.useRoot(to);
+      // Whatever a move has once left there is somebody's library from now on.
+      await halfCopies.end(await realFolder(to));
       return follow({ from, to, action, sameLibrary });
     }, changing.signal);
     return action === 'create' ? { action, activeRoot: to, created: true } : { action, activeRoot: to, adopted: true };

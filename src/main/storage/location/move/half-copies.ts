@@ -10,10 +10,10 @@ import type { LogLine } from '../../../kit/log-file.ts';
 import { confinedRealDirAsync } from '../../../kit/path-confine.ts';
 import { createStateFile } from '../../../kit/state-file.ts';
 import { isCrashTempName } from '../../crash-temp-sweep.ts';
-import { readIdentity } from '../../identity/identity-file.ts';
+import { identityPath, readIdentity } from '../../identity/identity-file.ts';
 import { realFolder } from '../../library-bounds.ts';
 import { overlap } from '../destination-scan.ts';
-import { walkSource } from './source-walk.ts';
+import { stampOf, walkSource } from './source-walk.ts';
 import { takeBack } from './take-back.ts';
 
 export interface HalfCopy {
@@ -24,9 +24,13 @@ export interface HalfCopy {
   folders: string[];
   /** Marks the move's temporary files. */
   pid: number;
+  /** The identity was about to arrive, by which a whole copy passes for the library. */
+  isWhole?: boolean;
 }
 
 export type HalfCopies = ReturnType<typeof createHalfCopies>;
+
+type Test = (copy: string) => Promise<boolean>;
 
 const NOTES_KEPT = 20;
 
@@ -34,7 +38,8 @@ function readNote(stored: unknown): HalfCopy[] {
   const note = fieldsOf<HalfCopy>(stored);
   const [source, target, pid] = [textOrNull(note.source), textOrNull(note.target), integerOrNull(note.pid)];
   if (!source || !target || pid === null) return [];
-  return [{ source, target, pid, folders: listOf(note.folders).filter((folder) => typeof folder === 'string') }];
+  const folders = listOf(note.folders).filter((folder) => typeof folder === 'string');
+  return [{ source, target, pid, folders, isWhole: note.isWhole === true }];
 }
 
 export function createHalfCopies({ file, log, files = diskFiles }: { file: string; log: LogLine; files?: Files }) {
@@ -43,10 +48,13 @@ export function createHalfCopies({ file, log, files = diskFiles }: { file: strin
 
   const isThere = async (folder: string) => (await files.realpath(folder).catch(() => null)) === folder;
 
-  /** The temporary files of the move, and the files that hold the beginning of their originals, or all of it. */
-  async function leftFiles({ source, target, pid }: HalfCopy, signal?: AbortSignal): Promise<string[]> {
+  /**
+   * The temporary files of the move, and the files that hold the beginning of their originals, or all of it; each of
+   * these with the test whether its original is still what it was.
+   */
+  async function leftFiles({ source, target, pid }: HalfCopy, signal?: AbortSignal): Promise<Map<string, Test>> {
     const { dirs, files: originals } = await walkSource(source, { files });
-    const left: string[] = [];
+    const left = new Map<string, Test>();
     const reached = new Set<string>();
     for (const segs of [[], ...dirs]) {
       const folder = path.join(target, ...segs);
@@ -54,18 +62,24 @@ export function createHalfCopies({ file, log, files = diskFiles }: { file: strin
       reached.add(folder);
       const isOurs = (name: string) => isCrashTempName(name) && name.includes(`.move-tmp.${pid}.`);
       const names = await files.readdir(folder).catch(() => []);
-      left.push(...names.filter(isOurs).map((name) => path.join(folder, name)));
+      for (const name of names.filter(isOurs)) left.set(path.join(folder, name), async () => true);
     }
-    for (const { segs, name, size } of originals) {
+    for (const { segs, name, size, stamp } of originals) {
       stopIfCancelled(signal);
       const [folder, original] = [path.join(target, ...segs), path.join(source, ...segs, name)];
       const copy = path.join(folder, name);
       const found = reached.has(folder) ? await files.lstat(copy).catch(() => null) : null;
       if (!found?.isFile() || found.size > size) continue;
       const digests = await Promise.all([digestOf(copy), digestOf(original, found.size)]).catch(() => []);
-      if (digests.length > 0 && digests[0] === digests[1]) left.push(copy);
+      if (digests.length === 0 || digests[0] !== digests[1]) continue;
+      left.set(copy, async () => stampOf(await files.lstat(original, { bigint: true })) === stamp);
     }
     return left;
+  }
+
+  /** Whether the identity that stands there is the one which the move has just placed. */
+  async function isOurIdentity({ source, isWhole }: HalfCopy, id: string | null): Promise<boolean> {
+    return isWhole === true && id !== null && (await readIdentity(source)).id === id;
   }
 
   /** Whether the note has served. */
@@ -73,17 +87,26 @@ export function createHalfCopies({ file, log, files = diskFiles }: { file: strin
     const { source, target } = note;
     if (libraries.includes(target)) return true;
     if (!(await isThere(source)) || !(await isThere(target))) return false;
-    // The identity arrives last, so whatever has one is a whole library, or has become one.
-    if ((await readIdentity(target)).state !== 'absent') return true;
+    const identity = await readIdentity(target);
+    if (identity.state !== 'absent') {
+      // Another one belongs to a library that somebody has since made there.
+      if (!(await isOurIdentity(note, identity.id))) return true;
+      // First of all, or what is left would still pass for the library.
+      if ((await takeBack({ files: [identityPath(target)], folders: [] }, target, files)) > 0) return false;
+    }
     const left = await leftFiles(note, signal);
     const folders = note.folders.map((folder) => path.join(target, folder));
-    const stayed = await takeBack({ files: left, folders }, target, files);
-    log(`half a copy taken back: ${left.length - stayed} file(s) removed, ${stayed} stayed`);
+    const isStillCopied: Test = (copy) => left.get(copy)?.(copy) ?? Promise.resolve(false);
+    const stayed = await takeBack({ files: [...left.keys()], folders }, target, files, isStillCopied);
+    log(`half a copy taken back: ${left.size - stayed} file(s) removed, ${stayed} stayed`);
     return stayed === 0;
   }
 
   return {
     begin: (note: HalfCopy) => notes.set([...without(note.target), note].slice(-NOTES_KEPT)),
+    /** Call it right before the identity is placed: a kill would leave a second copy that passes for the library. */
+    completing: (target: string) =>
+      notes.set(notes.get().map((note) => (note.target === target ? { ...note, isWhole: true } : note))),
     /** The copy is whole and in use, or gone. */
     end: (target: string) => notes.set(without(target)),
     /**

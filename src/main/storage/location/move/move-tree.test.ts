@@ -192,7 +192,7 @@ test.each<[string, string, FileWatcher]>([
   expect(readdirSync(target)).toEqual(['Plant']);
 });
 
-test('killed at any change to the disk, a move leaves the old library whole, and its half copy is taken back', async () => {
+test('killed at any change to the disk, a move leaves the old library whole, and its copy, half or whole, is taken back', async () => {
   const sourceRoot = tempFolder(LIBRARY);
   const whole = contentsOf(sourceRoot);
   const from = (file: string) => JSON.stringify(new URL(file, import.meta.url).href);
@@ -211,8 +211,7 @@ test('killed at any change to the disk, a move leaves the old library whole, and
     const { verdict } = await scanDestination({ target, sourceRoot, sourceId: ID });
 
     await createHalfCopies({ file: notes, log() {} }).clearAway([sourceRoot]);
-    if (verdict === 'same-library') expect(contentsOf(target)).toMatchObject(whole);
-    else expect(contentsOf(target)).toEqual({ Plant: true, 'Plant/theirs.txt': 'was here' });
+    expect(contentsOf(target)).toEqual({ Plant: true, 'Plant/theirs.txt': 'was here' });
     return killed ? verdict : 'finished';
   }
 
@@ -245,6 +244,23 @@ test('of half a copy, whatever is in use, out of reach or written in stays', asy
   putFiles(target, half);
   await halfCopies().clearAway([target]);
   expect(contentsOf(target)).toMatchObject(half);
+
+  // A folder that holds the same library all the same may be somebody's backup.
+  await halfCopies().begin({ source: sourceRoot, target, folders: [], pid: 1 });
+  putFiles(target, LIBRARY);
+  await halfCopies().clearAway([sourceRoot]);
+  expect(contentsOf(target)).toMatchObject(LIBRARY);
+});
+
+test('a copy outlives its original when that goes while half a copy is taken back', async () => {
+  const { sourceRoot, target, pump } = twoFolders();
+  putFiles(target, { 'Plant/pump.ostrel': 'start the pump', 'vat.ostrel': 'x' });
+  const files = watchedFiles(before('unlink', 'vat', () => rmSync(pump)));
+  const halfCopies = createHalfCopies({ file: path.join(tempFolder(), 'moves.json'), log() {}, files });
+  await halfCopies.begin({ source: sourceRoot, target, folders: [], pid: 1 });
+  await halfCopies.clearAway([sourceRoot]);
+  expect(contentsOf(target)).toMatchObject({ 'Plant/pump.ostrel': 'start the pump' });
+  expect(existsSync(path.join(target, 'vat.ostrel'))).toBe(false);
 });
 
 describe('the old folder', () => {

@@ -41,7 +41,7 @@ export interface MoveWish extends Disk, Pick<Carrying, 'clock' | 'signal'> {
   sourceRoot: string;
   target: string;
   log: LogLine;
-  halfCopies?: Pick<HalfCopies, 'begin' | 'end'>;
+  halfCopies?: Pick<HalfCopies, 'begin' | 'completing' | 'end'>;
   tell?: (progress: LibraryMoveProgress) => void;
 }
 
@@ -174,6 +174,7 @@ export async function moveLibraryTree(wish: MoveWish): Promise<RelocationManifes
     await makeFolders(walk.dirs, move);
     await copyAndVerify(documents, move, createTally(documents, wish.tell));
     // Last of all: half a library, left by a move that was killed, must not pass for this one.
+    await halfCopies?.completing(targetReal);
     await copyAndVerify(walk.files.filter(isIdentity), move);
     await verifyIdentity(move);
     stopIfCancelled(signal);

@@ -11,13 +11,21 @@ export interface MadeThings {
   folders: string[];
 }
 
-/** Newest first: the identity file goes before anything that it vouches for. Gives the number of files that stayed. */
-export async function takeBack({ files: made, folders }: MadeThings, targetReal: string, files: Files) {
+/**
+ * Newest first: the identity file goes before anything that it vouches for. Gives the number of files that stayed.
+ * `mayGo` is asked right before each file.
+ */
+export async function takeBack(
+  { files: made, folders }: MadeThings,
+  targetReal: string,
+  files: Files,
+  mayGo: (file: string) => Promise<boolean> = async () => true,
+) {
   let stayed = 0;
 
   async function removeFile(file: string): Promise<void> {
     // Out of reach, or behind a link that somebody put there.
-    if (!(await confinedRealDirAsync(targetReal, path.dirname(file)))) stayed++;
+    if (!(await confinedRealDirAsync(targetReal, path.dirname(file))) || !(await mayGo(file))) stayed++;
     else if ((await files.lstat(file)).isFile()) await files.unlink(file);
   }
 

@@ -19,7 +19,7 @@ import { retitleInHeldProcesses } from './groups/held-processes.ts';
 import type { Lookups } from './lookups.ts';
 import type { Orphans } from './orphans.ts';
 import { proposalDest } from './proposals/pending-area.ts';
-import { PROPOSAL_GONE } from './proposals/proposal-requests.ts';
+import { PROPOSAL_GONE } from './proposals/publish.ts';
 import { underFreshId } from './proposals/stray-proposals.ts';
 import { alreadyText } from './replies.ts';
 import { holdsNewSops } from './scope.ts';

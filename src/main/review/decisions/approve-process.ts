@@ -1,7 +1,7 @@
 // Approving a held process: its waiting members first, then the process itself. After a failure half-way
 // a second approval does the rest.
 
-import { isRecord } from '../../../shared/plain.ts';
+import { isRecord, type PlainRecord } from '../../../shared/plain.ts';
 import type { ArrivalItem, ProcessAdmitReply } from '../../../shared/requests/review.ts';
 import { noted, tidying } from '../../kit/plan-trace.ts';
 import { PROCESS_READ_ONLY_MESSAGE } from '../../processes/serialize-process.ts';
@@ -30,8 +30,7 @@ interface ProcessApproval {
 }
 
 /** Whether a text is newer than the one that the reviewer saw, or an SOP has joined since. */
-function hasChanged({ process }: HeldProcess, members: Member[], seen: unknown): boolean {
-  if (!isRecord(seen)) return false;
+function hasChanged({ process }: HeldProcess, members: Member[], seen: PlainRecord): boolean {
   const isAsSeen = ({ id, updatedAt }: Member) => seen[id] === updatedAt;
   return !isAsSeen({ id: process.id, updatedAt: process.updated_at || null }) || !members.every(isAsSeen);
 }
@@ -42,9 +41,14 @@ export function createProcessApprover(around: Surroundings, { lookups, deciding,
   const approveMember = ({ id, updatedAt }: Member, finalize: boolean) =>
     noted('member-approve', () => approveOne({ id, finalize, expectUpdatedAt: updatedAt }), { id, finalize });
 
-  async function waitingMembers({ hand, process }: HeldProcess): Promise<Member[]> {
+  /** Whether an SOP that the reviewer saw waits no more. One that was approved by itself is still the process's. */
+  function hasLost({ id: processId }: HeldProcess, items: ArrivalItem[], seen: PlainRecord): boolean {
+    const here = new Set([processId, ...items.map(({ id }) => id)]);
+    return Object.keys(seen).some((id) => !here.has(id) && library.index.pathOf(id) === null);
+  }
+
+  function waitingMembers({ hand, process }: HeldProcess, items: ArrivalItem[]): Member[] {
     if (hand) return [];
-    const items = await lookups.listVisible();
     const itemOf = membersByLineage(items, library.index.pathOf);
     const ids = [...new Set(sopMembers(process))].flatMap((lineageId) => itemOf.get(lineageId) ?? []);
     return ids.flatMap((id) => items.find((item) => item.id === id) ?? []);
@@ -91,9 +95,11 @@ export function createProcessApprover(around: Surroundings, { lookups, deciding,
     if (!held) return deciding.notFound(id);
     if (held.process._readOnly) return { ok: false, admitted: 0, error: PROCESS_READ_ONLY_MESSAGE };
     return deciding.underClaim(held, 'approve', async () => {
-      const members = await waitingMembers(held);
+      const items = await lookups.listVisible();
+      const members = waitingMembers(held, items);
       if (!lookups.scope().land) return send(held, members);
-      return hasChanged(held, members, seen) ? CHANGED : land(held, members, finalize);
+      const isOther = isRecord(seen) && (hasChanged(held, members, seen) || hasLost(held, items, seen));
+      return isOther ? CHANGED : land(held, members, finalize);
     });
   }
 

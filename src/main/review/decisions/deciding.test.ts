@@ -251,6 +251,11 @@ test('a group is approved only as the reviewer saw it, and then the whole of it'
   expect(await ann.ask('arrivals-process-admit', { id, seen: before })).toEqual(refused);
   const { [`${ids[0]}`]: _, ...withoutOne } = await listed();
   expect(await ann.ask('arrivals-process-admit', { id, seen: withoutOne })).toEqual(refused);
+  const withBoth = await listed();
+  const file = await ann.fileOf(`${ids[1]}`);
+  renameSync(file, `${file}.away`);
+  expect(await ann.ask('arrivals-process-admit', { id, seen: withBoth })).toEqual(refused);
+  renameSync(`${file}.away`, file);
   expect(await sopsIn(root)).toHaveLength(1);
   expect(await ann.ask('arrivals-process-admit', { id, seen: await listed() })).toMatchObject({ admitted: 2 });
 });
@@ -286,6 +291,9 @@ test('a group outlives the discard of a member’s sync copy, but not that of th
   writeFileSync(file.replace(/\.ostrel$/, '-LAPTOP.ostrel'), readFileSync(file));
   const copy = (await ann.list()).items.find((item) => item.copy);
   expect(copy).toMatchObject({ copyLabel: 'Copy from LAPTOP', docId: one });
+  expect(await ann.ask('arrivals-process-group', { ids: [one, `${copy?.id}`], title: '' })).toMatchObject({
+    error: expect.stringContaining('its own copy'),
+  });
 
   granted(await ann.discard(`${copy?.id}`));
   expect((await ann.list()).processes).toMatchObject([{ title: 'New', memberIds: [one, two] }]);
@@ -337,6 +345,27 @@ test('whoever approves a group that is taken apart meanwhile is not told that he
     granted(await bo.ask('arrivals-process-ungroup', { id }));
   };
   expect(await ann.ask('arrivals-process-admit', { id })).toMatchObject({ admitted: 2, error: NOT_WAITING });
+});
+
+test('of two who discard a proposal or take a group apart at once, the second hears that it is gone', async () => {
+  const { id: live, ann, bo, cy } = await reviewTeam();
+  const token = await cy.propose(live);
+  const ids = [await ann.write('One'), await ann.write('Two')];
+  const { id } = granted(await ann.ask('arrivals-process-group', { ids, title: '' }));
+  async function bothAtOnce(decide: (who: typeof ann) => Promise<{ ok: boolean }>) {
+    ann.set.onFileCall = async ({ name }) => {
+      if (name !== 'trash') return;
+      ann.set.onFileCall = undefined;
+      granted(await decide(bo));
+    };
+    return decide(ann);
+  }
+  expect(await bothAtOnce(({ ask }) => ask('document-discard-proposal', { token }))).toMatchObject({
+    error: 'That proposed version no longer exists.',
+  });
+  expect(await bothAtOnce(({ ask }) => ask('arrivals-process-ungroup', { id }))).toMatchObject({
+    error: 'This process is no longer waiting for review.',
+  });
 });
 
 test('an unplugged library is not an empty Review', async () => {

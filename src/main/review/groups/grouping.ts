@@ -31,6 +31,7 @@ export interface Group {
 const MAX_MEMBERS = 50;
 const TITLE_MAX = 120;
 const ONLY_NEW = 'Only new SOPs can be grouped.';
+const COPY_OF_MEMBER = 'An SOP can’t be grouped with its own copy. Choose one of the two.';
 
 const sessionTitle = (ms: number) =>
   `Working session — ${new Date(ms).toLocaleDateString('en-GB', { day: 'numeric', month: 'short', year: 'numeric' })}`;
@@ -96,6 +97,8 @@ export function createGrouping({ area }: Surroundings, lookups: Lookups) {
       if (heldChangeKind(manifest)) return failure(ONLY_NEW);
       members.push({ id, lineageId: lineageOfHeld(manifest), madeMs: Date.parse(textOr(manifest.created_at)) || 0 });
     }
+    const lineageIds = [...new Set(members.map(({ lineageId }) => lineageId))];
+    if (lineageIds.length < members.length) return failure(COPY_OF_MEMBER);
     members.sort((a, b) => a.madeMs - b.madeMs);
 
     const typed = textOr(title).replace(/\s+/g, ' ').trim().slice(0, TITLE_MAX);
@@ -104,10 +107,7 @@ export function createGrouping({ area }: Surroundings, lookups: Lookups) {
       memberIds: members.map(({ id }) => id),
       ...{ author: profileText(author), department: profileText(department) },
     });
-    if (made) {
-      const lineageIds = members.map(({ lineageId }) => lineageId);
-      await dropFromHeldProcesses(area(), lookups.visibleKeys(), lineageIds, made.id);
-    }
+    if (made) await dropFromHeldProcesses(area(), lookups.visibleKeys(), lineageIds, made.id);
     return made ? { ok: true, ...made } : failure('The SOPs could not be grouped.');
   }
 

@@ -32,6 +32,7 @@ export interface HeldProcess extends ItemPlace, OwnerFolder {
 type Removal = (file: string) => Promise<void>;
 
 export const NOT_IN_REVIEW = 'This process is no longer waiting in Review.';
+export const GONE_MEANWHILE = 'This process is no longer waiting for review.';
 const MAX_TITLES = 50;
 const DROP_TRIES = 3;
 
@@ -152,6 +153,7 @@ export async function removeHeldProcess(area: Area, held: ItemPlace, how: Remova
   try {
     await how(fileOf(held));
   } catch (error) {
+    if (!(await isPlainFile(area, fileOf(held)))) return failure(GONE_MEANWHILE);
     return failure(`The process could not be removed (${errorCode(error) ?? errorMessage(error)}).`);
   }
   await clearMarkers(area, held);

@@ -14,6 +14,7 @@ import type { Lookups } from '../lookups.ts';
 import type { Surroundings } from '../surroundings.ts';
 import {
   dropFromEach,
+  GONE_MEANWHILE,
   NOT_IN_REVIEW,
   readHeldProcess,
   removeHeldProcess,
@@ -68,9 +69,7 @@ export function createHeldProcessRequests({ area, documents, processes, log }: S
 
   async function ungroup(id: string): Promise<ReplyOf<'arrivals-process-ungroup'>> {
     const held = await find(id);
-    return held
-      ? removeHeldProcess(area(), held, area().trash)
-      : failure('This process is no longer waiting for review.');
+    return held ? removeHeldProcess(area(), held, area().trash) : failure(GONE_MEANWHILE);
   }
 
   async function removeMember(id: string, request: unknown): Promise<ReplyOf<'arrivals-process-remove-member'>> {

@@ -7,11 +7,10 @@ import { retryBusy } from '../../kit/busy-retry.ts';
 import { endedAs, tidying, traced } from '../../kit/plan-trace.ts';
 import { docIdOrNull } from '../../packages/ids.ts';
 import { manifestOrNull, sentenceOf } from '../../versions/store.ts';
+import { isPlainFile } from '../arrivals/held-sops.ts';
 import type { Lookups } from '../lookups.ts';
 import type { Surroundings } from '../surroundings.ts';
-import { publishProposal } from './publish.ts';
-
-export const PROPOSAL_GONE = 'That proposed version no longer exists.';
+import { PROPOSAL_GONE, publishProposal } from './publish.ts';
 
 export function createProposalRequests({ area, library, documents, versions }: Surroundings, lookups: Lookups) {
   async function find(request: unknown) {
@@ -51,6 +50,7 @@ export function createProposalRequests({ area, library, documents, versions }: S
       try {
         await retryBusy(() => trash(file), { what: 'discarding the version', target: file, clock });
       } catch (error) {
+        if (!(await isPlainFile(area(), file))) return failure(PROPOSAL_GONE);
         return failure(`Could not discard the version: ${sentenceOf(error)}`);
       }
       await documents.releaseWorkingCopy(token);

@@ -14,6 +14,7 @@ import type { SeenPackage } from '../../packages/package-reader.ts';
 import { archiveTipVerbatim } from '../../versions/lineage/archive.ts';
 import { fieldsNamed } from '../../versions/removing/tip-lists.ts';
 import { isChange, isUnchanged, removeSeen, sentenceOf } from '../../versions/store.ts';
+import { isPlainFile } from '../arrivals/held-sops.ts';
 import { editedParent, fieldsInPlaceOf, liveMoved } from '../changes/change-record.ts';
 import { TIP_UNPUBLISHED } from '../changes/hold-change.ts';
 import type { Area } from '../surroundings.ts';
@@ -22,6 +23,7 @@ import { moveToFreshId } from './stray-proposals.ts';
 
 type Refusal = Extract<PublishReply, { ok: false }>;
 
+export const PROPOSAL_GONE = 'That proposed version no longer exists.';
 const PROPOSAL_FIELDS = ['pending_publish', 'proposed_by', 'parent_content_sha256', 'parent_updated_at'];
 
 const stale = (sentence: string): Refusal => ({ ...failure(sentence), stale: true });
@@ -78,6 +80,7 @@ export async function publishProposal(
   try {
     proposal = await area.packages.seePackage(file);
   } catch (error) {
+    if (!(await isPlainFile(area, file))) return failure(PROPOSAL_GONE);
     return failure(`Could not read the proposed version: ${sentenceFor(error, 'open')}`);
   }
   if (!liesRightly(file, proposal.manifest))

@@ -181,10 +181,14 @@ export async function archivePackageInto(
   return { ok: true, archivePath: slot, existed };
 }
 
-/** An archived state of a version that is visible, and has been changed since, becomes a version of its own. */
+/** An archived state of a version that is visible, and has been changed since, becomes the version before it. */
 export async function giveWay(store: Store, archived: SeenPackage, visible: SeenPackage): Promise<void> {
-  await keepUnderFreshId(store, archived, { version_note: 'An earlier copy of this version.' });
-  await removeSeen(store, archived, { onlyWhile: visible });
+  const { file, signature } = visible;
+  const parent_version_id = await keepUnderFreshId(store, archived, {
+    version_note: 'An earlier copy of this version.',
+  });
+  const relinked = await store.packages.stampInto(file, visible, { parent_version_id }, signature);
+  await removeSeen(store, archived, { onlyWhile: { file, signature: relinked } });
 }
 
 /**

@@ -47,7 +47,7 @@ export function createMerging(around: Surroundings, { access, runner, lateSync }
   const { documents, library, store, log, mintMergeRecord, onMerged } = around;
 
   async function merged(
-    { keeper, other }: Merging,
+    { keeper, other }: Pick<Merging, 'keeper' | 'other'>,
     { plan, result }: PlannedMerge,
     by: unknown,
     done: Pick<CarriedOut, 'copied' | 'visibleStays'>,
@@ -96,7 +96,7 @@ export function createMerging(around: Surroundings, { access, runner, lateSync }
       return failure('One of these SOPs has a conflicting id — resolve that first.');
     }
     await lateSync.beforeMerge([tips.keeper, tips.other].map(({ manifest }) => textOr(manifest.lineage_id)));
-    const planned = await planMerge(store(), tips);
+    const planned = await planMerge(store(), { ...tips, siblings: access.siblingsOf(other.tip.manifest) });
     if (!planned.ok) return planned;
     const done = await runner.begin(planned.plan);
     if (!done.ok) return done;
@@ -122,7 +122,8 @@ export function createMerging(around: Surroundings, { access, runner, lateSync }
 
   async function unmergeLineage(token: string, target: string | null): Promise<UnmergeReply> {
     const found = await access.see(token);
-    const planned = found.ok ? await planUnmerge(store(), found.tip, target) : found;
+    if (!found.ok) return found;
+    const planned = await planUnmerge(store(), found.tip, { target, siblings: access.siblingsOf(found.tip.manifest) });
     if (!planned.ok) return planned;
     const done = await runner.begin(planned.plan);
     if (!done.ok) return done;

@@ -8,9 +8,10 @@ import { isValidDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { logWithNotes } from '../changes/change-log.ts';
 import { edgesOf, normalizeMergeLayers } from '../lineage/nodes.ts';
-import { slotOf } from '../lineage/read-lineage.ts';
+import { type Siblings, slotOf } from '../lineage/read-lineage.ts';
 import { type RewritePlan, rewriteOf } from '../plans/rewrite-plan.ts';
 import { type Outcome, refuse, type Store } from '../store.ts';
+import { copiesJoin } from './copies.ts';
 import { endsInItsTip, interleaveLineages, type MergePlanStep, planMergeRenumber } from './merge-rules.ts';
 import { buildMergedChangelog } from './merged-changelog.ts';
 import {
@@ -37,6 +38,8 @@ export type MintMergeRecord = (merge: {
 export interface Merging {
   keeper: SeenPackage;
   other: SeenPackage;
+  /** The visible files of the other SOP. */
+  siblings: Siblings;
   mintMergeRecord?: MintMergeRecord;
 }
 
@@ -57,7 +60,7 @@ const SYNCING = refuse('syncing', 'Some versions are still syncing from the clou
 export const hashOrNull = (value: unknown): string | null =>
   /^[0-9a-f]{64}$/.test(textOr(value)) ? textOr(value) : null;
 
-async function readPair(store: Store, tips: Merging): Promise<Outcome<Pair>> {
+async function readPair(store: Store, tips: Pick<Merging, 'keeper' | 'other'>): Promise<Outcome<Pair>> {
   const keeper = await readWholeLineage(store, tips.keeper, SYNCING);
   if (!keeper.ok) return keeper;
   const other = await readWholeLineage(store, tips.other, SYNCING);
@@ -132,7 +135,11 @@ function mergedTipFields(
   };
 }
 
-async function planOf(store: Store, pair: Pair, mint: MintMergeRecord | undefined): Promise<PlannedMerge> {
+async function planOf(
+  store: Store,
+  pair: Pair,
+  { siblings, mintMergeRecord: mint }: Pick<Merging, 'siblings' | 'mintMergeRecord'>,
+): Promise<PlannedMerge> {
   const { keeper, other, ordered, tipId } = pair;
   const { lineageId } = keeper;
   const renumbered = planMergeRenumber(
@@ -161,12 +168,14 @@ async function planOf(store: Store, pair: Pair, mint: MintMergeRecord | undefine
     rewriteOf(seen, to, seen.manifest.id === tipId ? { ...fields, ...lists } : fields),
   );
 
+  const copies = await copiesJoin(store, other.tip, siblings, { lineageId, lists });
+
   const removedVisible = (tipId === keeper.tip.manifest.id ? other : keeper).tip.file;
   return {
     plan: {
       root: store.root,
       lineageIds: [lineageId, other.lineageId],
-      rewrites,
+      rewrites: [...copies, ...rewrites],
       ...(mergeRecord && { news: [{ event: 'lineage-merged', payload: mergeRecord.payload }] }),
     },
     result: { lineageId, tipId, mergedCount: ordered.length, removedVisible, edges, renumbered },
@@ -174,10 +183,7 @@ async function planOf(store: Store, pair: Pair, mint: MintMergeRecord | undefine
 }
 
 /** Changes nothing but what a commit that was cut off has left, and that only once nothing speaks against the merge. */
-export async function planMerge(
-  store: Store,
-  { keeper, other, mintMergeRecord }: Merging,
-): Promise<Outcome<PlannedMerge>> {
+export async function planMerge(store: Store, { keeper, other, ...rest }: Merging): Promise<Outcome<PlannedMerge>> {
   if (!isValidDocId(keeper.manifest.lineage_id)) return refuse('keeper-lineage', 'Keeper has no valid lineage_id.');
   if (!isValidDocId(other.manifest.lineage_id))
     return refuse('other-lineage', 'The other SOP has no valid lineage_id.');
@@ -194,5 +200,5 @@ export async function planMerge(
     first.tip === keeper && second.tip === other
       ? asFound
       : await readPair(store, { keeper: first.tip, other: second.tip });
-  return pair.ok ? { ok: true, ...(await planOf(store, pair, mintMergeRecord)) } : pair;
+  return pair.ok ? { ok: true, ...(await planOf(store, pair, rest)) } : pair;
 }

@@ -148,6 +148,24 @@ test.each(['merge', 'unmerge'])(
   },
 );
 
+test('the copies of an SOP follow it into a merge and out again', async () => {
+  const { merge, ask, add, rows, history, k1, o0, o2 } = await twoSops();
+  const kept_copy = { of: o2, from: 'Bob', at: '2026-03-02T00:00:00.000Z' };
+  const ids = [
+    await add('kept', 'kept', { lineage_id: o0, parent_version_id: o2, kept_copy }),
+    await add('newer', 'newer', { lineage_id: o0, parent_version_id: o2, version_seq: 4 }),
+  ];
+  const copiesOf = async (id: string) => (await rows()).filter(({ copyOf }) => copyOf === id).map((row) => row.id);
+  const current = (await rows()).find(({ copies, copy }) => copies && !copy)?.id ?? '';
+  done(await merge(k1, current));
+  expect((await rows()).filter(({ copy }) => !copy)).toMatchObject([{ id: current, copies: 2 }]);
+  const { versions, tipId } = await history(current);
+  expect([tipId, versions.some(({ missing }) => missing)]).toEqual([current, false]);
+
+  done(await ask('lineage-unmerge', { token: current }));
+  expect([await copiesOf(k1), (await copiesOf(current)).length]).toEqual([[], ids.length]);
+});
+
 test('a version in the cloud stops the merge', async () => {
   const { merge, slot, rows, o0 } = await twoSops();
   truncateSync(slot(o0, o0), 40);

@@ -8,10 +8,11 @@ import type { SeenPackage } from '../../packages/package-reader.ts';
 import { logWithNotes } from '../changes/change-log.ts';
 import { freePlaceBeside } from '../lineage/free-place.ts';
 import { edgesOf, type LineageNode } from '../lineage/nodes.ts';
-import { slotOf } from '../lineage/read-lineage.ts';
+import { type Siblings, slotOf } from '../lineage/read-lineage.ts';
 import { type Rewrite, type RewritePlan, rewriteOf } from '../plans/rewrite-plan.ts';
 import { NEVER_MERGED, NO_MERGE_FIELDS } from '../removing/tip-lists.ts';
 import { type Outcome, refuse, type Store } from '../store.ts';
+import { copiesLeave } from './copies.ts';
 import { hashOrNull } from './merge.ts';
 import { rebuildMergedChangelogFromParts, withLaterEntries } from './merged-changelog.ts';
 import { planUnmergeLayer, type UnmergeGroup, type UnmergePlan } from './unmerge-rules.ts';
@@ -154,7 +155,7 @@ function resultOf({ poppedGroup, keeperGroup, poppedLayer, whole }: Parting): Un
 export async function planUnmerge(
   store: Store,
   tip: SeenPackage,
-  target: string | null,
+  { target, siblings }: { target: string | null; siblings: Siblings },
 ): Promise<Outcome<PlannedUnmerge>> {
   const asFound = await readParting(store, tip, target);
   if (!asFound.ok) return asFound;
@@ -168,11 +169,12 @@ export async function planUnmerge(
     poppedGroup.tipId === tip.manifest.id ? [keeperGroup, poppedGroup] : [poppedGroup, keeperGroup];
   const place = await freePlaceBeside(store, tip.file, leaving.nodes.at(-1)?.title ?? '');
   if (!place.ok) return place;
-  const rewrites = [leaving, current].flatMap((group) => rewritesOf(store, parting, group, place.file));
+  const copies = await copiesLeave(store, tip, siblings, poppedGroup.lineageId);
+  const versions = [leaving, current].flatMap((group) => rewritesOf(store, parting, group, place.file));
   const lineageIds = [whole.lineageId, poppedGroup.lineageId];
   const result = resultOf(parting);
   const { mergeRecordHash, edges } = result;
   const payload = { mergeRecordHash, lineageIds, ...(edges && { edges }) };
   const news = [{ event: 'lineage-unmerged' as const, payload }];
-  return { ok: true, plan: { root: store.root, lineageIds, rewrites, news }, result };
+  return { ok: true, plan: { root: store.root, lineageIds, rewrites: [...copies, ...versions], news }, result };
 }

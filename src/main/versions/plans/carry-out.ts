@@ -27,6 +27,7 @@ import {
   isRewritten,
   isWritten,
   lineageAfter,
+  lineageBefore,
   manifestAt,
   moves,
   type Placed,
@@ -116,24 +117,21 @@ async function removeOld(store: Store, rewrite: Placed): Promise<void> {
   await noted('unlink', () => removeSeen(store, rewrite.from), rewrite.id);
 }
 
-/** Only what was copied goes, and a folder only when that leaves it empty. */
+/** Only what was copied goes, and a folder only when that leaves it empty. An SOP whose visible file stays keeps its archive. */
 async function removeAllOld(store: Store, plan: RewritePlan): Promise<Omit<CarriedOut, 'copied'>> {
-  const { visible = [], archived = [] } = Object.groupBy(plan.rewrites.filter(isPlaced).filter(moves), ({ from }) =>
-    isArchived(store, from.file) ? 'archived' : 'visible',
-  );
-  try {
-    for (const rewrite of visible) await removeOld(store, rewrite);
-  } catch {
-    return { visibleStays: true, again: false };
-  }
+  const old = plan.rewrites.filter(isPlaced).filter(moves);
+  const staying = new Set<string>();
+  for (const rewrite of old.filter(({ from }) => !isArchived(store, from.file)))
+    await removeOld(store, rewrite).catch(() => staying.add(lineageBefore(plan, rewrite)));
   let again = false;
-  for (const rewrite of archived) {
+  for (const rewrite of old.filter(({ from }) => isArchived(store, from.file))) {
+    if (staying.has(lineageBefore(plan, rewrite))) continue;
     await removeOld(store, rewrite).catch((error: unknown) => {
       again ||= !isChange(error);
     });
   }
   await removeEmptyFolders(store, plan);
-  return { visibleStays: false, again };
+  return { visibleStays: staying.size > 0, again };
 }
 
 export async function removeEmptyFolders({ root, files }: Store, { lineageIds }: RewritePlan): Promise<void> {

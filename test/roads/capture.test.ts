@@ -90,10 +90,15 @@ describe.runIf(canMakeScreen)('a capture session', () => {
 
     // Whoever goes on typing while a screenshot is taken loses no letter to our window.
     const heard = () => other.keysHeard.filter((key) => key === X_KEY).length;
-    const typing = xdo(`type --delay 20 ${'x'.repeat(150)}`);
-    await day.pressUntilCaptured('ctrl+d', 2);
-    await typing;
-    await expect.poll(heard).toBe(150);
+    let typed = 0;
+    async function pressAndTypeOn(): Promise<number> {
+      await xdo('key ctrl+d');
+      await xdo(`type --delay 20 ${'x'.repeat(80)}`);
+      typed += 80;
+      return (await frames()).length;
+    }
+    await expect.poll(pressAndTypeOn, { interval: 1500, timeout: 30_000 }).toBe(2);
+    await expect.poll(heard).toBe(typed);
     await page.getByRole('article', { name: 'Capture 2' }).getByRole('button', { name: 'Remove' }).click();
 
     await page.getByTitle('Fullscreen').click();

@@ -52,6 +52,8 @@ export async function runProgram(file: string, args: string[], options: RunOptio
 export async function runStep(step: () => Promise<number>): Promise<number> {
   let wasInterrupted = false;
   const note = () => {
+    // apt-get first finishes what it is unpacking.
+    if (!wasInterrupted) console.log('Stopping…');
     wasInterrupted = true;
   };
   process.on('SIGINT', note).on('SIGTERM', note);

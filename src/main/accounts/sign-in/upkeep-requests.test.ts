@@ -55,7 +55,7 @@ test('changing the password takes the current one, and other devices stay in unt
 
 test('a profile field that is left out stays, and null clears it', async () => {
   const { ask } = await signedUp();
-  await ask('auth-update-profile', { displayName: ' Ada\nL. ', department: 'Lab' });
+  await ask('auth-update-profile', { displayName: ' \u202eAda\nL\u200b. ', department: 'Lab' });
   expect(await ask('auth-update-profile', { department: null })).toEqual({
     ok: true,
     display_name: 'Ada L.',

@@ -3,16 +3,21 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { DeskWindow } from '../../src/desktop/desktop.ts';
 import { next, type Rig, startRig } from './rig.ts';
-import { openWindow } from './site.ts';
+import { HOME_PAGE, openWindow } from './site.ts';
 import { canMakeScreen, startScreen, type VirtualScreen } from './virtual-screen.ts';
 
 const PAGE = `<title>Ostrel</title><body style="margin: 0">
   <textarea autofocus style="width: 400px; height: 300px" onkeydown="event.ctrlKey && event.stopPropagation()"></textarea>`;
 
+const SLOW_PAGE = `<script>addEventListener('keydown', ({ key }) => { globalThis.heard = key; })</script>
+  <img src="slow.svg">`;
+
 describe.runIf(canMakeScreen)('on a screen', () => {
   let screen: VirtualScreen;
   let rig: Rig;
   let window: DeskWindow;
+  let picturesAsked = 0;
+  const picture = Promise.withResolvers<void>();
   const keys = (...names: string[]) => screen.run('xdotool', 'key', ...names);
   const text = () => window.page.run('document.querySelector("textarea").value');
   const windowIds = async () => (await screen.run('xprop', '-root', '_NET_CLIENT_LIST')).match(/0x\w+/g) ?? [];
@@ -22,7 +27,13 @@ describe.runIf(canMakeScreen)('on a screen', () => {
 
   beforeAll(async () => {
     screen = await startScreen();
-    rig = await startRig({ '/index.html': PAGE }, { env: { DISPLAY: screen.display } });
+    const slowPicture = async () => {
+      picturesAsked++;
+      await picture.promise;
+      return new Response(null, { status: 404 });
+    };
+    const pages = { '/index.html': PAGE, '/slow.html': SLOW_PAGE, '/slow.svg': slowPicture };
+    rig = await startRig(pages, { env: { DISPLAY: screen.display } });
     window = await openWindow(rig.desktop, { scheme: 'site', minSize: { width: 700, height: 500 } });
     await focused();
   });
@@ -102,6 +113,19 @@ describe.runIf(canMakeScreen)('on a screen', () => {
 
     await screen.run('xdotool', 'windowsize', id, 600, 550);
     await expect.poll(() => window.page.run('[innerWidth, innerHeight]')).toEqual([700, 550]);
+  });
+
+  test('Escape does not stop a page that is still loading', async () => {
+    const loaded = window.page.load('site://app/slow.html');
+    await expect.poll(() => picturesAsked).toBe(1);
+    await focused();
+    await keys('Escape');
+    // The page hears it once it is painted; before that, it begins anew.
+    const isOver = async () => picturesAsked === 2 || window.page.run('globalThis.heard === "Escape"');
+    await expect.poll(isOver).toBe(true);
+    picture.resolve();
+    await loaded;
+    await window.page.load(HOME_PAGE);
   });
 
   test('a close by the user can be stopped, again and again, also in a page that nobody has touched', async () => {

@@ -77,7 +77,8 @@ function keepBrowserOut(tell: Tell, devTools: boolean): void {
   afterPage(
     'keydown',
     (key) => key.preventDefault(),
-    (key) => isBrowserShortcut(key, devTools),
+    // Escape would stop a page that is still loading, and nobody could set it going again.
+    (key) => isBrowserShortcut(key, devTools) || (key.key === 'Escape' && document.readyState !== 'complete'),
   );
   afterPage('contextmenu', (click) => {
     click.preventDefault();

@@ -14,6 +14,8 @@ export interface EmptyWindow extends Size {
 }
 
 const LONGEST_WAIT_MS = 500;
+/** It would call off the page that is on its way. */
+const HOLD_ESCAPE = "event.key === 'Escape' && event.preventDefault()";
 
 /** Safe between tags and in an attribute. */
 export const text = (value: string) => value.replace(/[<&"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
@@ -21,7 +23,7 @@ export const text = (value: string) => value.replace(/[<&"]/g, (sign) => `&#${si
 export async function emptyPageOf(window: EmptyWindow, profile: ProfileHost): Promise<string> {
   const size = `${window.width}x${window.height}`;
   const html =
-    `<html style="color-scheme:light dark;background:${text(window.background)}" id="${size}">` +
+    `<html style="color-scheme:light dark;background:${text(window.background)}" id="${size}" onkeydown="${HOLD_ESCAPE}">` +
     `<title>${text(window.title)}</title><link rel="icon" href="data:,">`;
   if (!window.scheme) return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`;
   // The site of the page to come, which then takes over a warm process; another origin, so they share nothing else.

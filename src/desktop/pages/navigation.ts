@@ -9,6 +9,9 @@ import type { NavigationAsked } from '../desktop.ts';
 import type { PageServer } from './page-server.ts';
 import type { ProfileHost } from './profile.ts';
 
+/** Stands for the loader of a page that has yet to begin anew. */
+const NEXT = '';
+
 export interface Navigation {
   installed: Promise<unknown>;
   load(url: string): Promise<void>;
@@ -54,6 +57,11 @@ export function controlNavigation(deps: {
     awaited = null;
   }
 
+  function reload(): void {
+    ownWish = true;
+    session.post('Page.reload', {});
+  }
+
   session.on('Fetch.requestPaused', (paused) => {
     const { requestId } = paused;
     if (mayPass(paused)) session.post('Fetch.continueRequest', { requestId });
@@ -73,12 +81,19 @@ export function controlNavigation(deps: {
     if (frameId === target.id && !/sameDocument/i.test(navigationType)) leaving = true;
   });
   session.on('Page.frameStoppedLoading', ({ frameId }) => {
-    if (frameId === target.id && !ownWish) leaving = false;
+    if (frameId !== target.id || ownWish) return;
+    leaving = false;
+    // Until a page is painted, Escape passes it by, and makes the browser stop loading it.
+    if (awaited && awaited.loaderId === shown?.loaderId && awaited.loaderId !== loadedId) {
+      awaited.loaderId = NEXT;
+      reload();
+    }
   });
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== target.id || !started || frame.url === target.firstUrl) return;
     leaving = ownWish = false;
     shown = frame;
+    if (awaited?.loaderId === NEXT) awaited.loaderId = frame.loaderId;
     if (awaited && awaited.loaderId !== frame.loaderId) failLoad('it went elsewhere');
     deps.onDocument();
   });
@@ -115,9 +130,6 @@ export function controlNavigation(deps: {
       awaited = { loaderId, done: Promise.withResolvers() };
       await awaited.done.promise;
     },
-    reload() {
-      ownWish = true;
-      session.post('Page.reload', {});
-    },
+    reload,
   };
 }

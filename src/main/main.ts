@@ -8,7 +8,7 @@ import { PRINT_SCHEME } from './export/print-pdf.ts';
 import { setBusyLog } from './kit/busy-retry.ts';
 import { diskSentenceFor } from './kit/disk-sentences.ts';
 import { describeArgv } from './kit/log-words.ts';
-import { makeFatalHandler } from './kit/stdio-guard.ts';
+import { logFaults, makeFatalHandler } from './kit/stdio-guard.ts';
 import * as timing from './kit/step-timing.ts';
 import type { Services } from './services.ts';
 import { LINK_SCHEME } from './shell/opening/deep-links.ts';
@@ -73,6 +73,7 @@ function load(desktop: Desktop, run: Run, wire: Wire): Program {
   life.on('browserGone', (reason) => run.log(`[fatal] the browser is gone: ${reason}`));
   life.on('finishing', () => finishWrites(program));
   life.on('quitting', () => beforeTheEnd(program));
+  run.onRejection(logFaults(run.log, '[unhandled] rejection'));
   const dispose = () => program.embedding.dispose();
   run.onUncaught(makeFatalHandler({ log: run.log, guard: run.stdio, dispose, quit: () => life.quit() }));
   return program;

@@ -20,6 +20,7 @@ export function fakeRun(given: Partial<Omit<Run, 'clock'>> = {}) {
     clearOldLogs: () => 'done',
     block() {},
     onUncaught() {},
+    onRejection() {},
     ...given,
   } satisfies Run;
   return { ...run, lines };

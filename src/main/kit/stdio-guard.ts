@@ -32,8 +32,19 @@ export function mirrorToConsole(guard: StdioGuard, ...values: string[]): void {
 
 export const isBrokenPipe = (error: unknown): boolean => isOneOf(BROKEN_PIPE_CODES, errorCode(error));
 
-export function makeFatalHandler(deps: { log: LogLine; dispose(): void; quit(): void; guard: StdioGuard }) {
+/** Writes each fault once, however often it comes back. */
+export function logFaults(log: LogLine, kind: string) {
   const logged = new Set<string>();
+  return (error: unknown): void => {
+    const fault = textOrNull(fieldsOf(error).stack) ?? String(error);
+    if (logged.has(fault) || logged.size === MAX_FAULTS_LOGGED) return;
+    logged.add(fault);
+    log(`${kind}: ${fault}`);
+  };
+}
+
+export function makeFatalHandler(deps: { log: LogLine; dispose(): void; quit(): void; guard: StdioGuard }) {
+  const logFault = logFaults(deps.log, '[fatal] uncaughtException');
   let quitting = false;
 
   return (error: unknown): void => {
@@ -41,11 +52,7 @@ export function makeFatalHandler(deps: { log: LogLine; dispose(): void; quit(): 
       deps.guard.markBroken();
       return;
     }
-    const fault = textOrNull(fieldsOf(error).stack) ?? String(error);
-    if (!logged.has(fault) && logged.size < MAX_FAULTS_LOGGED) {
-      logged.add(fault);
-      deps.log(`[fatal] uncaughtException: ${fault}`);
-    }
+    logFault(error);
     if (quitting) return;
     quitting = true;
     for (const lastStep of [deps.dispose, deps.quit]) {

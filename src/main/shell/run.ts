@@ -30,6 +30,8 @@ export interface Run {
   /** Stops the whole thread. Only the wait for the single-instance lock may use it. */
   block(ms: number): void;
   onUncaught(handle: (error: unknown) => void): void;
+  /** Of promises whose failure nobody handles. Without a listener each would count as uncaught. */
+  onRejection(handle: (reason: unknown) => void): void;
 }
 
 /** The two variables are those that the hub's own tools obey. */
@@ -56,6 +58,7 @@ export function thisRun(): Run {
     clearOldLogs,
     block: (ms) => void Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms),
     onUncaught: (handle) => void process.on('uncaughtException', handle),
+    onRejection: (handle) => void process.on('unhandledRejection', handle),
   };
 }
 

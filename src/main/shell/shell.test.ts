@@ -44,8 +44,8 @@ describe('the main window', () => {
     expect(second.window).toMatchObject({ destroyed: false, page: { sent: [['confirm-quit-unsaved']] } });
   });
 
-  test('loads a crashed page again, but not one that keeps crashing', async () => {
-    const { launched, run } = shellRig();
+  test('loads a crashed page again, but one that keeps crashing only when the user comes back', async () => {
+    const { launched, run, emit } = shellRig();
     const { page } = launched().window;
     page.emit('gone', 'crashed');
     page.emit('gone', 'crashed');
@@ -53,6 +53,9 @@ describe('the main window', () => {
     await run.clock.advance(60_000);
     page.emit('gone', 'crashed');
     expect(page.loads).toBe(3);
+    page.emit('gone', 'crashed');
+    for (let asked = 0; asked < 2; asked++) emit('secondStart', [], '/');
+    expect(page.loads).toBe(4);
   });
 
   test('"Show Walkthrough" brings it forward', () => {

@@ -91,6 +91,7 @@ export function createShell(deps: ShellDeps) {
 
   function activate(): void {
     const window = mainWindow.current();
+    mainWindow.revive();
     if (window) bringBack(window, desktop.screens);
     else if (hasLaunched && !setupWindow.raise()) launch();
   }

@@ -42,23 +42,39 @@ function windowFor({ life }: Desktop, platform: NodeJS.Platform, isDark: boolean
   };
 }
 
-/** The window has no way to reload by hand, so a crashed page would otherwise stay dead until the next start. */
-function reloadAfterCrash(window: DeskWindow, load: () => void, { clock, log }: Run): void {
+/**
+ * The window has no way to reload by hand, so a crashed page would otherwise stay dead until the next start. Answers the
+ * function that loads a page again which was given up.
+ */
+function reloadAfterCrash(window: DeskWindow, load: () => void, { clock, log }: Run): () => void {
   let lastCrash = Number.NEGATIVE_INFINITY;
+  let isGivenUp = false;
   window.page.on('gone', (reason) => {
     if (reason === 'clean-exit' || window.destroyed) return;
     const keepsCrashing = clock.elapsed() - lastCrash < CRASH_LOOP_MS;
     lastCrash = clock.elapsed();
     log(`[startApp] the page is gone (${reason}); ${keepsCrashing ? 'not loading' : 'loading'} it again`);
+    isGivenUp = keepsCrashing;
     if (!keepsCrashing) load();
   });
+  return () => {
+    if (isGivenUp) load();
+    isGivenUp = false;
+  };
+}
+
+interface Opened {
+  window: DeskWindow;
+  quitGuard: QuitGuard;
+  applyTheme(isDark: boolean): boolean;
+  revive(): void;
 }
 
 export type MainWindow = ReturnType<typeof createMainWindow>;
 
 export function createMainWindow(deps: MainWindowDeps) {
   const { desktop, run, gate } = deps;
-  let opened: { window: DeskWindow; quitGuard: QuitGuard; applyTheme(isDark: boolean): boolean } | null = null;
+  let opened: Opened | null = null;
   const current = (): DeskWindow | null => (opened && !opened.window.destroyed ? opened.window : null);
 
   function startsDark(): boolean {
@@ -76,12 +92,6 @@ export function createMainWindow(deps: MainWindowDeps) {
       openExternal: (url) => desktop.system.openUrl(url),
       log: run.log,
     });
-    opened = {
-      window,
-      quitGuard: attachUnsavedQuitGuard(window, desktop.prompts),
-      applyTheme: keepCaptionPinned(window, run.platform, isDark),
-    };
-
     window.on('readyToShow', raise);
     window.page.on('loaded', deps.onLoaded);
 
@@ -91,7 +101,12 @@ export function createMainWindow(deps: MainWindowDeps) {
         // A window that stays hidden for ever would hold the lock with nothing to close.
         raise();
       });
-    reloadAfterCrash(window, load, run);
+    opened = {
+      window,
+      quitGuard: attachUnsavedQuitGuard(window, desktop.prompts),
+      applyTheme: keepCaptionPinned(window, run.platform, isDark),
+      revive: reloadAfterCrash(window, load, run),
+    };
     afterViewStateMove(window.page, desktop, run, load);
     return window;
   }
@@ -124,6 +139,8 @@ export function createMainWindow(deps: MainWindowDeps) {
     current,
     open,
     raise,
+    /** The user asks for the window again: a page that kept crashing gets another try. */
+    revive: () => current() && opened?.revive(),
     send,
     hasUnsavedWork: () => opened?.quitGuard.hasUnsavedWork() ?? false,
     editsWereGivenUp: () => opened?.quitGuard.editsWereGivenUp() ?? false,

@@ -44,6 +44,8 @@ const AFTER_FIGURE = /^\s*(?:[:.–—-]|\p{Lu}|$)/u;
 const FENCE = /^\s*(?:`{3}|~{3})/;
 /** "---", "====" and "|---|:--:|" only divide. */
 const DIVIDER = /^\s*(?:([-*_=])\1{2,}|(?=.*--)[\s|:+-]+)\s*$/;
+/** "Prev | Contents | Next" leads through the pages of a saved website. */
+const NAVIGATION = /^\s*prev(?:ious)?\s*\|.*\|\s*next\s*$/i;
 const DATE = /\b(?:\d{1,2}[/.]\d{1,2}[/.]\d{2,4}|\d{4}-\d{2}-\d{2})\b/;
 const VERSION = /^(?:v|version|rev|revision)?\.?\s*(?:\d{1,3}(?:\.\d{1,3})*|[A-Z])$/i;
 const NUMBER_IN_LINE = /(?<=^|\s)(?<!\bstep )(\d{1,3})[.)](?=\s+\S)/gi;
@@ -63,7 +65,9 @@ function rawLinesOf(text: string): RawLine[] {
   return text.split(/[\r\n]+/).flatMap((line) => {
     const isFence = FENCE.test(line);
     if (isFence) isCode = !isCode;
-    return isFence || line.trim() === '' || (!isCode && DIVIDER.test(line)) ? [] : { text: line, isCode };
+    return isFence || line.trim() === '' || (!isCode && (DIVIDER.test(line) || NAVIGATION.test(line)))
+      ? []
+      : { text: line, isCode };
   });
 }
 

@@ -171,18 +171,24 @@ function firstPlaceOf(section: Section, previous: Section | undefined, places: r
   return places[at];
 }
 
-/** A heading goes before the first step under it, unless that step says it, or the SOP's title does. */
+/**
+ * A heading goes before the first step under it, unless the SOP's title says it, or a step does. After the first heading
+ * that stands there all others follow: their steps would seem to be under it.
+ */
 function placeHeadings(sections: readonly Section[], places: readonly Place[], scale: Scale, title: string): string[] {
   const waiting: string[] = [];
+  let hasHeadings = false;
   for (const [at, section] of sections.entries()) {
     const { heading = '', places: own, passages } = section;
     const words = wordsOf(heading);
     const says = (text: string) => scale.shareOf(words, wordsOf(text)) >= RULES.sameHeading;
-    const isSaid = words.size === 0 || says(title) || own.some(({ step }) => says(step.instruction));
+    const isStep = !hasHeadings && own.some(({ step }) => says(step.instruction));
+    const isSaid = words.size === 0 || says(title) || isStep;
     const first = firstPlaceOf(section, sections[at - 1], places, scale);
     // Over nothing but further headings it goes with the first of these.
     if (!isSaid && !waiting.includes(heading) && (first || passages.length === 0)) waiting.push(heading);
     first?.headings.push(...waiting.splice(0));
+    hasHeadings ||= Boolean(first?.headings.length);
   }
   return waiting;
 }

@@ -55,13 +55,13 @@ export const estimateStepCount = (text: string): number =>
   text.match(/(?:^|\n)[^\S\n]*(?:step\s*)?\d{1,3}[.):\s]/gi)?.length ?? 1;
 
 /** A failed request ends the run, so the client reports it to the page just once. */
-function ask(run: Orchestration, kind: PromptKind, content: string): Promise<MessageReply> {
+function ask(run: Orchestration, kind: PromptKind, { system, content }: prompts.Prompt): Promise<MessageReply> {
   return run.client.messages.create(
     {
       model: SOP_MODEL,
       max_tokens: kind === 'details' ? MAX_TOKENS.details : MAX_TOKENS.steps,
       thinking: thinkingOffFor(SOP_MODEL),
-      system: kind === 'portion' ? prompts.portionSystemText(run) : prompts.documentSystemText(run),
+      system,
       messages: [{ role: 'user', content }],
     },
     { kind, signal: run.signal },
@@ -94,7 +94,7 @@ async function firstPass(run: Orchestration, portion: prompts.Portion): Promise<
   const text = withoutScans(portion.text);
   if (text.trim() === '') return [];
   try {
-    const reply = await ask(run, 'portion', prompts.portionMessage({ ...portion, text }));
+    const reply = await ask(run, 'portion', prompts.forPortion({ ...portion, text }, run));
     return withoutDoubles(stepsIn(run, reply, portion.label, false) ?? [], text);
   } catch (error) {
     if (errorCode(error) !== 'EAIOVERFLOW' || text.length < 2 * SMALLEST_PORTION) throw error;
@@ -112,7 +112,8 @@ async function secondPass(run: Orchestration, { text, label, steps: first }: Por
   let steps = first;
   for (const missed of steps.length > 0 ? findMissedParts(text, steps).reverse() : []) {
     const missing = { text: missed.text, label: label + SOURCE_MARKS.missed, startNumber, written: first };
-    const reply = stepsIn(run, await ask(run, 'portion', prompts.missedMessage(missing)), missing.label, true);
+    const answer = await ask(run, 'portion', prompts.forMissedPart(missing, run));
+    const reply = stepsIn(run, answer, missing.label, true);
     const recovered = withoutRepeats(withoutDoubles(reply ?? [], missed.text), steps);
     steps = withRecovered(text, steps, recovered, missed.firstLine);
     run.print(`  Chunk ${label}: ${missed.lineCount} missed line(s) re-asked, ${recovered.length} step(s) recovered`);
@@ -160,7 +161,7 @@ async function processLargeDocument(text: string, run: Orchestration): Promise<S
   }
 
   const instructions = portions.flatMap(({ steps }) => steps.map(({ instruction }) => instruction));
-  const details = sopIn(await ask(run, 'details', prompts.detailsMessage(text, instructions, run)));
+  const details = sopIn(await ask(run, 'details', prompts.forDetails(text, instructions, run)));
   if (Object.keys(details.details).length === 0) throw new Error(NO_DETAILS);
   run.print(`Large document processing complete: ${instructions.length} total steps`);
   return assemble(run, portions, details);
@@ -169,7 +170,7 @@ async function processLargeDocument(text: string, run: Orchestration): Promise<S
 /** Fails with a sentence, or with the client's error. */
 export async function processDocument(text: string, run: Orchestration): Promise<StoredManifest> {
   if (text.length > LARGE.characters || estimateStepCount(text) > LARGE.steps) return processLargeDocument(text, run);
-  const reply = await ask(run, 'document', prompts.documentMessage(withoutScans(text), run));
+  const reply = await ask(run, 'document', prompts.forDocument(withoutScans(text), run));
   if (reply.stop_reason === 'max_tokens') return processLargeDocument(text, run);
   const sop = sopIn(reply);
   const written = sop.steps?.filter(isWritten) ?? [];

@@ -38,7 +38,8 @@ export interface Reading {
   needsOverview: boolean;
 }
 
-const RULES = Object.freeze({ sameStep: 0.34 });
+/** "This procedure is for…" is not repeated in an overview, so it may say less of a sentence's words. */
+const RULES = Object.freeze({ sameStep: 0.34, saidOfAll: 0.45 });
 
 export const textOfStep = ({ instruction, notes, image_caption }: ModelStep) =>
   `${instruction}\n${notes}\n${image_caption}`;
@@ -102,7 +103,8 @@ export function readPassages(
     // Only the figures are the same in every language.
     if (translated) return [...wordsOf(sentence)].every((word) => !/\d/.test(word) || written.has(word));
     if (scale.isSaid(sentence, others)) return true;
-    const isInOverview = scale.isSaid(sentence, [...others, overview]);
+    const isInOverview =
+      scale.isSaid(sentence, [overview], RULES.saidOfAll) || scale.isSaid(sentence, [...others, overview]);
     needsOverview ||= isInOverview;
     return isInOverview;
   }

@@ -12,6 +12,14 @@ export interface Style {
   detectChangelog: boolean;
 }
 
+export interface Prompt {
+  system: string;
+  content: string;
+}
+
+/** What a run knows about the document that it writes. */
+type Writing = Style & KnownFacts;
+
 export interface Portion {
   text: string;
   /** "2/5" */
@@ -41,20 +49,23 @@ Rules:
 
 const TIPS_DIRECTIVE = `Where a reader could go wrong, add a one-sentence tip to the step's notes (a default to keep, a value to write down, the consequence of a choice), taken from what the source says or makes plain.`;
 
-const CHUNK_EXTRACTOR_SYSTEM_PROMPT = `You are the step extractor of Ostrel. You receive one portion of a larger document.
+/** For a portion in both passes. */
+const EXTRACTOR_RULES = `You are the step extractor of Ostrel. You receive one portion of a larger document, and answer with a JSON list of its steps.
 
 Rules:
-- Return every step or instruction of the portion as one record in a JSON list.
 - Each record has "step_number" (integer), "instruction" (text) and "notes" (text, may be empty).
 - Reply with the JSON list alone: no explanations, no markdown, no code blocks.
-- Keep every step. Never summarise or combine. Every distinct action that really stands in the portion gets a record of its own.
-- Be faithful. Write only the actions present in the portion, and invent or expand nothing: a brief instruction is one step. This is no reason to merge or drop real steps.
-- The text may hold "[SCREENSHOT N]" markers. Each picture usually goes with a distinct step: put the marker into that step's notes. A short instruction followed by a picture is a complete step and is never skipped for being brief.
+- Be faithful. Write only the actions present in the portion, and invent or expand nothing: a brief instruction is one step.
 - Whatever the portion says beside an instruction stands in the notes of its step, word for word and line by line: commands, sample text, tables, values and cautions.
 - Explanations, definitions, footnotes, headings and the entries of a menu are no steps.
-- Number from the given "START_NUMBER".
+- The text may hold "[SCREENSHOT N]" markers. Each picture usually goes with a distinct step: put the marker into that step's notes. A short instruction followed by a picture is a complete step and is never skipped for being brief.
+- Number from the given "START_NUMBER".`;
+
+const FIRST_PASS_RULES = `- Keep every step. Never summarise or combine. Every distinct action that really stands in the portion gets a record of its own.
 - A line "${SOURCE_MARKS.under}…" names the headings under which the portion goes on. They tell what its first lines are about, and are no steps.
 - Extract every step through to the portion's last line, including any later section that it holds, such as a removal, uninstall or troubleshooting procedure. A step without a marker counts the same as one with a marker.`;
+
+const SECOND_PASS_RULES = `- Most steps have been written already, and are listed first. Answer with only those of the portion that the list lacks, in whatever words. When it has them all, which is the usual case, the answer is an empty list: [].`;
 
 const CHUNK_CHANGELOG_SKIP_DIRECTIVE = `When a portion is the document's own change log, version history, revision history or document-control table (a list of earlier versions with dates and descriptions of what changed, such as "1.2 | 2024-03-14 | Added the rinse step"), write no steps for it and skip it whole: it is metadata, not a step of the procedure.`;
 
@@ -62,20 +73,20 @@ const CHANGELOG_DETECTION_DIRECTIVE = `THE IMPORTED DOCUMENT'S CHANGE HISTORY
 - The source may hold its own change log, version or revision history or document-control section: a list of earlier versions, each with a version or revision number, a date and a description of the change, often a table with a title such as Revision History, Change Log, Document History or Rev.
 - When there is one, turn it into no steps and fold it into neither the overview nor any step. Copy its text verbatim into a top-level text field "source_changelog_raw".
 - When there is none, leave "source_changelog_raw" out or set it to null. Never invent, summarise or compose one, and never take ordinary numbered procedure steps for a change history.
-- Be cautious: only a clearly marked history of earlier versions counts. When in doubt, leave the text as ordinary content rather than risk losing a real step.
-- The "changelog" that you write is the new SOP's own version 1.0 entry, written as usual. It is neither derived from nor copied out of the source's history.`;
+- Be cautious: only a clearly marked history of earlier versions counts. When in doubt, leave the text as ordinary content rather than risk losing a real step.`;
 
 const directives = ({ language, generateHints }: Style) => [
   generationDirective(language),
   generateHints ? TIPS_DIRECTIVE : noHintsDirective(),
 ];
 
-export const documentSystemText = (style: Style): string =>
+const documentSystemText = (style: Style): string =>
   [SYSTEM_PROMPT, ...directives(style), ...(style.detectChangelog ? [CHANGELOG_DETECTION_DIRECTIVE] : [])].join('\n');
 
-export const portionSystemText = (style: Style): string =>
+const portionSystemText = (style: Style, isSecondPass: boolean): string =>
   [
-    CHUNK_EXTRACTOR_SYSTEM_PROMPT,
+    EXTRACTOR_RULES,
+    isSecondPass ? SECOND_PASS_RULES : FIRST_PASS_RULES,
     ...(style.detectChangelog ? [CHUNK_CHANGELOG_SKIP_DIRECTIVE] : []),
     ...directives(style),
   ].join('\n');
@@ -94,43 +105,51 @@ function schemaAndFacts({ author, department, assumed = [] }: KnownFacts): strin
 const numbered = (instructions: readonly string[]) =>
   instructions.map((instruction, at) => `${at + 1}. ${instruction.replace(/\s+/g, ' ').trim()}`).join('\n');
 
-export const documentMessage = (text: string, facts: KnownFacts): string =>
-  `Convert the following input into a JSON document that matches the schema.
+export const forDocument = (text: string, run: Writing): Prompt => ({
+  system: documentSystemText(run),
+  content: `Convert the following input into a JSON document that matches the schema.
 
-${schemaAndFacts(facts)}
+${schemaAndFacts(run)}
 
 ${SOURCE_MARKS.input}
 ${text}
 
-${SOURCE_MARKS.closing}: no preamble, explanation or code fences. However short or unusual the input is (a single line, a link, an e-mail address), still return a valid document that carries the text in at least one step.`;
+${SOURCE_MARKS.closing}: no preamble, explanation or code fences. However short or unusual the input is (a single line, a link, an e-mail address), still return a valid document that carries the text in at least one step.`,
+});
 
-export const portionMessage = ({ text, label, startNumber, under = [] }: Portion): string =>
-  `START_NUMBER: ${startNumber}
+export const forPortion = ({ text, label, startNumber, under = [] }: Portion, style: Style): Prompt => ({
+  system: portionSystemText(style, false),
+  content: `START_NUMBER: ${startNumber}
 ${under.length > 0 ? `${SOURCE_MARKS.under}${under.join(' › ')}\n` : ''}
 ${SOURCE_MARKS.portion}${label}) — extract every step of it, from its first line to its last:
-${text}`;
+${text}`,
+});
 
 /** `written` are the steps that the first pass made of the whole portion. */
-export const missedMessage = (missed: Omit<Portion, 'under'> & { written: readonly ModelStep[] }): string =>
-  `START_NUMBER: ${missed.startNumber}
+export const forMissedPart = (missed: Portion & { written: readonly ModelStep[] }, style: Style): Prompt => ({
+  system: portionSystemText(style, true),
+  content: `START_NUMBER: ${missed.startNumber}
 
 These steps have been written already:
 ${numbered(missed.written.map(({ instruction }) => instruction))}
 
-Below is a part of their source. Reply with a JSON list of only those of its steps that are not in the list above, in whatever words. An empty list, [], is right when none is lacking, and mostly it is. Explanations, definitions, tables, footnotes, headings and the entries of a menu are no steps.
+Which steps of this part of their source are not among them?
 
 ${SOURCE_MARKS.portion}${missed.label}):
-${missed.text}`;
+${missed.text}`,
+});
 
-export const detailsMessage = (text: string, instructions: readonly string[], facts: KnownFacts): string =>
-  `All steps of a large document have been written and are listed below. Write only the document metadata (title, overview, department, tags, warnings) for the whole procedure, with an overview that covers every part of it, from the first step to the last.
+export const forDetails = (text: string, instructions: readonly string[], run: Writing): Prompt => ({
+  system: documentSystemText(run),
+  content: `All steps of a large document have been written and are listed below. Write only the document metadata (title, overview, department, tags, warnings) for the whole procedure, with an overview that covers every part of it, from the first step to the last.
 
 Return a JSON object that matches the schema but has an empty steps list.
 
-${schemaAndFacts(facts)}
+${schemaAndFacts(run)}
 
 ${SOURCE_MARKS.writtenSteps}${instructions.length}):
 ${numbered(instructions)}
 
 ${SOURCE_MARKS.beginning}, for its title, its purpose and any revision history:
-${text.slice(0, SOURCE_SHOWN_FOR_DETAILS)}`;
+${text.slice(0, SOURCE_SHOWN_FOR_DETAILS)}`,
+});

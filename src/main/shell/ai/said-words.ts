@@ -40,8 +40,8 @@ export function createScale(texts: readonly string[]) {
   const shareOf = (some: Words, within: Words) =>
     some.size === 0 ? 1 : weightOf(some.intersection(within)) / weightOf(some);
 
-  /** The share of the sentence that its places say, each part of it where it is said best. */
-  function isSaid(sentence: string, places: readonly Words[]): boolean {
+  /** By the share of the sentence that its places say, each part of it where it is said best. */
+  function isSaid(sentence: string, places: readonly Words[], least: number = RULES.said): boolean {
     const own = wordsOf(sentence);
     if (own.size === 0) return true;
     const everywhere = union(places);
@@ -55,7 +55,7 @@ export function createScale(texts: readonly string[]) {
     const said = clauses.map((clause) => Math.max(0, ...places.map((place) => shareOf(clause, place))));
     const lacksClause = clauses.some(({ size }, at) => size >= RULES.clauseWords && (said[at] ?? 0) < RULES.clauseSaid);
     const saidWeight = clauses.reduce((sum, clause, at) => sum + weightOf(clause) * (said[at] ?? 0), 0);
-    return !lacksClause && saidWeight >= RULES.said * clauses.reduce((sum, clause) => sum + weightOf(clause), 0);
+    return !lacksClause && saidWeight >= least * clauses.reduce((sum, clause) => sum + weightOf(clause), 0);
   }
 
   return { shareOf, isSaid };

@@ -4,7 +4,8 @@ import { silenceConsole } from '../../../test/support/silence-console.ts';
 import { failure } from '../../shared/reply.ts';
 import { exportChoicesOf } from '../rules/export-choices.ts';
 import { doneEditing } from './edit.ts';
-import { exportSop } from './export.ts';
+import { exportSop, openPopout } from './export.ts';
+import { changeTop } from './leave.ts';
 
 const VAT = { id: 'vat', versionId: null, language: 'de' };
 const AS_PDF = exportChoicesOf({ exportFormat: 'pdf' }, 'de');
@@ -47,6 +48,30 @@ test('an export asked for while Done is still writing waits for it, and goes by 
   await Promise.all([done, exported]);
   expect(toasts.at(-1)).toBe('Exported to copy');
 });
+
+test.each(['an export', 'a pop-out'])(
+  '%s shows what the edit has changed, but only in a version edited here',
+  async (what) => {
+    const { app, main, type, file } = await editing({ version_pending: true });
+    const leaves = () =>
+      what === 'an export' ? exportSop(app, VAT, AS_PDF) : openPopout(app, 'vat', Object(file), null, false);
+    const order: string[] = [];
+    main.answer('document-finalize-version', () => {
+      order.push('finished');
+      return { ok: true, finalized: order.length === 1, changelog: true };
+    });
+    main.answer('export-pdf', () => ({ ok: true, path: `${order.push('left')}` }));
+    main.answer('popout-open', () => ({ ok: Boolean(order.push('left')) }) as never);
+    type('x');
+    await doneEditing(app);
+    await leaves();
+    expect(order).toEqual(['finished', 'left']);
+
+    changeTop(app, { promoted: false });
+    await leaves();
+    expect(order).toEqual(['finished', 'left', 'left']);
+  },
+);
 
 test('a dismissed dialog says nothing, a failure says one sentence, and Export can be pressed again', async () => {
   silenceConsole('error');

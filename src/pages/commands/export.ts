@@ -5,6 +5,7 @@ import { getLanguage } from '../../shared/languages.ts';
 import type { DocumentView } from '../../shared/sop-view.ts';
 import { type ExportChoices, FORMAT_WORDS } from '../rules/export-choices.ts';
 import { type ExportNews, exportNewsOf, GETTING_READY, preparing } from '../rules/export-news.ts';
+import { navTop } from '../rules/nav-stack.ts';
 import type { ExportTarget } from '../state/overlays.ts';
 import { untilStore } from '../state/store.ts';
 import type { App } from './app.ts';
@@ -12,6 +13,8 @@ import { settleOpenSop } from './leave.ts';
 
 const POPOUT_FAILED_TEXT =
   'This SOP could not open in its own window. Try again, or restart Ostrel if it keeps happening.';
+const SLOW_TEXT = 'The window opens as soon as this version’s change text is written.';
+const SLOW_TEXT_MS = 600;
 /** A path, or the reason for a failure, takes a while to read. */
 const RESULT_TOAST_MS = 6000;
 
@@ -70,6 +73,19 @@ async function settled(app: App, target: ExportTarget): Promise<ExportTarget | n
   }
 }
 
+/**
+ * A new version gets its change text when somebody has edited it and leaves it. On paper that would be too late, so a
+ * version that was edited here is finished first. Answers whether it was.
+ */
+async function finishEdited({ bridge, stores }: App, { id, versionId }: ExportTarget): Promise<boolean> {
+  const top = navTop(stores.reader.get().nav);
+  if (versionId !== null || top?.id !== id || !top.promoted || top.held) return false;
+  const reply = await bridge.documentFinalizeVersion(id, true).catch(() => null);
+  if (!reply?.ok || !reply.finalized) return false;
+  if (top.mode === 'read') stores.reader.reload();
+  return true;
+}
+
 const newsOf = (app: App, kind: ExportKind) => app.stores.overlays.get().exporting[kind];
 
 /** While `work` runs, its dialog shows how far it is. */
@@ -103,6 +119,7 @@ export async function exportSop(app: App, asked: ExportTarget, choices: ExportCh
 async function exportSettled(app: App, asked: ExportTarget, choices: ExportChoices): Promise<void> {
   try {
     const target = await settled(app, asked);
+    if (target) await finishEdited(app, target);
     if (!target || newsOf(app, 'sop')?.isEnding) return;
     const reply = await askForExport(app, target, choices);
     if (reply.ok) app.toast(`Exported to ${reply.path}`, RESULT_TOAST_MS);
@@ -121,7 +138,11 @@ export async function openPopout(
   versionId: string | null,
   isDark: boolean,
 ): Promise<void> {
-  const reply = await app.bridge.popoutOpen(id, doc, versionId, isDark ? 'dark' : 'light').catch(() => null);
+  const stopTelling = app.clock.after(SLOW_TEXT_MS, () => app.toast(SLOW_TEXT));
+  const isFinished = await finishEdited(app, { id, versionId, language: '' }).finally(stopTelling);
+  const loaded = isFinished ? await app.bridge.documentLoad(id).catch(() => null) : null;
+  const shown = loaded?.ok ? loaded : doc;
+  const reply = await app.bridge.popoutOpen(id, shown, versionId, isDark ? 'dark' : 'light').catch(() => null);
   if (reply?.ok) return;
   console.warn('[popout] could not open:', reply?.error ?? 'no answer');
   app.toast(POPOUT_FAILED_TEXT, RESULT_TOAST_MS);

@@ -35,6 +35,7 @@ export function wireServices(
     run,
     {
       replaceShortcuts: (pair) => capturing.capture.replaceShortcuts(pair),
+      stepBlur: () => capturing.stepBlur,
       processes: () => processes,
       logging: () => logging,
       engine,

@@ -1,15 +1,19 @@
 // A name is blurred late, when the program has long made its copies, and the whole computer is searched for it.
 
+import { existsSync } from 'node:fs';
 import path from 'node:path';
+import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { loadableUrl } from '../../src/shared/page-address.ts';
+import { hasRedPixel } from '../support/exported-files.ts';
+import { lightboxOn } from '../support/lightbox.ts';
 import { drawing, makeDocx, paragraph } from '../support/office-files.ts';
 import { sopStep, writeProcess } from '../support/process-room.ts';
 import { orderScreen, SUPPLIER } from '../support/reading.ts';
 import { granted } from '../support/reviewer.ts';
 import { says as modelSays, startScriptedModel } from '../support/scripted-model.ts';
 import { createSearch, filesBelow, type Piece } from '../support/searching.ts';
-import { writeSop } from '../support/sop-package.ts';
+import { pngPicture, readSop, writeSop } from '../support/sop-package.ts';
 import { startTestService } from '../support/test-service.ts';
 import { answerDialog } from './dialogs.ts';
 import { startSignedIn } from './first-steps.ts';
@@ -89,6 +93,57 @@ test('a blurred name is left only where its user was told', { timeout: 400_000 }
   // The search does see into every kind of export.
   const legible = (await placesThatShow(ORDER_NUMBER, everything)).join();
   expect(exports.filter((name) => !legible.includes(name.replace('.md', '_images')))).toEqual([]);
+});
+
+test('a photo is in the file only as it is covered, whatever happens to its step or to the program', {
+  timeout: 400_000,
+}, async () => {
+  const computer = await newComputer();
+  const file = path.join(computer.library, 'goods.ostrel');
+  const square = (color: [number, number, number]) =>
+    sharp(pngPicture(480, 270, [255, 255, 255]))
+      .composite([{ input: pngPicture(24, 24, color), left: 192, top: 54 }])
+      .png()
+      .toBuffer();
+  await writeSop(file, {
+    title: 'Receive goods',
+    steps: [{ instruction: 'One.', picture: await square([255, 0, 0]) }],
+  });
+  const program = await startSignedIn(computer);
+  const { page } = program;
+  const [{ button, step, edit, addPhoto }, box] = [screenOf(page), lightboxOn(page)];
+  const redInFile = async () => Promise.all([...(await readSop(file)).pictures.values()].map(hasRedPixel));
+  async function blur(number: number) {
+    await box.open(number);
+    await box.control('Blur').click();
+    await box.dialog.getByText('Here', { exact: true }).click();
+    await box.drag([36, 15], [49, 35]);
+    await box.dialog.locator('.blur-cover').waitFor(SLOW);
+    await box.control('Done').click();
+    await page.locator(`img[alt="Step ${number}"][src^="data:image/jpeg"]`).waitFor(SLOW);
+  }
+
+  await edit('Receive goods');
+  await blur(1);
+  await button('+ Image').last().click();
+  await page.keyboard.insertText('Two.');
+  await addPhoto(2, await square([255, 0, 1]));
+  await blur(2);
+  await expect.poll(redInFile, SLOW).toEqual([true, false]);
+
+  await step(2).getByRole('button', { name: 'Delete step' }).click();
+  await step(1).getByRole('button', { name: 'Delete step' }).click();
+  await expect.poll(redInFile, SLOW).toEqual([]);
+  await button('Undo').click();
+  await button('Undo').click();
+  await expect.poll(redInFile, SLOW).toEqual([true, false]);
+
+  const kept = path.join(computer.userData, 'unwritten_blurs.json');
+  await expect.poll(() => existsSync(kept)).toBe(true);
+  await button('Done').click();
+  while (existsSync(kept)) await new Promise((resolve) => setTimeout(resolve, 2));
+  await program.kill();
+  expect(await redInFile()).toEqual([false, false]);
 });
 
 test('a name that came with a Word file and was blurred in Review is left nowhere', { timeout: 400_000 }, async () => {

@@ -47,6 +47,11 @@ export interface Surroundings {
   onSopDeleted?(lineageId: string): Promise<unknown>;
   /** Hears that something was blurred in an SOP, and drops what was made from it before. Must not fail. */
   onBlurred?(lineageId: string | null): Promise<unknown>;
+  /**
+   * The picture that came with an edit and whose SHA-256 begins so, under its blurs; null for one that shows none.
+   * Waits until they are known.
+   */
+  coverOf?(digest: string): Promise<Buffer | null>;
   /** Gives an SOP's blurred title to the processes that use it. True when one keeps the old. Must not fail. */
   keepsOldTitle?(sop: Omit<BlurredSop, 'token'>): Promise<boolean>;
   saveOpinion?: SaveOpinion;

@@ -73,6 +73,17 @@ describe('what goes into the package', () => {
     expect(sealed).toEqual({ signature: await statSignature(file), dropped: [] });
   });
 
+  test('a picture lies under its cover for as long as it has one', async () => {
+    const { file, pictures, seal } = await openedSop();
+    const cover = Buffer.from('covered');
+    const first = async () => [...(await readSop(file)).pictures.values()][0];
+    const coverOf = async (name: string) => (name.endsWith('shot_1.png') ? cover : null);
+    const { signature } = await seal({}, { coverOf });
+    expect(await first()).toEqual(cover);
+    await seal({}, { expect: signature, coverOf: async () => null });
+    expect(await first()).toEqual(pictures[0]);
+  });
+
   test('a large package, which is flushed in two halves, is whole', async () => {
     const { file, workingDir, pictures, doc, seal } = await openedSop();
     const large = randomBytes(5 * 2 ** 20);

@@ -29,6 +29,8 @@ export interface SealOptions {
   manifest?: StoredManifest;
   /** Only for a new SOP: a folder that was renamed or deleted meanwhile must not come back. */
   createFolder?: boolean;
+  /** What is packed in place of a picture that nobody else may see as it is; null for any other. */
+  coverOf?(file: string): Promise<Buffer | null>;
   /** Is shown the manifest as it is stored, and what has become of each picture reference. */
   onPacked?(manifestText: string, taken: TakenPicture[]): void;
 }
@@ -62,6 +64,7 @@ interface Picture {
   name: string;
   /** Where the package that is being replaced already holds it. */
   packed?: ZipEntry;
+  cover?: Buffer | null;
 }
 
 type Located = Omit<Picture, 'name'> | DroppedFrame['reason'];
@@ -129,7 +132,8 @@ export function createSealer({ writer, packedPictures, shadowCheck, files }: Dep
     };
   }
 
-  async function packPicture({ file, name, packed }: Picture) {
+  async function packPicture({ file, name, packed, cover }: Picture) {
+    if (cover) return packEntry(name, cover);
     return packed ? carryEntry(packed, name) : packEntry(name, await files.readFile(file));
   }
 
@@ -143,10 +147,14 @@ export function createSealer({ writer, packedPictures, shadowCheck, files }: Dep
     const manifest = options.manifest
       ? structuredClone(options.manifest)
       : parseManifest(await files.readFile(path.join(workingDir, `${stem}.json`)));
-    const { pictures, dropped, taken } = await takePictures(manifest, workingDir, options);
+    const { pictures: found, dropped, taken } = await takePictures(manifest, workingDir, options);
+    const pictures = await sideBySide(found, AT_ONCE, async (picture) => ({
+      ...picture,
+      cover: await options.coverOf?.(picture.file),
+    }));
     const text = Buffer.from(manifestText(manifest));
 
-    const sizes = pictures.map(({ name, stats }) => ({ name, size: stats.size }));
+    const sizes = pictures.map(({ name, stats, cover }) => ({ name, size: cover?.length ?? stats.size }));
     assertWritableEntries(sizes, text);
     shadowCheck(manifest, 'seal', [...pictures.map(({ name }) => name), MANIFEST_NAME]);
 
@@ -158,7 +166,10 @@ export function createSealer({ writer, packedPictures, shadowCheck, files }: Dep
     if (options.createFolder) await files.mkdir(path.dirname(destination), { recursive: true });
     const signature = await writer.writePackage(destination, options.expect, plan);
 
-    const written = plan.entries.flatMap((entry, index) => (pictures[index] ? [{ ...pictures[index], entry }] : []));
+    const written = pictures.flatMap((picture, index) => {
+      const entry = picture.cover ? undefined : plan.entries[index];
+      return entry ? [{ ...picture, entry }] : [];
+    });
     packedPictures.remember(workingDir, signature, written, startedAt);
     return { signature, dropped };
   };

@@ -19,7 +19,7 @@ const REDACTED = '[redacted]';
 const MIN_VALUE_LENGTH = 2;
 
 /** With `words`, only whole words match. */
-type CustomValue = string | { text: string; words?: boolean };
+export type CustomValue = string | { text: string; words?: boolean };
 
 export interface Segment {
   start: number;
@@ -69,18 +69,21 @@ function runOf(lines: TextLine[]): Run {
   return { read: readText(lines.map(({ text }) => text).join(' ')), lines: placed };
 }
 
-const runs = new WeakMap<readonly TextLine[], Run[]>();
-
-/** Every screen is searched for many values. */
-function runsOn(lines: readonly TextLine[]): Run[] {
-  const known = runs.get(lines) ?? textRuns(lines).map(runOf);
-  runs.set(lines, known);
-  return known;
-}
+/** Every screen is searched for many values, and for each of them again when all is put together. */
+const searched = new WeakMap<readonly TextLine[], { runs: Run[]; found: Map<string, Rect[]> }>();
 
 /** One box for each place at which the value stands on a screen, or for each line over which it is broken. */
 export function boxesOfValue(lines: readonly TextLine[], text: string, words: boolean): Rect[] {
-  const boxes = runsOn(lines).flatMap((run) =>
+  const screen = searched.get(lines) ?? { runs: textRuns(lines).map(runOf), found: new Map() };
+  searched.set(lines, screen);
+  const key = `${words} ${text}`;
+  const boxes = screen.found.get(key) ?? boxesIn(screen.runs, text, words);
+  screen.found.set(key, boxes);
+  return boxes;
+}
+
+function boxesIn(runs: Run[], text: string, words: boolean): Rect[] {
+  const boxes = runs.flatMap((run) =>
     findRead(run.read, text, words).flatMap(([start, end]) =>
       run.lines.map(({ line, begins }) => boxFor(wordsOf(line), start - begins, end - begins)),
     ),
@@ -163,16 +166,16 @@ export function redactSegments<S extends Segment>(
   });
 }
 
-/** Also inside longer words; never inside a marker that is there already. */
-export function redactText(text: string, values: readonly string[]): string {
-  const hide = (piece: string, value: string) => replaceRanges(piece, findInSpeech(piece, value), REDACTED);
+/** Also inside longer words, unless the value says otherwise; never inside a marker that is there already. */
+export function redactText(text: string, values: readonly CustomValue[]): string {
   return values
-    .filter((value) => value.length >= MIN_VALUE_LENGTH)
+    .map((value) => (typeof value === 'string' ? { text: value } : value))
+    .filter((value) => value.text.length >= MIN_VALUE_LENGTH)
     .reduce(
-      (result, value) =>
+      (result, { text: value, words }) =>
         result
           .split(REDACTED)
-          .map((piece) => hide(piece, value))
+          .map((piece) => replaceRanges(piece, findInSpeech(piece, value, words), REDACTED))
           .join(REDACTED),
       text,
     );

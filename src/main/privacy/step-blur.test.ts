@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import sharp from 'sharp';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { asDataUrl, secretPicture, startBlurs } from '../../../test/support/blur-rig.ts';
 import { hasRedPixel } from '../../../test/support/exported-files.ts';
 import { plainPicture } from '../../../test/support/pictures.ts';
@@ -10,6 +10,7 @@ import { putFiles } from '../../../test/support/temp-folder.ts';
 import { loadableUrl } from '../../shared/page-address.ts';
 import type { Rect } from '../../shared/rects.ts';
 import { captureWithoutUsed } from '../capture/session/sessions.ts';
+import { digestOfBytes } from '../kit/file-digest.ts';
 
 type Rig = ReturnType<typeof startBlurs>;
 
@@ -205,17 +206,45 @@ describe('the pictures of an SOP', () => {
       { key: 's', src },
       { key: 't', src: asDataUrl(await secretPicture(210)) },
     ];
-    const { sop, baked } = await editing([s, other]);
+    const { sop, baked, home } = await editing([s, other]);
     await sop.op(boxOn('s', mode));
     await sop.give([other]);
     expect(await redIn(await baked())).toEqual(Array(covered - 1).fill(false));
     await sop.give([s, other]);
     expect(await redIn(await baked())).toEqual(Array(covered).fill(false));
     expect((await sop.view()).rows).toMatchObject([{ kind: 'box', steps: ['s', 't'].slice(0, covered) }]);
+    await expect.poll(() => readdirSync(home)).toContain('unwritten.json');
     // Another picture under the same step is not the one that was drawn on.
     await sop.give([other]);
     await sop.give([{ key: 's', src: other.src }, other]);
     expect((await sop.view()).rows).not.toMatchObject([{ kind: 'box' }]);
+  });
+
+  test('that came with the edit go into its file under their covers, once they are read', async () => {
+    const png = await secretPicture();
+    const old = await secretPicture(210);
+    const rig = startBlurs();
+    putFiles(rig.home, { 'known.png': old });
+    const { sop, coverOf } = await editing([{ key: 'old', src: loadableUrl('ostrel://frame/known') }], rig);
+    await sop.op({ op: 'text', text: 'acme' });
+    const reading = Promise.withResolvers<void>();
+    rig.reader.before = () => reading.promise;
+    await sop.give([{ key: 'new', src: asDataUrl(png) }]);
+    const inFile = async (picture: Buffer) => coverOf((await digestOfBytes(picture)).slice(0, 20));
+    const [waiting, ended] = [inFile(png), vi.fn()];
+    void waiting.then(ended);
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    expect(ended).not.toHaveBeenCalled();
+    reading.resolve();
+    expect([await hasRedPixel((await waiting) ?? png), await inFile(old)]).toEqual([false, null]);
+
+    expect((await sop.view()).isFileBehind).toBe(false);
+    await sop.op({ op: 'eye', id: 'b1', on: false });
+    expect([(await sop.view()).isFileBehind, await inFile(png), (await sop.view()).isFileBehind]).toEqual([
+      true,
+      null,
+      false,
+    ]);
   });
 
   test('get back what was blurred and not written when the program ended, and nothing once it is written', async () => {

@@ -32,7 +32,7 @@ type Baked = Reply<{ images?: Record<string, string> }>;
 async function bakeImages(session: StepBlur, { pictures }: StepBlursDeps): Promise<Baked> {
   const images = await sideBySide(session.covered(), 2, async (key) => {
     const cover = await session.bake(key);
-    if (cover) await pictures.forget(cover.digest);
+    if (cover) await Promise.all([pictures.forget(cover.digest), session.noteFinished(cover.png)]);
     return cover ? [[key, `data:image/png;base64,${cover.png.toString('base64')}`] as const] : [];
   });
   return { ok: true, images: Object.fromEntries(images.flat()) };
@@ -113,5 +113,9 @@ export function createStepBlurs(deps: StepBlursDeps) {
   handle('step-blur-gate', (_, payload) => look(fieldsOf(payload).reread === true));
   handle('step-blur-discard-lost', () => inScope({ scope: 'capture' }, () => liveCapture().acceptLoss()));
 
-  return { gate, shutDown: scopes.shutDown };
+  return {
+    ...{ gate, shutDown: scopes.shutDown },
+    /** For the SOP's file: see the session. */
+    coverOf: async (digest: string) => scopes.session('sop')?.coverOf(digest) ?? null,
+  };
 }

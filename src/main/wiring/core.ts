@@ -13,6 +13,7 @@ import { createNetFetch } from '../kit/net-fetch.ts';
 import { resolveUnderRoot } from '../library/folders/folder-names.ts';
 import { CACHE_DIRNAME, createFrameCache } from '../pictures/frame-cache.ts';
 import { createSandboxDecoder } from '../pictures/sandbox-decoder.ts';
+import type { StepBlurs } from '../privacy/step-blur.ts';
 import type { ProcessRequestsRoom } from '../process-requests/process-requests.ts';
 import { type AiClient, createAiClient } from '../shell/ai/ai-client.ts';
 import { type Run, runFolders } from '../shell/run.ts';
@@ -27,6 +28,7 @@ import { type LibraryRooms, wireLibraryRooms } from './library-rooms.ts';
 export interface LaterRooms {
   replaceShortcuts: ReplaceShortcuts;
   duplicates(): Duplicates;
+  stepBlur(): StepBlurs;
   processes(): ProcessRequestsRoom;
   logging(): EventLogWing;
   engine?: FoundEngine;

@@ -116,6 +116,7 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
       Promise.all([record('doc-deleted', { lineageId }), versions.beforeHistoryGoes(lineageId)]),
     onBlurred: (lineageId) =>
       Promise.allSettled([pictures.clearCache(), lineageId && later.duplicates().dropExplanations(lineageId)]),
+    coverOf: (digest) => later.stepBlur().coverOf(digest),
     keepsOldTitle: (sop) => later.processes().keepsOldTitle(sop),
     saveOpinion: shadow?.saveOpinion,
     scheduleFingerprint,

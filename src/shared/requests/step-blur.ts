@@ -48,6 +48,8 @@ export interface StepBlurView {
   covers: Record<string, BlurCover[]>;
   /** Of each picture in `covers`: changes when the picture does. */
   sigs: Record<string, string>;
+  /** The SOP's file holds a picture that came with this edit, and not as it is covered now: it must be saved again. */
+  isFileBehind?: boolean;
   /** Rises whenever the capture's cover files have changed. */
   baked: number;
 }

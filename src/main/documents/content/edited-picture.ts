@@ -25,11 +25,17 @@ export function readDataUri(uri: string): SentPicture | null {
   return base64 === '' || base64.includes('\n') || base64.includes('\r') ? null : { mime, base64 };
 }
 
+const DIGEST_LENGTH = 20;
+
+/** The beginning of the digest of a picture that a page sent; null for any other. */
+export const digestIn = (file: string): string | null =>
+  /^edited_([0-9a-f]{20})\.\w+$/.exec(path.basename(file))?.[1] ?? null;
+
 /** After a failed save or an Undo the page sends a picture again, and its file is already there. */
 export async function writeEditedImage(wd: string, { mime, base64 }: SentPicture, { files, clock }: Disk) {
   const bytes = Buffer.from(base64, 'base64');
   const digest = Buffer.from(await subtle.digest('SHA-256', bytes)).toString('hex');
-  const file = path.join(wd, FRAMES_DIR, `edited_${digest.slice(0, 20)}${extForImageMime(mime)}`);
+  const file = path.join(wd, FRAMES_DIR, `edited_${digest.slice(0, DIGEST_LENGTH)}${extForImageMime(mime)}`);
   if ((await files.stat(file).catch(() => null))?.size !== bytes.length) {
     await files.mkdir(path.dirname(file), { recursive: true });
     await writeFileSafely(file, bytes, { files, clock });

@@ -7,6 +7,7 @@ import { deriveStem, nextFreeStem, stemOfPackage } from '../../packages/ids.ts';
 import type { Expected } from '../../packages/package-writer.ts';
 import type { Sealed } from '../../packages/seal-package.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
+import { digestIn } from '../content/edited-picture.ts';
 import type { SealInto } from '../in-review.ts';
 import type { Surroundings } from '../surroundings.ts';
 import type { WorkingManifest } from '../working/working-manifest.ts';
@@ -18,7 +19,12 @@ type Source = WorkingManifest & { wd: string };
 
 export type Written = Sealed & { pkg: string };
 
-export function createSopWriter({ packages, frameRoots, userDataDir, log, files }: Surroundings) {
+export function createSopWriter({ packages, frameRoots, userDataDir, coverOf, log, files }: Surroundings) {
+  async function coverOfPicture(file: string): Promise<Buffer | null> {
+    const digest = digestIn(file);
+    return digest === null ? null : ((await coverOf?.(digest)) ?? null);
+  }
+
   /** `context` names the caller in the log. */
   async function sealDocumentPackage(
     { wd, slug, doc }: Source,
@@ -30,6 +36,7 @@ export function createSopWriter({ packages, frameRoots, userDataDir, log, files 
       ...placing,
       ...pictures,
       manifest: doc,
+      coverOf: coverOfPicture,
     });
     if (dropped.length > 0) {
       const list = dropped.map((one) => `${one.reason}: ${one.path}`).join(' | ');

@@ -23,6 +23,8 @@ export interface PhotoItem {
   /** Equal names mean equal bytes, so that nothing is loaded twice. */
   name?: string;
   turned?: number;
+  /** It comes from the page, not from a file. */
+  isBrought?: boolean;
 }
 
 export interface IntakeDeps {
@@ -59,12 +61,13 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     return { key, digest, sig: digest.slice(0, 32), png, grey, w: grey.w, h: grey.h, ...unread };
   }
 
-  async function open({ key, name, load }: PhotoItem): Promise<StepPhoto | null> {
+  async function open({ key, name, load, isBrought }: PhotoItem): Promise<StepPhoto | null> {
     const held = state.photos.get(key);
     if (held && name !== undefined && names.get(held) === name) return held;
     try {
       const bytes = await load();
       const digest = await digestOfBytes(bytes);
+      if (isBrought) state.brought.add(digest);
       const photo = held?.digest === digest ? held : await copyOf(key, bytes, digest);
       names.set(photo, name);
       return photo;
@@ -153,6 +156,7 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
         })
         .finally(() => loading--);
     },
+    photosTaken: () => lane.run('', async () => {}),
     retry,
     missing,
     isLoading: () => loading > 0,

@@ -33,7 +33,7 @@ function carriedTo(photo: StepPhoto, blur: BoxBlur, state: SessionState): Rect[]
 function placesOn(photo: StepPhoto, blur: Blur, state: SessionState): Rect[] {
   const drawn = blur.kind === 'text' ? [] : blur.key === photo.key ? [blur.box] : carriedTo(photo, blur, state);
   const matches = (photo.state === 'read' ? textsOf(blur) : []).flatMap((text) =>
-    remembered(photo, `text ${text}`, () => boxesOfValue(photo.lines, text, true)),
+    boxesOfValue(photo.lines, text, true),
   );
   const places = [...drawn, ...matches];
   for (const known of blur.known.get(photo.key) ?? []) {

@@ -88,6 +88,11 @@ export function createReadingQueue(state: SessionState, readPhoto: ReadPhoto, lo
     need,
     resume,
     isReading: () => isRunning,
+    async untilRead(keys: readonly string[]): Promise<void> {
+      for (const key of keys) need(key);
+      const isUnsettled = (photo?: StepPhoto) => photo !== undefined && !isSettled(photo);
+      while (isRunning && keys.some((key) => isUnsettled(state.photos.get(key)))) await oneMoreRead.promise;
+    },
     /** Waits for the boxes that were drawn on these photos. */
     async untilAimed(isOne: (key: string) => boolean): Promise<void> {
       const waits = ({ key }: BoxBlur) => isOne(key) && state.photos.has(key);

@@ -8,6 +8,7 @@ import type { BlurCover, BlurRow, StepBlurView } from '../../../shared/requests/
 import { blurStill } from '../hatch.ts';
 import { createBlurList } from './blur-list.ts';
 import { createIntake, type IntakeDeps } from './intake.ts';
+import { createNewPictures } from './new-pictures.ts';
 import { isAimedBlind, type Placement, placesAll, placesOf } from './placement.ts';
 import { createReadingQueue, type ReadPhoto } from './reading-queue.ts';
 import { awaitsAim, isSettled, type SessionChange, type SessionState } from './state.ts';
@@ -51,7 +52,7 @@ export type StepBlur = ReturnType<typeof createStepBlur>;
 export function createStepBlur(deps: StepBlurDeps) {
   const { blurs } = savedBlurs(deps.restore);
   const state: SessionState = {
-    ...{ photos: new Map(), given: new Set(), removed: new Map(), reaim: new Set() },
+    ...{ photos: new Map(), given: new Set(), brought: new Set(), removed: new Map(), reaim: new Set() },
     ...{ blurs, nextId: idsAfter(blurs), down: null, closed: false, rev: 0 },
     changed(what) {
       state.rev++;
@@ -74,9 +75,11 @@ export function createStepBlur(deps: StepBlurDeps) {
   const queue = createReadingQueue(state, deps.readPhoto, deps.log);
   const intake = createIntake(state, queue, deps);
 
+  const boxesOn = (key: string) => (placement().per.get(key) ?? []).flatMap(({ blur, box }) => (blur.on ? [box] : []));
+  const newPictures = createNewPictures(state, { queue, photosTaken: intake.photosTaken, boxesOn });
+
   const allRead = () => !intake.isLoading() && state.photos.values().every(isSettled);
   const unread = () => [...state.given].filter((key) => (state.photos.get(key)?.state ?? 'unread') === 'unread');
-  const boxesOn = (key: string) => (placement().per.get(key) ?? []).flatMap(({ blur, box }) => (blur.on ? [box] : []));
 
   /** A photo that could not be opened counts as one that could not be read. */
   function view(): Omit<StepBlurView, 'baked'> {
@@ -86,7 +89,7 @@ export function createStepBlur(deps: StepBlurDeps) {
       ...{ keys, total: keys.length, unread: unread(), ...covers() },
       read: keys.length - [...state.photos.values()].filter((photo) => !isSettled(photo)).length,
       ...{ loading: intake.isLoading(), load: intake.load(), reading: queue.isReading() },
-      ...{ down: state.down !== null, downReason: state.down ?? '' },
+      ...{ down: state.down !== null, downReason: state.down ?? '', isFileBehind: newPictures.isFileBehind() },
       rows: rows().map((row) => ({ ...row, matching: !isSearchOver && row.mode === 'everywhere' })),
     };
   }
@@ -121,6 +124,7 @@ export function createStepBlur(deps: StepBlurDeps) {
   return {
     ...createBlurList(state, queue, placement),
     ...{ view, bake, reread, close, allRead, unread, boxesOn, placedBlurs },
+    ...{ coverOf: newPictures.coverOf, noteFinished: newPictures.noteFinished },
     setPhotos: intake.setPhotos,
     retry: intake.retry,
     need: queue.need,

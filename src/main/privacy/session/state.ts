@@ -26,6 +26,8 @@ export interface SessionState {
   photos: Map<string, StepPhoto>;
   /** Every key of the last list, also those whose photo could not be opened. */
   given: Set<string>;
+  /** The digests of the pictures that the page itself brought in: they came with this edit. */
+  brought: Set<string>;
   blurs: Blur[];
   removed: Map<string, { blur: Blur; position: number }>;
   /** Boxes to aim again once their photo has been read anew. */

@@ -41,6 +41,7 @@ export function photoFrom(entry: unknown, resolveFrameUrl: (url: string) => stri
     key: textOr(key),
     load,
     name: address ?? undefined,
+    isBrought: address === null,
     turned: isOneOf([1, 2, 3], turned) ? turned : undefined,
   };
 }

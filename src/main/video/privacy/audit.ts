@@ -11,8 +11,8 @@ import { createCarry } from '../../privacy/spot-carry.ts';
 import type { TextReader } from '../../text-reading/reader.ts';
 import { STILL_PRI, type StillPriority } from '../engine/door.ts';
 import type { ReviewOrder, ReviewOutcome } from '../import/reviewer.ts';
-import { applyCover, type CoverPlan, coverFor, spokenValues } from './cover-plan.ts';
-import { decide, decisionOf, type ReviewDecision } from './decision.ts';
+import { applyCover, type CoverPlan, coverFor } from './cover-plan.ts';
+import { decide, decisionOf, hiddenValues, type ReviewDecision } from './decision.ts';
 import { createFrameScanner, type FrameScanner } from './frame-scanner.ts';
 import { createMatcher } from './matcher.ts';
 import { readBox } from './read-box.ts';
@@ -24,6 +24,11 @@ export interface OpenReview {
   id: string;
   material: PrivacyReviewMaterial;
   state: ReviewState;
+  /**
+   * Waits for the look under every drawn box, and gives how many of these lie on a screen that can't be read: what they
+   * hide is then hidden nowhere else.
+   */
+  aimBoxes(): Promise<number>;
   /** One of its screens as PNG; with `sent`, covered as it would be sent now. */
   frame(t: number, options: { sent: boolean; pri: StillPriority }): Promise<Buffer>;
 }
@@ -65,6 +70,7 @@ function startReview(order: ReviewOrder, { reader, log }: CheckDeps) {
     id: order.importId,
     material: { frames, duration, size, transcript: segments.map(({ start, end, text }) => ({ start, end, text })) },
     state,
+    aimBoxes: matcher.aimBoxes,
     async frame(t, { sent, pri }) {
       const png = await readFile(await outPath(t, pri));
       return sent ? applyCover(png, decided().planFor(t)) : png;
@@ -109,7 +115,7 @@ export async function audit(order: ReviewOrder, deps: CheckDeps): Promise<Review
     // Nobody was asked to look at a screen that failed after they went on, and a blurred text may stand on it.
     const isUnchecked = (t: number) => decision.custom.length > 0 && !!scanner.screen(t)?.error && !warnedOf.has(t);
     const plans = new Map(frames.map((t) => [t, isUnchecked(t) ? coverFor() : planFor(t)]));
-    const values = spokenValues(items);
+    const values = hiddenValues(decision, items);
     const figures = {
       ...scanner.stats(),
       ...figuresOf(decision, items, [...plans.values()]),

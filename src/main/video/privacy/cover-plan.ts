@@ -5,9 +5,6 @@ import { blurStill, coverExcept } from '../../privacy/hatch.ts';
 import type { SensitiveItem } from '../../privacy/sensitive-values.ts';
 import type { ScannedScreen } from './frame-scanner.ts';
 
-/** A shorter value would be found inside too many other words. */
-const MIN_SPOKEN_LENGTH = 6;
-
 export interface CoverPlan {
   boxes: Rect[];
   /** The whole screen is hatched. */
@@ -33,7 +30,3 @@ export function coverFor(
 export function applyCover(png: Buffer, { boxes, whole }: CoverPlan): Promise<Buffer> {
   return whole ? coverExcept(png, []) : blurStill(png, boxes);
 }
-
-/** The texts that are also taken out of the speech that goes with each picture, wherever they stand. */
-export const spokenValues = (items: readonly SensitiveItem[]): string[] =>
-  items.filter(({ redact, text }) => redact && text.length >= MIN_SPOKEN_LENGTH).map(({ text }) => text);

@@ -13,7 +13,7 @@ import {
 } from '../../../shared/privacy-review.ts';
 import type { SpeechSegment } from '../../../shared/recording.ts';
 import type { Rect } from '../../../shared/rects.ts';
-import { collectItems, redactSegments } from '../../privacy/sensitive-values.ts';
+import { type CustomValue, collectItems, redactSegments, type SensitiveItem } from '../../privacy/sensitive-values.ts';
 import { type CoverPlan, coverFor } from './cover-plan.ts';
 import type { ScannedScreen } from './frame-scanner.ts';
 
@@ -27,6 +27,9 @@ export interface ReviewDecision {
   /** The drawn boxes, each with the screens on which it is switched on. */
   boxes: { box: Rect; at: number[] }[];
 }
+
+/** A shorter value would be found inside too many other words. */
+const MIN_LENGTH_TO_CUT = 6;
 
 export const valuesOf = ({ texts, kind, words = false }: ReviewBlur) =>
   texts.map((text) => ({ text, words: kind === 'box' || words }));
@@ -63,6 +66,14 @@ export function decisionOf(blurs: readonly ReviewBlur[]): ReviewDecision {
     return blur.box && at.length > 0 ? [{ box: blur.box, at }] : [];
   });
   return { custom, redact, exceptions, boxes };
+}
+
+/** What is also taken out of every text that goes with the pictures. It may stand there and on no screen. */
+export function hiddenValues({ custom }: ReviewDecision, items: readonly SensitiveItem[]): CustomValue[] {
+  const shown = new Set(items.filter(({ redact }) => !redact).map(({ text }) => keyOf(text)));
+  return custom
+    .filter(({ text }) => !shown.has(keyOf(text)))
+    .map(({ text }) => ({ text, words: text.length < MIN_LENGTH_TO_CUT }));
 }
 
 /** The texts are looked for once more, so that a screen which the matcher failed on is covered all the same. */

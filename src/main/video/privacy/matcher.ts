@@ -52,6 +52,7 @@ export function createMatcher({ frames, segments, carry, need, readAgain, log }:
   /** The boxes made here, one for each further line under a box of the user's. */
   const lineBoxes = new Set<string>();
   const underWay = new Set<Promise<void>>();
+  const aiming = new Map<ReviewBlur, Promise<void>>();
   let readings = Promise.resolve();
   let isEnding = false;
 
@@ -143,11 +144,17 @@ export function createMatcher({ frames, segments, carry, need, readAgain, log }:
   }
 
   function startAiming(blur: ReviewBlur, t: number, box: Rect): void {
-    const aiming = aim(blur, t, box).catch((error) => {
-      log(`[video] a drawn blur could not be matched: ${errorMessage(error).slice(0, 160)}`);
-      state.update(blur, { aimed: true, ...progress() });
-    });
-    track(aiming.then(() => void state.flush()));
+    const work = aim(blur, t, box)
+      .catch((error) => {
+        log(`[video] a drawn blur could not be matched: ${errorMessage(error).slice(0, 160)}`);
+        state.update(blur, { aimed: true, unclear: true, ...progress() });
+      })
+      .then(() => {
+        aiming.delete(blur);
+        state.flush();
+      });
+    aiming.set(blur, work);
+    track(work);
   }
 
   function added(blur: ReviewBlur): void {
@@ -162,6 +169,14 @@ export function createMatcher({ frames, segments, carry, need, readAgain, log }:
     /** The user has gone on. */
     end() {
       isEnding = true;
+    },
+    async aimBoxes(): Promise<number> {
+      const aimed = new Set<ReviewBlur>();
+      while (aiming.size > 0) {
+        for (const blur of aiming.keys()) aimed.add(blur);
+        await Promise.all(aiming.values());
+      }
+      return [...aimed].filter(({ gone, on, unclear }) => on && !gone && unclear).length;
     },
     /** Resolves when no reading waits to be matched and no box to be aimed. */
     async settled(): Promise<void> {

@@ -14,6 +14,8 @@ import type { OpenReview } from './audit.ts';
 import { NOT_AN_OPERATION } from './review-state.ts';
 
 const NOT_OPEN = failure('The review is not open.');
+const UNREADABLE =
+  'What lies under a box of yours couldn’t be read, so it’s hidden on that screen alone. Type its words too, or continue.';
 const MAX_SENT_TEXT = 10_000;
 const MAX_ID_LENGTH = 40;
 const DRAWN_LOG_MAX = 200;
@@ -123,8 +125,12 @@ export function registerPrivacyRequests({ guardedHandle, openReview, privacyDone
     }
   });
 
-  guardedHandle('video-import-privacy-done', () => {
-    openReview()?.state.flush();
+  guardedHandle('video-import-privacy-done', async (): Promise<Reply> => {
+    const review = openReview();
+    const blind = (await review?.aimBoxes()) ?? 0;
+    if (review && openReview() !== review) return NOT_OPEN;
+    if (blind > 0) return failure(UNREADABLE);
+    review?.state.flush();
     return privacyDone();
   });
 }

@@ -61,6 +61,30 @@ test('the screen that is looked at or drawn on is read next, and drawing does no
   await expect.poll(() => review.seen.read).toEqual([0, 5, 3, 1, 2, 4]);
 });
 
+test('who goes on before a box was looked under waits for that, and hears when it can’t be done', async () => {
+  const unreadable = { ...SMITH, reading: { error: 'too dark' } };
+  const review = await startPrivacyReview([SMITH, unreadable, SMITH], { reads: 0 });
+  await review.op({ op: 'add-box', t: 1, box: NAME });
+  const first = review.goOn();
+  review.letRead();
+  expect(await first).toMatchObject({ ok: false, error: expect.stringContaining('couldn’t be read') });
+  await review.op({ op: 'add-text', text: 'smith', words: true });
+  expect(await review.goOn()).toEqual({ ok: true });
+  expect(await Promise.all([0, 1, 2].map(async (t) => (await review.sent(t))(NAME)))).toEqual([true, true, true]);
+});
+
+test('a blurred value leaves in no other text either: inside words from six letters, and also one seen nowhere', async () => {
+  const review = await startPrivacyReview([SMITH]);
+  for (const text of ['smith', 'Marta Lind', 'Bo']) await review.op({ op: 'add-text', text });
+  await review.op({ op: 'add-text', text: 'lab' });
+  await review.op({ op: 'toggle', id: 'b4', on: false });
+  await review.goOn();
+  const { redact } = await review.outcome;
+  expect(redact('Smith, smithson and marta linden in the lab; Bob, not Bo')).toBe(
+    '[redacted], smithson and [redacted]en in the lab; Bob, not [redacted]',
+  );
+});
+
 test('a click switches a place in every blur that lies on it; while one of them hides it, it stays hidden', async () => {
   const review = await startPrivacyReview([SMITH, SMITH, SMITH, SMITH], { said: ['Ask smith.'] });
   await review.op({ op: 'add-box', t: 0, box: NAME });
@@ -132,7 +156,7 @@ test.each(['at the gate', 'after Continue'])(
   'a cancel %s ends the review at once and closes its reader',
   async (when) => {
     const review = await startPrivacyReview([SMITH, SMITH], { reads: 0 });
-    await review.op({ op: 'add-box', t: 1, box: NAME });
+    await review.op(when === 'at the gate' ? { op: 'add-box', t: 1, box: NAME } : { op: 'add-text', text: 'smith' });
     if (when === 'after Continue') await review.goOn();
     review.cancel();
     await expect(review.outcome).rejects.toMatchObject({ cancelled: true });

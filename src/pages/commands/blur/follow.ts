@@ -57,6 +57,14 @@ function followOpenSop(app: App): void {
     rowCount = view?.rows.length ?? 0;
   }
   blurs.sop.subscribe(tell);
+  watchStore(
+    blurs.sop,
+    ({ view }) => view?.isFileBehind,
+    (isBehind) => {
+      const { activeDoc } = openSop.get();
+      if (isBehind && activeDoc && openSop.takesEdits()) openSop.markDocEdited({ ...activeDoc });
+    },
+  );
   blurs.subscribe(tell);
 }
 

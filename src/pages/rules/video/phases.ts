@@ -45,7 +45,9 @@ const isReadyToCheck = (job: ImportJob) => job.awaiting === 'privacy' && !isPriv
 /** The toast for the step from one snapshot to the next. */
 export function videoJobNotice(before: ImportJob | null, job: ImportJob): string {
   if (before?.id !== job.id) return '';
-  if (isReadyToCheck(job) && !isReadyToCheck(before)) return 'Ready to check. Your blurs are on every screen.';
+  if (isReadyToCheck(job) && !isReadyToCheck(before)) {
+    return job.privacy?.blurs ? 'Ready to check. Your blurs are on every screen.' : 'Your recording is ready to check.';
+  }
   if (job.awaiting === 'choose' && before.awaiting !== 'choose') {
     return 'Your video import needs you to choose what to write.';
   }

@@ -125,7 +125,8 @@ function matchHint(kept: Kept, planned: PlannedProcedure[]): Promise<number[]> {
     const texts = saidIn(kept, procedure).map(({ text }) => text);
     return { ...procedure, said: texts.join(' ') };
   });
-  const request = buildHintRequest(kept.choices.hint, described);
+  const { hint } = kept.choices;
+  const request = buildHintRequest(kept.review?.redact(hint) ?? hint, described);
   return ask(kept, 'hint-match', request, (reply) => parseHint(reply, planned.length)).catch(where('judging'));
 }
 

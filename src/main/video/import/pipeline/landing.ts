@@ -80,7 +80,8 @@ async function landDraft(kept: Kept, { sop, document, wd }: Draft): Promise<void
 async function group(kept: Kept): Promise<void> {
   const memberIds = kept.landed.toSorted((a, b) => a.start - b.start).map(({ id }) => id);
   if (memberIds.length < 2) return;
-  const title = sessionTitle(kept.videoPath, new Date(kept.clock.now()));
+  const named = sessionTitle(kept.videoPath, new Date(kept.clock.now()));
+  const title = kept.review?.redact(named) ?? named;
   try {
     const held = await kept.destination.holdProcess({
       title,

@@ -1,0 +1,54 @@
+// A picture that comes with an edit enters the library with the next autosave, long before its blurs are written for good.
+// So the file gets it under its covers, and the clear one stays on this computer.
+
+import { readFile } from 'node:fs/promises';
+import { isSearching } from '../../../shared/blurs.ts';
+import type { Rect } from '../../../shared/rects.ts';
+import { digestOfBytes } from '../../kit/file-digest.ts';
+import { blurStill } from '../hatch.ts';
+import type { ReadingQueue } from './reading-queue.ts';
+import type { SessionState, StepPhoto } from './state.ts';
+
+interface Deps {
+  queue: ReadingQueue;
+  /** Ends when the session holds the photos that it has been given. */
+  photosTaken(): Promise<void>;
+  boxesOn(key: string): Rect[];
+}
+
+export function createNewPictures(state: SessionState, { queue, photosTaken, boxesOn }: Deps) {
+  /** The boxes under which each picture lies in the file, by the beginning of its digest. */
+  const inFile = new Map<string, string>();
+  /** The digests of the pictures that were covered for good here. */
+  const finished = new Set<string>();
+
+  /** One picture may be on several steps. */
+  const photosOf = (digest: string) =>
+    [...state.photos.values()].filter((photo) => state.brought.has(photo.digest) && photo.digest.startsWith(digest));
+  const boxesOf = (photos: StepPhoto[]) => photos.flatMap(({ key }) => boxesOn(key));
+
+  return {
+    noteFinished: async (png: Uint8Array) => void finished.add(await digestOfBytes(png)),
+
+    /** Null for a picture that the file may show as it is. */
+    async coverOf(digest: string): Promise<Buffer | null> {
+      const active = state.blurs.filter(({ on }) => on);
+      if ([...finished].some((one) => one.startsWith(digest))) return null;
+      if (active.length > 0) {
+        if (photosOf(digest).length === 0) await photosTaken();
+        if (active.some(isSearching)) await queue.untilRead(photosOf(digest).map(({ key }) => key));
+      }
+      const photos = photosOf(digest);
+      const boxes = boxesOf(photos);
+      inFile.set(digest, String(boxes));
+      return photos[0] && boxes.length > 0 ? blurStill(await readFile(photos[0].png), boxes) : null;
+    },
+
+    /** The file shows a picture of this edit with other covers than it has now. */
+    isFileBehind: () =>
+      inFile.entries().some(([digest, boxes]) => {
+        const photos = photosOf(digest);
+        return photos.length > 0 && boxes !== String(boxesOf(photos));
+      }),
+  };
+}

@@ -5,6 +5,7 @@ import path from 'node:path';
 import type { StoredManifest } from '../../shared/manifest.ts';
 import { textOr } from '../../shared/plain.ts';
 import type { ArrivalItem, ArrivalNote } from '../../shared/requests/review.ts';
+import { shownText } from '../library/listing/package-facts.ts';
 import { docIdOrNull } from '../packages/ids.ts';
 import { OSTREL_EXT } from '../storage/library-names.ts';
 import { firstVersionFields } from '../versions/removing/split.ts';
@@ -49,7 +50,7 @@ export function createOrphans({ area, library, documents, hasEnded }: Surroundin
 
   const proposalCard = (manifest: StoredManifest): ArrivalItem => ({
     ...heldSummary(manifest),
-    ...{ owner: '', madeBy: textOr(manifest.proposed_by), mine: false, review: NOTE },
+    ...{ owner: '', madeBy: shownText(manifest.proposed_by), mine: false, review: NOTE },
     mtimeMs: Date.parse(textOr(manifest.updated_at)) || 0,
   });
 

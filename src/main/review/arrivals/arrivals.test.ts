@@ -149,6 +149,28 @@ test.each(Object.entries(FORGERIES))(
   },
 );
 
+test('files whose every text is a megabyte long make no long list', async () => {
+  const { root, id: live, ann } = await reviewTeam();
+  const long = 'x '.repeat(2 ** 19);
+  const texts = { title: long, overview: long, created_at: long, updated_at: long, version: long, proposed_by: long };
+  const steps = [{ id: long, picture: pngPicture() }];
+  const draft = { ...texts, lineage_id: long, version_pending: true, steps };
+  const change = { ...texts, lineage_id: live, edit_of: live, parent_content_sha256: long, steps };
+  const proposal = { ...texts, lineage_id: live, parent_version_id: long, pending_publish: true, steps };
+  await writeSop(path.join(folderOf(root, 'Bo'), 'draft.ostrel'), { id: 'draft', ...draft });
+  await writeSop(path.join(folderOf(root, 'Bo'), 'change.ostrel'), { id: 'change', ...change });
+  await writeSop(path.join(root, '.ostrel_library/pending', live, 'proposal.ostrel'), { id: 'proposal', ...proposal });
+  const step = { type: 'sop', ref_lineage_id: 'draft', title_snapshot: long, added_at: long };
+  const process = { schema: 'ostrel.process/3', id: 'group', title: long, created_at: long, updated_at: long };
+  writeFileSync(path.join(folderOf(root, 'Bo'), 'group.osproc'), JSON.stringify({ ...process, steps: [step, step] }));
+
+  const { items, processes } = await ann.list();
+  expect([items.map(({ id }) => id).sort(), processes.length]).toEqual([['change', 'draft'], 1]);
+  const proposals = [...(await ann.review.waitingProposals())];
+  expect(proposals).toHaveLength(1);
+  expect(JSON.stringify([items, processes, proposals]).length).toBeLessThan(20_000);
+});
+
 test('an owner folder that is a link holds nothing, and takes nothing', async () => {
   const { root, ann } = await reviewTeam();
   await ann.write('Vat');

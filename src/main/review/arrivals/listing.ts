@@ -2,10 +2,11 @@
 
 import path from 'node:path';
 import type { Step, StoredManifest } from '../../../shared/manifest.ts';
-import { fieldsOf, listOf, textOr, textOrNull } from '../../../shared/plain.ts';
+import { fieldsOf, listOf, textOr } from '../../../shared/plain.ts';
 import type { ArrivalItem, HeldFolder } from '../../../shared/requests/review.ts';
 import { createLruCache } from '../../kit/lru-cache.ts';
 import { sideBySide } from '../../kit/side-by-side.ts';
+import { shownText } from '../../library/listing/package-facts.ts';
 import { isValidDocId, stemOfPackage } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { resolveStepFramePaths, stepImageSources } from '../../packages/step-image.ts';
@@ -34,21 +35,25 @@ export function heldSummary(manifest: StoredManifest) {
   const pictured = steps.filter(({ step, at }) => stepImageSources(step, frames[at] ?? '').length > 0);
   return {
     id: textOr(manifest.id),
-    lineageId: lineageOfHeld(manifest),
-    title: textOr(manifest.title),
+    lineageId: shownText(lineageOfHeld(manifest)),
+    title: shownText(manifest.title),
     stepCount: steps.length,
-    thumbs: pictured.slice(0, THUMB_STEPS).map(({ step, at }) => textOrNull(step.id) ?? `n:${at}`),
-    summary: textOr(manifest.overview).replace(/\s+/g, ' ').trim().slice(0, SUMMARY_MAX),
-    createdAt: textOrNull(manifest.created_at),
-    updatedAt: textOrNull(manifest.updated_at),
+    thumbs: pictured.slice(0, THUMB_STEPS).map(({ step, at }) => shownText(step.id) || `n:${at}`),
+    summary: textOr(manifest.overview)
+      .slice(0, 4 * SUMMARY_MAX)
+      .replace(/\s+/g, ' ')
+      .trim()
+      .slice(0, SUMMARY_MAX),
+    createdAt: shownText(manifest.created_at) || null,
+    updatedAt: shownText(manifest.updated_at) || null,
   };
 }
 
 function changeFacts(manifest: StoredManifest): Partial<ArrivalItem> | null {
   const kind = heldChangeKind(manifest);
-  const version = textOr(manifest.version);
+  const version = shownText(manifest.version);
   if (kind !== 'version') return kind && { kind, editOf: textOr(manifest.edit_of), version };
-  const parentVersionId = textOr(manifest.parent_version_id);
+  const parentVersionId = shownText(manifest.parent_version_id);
   return { kind, parentVersionId, version, ...(isValidDocId(manifest.restored_from) && { restore: true }) };
 }
 

@@ -65,8 +65,9 @@ function withoutRuleNotice({ warnings }: StoredManifest): StoredManifest {
  * computers that approve one draft make the same bytes. Throws "EEXIST" when the name is taken. After any failure the
  * item is still held and nothing new is in the library.
  */
-async function addFinished(area: Area, seen: SeenPackage, dest: string): Promise<void> {
-  const fields = { ...finalizeVersion({ tipManifest: seen.manifest }), ...withoutRuleNotice(seen.manifest) };
+async function addFinished(area: Area, seen: SeenPackage, dest: string, identity: StoredManifest): Promise<void> {
+  const finished = { ...finalizeVersion({ tipManifest: seen.manifest }), ...withoutRuleNotice(seen.manifest) };
+  const fields = { ...finished, ...identity };
   await step('copy', () =>
     noted('copy', () => area.packages.stampInto(dest, seen, fields, 'absent', { verify: true })),
   );
@@ -96,11 +97,11 @@ async function whyNotAdmitted(area: Area, seen: SeenPackage, error: unknown): Pr
   return { ...failure(NOT_ADDED), code };
 }
 
-/** Under a free name, made from its title. */
+/** Under a free name, made from its title. The fields of `identity` are laid over its manifest. */
 export async function admitHeld(
   area: Area,
   seen: SeenPackage,
-  destDir: string,
+  { destDir, identity }: { destDir: string; identity: StoredManifest },
 ): Promise<{ ok: true; dest: string } | ReviewFailure> {
   const fileOf = (stem: string) => path.join(destDir, stem + OSTREL_EXT);
   const isTaken = async (stem: string) => (await statSignature(fileOf(stem))) !== null;
@@ -109,7 +110,7 @@ export async function admitHeld(
     const dest = fileOf(await nextFreeStem(deriveStem(seen.manifest.title), isTaken));
     if (await isSymlinkAsync(dest)) return failure('The destination name is a link.');
     try {
-      await addFinished(area, seen, dest);
+      await addFinished(area, seen, dest, identity);
       return { ok: true, dest };
     } catch (error) {
       if (errorCode(error) !== 'EEXIST') return whyNotAdmitted(area, seen, error);

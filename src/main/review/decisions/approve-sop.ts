@@ -1,14 +1,16 @@
 // Approving a new SOP: into its folder, finished as version 1.0, and known to the index at once.
 
 import path from 'node:path';
+import type { StoredManifest } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { AdmitReply } from '../../../shared/requests/review.ts';
 import * as timing from '../../kit/step-timing.ts';
-import { docIdOrNull, stemOfPackage } from '../../packages/ids.ts';
+import { asUuid, docIdOrNull, stemOfPackage } from '../../packages/ids.ts';
+import { NEVER_MERGED, NO_MERGE_FIELDS } from '../../versions/removing/tip-lists.ts';
 import { manifestOrNull } from '../../versions/store.ts';
 import { destinationOf } from '../arrivals/held-folder.ts';
-import { type HeldPackage, isPlainFile } from '../arrivals/held-sops.ts';
+import { type HeldPackage, isPlainFile, lineageOfHeld } from '../arrivals/held-sops.ts';
 import { readDone } from '../arrivals/markers.ts';
 import type { Lookups } from '../lookups.ts';
 import { already } from '../replies.ts';
@@ -36,6 +38,16 @@ function outcomeOf(reply: AdmitReply | null): string {
 export function createSopApprover(around: Surroundings, lookups: Lookups, deciding: Deciding) {
   const { area, library, documents, versions } = around;
 
+  /**
+   * A new SOP has no past. One whose file names the lineage of another would take that one's place, in every process
+   * too, so it gets a lineage of its own: the same on every computer that approves it.
+   */
+  function identityOf(manifest: StoredManifest): StoredManifest {
+    const [id, lineageId] = [textOr(manifest.id), lineageOfHeld(manifest)];
+    const isTaken = library.index.pathOf(id) === null && library.index.pathsOfLineage(lineageId).length > 0;
+    return { ...NO_MERGE_FIELDS, ...NEVER_MERGED, ...(isTaken && { lineage_id: asUuid(`${id} ${lineageId}`) }) };
+  }
+
   async function admitHeldOp(held: HeldPackage, { expectUpdatedAt }: Approval): Promise<AdmitReply> {
     const read = await readHeldSop(area(), held);
     if (!read.ok) return read;
@@ -46,7 +58,10 @@ export function createSopApprover(around: Surroundings, lookups: Lookups, decidi
     const { rel, ...gone } = await timing.step('folder', () => destinationOf(area(), { dir: held.dir, id }));
     const folder = await library.existingFolder(rel ?? (await library.activeFolder()).rel);
     if (!folder.ok) return failure('The destination folder is not in the library.');
-    const admitted = await admitHeld(area(), seen, path.resolve(folder.abs));
+    const admitted = await admitHeld(area(), seen, {
+      destDir: path.resolve(folder.abs),
+      identity: identityOf(seen.manifest),
+    });
     if (!admitted.ok) return admitted;
 
     const { dest } = admitted;

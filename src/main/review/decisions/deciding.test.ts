@@ -55,6 +55,17 @@ test('an SOP that an approval left as a draft is finished at the next start, and
   expect(await cy.rewrite(id, 'unseen')).toMatchObject({ ok: false, code: 'replaceTip' });
 });
 
+test('a draft that claims to be a published SOP is approved as one of its own', async () => {
+  const { root, id: live, ann, cy } = await reviewTeam();
+  const id = await cy.write('Vat');
+  const past = { lineage_id: live, prior_lineage_id: live, merge_layers: [{ seq: 1, consumed_lineage_id: live }] };
+  await writeSop(await ann.fileOf(id), { id, title: 'Guide', version_pending: true, created_at: '2031', ...past });
+  granted(await ann.approve(id));
+  await ann.library.index.refresh();
+  expect([ann.library.index.currents().get(live)?.id, ann.library.index.mergedLineages()]).toEqual([live, []]);
+  expect((await sopsIn(root)).map(({ manifest }) => manifest.lineage_id === live).sort()).toEqual([false, true]);
+});
+
 test('an SOP whose folder is gone goes to the top', async () => {
   const { root, ann } = await reviewTeam();
   expect(await ann.approve(await ann.write('Vat', 'Lab'))).toMatchObject({ ok: true, folderGone: true });

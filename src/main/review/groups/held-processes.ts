@@ -8,6 +8,7 @@ import { isUnsupportedStep, type Process, type ProcessStep, type SopStep } from 
 import { failure, type Reply } from '../../../shared/reply.ts';
 import type { ReplyOf } from '../../../shared/requests/declared.ts';
 import type { WriteOptions } from '../../kit/write-file.ts';
+import { shownText } from '../../library/listing/package-facts.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import { CHANGED_ELSEWHERE } from '../../process-requests/writing.ts';
 import { readProcessFile, writeProcessFile } from '../../processes/process-file.ts';
@@ -64,15 +65,15 @@ async function rowOf(area: Area, held: HeldProcess) {
   return {
     ...{
       id,
-      title: process.title,
+      title: shownText(process.title),
       owner,
       hand,
-      createdAt: process.created_at || null,
-      updatedAt: process.updated_at || null,
+      createdAt: shownText(process.created_at) || null,
+      updatedAt: shownText(process.updated_at) || null,
     },
     madeBy: await readOwnerName(area, held.dir),
     members: sopMembers(process),
-    titles: named.map(({ title_snapshot }) => shownTitle(title_snapshot)),
+    titles: named.map(({ title_snapshot }) => shownTitle(shownText(title_snapshot))),
     ...(waiting && { waiting }),
     ...(folder && { folder }),
   };

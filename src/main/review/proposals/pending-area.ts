@@ -4,10 +4,11 @@ import path from 'node:path';
 import { errorMessage } from '../../../shared/errors.ts';
 import type { ProposalSummary } from '../../../shared/listing.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
-import { textOr, textOrNull } from '../../../shared/plain.ts';
+import { textOr } from '../../../shared/plain.ts';
 import { failure, type Reply } from '../../../shared/reply.ts';
 import type { Waits } from '../../../shared/requests/versions.ts';
 import { digestOf } from '../../kit/file-digest.ts';
+import { shownText } from '../../library/listing/package-facts.ts';
 import { isValidDocId, mintDocId, stemOfPackage } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
@@ -42,12 +43,12 @@ export const liesRightly = (file: string, { id, lineage_id }: StoredManifest): b
 const proposalSummary = (manifest: StoredManifest): ProposalSummary => ({
   id: textOr(manifest.id),
   lineage_id: textOr(manifest.lineage_id),
-  parent_version_id: textOrNull(manifest.parent_version_id),
-  version: textOr(manifest.version),
-  title: textOr(manifest.title),
-  proposed_by: textOrNull(manifest.proposed_by) ?? textOr(manifest.modified_by),
-  created_at: textOr(manifest.created_at),
-  updated_at: textOr(manifest.updated_at),
+  parent_version_id: shownText(manifest.parent_version_id) || null,
+  version: shownText(manifest.version),
+  title: shownText(manifest.title),
+  proposed_by: shownText(manifest.proposed_by) || shownText(manifest.modified_by),
+  created_at: shownText(manifest.created_at),
+  updated_at: shownText(manifest.updated_at),
 });
 
 /** The proposal that the file holds. One that no id leads to is first given an id of its own. */

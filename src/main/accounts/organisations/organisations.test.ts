@@ -206,14 +206,13 @@ test('a lock and a lost membership also reach a window that nobody comes back to
 test('in a registered library a window focus costs three calls, and tells the page nothing', async () => {
   const bo = await (await acme()).computer.signedIn(BO);
   bo.line.sent.length = bo.events.length = 0;
-  await bo.ask('auth-check');
-  await bo.accounts.managedSettings.recheck();
-  await new Promise((resolve) => setTimeout(resolve, 200));
-  expect(bo.line.sent.map(({ route }) => route)).toEqual([
-    'GET /auth/check',
-    'GET /orgs',
-    'GET /managed-settings/mine',
-  ]);
+  // What the first focus sets off late falls into the second.
+  for (const _focus of [1, 2]) {
+    await bo.ask('auth-check');
+    await bo.accounts.managedSettings.recheck();
+  }
+  const calls = ['GET /auth/check', 'GET /orgs', 'GET /managed-settings/mine'];
+  expect(bo.line.sent.map(({ route }) => route)).toEqual([...calls, ...calls]);
   expect(bo.events).toEqual([]);
 });
 

@@ -1,5 +1,6 @@
 // The updater on the runtime's real component, against a signed feed on this computer.
 
+import { spawn } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
 import { appendFileSync, existsSync, statSync } from 'node:fs';
 import path from 'node:path';
@@ -15,6 +16,8 @@ import type { Preferences } from '../../../shared/preferences.ts';
 import { NOT_PACKAGED, type ReleaseChannel } from '../../../shared/requests/updates.ts';
 import { makeVerifier } from './update-signature.ts';
 import { createUpdater } from './updater.ts';
+
+vi.mock('node:child_process', { spy: true });
 
 async function release({ platform = process.platform, packaged = true, prefs = {} as Preferences } = {}) {
   const feed = await startUpdateFeed(platform);
@@ -86,9 +89,9 @@ test('a file swapped after the download is not run, even at the last moment', as
   await fetchUpdate();
   await ask('updates-install');
   appendFileSync(installer, '#');
+  vi.mocked(spawn).mockClear();
   now.lastAct();
-  await new Promise((resolve) => setTimeout(resolve, 300));
-  expect(feed.installed()).toBeNull();
+  expect(spawn).not.toHaveBeenCalled();
 });
 
 test('Windows keeps no installer whose code signature could not be checked', async () => {

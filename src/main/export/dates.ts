@@ -14,5 +14,5 @@ export function formatDateForLocale(value: string, locale: string, form: Intl.Da
 export const formatDate = (value: string, locale: string): string => formatDateForLocale(value, locale) || value;
 
 /** "Mar 5, 2024". */
-export const formatShortDate = (value: string): string =>
+export const formatMediumDate = (value: string): string =>
   formatDateForLocale(value, 'en-US', { ...LONG, month: 'short' }) || value;

@@ -10,8 +10,6 @@ import { baselineFor, readBaseline, sessionOf, writeBaseline } from './baseline.
 import type { WorkingFolders } from './working-folders.ts';
 import { workingManifestIn, writeWorkingManifest } from './working-manifest.ts';
 
-export type OwnStamps = ReturnType<typeof createOwnStamps>;
-
 interface OwnStamp {
   token: string;
   pkg: string;

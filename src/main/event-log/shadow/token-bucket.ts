@@ -1,7 +1,5 @@
 // Allows a burst, and after it a steady rate.
 
-export type TokenBucket = ReturnType<typeof createTokenBucket>;
-
 export function createTokenBucket({ burst, perMinute }: { burst: number; perMinute: number }, elapsed: () => number) {
   let tokens = burst;
   let last = elapsed();

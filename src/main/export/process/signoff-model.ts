@@ -5,7 +5,7 @@ import type { Process } from '../../../shared/process.ts';
 import { type Banner, resolveBanner } from '../../packages/text-cleaners.ts';
 import type { ResolvedStep } from '../../processes/resolve-steps.ts';
 import type { Branding } from '../branding.ts';
-import { formatShortDate } from '../dates.ts';
+import { formatMediumDate } from '../dates.ts';
 import { type ExportSop, printable } from '../export-sop.ts';
 
 export interface SignoffRow {
@@ -109,7 +109,7 @@ export function buildSignoffModel(given: {
 
 /** The empty text when nothing is known. */
 export function metaLine({ author, department, createdAt }: SignoffModel, between = '   ·   '): string {
-  const facts = { 'Created by': author, Department: department, 'Date created': formatShortDate(createdAt) };
+  const facts = { 'Created by': author, Department: department, 'Date created': formatMediumDate(createdAt) };
   return Object.entries(facts)
     .flatMap(([name, value]) => (value ? `${name}: ${value}` : []))
     .join(between);

@@ -18,8 +18,6 @@ import { deleteVersion } from './delete-version.ts';
 import { extractVersionToNewLineage, splitVersion } from './split.ts';
 import { NEVER_MERGED, TIP_LISTS } from './tip-lists.ts';
 
-export type Removals = ReturnType<typeof createRemovals>;
-
 const VIEW_ONLY = 'This SOP is open in view-only mode.';
 const ONLY_VERSION = 'This is the only version — there’s no earlier version to restore. Delete the whole SOP instead.';
 const PARENT_MISSING =

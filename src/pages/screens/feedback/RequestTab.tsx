@@ -21,7 +21,7 @@ const TONES: Record<string, 'warn' | 'process' | 'marker'> = {
 function MessageLine({ message }: { message: FeedbackMessage | null }) {
   if (!message || message.type === 'err') return <ErrorLine error={message?.text} />;
   return (
-    <p className={`feedback-${message.type}`} role="status">
+    <p className={message.type === 'ok' ? 'feedback-ok' : undefined} role="status">
       {message.text}
     </p>
   );

@@ -45,7 +45,6 @@ const newStats = () => ({
 
 export type PacerStats = ReturnType<typeof newStats>;
 export type Pacer = ReturnType<typeof createPacer>;
-export type PacerSession = ReturnType<Pacer['session']>;
 type Send<Reply> = () => Promise<Reply>;
 
 const seconds = (ms: number) => `${(ms / 1000).toFixed(1)}s`;

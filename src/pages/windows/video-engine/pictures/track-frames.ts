@@ -33,8 +33,6 @@ function samplesThere(track: Track, ranges: RangeReader): TrackSample[] {
   return there;
 }
 
-export type TrackFrames = Awaited<ReturnType<typeof openTrackFrames>>;
-
 /** Times are the track's own. The pictures begin with the key picture before `from`; the caller closes each. */
 export async function openTrackFrames(track: Track, ranges: RangeReader) {
   if (!('VideoDecoder' in globalThis)) throw new Error('no WebCodecs');

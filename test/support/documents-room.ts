@@ -172,6 +172,7 @@ export async function startRoom({
     reviewerName: () => user,
     machine: Buffer.from(user.padEnd(4)).toString('hex').slice(0, 8),
     decode: (bytes) => set.decode(bytes),
+    asWrite: writes.asWrite,
   });
   const holdsNewSops = (): boolean => set.holdsNew && review.forDocuments.holdsNewSops();
   const processes: ProcessRequestsRoom = createProcessRequests({

@@ -28,6 +28,7 @@ export function accountsComputer(serviceUrl: string, vault = fakeVault()) {
       env,
       log() {},
       activeRoot: () => userDataDir,
+      asWrite: async (_name, work) => work(),
       identity: () => identity,
       setAiToken(token) {
         fannedOut.push(token);

@@ -2,6 +2,7 @@
 
 import type { CapabilitiesView } from '../../shared/capabilities.ts';
 import type { Documents } from '../documents/documents.ts';
+import type { AsWrite } from '../gate/running-writes.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import type { Library } from '../library/library.ts';
 import type { Decode } from '../pictures/pixels.ts';
@@ -27,6 +28,8 @@ export interface Surroundings {
   /** The names of this user's owner folders, with and without a library's id. */
   owner: { keys(salt: string | null): string[]; legacyKeys(): string[] };
   reviewerName(): string;
+  /** For whatever this room tidies while it only lists. */
+  asWrite: AsWrite;
   userDataDir: string;
   decode: Decode;
   log: LogLine;

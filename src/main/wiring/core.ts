@@ -88,6 +88,7 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
     vault: desktop.vault,
     fetch: netFetch('auth'),
     activeRoot: root,
+    asWrite: gate.asWrite,
     identity: () => storage.identity,
     setAiToken: (token) => ai.setToken(token),
     signOutOnUpdate: desktop.life.packaged,

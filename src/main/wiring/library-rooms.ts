@@ -92,7 +92,10 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
     onSopMoved: (pkg) => versions.recordMove(pkg),
     driftOf: (lineageId) => versions.drift.driftOf(lineageId),
     waitingProposals: () => review.waitingProposals(),
-    approvals: { wasApproved: (id) => review.wasApproved(id), trash },
+    approvals: {
+      wasApproved: (id) => review.wasApproved(id),
+      trash: (file) => gate.asWrite('a copy approved twice', () => trash(file)),
+    },
     resolvePackage: (token) => documents.resolveExistingPackage(token),
     underLineageLock: (lineageId, work) => documents.lineageLocks.run(lineageId, work),
   });
@@ -140,7 +143,7 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
   });
   const review: Review = createReview({
     ...forLibraryRooms,
-    ...{ library, documents, versions, trash, capabilities, decode },
+    ...{ library, documents, versions, trash, capabilities, decode, asWrite: gate.asWrite },
     processes: later.processes,
     hasEnded: (lineageId) => later.logging().eventLog.hasEnded(lineageId),
     onPackage: scheduleFingerprint,

@@ -8,6 +8,7 @@ import type { LibraryIdentityView } from '../../../shared/library-identity.ts';
 import { fieldsOf } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { GuardedHandle, SendEvent } from '../../gate/handle.ts';
+import type { AsWrite } from '../../gate/running-writes.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import type { IdentityPublisher } from '../../storage/identity/identity-publisher.ts';
 import { IDENTITY_STATE_DIRNAME } from '../../storage/identity/known-roots.ts';
@@ -46,6 +47,7 @@ export interface OrganisationsDeps extends Pick<ManagedSettingsDeps, 'getOwnChan
   userDataDir: string;
   log: LogLine;
   activeRoot(): string;
+  asWrite: AsWrite;
   identity(): IdentityPublisher;
   /** Forgets the cleaned pictures, of which some may be from a library that the user has lost. */
   clearPictures(): unknown;
@@ -122,7 +124,7 @@ export function createOrganisations(deps: OrganisationsDeps, signIn: SignIn) {
   }
 
   const proofs = createLibraryProofs({
-    ...{ guardedHandle, send, identityDir, activeRoot, log, clock },
+    ...{ guardedHandle, send, identityDir, activeRoot, log, clock, asWrite: deps.asWrite },
     roles: { libraries: roles.libraries, refresh: refreshRights },
     stateDir: path.join(userDataDir, PROOF_STATE_DIRNAME),
     ask: askingAsUser(call, () => (signIn.isWithheld() ? null : getToken()), PROOF_TIMEOUT_MS),

@@ -43,7 +43,7 @@ const RESET_ERRORS = Object.freeze({
   offline: OFFLINE,
 });
 
-export interface ProofsDeps extends Pick<Surroundings, 'activeRoot' | 'activeId'> {
+export interface ProofsDeps extends Pick<Surroundings, 'activeRoot' | 'activeId' | 'asWrite'> {
   stateDir: string;
   identityDir: string;
   guardedHandle: GuardedHandle;

@@ -3,6 +3,7 @@
 import { MAX_PROOFS } from '../../../shared/account-rules.ts';
 import type { LibraryEntry } from '../../../shared/capabilities.ts';
 import type { Clock } from '../../../shared/clock.ts';
+import type { AsWrite } from '../../gate/running-writes.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import type { SessionKey } from '../session-key.ts';
 import { inGroupsOf, type ProofClient } from './proof-client.ts';
@@ -24,6 +25,7 @@ export interface Surroundings {
   /** Null until the open library's identity is ready. */
   activeId(): string | null;
   mayMint(root: string): Promise<boolean>;
+  asWrite: AsWrite;
   log: LogLine;
   clock: Clock;
 }
@@ -51,11 +53,12 @@ export async function readFolder({ memory }: Surroundings, root: string, id: str
 }
 
 export async function makeSecret(
-  { memory, clock, log }: Surroundings,
+  { memory, asWrite, clock, log }: Surroundings,
   root: string,
   id: string,
 ): Promise<Secret | null> {
-  const secret = await mintSecret(root, clock.now(), log);
+  // While the library is changing there is none; the next run makes it.
+  const secret = await asWrite('a folder proof', () => mintSecret(root, clock.now(), log)).catch(() => null);
   if (secret) await memory.noteMade(id, secret);
   return secret;
 }

@@ -33,7 +33,7 @@ const SWEEP_EVERY_MS = 10 * 60_000;
 const NOT_LISTED = 'Review couldn’t be read. Try again in a moment.';
 
 export function createHallRequests(around: Surroundings, { lookups, orphans, notes, thumbnails, finishLeft }: Deps) {
-  const { area, library, owner, reviewerName, log } = around;
+  const { area, library, owner, reviewerName, asWrite, log } = around;
   const sweptAt = new Map<string, number>();
   const isMine = (item: { owner: string }) => lookups.ownReadKeys().includes(item.owner);
 
@@ -62,8 +62,9 @@ export function createHallRequests(around: Surroundings, { lookups, orphans, not
   }
 
   async function processCards(items: ArrivalItem[]): Promise<ArrivalProcessItem[]> {
-    await removeAdmittedAgain(area(), lookups.visibleKeys(), around.processes().isAdmitted).catch((error: unknown) =>
-      log(`an approved process stays listed for now: ${errorMessage(error)}`),
+    const { isAdmitted } = around.processes();
+    await asWrite('the tidying of Review', () => removeAdmittedAgain(area(), lookups.visibleKeys(), isAdmitted)).catch(
+      (error: unknown) => log(`an approved process stays listed for now: ${errorMessage(error)}`),
     );
     const itemOf = membersByLineage(items, library.index.pathOf);
     return (await listHeldProcesses(area(), lookups.visibleKeys())).map(({ owner, hand, members, ...facts }) => ({
@@ -75,7 +76,9 @@ export function createHallRequests(around: Surroundings, { lookups, orphans, not
   }
 
   async function listNow(): Promise<ReplyOf<'arrivals-list'>> {
-    await timing.step('prepare', prepare).catch((error) => log(`preparing the list failed: ${errorMessage(error)}`));
+    await timing
+      .step('prepare', () => asWrite('the tidying of Review', prepare))
+      .catch((error) => log(`preparing the list failed: ${errorMessage(error)}`));
     try {
       const held = await timing.step('drafts', lookups.listVisible);
       const own = notes.annotate(held.map((item) => ({ ...item, mine: isMine(item) })));

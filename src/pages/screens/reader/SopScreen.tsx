@@ -160,7 +160,11 @@ function ReadActions({ id, reading, versions }: { id: string; reading: Reading; 
   const isDraft = !waiting && reading.doc.version_pending && !versions.viewed;
   return (
     <>
-      {isDraft && <span className="sop-state faint">Draft version, not yet finalized</span>}
+      {isDraft && (
+        <span className="sop-state faint" title={STILL_A_DRAFT}>
+          Draft version, not yet finalized
+        </span>
+      )}
       <ReaderExportButtons
         id={id}
         doc={versions.viewed?.doc ?? reading.doc}

@@ -4,7 +4,7 @@
 import { cpSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { anyCommand, type Command, pickedBy } from '../../../test/support/any-command.ts';
+import { anyCommand, type Command, type Dice, pickedBy } from '../../../test/support/any-command.ts';
 import { type Room, startRoom, stepsSaying } from '../../../test/support/documents-room.ts';
 import { seededDice } from '../../../test/support/seeded.ts';
 import { readSop } from '../../../test/support/sop-package.ts';
@@ -100,6 +100,24 @@ async function runAmid(
   return { reply: Object(reply), struck };
 }
 
+/** The next start. Another before it may be cut off as well, or meet a disk that fails from some file on. */
+async function startedAgain(library: VersionedLibrary, dice: Dice): Promise<VersionedLibrary> {
+  const { home, clock } = library;
+  const trouble = pickedBy(dice)(['none', 'switched off', 'disk fails'] as const);
+  const off = Promise.withResolvers<void>();
+  let callsLeft = 1 + dice.below(40);
+  const watcher: FileWatcher = (call) => {
+    if (isPackage(call) && callsLeft > 0) callsLeft--;
+    if (callsLeft > 0) return;
+    if (trouble === 'disk fails') throw systemError('EIO');
+    off.resolve();
+    return new Promise(() => {});
+  };
+  if (trouble !== 'none')
+    await Promise.race([startRoom({ home, clock, onFileCall: watcher }).catch(() => {}), off.promise]);
+  return library.restart();
+}
+
 async function play(seed: number, { home: from, clock }: VersionedLibrary): Promise<string | null> {
   const [dice, home] = [seededDice(seed), tempFolder()];
   cpSync(path.join(from, 'library'), path.join(home, 'library'), { recursive: true });
@@ -115,17 +133,19 @@ async function play(seed: number, { home: from, clock }: VersionedLibrary): Prom
     const command = await anyCommand(library, text, dice);
     const trouble = pickedBy(dice)(TROUBLES) ?? 'none';
     const victim = dice.below(2) ? command.sop : command.other;
+    const theirs: string[] = [];
     async function strike(): Promise<void> {
       await bo.library.index.refresh();
       const token = victim.id;
       if (trouble === 'their version')
         await bo.ask('document-commit-version', { token, version_kind: 'incremental', origin: 'existing' });
       const [now] = bo.library.index.siblingsOf(victim.lineage_id ?? '');
-      if (now) await bo.save(await bo.open(now.id), { steps: stepsSaying(`Bo ${text}`) });
+      const reply = now && (await bo.save(await bo.open(now.id), { steps: stepsSaying(`Bo ${text}`) }));
+      if (reply?.ok) theirs.push(`Bo ${text}`);
     }
     const { reply, struck } = await runAmid(trouble, 1 + dice.below(10), command, library.room, strike);
     story.push(`${command.name}${struck ? `, ${trouble}` : ''}: ${reply.ok ? 'done' : (reply.why ?? reply.error)}`);
-    if (struck && !trouble.startsWith('their')) library = await library.restart();
+    if (struck && !trouble.startsWith('their')) library = await startedAgain(library, dice);
     await library.room.library.index.refresh();
     await library.room.versions.settleLateSync();
 
@@ -135,6 +155,7 @@ async function play(seed: number, { home: from, clock }: VersionedLibrary): Prom
     const overwritten = [command.overwrites && command.sop.id, struck && trouble.startsWith('their') && victim.id];
     const lost = before.filter(({ id, text: was }) => !kept.has(was) && !overwritten.includes(id));
     wrong.push(...lost.map((one) => `lost: ${one.text}`));
+    wrong.push(...theirs.filter((one) => !kept.has(one)).map((one) => `lost: ${one}`));
     if (wrong.length > 0) return [...story, ...wrong].join('\n  ');
   }
   return null;

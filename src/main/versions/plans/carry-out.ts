@@ -25,7 +25,6 @@ import {
   idAfter,
   isPlaced,
   isRewritten,
-  isWritten,
   lineageAfter,
   lineageBefore,
   manifestAt,
@@ -146,9 +145,13 @@ async function binLeaving(store: Store, { id, from }: Rewrite, recycle: Recycle)
   });
 }
 
-/** Fails as long as all of it can be taken back. What cannot be removed afterwards is no failure. */
-export async function carryOut(store: Store, plan: RewritePlan, recycle: Recycle): Promise<CarriedOut> {
-  const copied = (await isWritten(store, plan)) ? 0 : await rewriteAll(store, plan);
+/** Fails only while all of it can be taken back. `isWritten`: an earlier run has got as far as that. */
+export async function carryOut(
+  store: Store,
+  plan: RewritePlan,
+  { recycle, isWritten }: { recycle: Recycle; isWritten: boolean },
+): Promise<CarriedOut> {
+  const copied = isWritten ? 0 : await rewriteAll(store, plan);
   for (const rewrite of plan.rewrites) if (!isPlaced(rewrite)) await binLeaving(store, rewrite, recycle);
   return { copied, ...(await removeAllOld(store, plan)) };
 }

@@ -20,7 +20,7 @@ import type { Surroundings } from '../surroundings.ts';
 import { type CarriedOut, carryOut } from './carry-out.ts';
 import { isChanged, planFolder, type RewritePlan } from './rewrite-plan.ts';
 import { takeBack } from './take-back.ts';
-import { isPlaced, moves } from './where.ts';
+import { isPlaced, isWritten, moves } from './where.ts';
 
 export type PlanRunner = ReturnType<typeof createPlanRunner>;
 
@@ -47,6 +47,8 @@ export function createPlanRunner(
     return isChange(error) || isGone ? CHANGED : refuse('interrupted', sentenceOf(error));
   }
 
+  const waiting = (why: Refusal): Progress => ({ ...why, error: `${why.error} ${WILL_GO_ON}`, left: true });
+
   /** The plan says so first, for a run that is cut off must not be finished after all. */
   async function giveUp(plan: RewritePlan, why: Refusal): Promise<Progress> {
     try {
@@ -56,16 +58,15 @@ export function createPlanRunner(
       return why;
     } catch (error) {
       startupLog(`[lineage-plan] ${plan.lineageIds.join(' + ')} could not be taken back yet: ${errorMessage(error)}`);
-      return { ...why, error: `${why.error} ${WILL_GO_ON}`, left: true };
+      return waiting(why);
     }
   }
 
   /** The caller holds the locks of the plan's lineages. */
-  async function run(plan: RewritePlan): Promise<Progress> {
-    if (plan.givenUp) return giveUp(plan, refuse('given-up', 'This was taken back.'));
+  async function run(plan: RewritePlan, hasBegun: { isWritten: boolean }): Promise<Progress> {
     let done: CarriedOut;
     try {
-      done = await carryOut(store(), plan, recycle);
+      done = await carryOut(store(), plan, { recycle, ...hasBegun });
     } catch (error) {
       return giveUp(plan, whyStopped(error));
     }
@@ -73,6 +74,16 @@ export function createPlanRunner(
     // Only now, so that a run which was cut off is also told by the next.
     if (!done.again) await plans().drop(plan);
     return { ok: true, ...done };
+  }
+
+  /** As long as the files cannot tell how far it had come, it is neither finished nor taken back. */
+  async function resume(plan: RewritePlan): Promise<Progress> {
+    if (plan.givenUp) return giveUp(plan, CHANGED);
+    try {
+      return await run(plan, { isWritten: await isWritten(store(), plan) });
+    } catch (error) {
+      return waiting(whyStopped(error));
+    }
   }
 
   /** Files lie elsewhere now, and their working copies stand on what is no longer there. */
@@ -85,7 +96,7 @@ export function createPlanRunner(
     const rewrites = plan.rewrites.filter((one) => !isPlaced(one) || moves(one) || isChanged(one));
     const ids = rewrites.map(({ id }) => id);
     await noted('keep-plan', () => plans().keep({ ...plan, rewrites }), ids);
-    const progress = await run({ ...plan, rewrites });
+    const progress = await run({ ...plan, rewrites }, { isWritten: false });
     if (plan.lineageIds.length > 1) await follow(plan);
     return progress;
   }
@@ -94,7 +105,7 @@ export function createPlanRunner(
   function takeUp(left: RewritePlan): Promise<Progress | null> {
     return documents.lineageLocks.runUnderAll(left.lineageIds, async () => {
       const plan = await plans().reread(left);
-      const progress = plan && (await run(plan));
+      const progress = plan && (await resume(plan));
       if (progress) {
         await follow(plan);
         startupLog(`[lineage-plan] ${left.lineageIds.join(' + ')}: ${progress.ok ? 'finished' : progress.why}`);

@@ -34,6 +34,7 @@ const NUMBERED_HEADING = /^(?:\d{1,3}[.)]\s+(?=\S)|\d{1,3}\s+(?=\p{Lu})|[A-Z\d]{
 /** They say more about the step before them. */
 const BELONGS_TO_STEP = ['picture', 'caption', 'code'];
 
+export const withoutNumber = (heading: string): string => heading.replace(NUMBERED_HEADING, '');
 const numberOf = ({ heading = '' }: Section) => NUMBERED_HEADING.exec(heading)?.[0].replace(/[.)]*\s+$/, '') ?? '';
 const isNumbered = (section: Section) => numberOf(section) !== '';
 
@@ -68,16 +69,26 @@ export function titleLineOf(lines: readonly SourceLine[]): SourceLine | undefine
   return isTitle && sentencesOf(first.text).length === 1 ? first : undefined;
 }
 
-export function outlineOf(all: readonly SourceLine[]): Outline {
-  const titleLine = titleLineOf(all);
+/** Where the numbered headings begin, those left out that only say the title. */
+function firstNumberedIn(sections: readonly Section[], title: string): number {
+  const numbered = sections.filter(isNumbered);
+  const others = numbered.filter(({ heading = '' }) => withoutNumber(heading) !== title);
+  const [first] = others.length > 0 ? others : numbered;
+  return first ? sections.indexOf(first) : -1;
+}
+
+/** Only at a document's `beginning` stand its title and what it says about the whole. */
+export function outlineOf(all: readonly SourceLine[], { beginning = true } = {}): Outline {
+  const titleLine = beginning ? titleLineOf(all) : undefined;
   const sections = sectionsOf(all.filter((line) => line !== titleLine));
-  const heading = sections.find((section) => section.heading)?.heading?.replace(NUMBERED_HEADING, '');
+  const heading = sections.find((section) => section.heading)?.heading;
   const file = all.map(({ text }) => fileNamedIn(text)).find(Boolean);
-  const title = heading ?? titleLine?.text.replace(/:$/, '') ?? file?.replace(/\.\w+$/, '') ?? '';
+  const otherTitle = titleLine?.text.replace(/:$/, '') ?? file?.replace(/\.\w+$/, '') ?? '';
+  const title = heading === undefined ? otherTitle : withoutNumber(heading);
   const outline: Outline = { title, beside: [], steps: [], warnings: [], history: [] };
   const waiting: string[] = [];
-  const firstNumbered = sections.findIndex(isNumbered);
-  const singleSteps = singleStepsIn(sections);
+  const firstNumbered = beginning ? firstNumberedIn(sections, title) : 0;
+  const singleSteps = singleStepsIn(sections).filter((section) => sections.indexOf(section) >= firstNumbered);
 
   function addStep(instruction: string): OutlineStep {
     const step = { instruction, notes: [], warnings: waiting.splice(0) };
@@ -92,8 +103,9 @@ export function outlineOf(all: readonly SourceLine[]): Outline {
       outline.warnings.push(words);
       waiting.push(line.text);
     } else if (line.kind === 'history') outline.history.push(line.text);
-    else if (['fact', 'remark'].includes(line.kind) || isIntroduction) outline.beside.push(words);
-    else return false;
+    else if (['fact', 'remark'].includes(line.kind) || isIntroduction) {
+      if (withoutNumber(words) !== title) outline.beside.push(words);
+    } else return false;
     return true;
   }
 
@@ -111,7 +123,7 @@ export function outlineOf(all: readonly SourceLine[]): Outline {
   function addSection(section: Section, at: number): void {
     const { lines, heading: name = '' } = section;
     const isWhole = singleSteps.includes(section);
-    let step = isWhole ? addStep(name.replace(NUMBERED_HEADING, '')) : undefined;
+    let step = isWhole ? addStep(withoutNumber(name)) : undefined;
     /** Beside numbered steps, a line without a number says more about the one before it. */
     let follows = false;
     for (const line of lines) {

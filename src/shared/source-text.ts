@@ -11,6 +11,9 @@ export const fileNamedIn = (line: string): string | undefined => /^--- (.+) ---$
 export const authorNoteLine = (note: string): string => `[Author note: ${note}]`;
 export const isAuthorNote = (line: string): boolean => line.startsWith('[Author note: ') && line.endsWith(']');
 
+/** Between the headings under which a portion goes on. */
+export const HEADINGS_BETWEEN = ' › ';
+
 /** Each begins a line, and the material follows on the next. */
 export const SOURCE_MARKS = Object.freeze({
   input: 'INPUT:',

@@ -2,7 +2,7 @@
 
 import { sentencesOf } from '../../shared/source-lines.ts';
 import type { ModelStep } from '../shell/ai/model-sop.ts';
-import { createScale, wordsOf } from '../shell/ai/said-words.ts';
+import { createScale, placesOf, wordsOf } from '../shell/ai/said-words.ts';
 import type { SubmitFrame } from './submit-frames.ts';
 
 /** `warnings` are the document's own: a caution that stands there is not lost. */
@@ -13,7 +13,7 @@ export function createNoteKeeper(frames: readonly SubmitFrame[], warnings: reado
   /** A step without words takes the note, as in a build by hand. Any other gets the sentences that it doesn't say. */
   return (step: ModelStep, note = ''): ModelStep => {
     if (step.instruction.trim() === '') return { ...step, instruction: note };
-    const places = [wordsOf(`${step.instruction} ${step.notes}`), ...cautions];
+    const places = placesOf([wordsOf(`${step.instruction} ${step.notes}`), ...cautions]);
     const lost = sentencesOf(note).filter((sentence) => !scale.isSaid(sentence, places));
     return { ...step, notes: [step.notes, lost.join('').trim()].filter(Boolean).join('\n') };
   };

@@ -2,7 +2,7 @@
 // captions and pictures. What it only said in other words is not put in twice.
 
 import { sentencesOf, wordsOfLine } from '../../../shared/source-lines.ts';
-import { outlineOf } from '../../../shared/source-outline.ts';
+import { outlineOf, withoutNumber } from '../../../shared/source-outline.ts';
 import type { ModelStep } from '../../shell/ai/model-sop.ts';
 import { type Scale, type Words, wordsOf } from '../../shell/ai/said-words.ts';
 import { type Beside, type Passage, type Place, placeFor, type Reading, readPassages, textOfStep } from './passages.ts';
@@ -71,7 +71,7 @@ function createKeeper(places: Place[], { passages, needsOverview }: Reading, beg
   const withMarker = (marker: string) => places.find(({ step }) => textOfStep(step).includes(marker));
 
   function insertAfter(before: Place | undefined, lines: readonly Passage[]): Place[] {
-    const added = outlineOf(lines).steps.map(({ instruction, notes }) =>
+    const added = outlineOf(lines, { beginning: false }).steps.map(({ instruction, notes }) =>
       placeFor({ instruction, notes: notes.join('\n'), image_caption: '' }),
     );
     places.splice(before ? places.indexOf(before) + 1 : 0, 0, ...added);
@@ -173,16 +173,18 @@ function firstPlaceOf(section: Section, previous: Section | undefined, places: r
 
 /**
  * A heading goes before the first step under it, unless the SOP's title says it, or a step does. After the first heading
- * that stands there all others follow: their steps would seem to be under it.
+ * that stands there all others follow, or their steps would seem to be under it; only a step that says nothing but its
+ * heading needs none.
  */
 function placeHeadings(sections: readonly Section[], places: readonly Place[], scale: Scale, title: string): string[] {
   const waiting: string[] = [];
   let hasHeadings = false;
   for (const [at, section] of sections.entries()) {
     const { heading = '', places: own, passages } = section;
-    const words = wordsOf(heading);
+    const words = wordsOf(withoutNumber(heading));
     const says = (text: string) => scale.shareOf(words, wordsOf(text)) >= RULES.sameHeading;
-    const isStep = !hasHeadings && own.some(({ step }) => says(step.instruction));
+    const isAll = (text: string) => scale.shareOf(wordsOf(text), words) >= RULES.sameHeading;
+    const isStep = own.some(({ step: { instruction } }) => says(instruction) && (!hasHeadings || isAll(instruction)));
     const isSaid = words.size === 0 || says(title) || isStep;
     const first = firstPlaceOf(section, sections[at - 1], places, scale);
     // Over nothing but further headings it goes with the first of these.

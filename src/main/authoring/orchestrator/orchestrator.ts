@@ -4,41 +4,23 @@
 
 import { codedError, errorCode, errorMessage } from '../../../shared/errors.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
-import { textOr } from '../../../shared/plain.ts';
 import type { PromptKind } from '../../../shared/prompt-kinds.ts';
 import { SOURCE_MARKS } from '../../../shared/source-text.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import type { AiClient } from '../../shell/ai/ai-client.ts';
 import { type MessageReply, responseText, SOP_MODEL, thinkingOffFor } from '../../shell/ai/ai-messages.ts';
 import { extractJsonValue } from '../../shell/ai/json-value.ts';
-import {
-  isWritten,
-  type KnownFacts,
-  type ModelSop,
-  type ModelStep,
-  readModelSop,
-  withKnownFacts,
-} from '../../shell/ai/model-sop.ts';
+import { isWritten, type ModelSop, type ModelStep, readModelSop } from '../../shell/ai/model-sop.ts';
 import { findMissedParts, withoutDoubles, withoutRepeats, withRecovered } from './coverage.ts';
-import { keepSource } from './keep-source.ts';
 import { headingsBefore, splitIntoPortions, withoutScans } from './portions.ts';
 import * as prompts from './prompts.ts';
+import { type Aimed, putTogether, type WrittenPortion } from './put-together.ts';
 
-export interface Orchestration extends prompts.Style, KnownFacts {
+export interface Orchestration extends prompts.Style, Aimed {
   client: Pick<AiClient, 'messages'>;
-  /** The steps go into an SOP that has its own title and overview: only what no step says is added to these. */
-  isAddition?: boolean;
   /** Progress, for the console: it names no word of the text. */
   print: LogLine;
   signal?: AbortSignal;
-}
-
-/** A piece of the text, with the steps that were written from it. */
-interface Portion {
-  text: string;
-  /** "2/5" */
-  label: string;
-  steps: ModelStep[];
 }
 
 const CHUNK_SIZE = 6000;
@@ -108,7 +90,7 @@ async function firstPass(run: Orchestration, portion: prompts.Portion): Promise<
 }
 
 /** The steps with those that a second asking brings for what they lack. */
-async function secondPass(run: Orchestration, { text, label, steps: first }: Portion, startNumber: number) {
+async function secondPass(run: Orchestration, { text, label, steps: first }: WrittenPortion, startNumber: number) {
   let steps = first;
   for (const missed of steps.length > 0 ? findMissedParts(text, steps).reverse() : []) {
     const missing = { text: missed.text, label: label + SOURCE_MARKS.missed, startNumber, written: first };
@@ -121,37 +103,10 @@ async function secondPass(run: Orchestration, { text, label, steps: first }: Por
   return steps;
 }
 
-const joined = (...texts: (string | undefined)[]) => texts.filter((text) => text?.trim()).join('\n');
-
-/** Puts the portions together with the details, and whatever of the text is in neither. */
-function assemble(run: Orchestration, portions: readonly Portion[], { details, record }: ModelSop): StoredManifest {
-  const { title = '', overview = '', warnings = [] } = details;
-  const history = run.detectChangelog ? textOr(record.source_changelog_raw) : '';
-  const beside = { title: run.isAddition ? '' : title, overview, warnings, history };
-  const kept = portions.map(({ text, steps }, at) => keepSource(text, steps, beside, { beginning: at === 0 }));
-  const keptHistory = kept.flatMap((one) => one.history);
-  const hasOverview = !run.isAddition || kept.some(({ needsOverview }) => needsOverview);
-  const earlier = joined(history, ...keptHistory);
-  let number = 0;
-  return {
-    ...withKnownFacts(details, run),
-    overview: joined(
-      hasOverview ? overview : '',
-      ...kept.flatMap((one) => one.beside),
-      run.detectChangelog ? '' : earlier,
-    ),
-    warnings: [...new Set([...warnings, ...kept.flatMap((one) => one.warnings)])],
-    steps: kept
-      .flatMap((one) => one.steps)
-      .map((step) => ({ step_number: step.is_section_header ? null : ++number, ...step })),
-    ...(run.detectChangelog && earlier && { source_changelog_raw: earlier }),
-  };
-}
-
 async function processLargeDocument(text: string, run: Orchestration): Promise<StoredManifest> {
   const texts = splitIntoPortions(text, CHUNK_SIZE).filter((portion) => portion.trim() !== '');
   run.print(`Large document detected: ${text.length} chars. Processing ${texts.length} chunk(s) for steps...`);
-  const portions: Portion[] = [];
+  const portions: WrittenPortion[] = [];
   for (const [at, portion] of texts.entries()) {
     const startNumber = portions.reduce((sum, { steps }) => sum + steps.length, 1);
     const label = `${at + 1}/${texts.length}`;
@@ -164,7 +119,7 @@ async function processLargeDocument(text: string, run: Orchestration): Promise<S
   const details = sopIn(await ask(run, 'details', prompts.forDetails(text, instructions, run)));
   if (Object.keys(details.details).length === 0) throw new Error(NO_DETAILS);
   run.print(`Large document processing complete: ${instructions.length} total steps`);
-  return assemble(run, portions, details);
+  return putTogether(run, portions, details);
 }
 
 /** Fails with a sentence, or with the client's error. */
@@ -176,5 +131,5 @@ export async function processDocument(text: string, run: Orchestration): Promise
   const written = sop.steps?.filter(isWritten) ?? [];
   if (written.length === 0) throw new Error(REFUSED);
   const portion = { text, label: '1/1', steps: withoutDoubles(written, text) };
-  return assemble(run, [{ ...portion, steps: await secondPass(run, portion, written.length + 1) }], sop);
+  return putTogether(run, [{ ...portion, steps: await secondPass(run, portion, written.length + 1) }], sop);
 }

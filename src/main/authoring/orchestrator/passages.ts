@@ -3,7 +3,7 @@
 import { readSourceLines, type SourceLine, sentencesOf, wordsOfLine } from '../../../shared/source-lines.ts';
 import { titleLineOf } from '../../../shared/source-outline.ts';
 import type { ModelStep } from '../../shell/ai/model-sop.ts';
-import { createScale, isTranslated, type Scale, type Words, wordsOf } from '../../shell/ai/said-words.ts';
+import { createScale, isTranslated, placesOf, type Scale, type Words, wordsOf } from '../../shell/ai/said-words.ts';
 
 /** What the model wrote beside the steps. */
 export interface Beside {
@@ -93,18 +93,17 @@ export function readPassages(
   const scale = createScale(lines.flatMap(({ text }) => sentencesOf(text)));
   // A model may spread one line over two steps.
   const neighbours = places.map(({ words }, at) => words.union(places[at + 1]?.words ?? words));
-  const others = [...neighbours, ...[...beside.warnings, beside.history].map(wordsOf)];
-  const overview = wordsOf(`${beside.title} ${beside.overview}`);
-  const written = new Set([...others, overview].flatMap((words) => [...words]));
-  const translated = isTranslated(wordsOf(lines.map(({ text }) => text).join('\n')), written);
+  const others = placesOf([...neighbours, ...[...beside.warnings, beside.history].map(wordsOf)]);
+  const overview = placesOf([wordsOf(`${beside.title} ${beside.overview}`)]);
+  const everywhere = placesOf([...others.each, ...overview.each]);
+  const translated = isTranslated(wordsOf(lines.map(({ text }) => text).join('\n')), everywhere.all);
   let needsOverview = false;
 
   function isSaid(sentence: string): boolean {
     // Only the figures are the same in every language.
-    if (translated) return [...wordsOf(sentence)].every((word) => !/\d/.test(word) || written.has(word));
+    if (translated) return [...wordsOf(sentence)].every((word) => !/\d/.test(word) || everywhere.all.has(word));
     if (scale.isSaid(sentence, others)) return true;
-    const isInOverview =
-      scale.isSaid(sentence, [overview], RULES.saidOfAll) || scale.isSaid(sentence, [...others, overview]);
+    const isInOverview = scale.isSaid(sentence, overview, RULES.saidOfAll) || scale.isSaid(sentence, everywhere);
     needsOverview ||= isInOverview;
     return isInOverview;
   }

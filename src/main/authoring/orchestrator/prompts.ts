@@ -1,7 +1,7 @@
 // What the model is told when it writes an SOP from a text.
 
 import { generationDirective, noHintsDirective } from '../../../shared/languages.ts';
-import { SOURCE_MARKS } from '../../../shared/source-text.ts';
+import { HEADINGS_BETWEEN, SOURCE_MARKS } from '../../../shared/source-text.ts';
 import type { KnownFacts, ModelStep } from '../../shell/ai/model-sop.ts';
 import template from './template_a.json' with { type: 'json' };
 
@@ -120,7 +120,7 @@ ${SOURCE_MARKS.closing}: no preamble, explanation or code fences. However short 
 export const forPortion = ({ text, label, startNumber, under = [] }: Portion, style: Style): Prompt => ({
   system: portionSystemText(style, false),
   content: `START_NUMBER: ${startNumber}
-${under.length > 0 ? `${SOURCE_MARKS.under}${under.join(' › ')}\n` : ''}
+${under.length > 0 ? `${SOURCE_MARKS.under}${under.join(HEADINGS_BETWEEN)}\n` : ''}
 ${SOURCE_MARKS.portion}${label}) — extract every step of it, from its first line to its last:
 ${text}`,
 });

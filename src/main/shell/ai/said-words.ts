@@ -17,16 +17,31 @@ const RULES = Object.freeze({
 });
 const CLAUSE_END = /[,;:()]\s|\s[-–—&|]\s/;
 
+/** Numbers with their signs are one: "6.4", "1,000". */
+const WORD = /[\p{L}\p{M}\p{N}]+(?:[.,:'’][\p{L}\p{M}\p{N}]+)*/gu;
+const SETS_NO_SPACES =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Khmer}\p{Script=Lao}]/u;
 const words = new Intl.Segmenter('en', { granularity: 'word' });
 
-/** Of any script, also of those that set no spaces. */
+/** Of any script. */
 export function wordsOf(text: string): Words {
-  const found = Array.from(words.segment(text.normalize('NFKC').toLowerCase()));
-  return new Set(found.flatMap(({ segment, isWordLike }) => (isWordLike ? segment : [])));
+  const plain = text.normalize('NFKC').toLowerCase();
+  if (!SETS_NO_SPACES.test(plain)) return new Set(plain.match(WORD));
+  return new Set(Array.from(words.segment(plain)).flatMap(({ segment, isWordLike }) => (isWordLike ? segment : [])));
 }
 
 const lengthOf = (some: Words) => [...some].join('').length;
-const union = (places: readonly Words[]): Words => new Set(places.flatMap((place) => [...place]));
+
+/** Where a sentence may be said: each text by itself, and all their words. */
+export interface Places {
+  each: readonly Words[];
+  all: Words;
+}
+
+export const placesOf = (each: readonly Words[]): Places => ({
+  each,
+  all: new Set(each.flatMap((place) => [...place])),
+});
 
 export type Scale = ReturnType<typeof createScale>;
 
@@ -35,27 +50,41 @@ export function createScale(texts: readonly string[]) {
   const uses = new Map<string, number>();
   for (const word of texts.flatMap((text) => [...wordsOf(text)])) uses.set(word, (uses.get(word) ?? 0) + 1);
   const usesOf = (word: string) => uses.get(word) ?? 1;
-  const weightOf = (some: Words) =>
-    [...some].reduce((sum, word) => sum + Math.min(word.length, RULES.longWord) / Math.sqrt(usesOf(word)), 0);
+
+  /** Of the words that stand there too. */
+  function weightWithin(some: Words, within: Words): number {
+    let weight = 0;
+    for (const word of some) {
+      if (within.has(word)) weight += Math.min(word.length, RULES.longWord) / Math.sqrt(usesOf(word));
+    }
+    return weight;
+  }
   const shareOf = (some: Words, within: Words) =>
-    some.size === 0 ? 1 : weightOf(some.intersection(within)) / weightOf(some);
+    some.size === 0 ? 1 : weightWithin(some, within) / weightWithin(some, some);
 
   /** By the share of the sentence that its places say, each part of it where it is said best. */
-  function isSaid(sentence: string, places: readonly Words[], least: number = RULES.said): boolean {
+  function isSaid(sentence: string, { each, all }: Places, least: number = RULES.said): boolean {
     const own = wordsOf(sentence);
     if (own.size === 0) return true;
-    const everywhere = union(places);
-    const hasFigures = [...own].every((word) => !/\d/.test(word) || everywhere.has(word));
+    const hasFigures = [...own].every((word) => !/\d/.test(word) || all.has(word));
     // Lines that differ in a word or two ("Open the left valve") would all pass for said by one step.
     const unique = new Set([...own].filter((word) => usesOf(word) === 1));
-    const lacksOwnWords = unique.isDisjointFrom(everywhere) && lengthOf(unique) >= RULES.telling * lengthOf(own);
+    const lacksOwnWords = unique.isDisjointFrom(all) && lengthOf(unique) >= RULES.telling * lengthOf(own);
     if (!hasFigures || lacksOwnWords) return false;
 
-    const clauses = sentence.split(CLAUSE_END).map(wordsOf);
-    const said = clauses.map((clause) => Math.max(0, ...places.map((place) => shareOf(clause, place))));
-    const lacksClause = clauses.some(({ size }, at) => size >= RULES.clauseWords && (said[at] ?? 0) < RULES.clauseSaid);
-    const saidWeight = clauses.reduce((sum, clause, at) => sum + weightOf(clause) * (said[at] ?? 0), 0);
-    return !lacksClause && saidWeight >= least * clauses.reduce((sum, clause) => sum + weightOf(clause), 0);
+    const clauses = sentence.split(CLAUSE_END).map((clause) => {
+      const words = wordsOf(clause);
+      const said = Math.max(0, ...each.map((place) => weightWithin(words, place)));
+      return { said, whole: weightWithin(words, words), size: words.size };
+    });
+    const [said, whole] = [
+      clauses.reduce((sum, clause) => sum + clause.said, 0),
+      clauses.reduce((sum, clause) => sum + clause.whole, 0),
+    ];
+    const lacksClause = clauses.some(
+      (clause) => clause.size >= RULES.clauseWords && clause.said < RULES.clauseSaid * clause.whole,
+    );
+    return !lacksClause && said >= least * whole;
   }
 
   return { shareOf, isSaid };

@@ -33,7 +33,7 @@ The label after each screenshot was recorded by the machine and is ground truth.
 - Ignore background windows, notifications and system chrome unless they are the subject of the step.`;
 
 const NO_METADATA_BLOCK = `NO CAPTURE METADATA
-These pictures are plain files. Their labels carry only a number: no application, window title or cursor was recorded.
+These pictures are plain files: no application, window title or cursor was recorded.
 - State only names that are legible in that very screenshot. Never guess a name from icons, colours or layout.
 - Otherwise describe the visible label, the position or the kind of control.
 - For pictures of a phone or tablet use touch words (tap, swipe), and never call the screen a window.

@@ -2,8 +2,8 @@
 
 import { readSourceLines, wordsOfLine } from '../../../shared/source-lines.ts';
 import { type Outline, outlineOf } from '../../../shared/source-outline.ts';
-import { SOURCE_MARKS } from '../../../shared/source-text.ts';
-import { asJson, firstWords, type Rule, wholeSop } from '../prompt.ts';
+import { HEADINGS_BETWEEN, SOURCE_MARKS } from '../../../shared/source-text.ts';
+import { asJson, firstWords, lineAfter, type Rule, wholeSop } from '../prompt.ts';
 
 const AUTHOR = /^(?:author|owner|written by|prepared by): ([^,;(]+)/i;
 const DEPARTMENT = /^department: (.+)/i;
@@ -55,7 +55,10 @@ export const portion: Rule = ({ text }) => {
   // The first pass wrote every line. A second would only write some of them twice.
   if (line.includes(SOURCE_MARKS.missed)) return asJson([]);
   const beginning = line.startsWith(`${SOURCE_MARKS.portion}1/`);
-  return asJson(stepsIn(body, outlineOf(readSourceLines(body, { beginning })), true));
+  // What goes on under a numbered heading belongs to its step, and the program joins the two.
+  const heading = lineAfter(SOURCE_MARKS.under, text).split(HEADINGS_BETWEEN).at(-1);
+  const source = heading ? `## ${heading}\n${body}` : body;
+  return asJson(stepsIn(source, outlineOf(readSourceLines(source, { beginning }), { beginning }), true));
 };
 
 export const details: Rule = ({ text }) => {

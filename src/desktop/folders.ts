@@ -1,6 +1,6 @@
 // Where a run keeps its files. OSTREL_HOME moves all of it; OSTREL_USER_DATA and OSTREL_DOCUMENTS move one each.
 
-import { readFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, readFileSync } from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 
@@ -31,6 +31,12 @@ export function userFolders(name: string, env = process.env, platform = process.
     userData: path.resolve(env.OSTREL_USER_DATA || path.join(applicationData[platform] ?? config, name)),
     documents: path.resolve(env.OSTREL_DOCUMENTS || namedDocuments(config, home) || path.join(home, 'Documents')),
   };
+}
+
+/** Makes it the user's alone, also where it was made open to others: it holds copies of what was blurred since. */
+export function keepPrivate(userData: string): void {
+  mkdirSync(userData, { recursive: true, mode: 0o700 });
+  chmodSync(userData, 0o700);
 }
 
 /** For the scripts that run before the program does. */

@@ -7,10 +7,11 @@
 // names another release file (updates/release.ts).
 
 import path from 'node:path';
+import { errorMessage } from '../shared/errors.ts';
 import { createBrowsers } from './browser/browsers.ts';
 import type { LifeEvents } from './desktop.ts';
 import { createEmitter } from './emitter.ts';
-import { userFolders } from './folders.ts';
+import { keepPrivate, userFolders } from './folders.ts';
 import { createProfiles } from './pages/profiles.ts';
 import { createSingleInstance } from './single-instance.ts';
 
@@ -39,6 +40,11 @@ export function layFoundation({ name, appFolder, env = process.env, log: write =
   });
 
   function takeLock(): boolean {
+    try {
+      keepPrivate(folders.userData);
+    } catch (error) {
+      log(`the user data folder could not be closed to others: ${errorMessage(error)}`);
+    }
     const held = lock.take();
     // Whoever waits for the browser hears of a failure.
     if (held) browsers.onScreen().catch(() => {});

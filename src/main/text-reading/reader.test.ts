@@ -34,11 +34,14 @@ test('what goes into the models and comes out of them', async () => {
     { w: 2880, h: 1632 },
     { w: 128, h: 64 },
   ]);
-  const striped = Uint8Array.from({ length: 3 * 4000 * 48 }, (_, at) => (at % 12_000 < 9000 ? (at / 12_000) & 1 : 0));
-  expect(cropBoxes([0, 0, 4000, 48], { w: 4000, h: 48, data: striped })).toEqual([
-    [0, 0, expect.closeTo(3100, -3), 48],
-    [expect.closeTo(3100, -3), 0, expect.closeTo(900, -3), 48],
-  ]);
+  // Stripes that have a gap from column 1200 to 1230.
+  const data = Uint8Array.from({ length: 3 * 3000 * 48 }, (_, at) => {
+    const column = Math.floor(at / 3) % 3000;
+    return column >= 1200 && column < 1230 ? 0 : Math.floor(at / 9000) % 2;
+  });
+  const [first = [], second = [], ...more] = cropBoxes([0, 0, 2700, 48], { w: 3000, h: 48, data });
+  expect([first[2], second[0], second[2], more]).toEqual([second[0], first[2], 2700 - (second[0] ?? 0), []]);
+  expect(Math.abs((first[2] ?? 0) - 1215)).toBeLessThan(15);
   expect(parseDict(`a: 1\n  character_dict:\r\n  - a\n  - ''''\n  - "\\\\"\nnext: 2\n  - b`)).toEqual(['a', "'", '\\']);
   const [a, blank, nearlySpace] = [
     [0, 1, 0],

@@ -10,7 +10,17 @@ import { createLruCache } from '../../kit/lru-cache.ts';
 import { assessScreen } from '../clarity.ts';
 import { cutOut, decodeRgb, type Rgb, resized } from '../rgb.ts';
 import { boxesFromMap, detInput, detInputSize } from './detection.ts';
-import { type CropReading, cropBoxes, cropKey, ctcDecode, parseDict, REC_H, recInput, toLine } from './recognition.ts';
+import {
+  type CropReading,
+  cropBoxes,
+  cropKey,
+  ctcDecode,
+  joinPieces,
+  parseDict,
+  REC_H,
+  recInput,
+  toLine,
+} from './recognition.ts';
 
 /** A larger picture is read at this size. */
 export const MAX_PIXELS = 3840 * 2400;
@@ -96,17 +106,25 @@ export async function createPpOcr(models: PpModels, threads: number) {
   async function read(file: string): Promise<ScreenReading> {
     const picture = await decodeRgb(file, MAX_PIXELS);
     const boxes = await detect(picture);
-    const crops = boxes.flatMap((box) => cropBoxes(box, picture));
-    const found: TextLine[] = [];
-    let reused = 0;
-    for (const box of crops) {
+    const reuse = { crops: 0, reused: 0 };
+    async function lineIn(box: Rect): Promise<TextLine | null> {
       const crop = cutOut(picture, box);
       const key = cropKey(crop);
-      if (cache.has(key)) reused++;
+      reuse.crops++;
+      if (cache.has(key)) reuse.reused++;
       const reading = cache.get(key) ?? (await recognise(crop));
       cache.set(key, reading);
-      const line = toLine(box, reading);
-      if (line) found.push(line);
+      return toLine(box, reading);
+    }
+
+    const found: TextLine[] = [];
+    for (const box of boxes) {
+      const pieces: TextLine[] = [];
+      for (const piece of cropBoxes(box, picture)) {
+        const line = await lineIn(piece);
+        if (line) pieces.push(line);
+      }
+      found.push(...joinPieces(pieces));
     }
     const { lines, clarity } = assessScreen(picture, found, boxes);
     const { full } = picture;
@@ -115,7 +133,7 @@ export async function createPpOcr(models: PpModels, threads: number) {
       ...full,
       lines: lines.map((line) => scaleLine(line, back)),
       clarity,
-      reuse: { crops: crops.length, reused },
+      reuse,
     };
   }
 

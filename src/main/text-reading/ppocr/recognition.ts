@@ -4,11 +4,12 @@ import { createHash } from 'node:crypto';
 import { sum } from '../../../shared/numbers.ts';
 import { parseJson, textOr } from '../../../shared/plain.ts';
 import type { TextLine, TextWord } from '../../../shared/reading.ts';
-import { pixelRect, type Rect } from '../../../shared/rects.ts';
+import { pixelRect, type Rect, unionOf } from '../../../shared/rects.ts';
 import { planesOf, type Rgb, resized } from '../rgb.ts';
 
 export const REC_H = 48;
-const REC_WIDTH = Object.freeze({ least: 320, most: 3200 });
+/** In a wider input the models lose letters. */
+const REC_WIDTH = Object.freeze({ least: 320, most: 1600 });
 const VERTICAL_RATIO = 1.5;
 const COVER_REACH = 0.3;
 /** In heights of the line: how far before a piece's greatest length it may end, and half of what a gap takes. */
@@ -136,4 +137,18 @@ export function toLine(crop: Rect, { text, conf, ts, cell, rw }: CropReading): T
     return { text: word, at, conf, box: between(left, right), cover: between(coverLeft, coverRight) };
   });
   return { text: text.trimEnd(), conf: Math.round(conf * 1000) / 1000, box: crop, words, engine: 'ppocr' };
+}
+
+/** A line that was cut is one line again. */
+export function joinPieces([first, ...rest]: readonly TextLine[]): TextLine[] {
+  if (!first) return [];
+  const line = { ...first, words: [...first.words] };
+  for (const { text, conf, box, words } of rest) {
+    const begins = line.text.length + 1;
+    line.words.push(...words.map((word) => ({ ...word, at: begins + (word.at ?? 0) })));
+    line.text += ` ${text}`;
+    line.conf = Math.min(line.conf ?? 1, conf ?? 1);
+    line.box = unionOf([line.box, box]);
+  }
+  return [line];
 }

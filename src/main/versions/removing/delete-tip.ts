@@ -1,6 +1,5 @@
 // Deletes the current version: a copy of it goes to the Recycle Bin, and its parent takes its place in the visible file.
 
-import os from 'node:os';
 import path from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { StoredManifest } from '../../../shared/manifest.ts';
@@ -54,11 +53,17 @@ async function clearOwnSlot(store: Store, tip: SeenPackage, trash: Recycle): Pro
   else await noted('bin-own', () => recycleVersion(store, trash, slot));
 }
 
-async function recycleCopy(store: Store, tip: SeenPackage, trash: Recycle): Promise<Refusal | null> {
+/** `makeFolder` gives one in the working area, which the next start clears when this one is killed. */
+async function recycleCopy(
+  store: Store,
+  tip: SeenPackage,
+  trash: Recycle,
+  makeFolder: () => Promise<string>,
+): Promise<Refusal | null> {
   const { files, packages } = store;
   let folder: string | undefined;
   try {
-    folder = await files.mkdtemp(path.join(os.tmpdir(), 'ostrel-deleted-version-'));
+    folder = await makeFolder();
     const copy = path.join(folder, nameInTrash(tip));
     await packages.replacePackage(copy, tip, { expect: 'absent' });
     await noted('bin', () => recycleVersion(store, trash, copy));
@@ -89,6 +94,7 @@ async function deleteTip(
   { store, plans }: Workshop,
   tip: SeenPackage,
   trash: Recycle,
+  makeFolder: () => Promise<string>,
 ): Promise<Outcome<TipDeleted & { createdAt: string }>> {
   const { id: deletedId, parent_version_id: newTipId } = tip.manifest;
   if (!isValidDocId(deletedId)) return refuse('no-id', 'The current version has no stable id.');
@@ -108,7 +114,7 @@ async function deleteTip(
     'children',
     children.map(({ id }) => id),
   );
-  const unbinned = await recycleCopy(store, tip, trash);
+  const unbinned = await recycleCopy(store, tip, trash, makeFolder);
   if (unbinned) return unbinned;
   const rewrites = [];
   for (const child of children) {
@@ -128,11 +134,11 @@ async function deleteTip(
   return { ok: true, deletedId, newTipId, newVersion: textOr(version), createdAt: textOr(created_at) };
 }
 
-export const deleteTipVersion: typeof deleteTip = (workshop, tip, trash) =>
+export const deleteTipVersion: typeof deleteTip = (workshop, tip, trash, makeFolder) =>
   traced(
     'deleteTipReplay',
     () => ({ ...tipFacts(tip), bin: true }),
-    () => deleteTip(workshop, tip, trash),
+    () => deleteTip(workshop, tip, trash, makeFolder),
     endedAs('deleted', ({ deletedId, newTipId, newVersion }) => ({
       deleted: deletedId,
       newTip: newTipId,

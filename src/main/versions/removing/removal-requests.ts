@@ -62,7 +62,7 @@ export function createRemovals(
   }
 
   async function deleteTip(token: string, tip: SeenPackage): Promise<ReplyOf<'version-delete-current'>> {
-    const deleted = await deleteTipVersion(workshop(), tip, trash);
+    const deleted = await deleteTipVersion(workshop(), tip, trash, documents.makeNewWorkingDir);
     if (!deleted.ok) return deleted;
     const { deletedId, newTipId, createdAt } = deleted;
     library.index.recordVersion(textOr(tip.manifest.lineage_id), deletedId, {

@@ -27,6 +27,9 @@ test('a picture comes back upright and with its own pixels; a broken, huge or ha
   expect(await sentenceFor(decode(png))).toBe('It took too long to read.');
   hangs = false;
 
+  const smaller = await decode(png, { longestSide: 20 });
+  expect([smaller.width, smaller.height, smaller.data.length]).toEqual([20, 5, 400]);
+
   const turned = await sharp(png).withMetadata({ orientation: 6 }).jpeg().toBuffer();
   const [plain, photo] = await Promise.all([decode(png, { maxPixels: 400 }), decode(turned)]);
   expect([plain.width, plain.height, ...plain.data.subarray(-4)]).toEqual([40, 10, 16, 32, 48, 255]);

@@ -25,6 +25,7 @@ export function shellRig({ platform = 'linux', ...given }: Partial<ShellDeps> & 
     libraryRoot: () => root,
     frameRoots: () => [root],
     swapOver: () => undefined,
+    fileToShow: async (file: string) => file,
     idOfPackage: async (file) => `id of ${path.basename(file)}`,
     managedView: () => ({ orgId: null, orgName: null, fields: {} }),
     serviceAddress: () => 'http://127.0.0.1:27431',

@@ -51,6 +51,7 @@ export function createCacheFolder(dir: string, maxBytes: number) {
   }
 
   return {
+    fileOf,
     has: (key: string) => pathExists(fileOf(key)),
 
     async read(key: string): Promise<Buffer | null> {

@@ -1,10 +1,11 @@
-import { existsSync, readdirSync, utimesSync } from 'node:fs';
+import { existsSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import { decodeInProcess, plainPicture } from '../../../test/support/pictures.ts';
 import { tempFolder } from '../../../test/support/temp-folder.ts';
 import { createFrameCache } from './frame-cache.ts';
+import { pixelsToUnpack } from './picture-type.ts';
 
 function cacheRig(maxBytes?: number) {
   const dir = path.join(tempFolder(), 'cache');
@@ -63,4 +64,28 @@ test('warming counts each picture that is not clean yet once, also one that fail
   await sanitizeImage(known);
   await prewarm([known, Buffer.from('no picture'), fresh, fresh, new Uint8Array()]);
   expect(progress.mock.calls.flat()).toEqual([1, 2].map((done) => ({ done, total: 2 })));
+});
+
+test('a page gets a smaller copy of a picture that it could not draw, and any other as it is', async () => {
+  const { fileToShow, decode } = cacheRig();
+  const folder = tempFolder();
+  const save = async (name: string, width: number) => {
+    const file = path.join(folder, name);
+    writeFileSync(file, await plainPicture({ width, height: 5000 }));
+    return file;
+  };
+  const [ordinary, huge] = [await save('a.png', 8000), await save('c.png', 8001)];
+  expect(await fileToShow(ordinary)).toBe(ordinary);
+  decode.mockImplementation(async (_, options) => {
+    expect(options?.longestSide).toBe(4000);
+    return decodeInProcess(await plainPicture({ width: 40, height: 25 }));
+  });
+  const shown = await fileToShow(huge);
+  expect([await fileToShow(huge), (await sharp(shown).metadata()).width]).toEqual([shown, 40]);
+  expect(decode).toHaveBeenCalledOnce();
+});
+
+test.each(['png', 'webp', 'jpeg'] as const)('the size of a %s is read from its first bytes', async (format) => {
+  const bytes = await plainPicture({ width: 300, height: 20, format });
+  expect(pixelsToUnpack(bytes.subarray(0, 32))).toBe(format === 'jpeg' ? 0 : 6000);
 });

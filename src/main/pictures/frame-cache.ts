@@ -1,16 +1,21 @@
 // The one door for pictures from outside: each is decoded where it can do no harm and encoded anew, and only once.
 
-import { readFile } from 'node:fs/promises';
+import { open, readFile } from 'node:fs/promises';
 import { errorMessage } from '../../shared/errors.ts';
 import { stopIfCancelled } from '../kit/cancelled.ts';
 import { digestOfBytes } from '../kit/file-digest.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import { createCacheFolder } from './cache-folder.ts';
-import { sniffImageType } from './picture-type.ts';
+import { pixelsToUnpack, sniffImageType } from './picture-type.ts';
 import { type Decode, type DecodeOptions, NOT_ACCEPTED, pictureError, reencode } from './pixels.ts';
 
 export const CACHE_DIRNAME = 'frame-cache';
 const CACHE_MAX_BYTES = 2 ** 30;
+/** A window stands still over many pictures that are larger. */
+const MOST_PIXELS_SHOWN = 40_000_000;
+const REDUCED_SIDE = 4000;
+
+const reducedKey = (key: string) => `${key}-reduced.jpg`;
 
 export interface FrameCacheDeps {
   dir: string;
@@ -72,11 +77,26 @@ export function createFrameCache({ dir, decode, progress, print, maxBytes = CACH
   /** Drops the cleaned copy of the picture whose bytes have this SHA-256. */
   async function forget(key: string): Promise<void> {
     const kept = await folder.read(key);
-    if (kept) await folder.remove([key, await digestOfBytes(kept)]);
+    await folder.remove([reducedKey(key), ...(kept ? [key, await digestOfBytes(kept)] : [])]);
+  }
+
+  /** The file itself, or a smaller copy of a picture that is too large for a page. */
+  async function fileToShow(file: string): Promise<string> {
+    const began = generation;
+    await using opened = await open(file);
+    const { buffer } = await opened.read(Buffer.alloc(32), 0, 32, 0);
+    if (pixelsToUnpack(buffer) <= MOST_PIXELS_SHOWN) return file;
+    const bytes = await opened.readFile();
+    const key = reducedKey(await digestOfBytes(bytes));
+    if (await folder.has(key)) return folder.fileOf(key);
+    const reduced = await reencode(bytes, 'jpeg', { decode, longestSide: REDUCED_SIDE });
+    if (began === generation) await folder.store(key, key, reduced);
+    return folder.fileOf(key);
   }
 
   return {
     forget,
+    fileToShow,
     sanitizeImage,
     prewarm,
     clearCache,

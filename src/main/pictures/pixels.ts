@@ -15,6 +15,8 @@ export interface Pixels {
 
 export interface DecodeOptions {
   maxPixels?: number;
+  /** A longer picture comes back smaller. */
+  longestSide?: number;
 }
 export type Decode = (bytes: Uint8Array, options?: DecodeOptions) => Promise<Pixels>;
 
@@ -50,9 +52,9 @@ function checkPixels(pixels: Pixels, maxPixels: number): Pixels {
 export async function reencode(
   bytes: Uint8Array,
   as: 'png' | 'jpeg',
-  { decode, maxPixels = DEFAULT_MAX_PIXELS }: DecodeOptions & { decode: Decode },
+  { decode, maxPixels = DEFAULT_MAX_PIXELS, longestSide }: DecodeOptions & { decode: Decode },
 ): Promise<Buffer> {
-  const [pixels, sharp] = await Promise.all([decode(bytes, { maxPixels }), loadSharp()]);
+  const [pixels, sharp] = await Promise.all([decode(bytes, { maxPixels, longestSide }), loadSharp()]);
   const { width, height, data } = checkPixels(pixels, maxPixels);
   const picture = sharp(data, { raw: { width, height, channels: 4 } });
   return (as === 'png' ? picture.png() : picture.jpeg({ quality: JPEG_QUALITY })).toBuffer();

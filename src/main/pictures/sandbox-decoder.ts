@@ -8,20 +8,30 @@ import { errorCode, errorMessage } from '../../shared/errors.ts';
 import { createQueue } from '../../shared/queue.ts';
 import { APP_SCHEME } from '../shell/pages/app-scheme.ts';
 import { sniffImageType } from './picture-type.ts';
-import { checkSize, DEFAULT_MAX_PIXELS, type Decode, NOT_ACCEPTED, type Pixels, pictureError } from './pixels.ts';
+import {
+  checkSize,
+  DEFAULT_MAX_PIXELS,
+  type Decode,
+  type DecodeOptions,
+  NOT_ACCEPTED,
+  type Pixels,
+  pictureError,
+} from './pixels.ts';
 
 const DECODE_TIMEOUT_MS = 30_000;
 const ORIGIN = `${APP_SCHEME.name}://decoder`;
 const POLICY = "default-src 'none'; connect-src 'self'; img-src blob:";
 
 /** An image element knows its size before it decodes, so a small file cannot unfold to gigabytes. */
-const decodingScript = (maxPixels: number) => `(async () => {
+const decodingScript = ({ maxPixels, longestSide }: Required<DecodeOptions>) => `(async () => {
   const blob = await (await fetch('bytes')).blob();
   const probe = Object.assign(new Image(), { src: URL.createObjectURL(blob) });
   await new Promise((resolve) => (probe.onload = probe.onerror = resolve));
   if (probe.naturalWidth * probe.naturalHeight > ${maxPixels}) throw 'too large';
-  const bitmap = await createImageBitmap(blob);
-  const { width, height } = bitmap;
+  const by = Math.min(1, ${longestSide} / Math.max(probe.naturalWidth, probe.naturalHeight));
+  const [width, height] = [probe.naturalWidth, probe.naturalHeight].map((side) => Math.max(1, Math.round(side * by)));
+  const smaller = by < 1 && { resizeWidth: width, resizeHeight: height, resizeQuality: 'medium' };
+  const bitmap = await createImageBitmap(blob, smaller || {});
   const canvas = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true });
   canvas.drawImage(bitmap, 0, 0);
   const body = new Blob([canvas.getImageData(0, 0, width, height).data]);
@@ -69,7 +79,7 @@ export function createSandboxDecoder({ desktop, clock, timeoutMs = DECODE_TIMEOU
     return made;
   }
 
-  function decodeIn(page: Page, bytes: Uint8Array, maxPixels: number): Promise<Pixels> {
+  function decodeIn(page: Page, bytes: Uint8Array, options: Required<DecodeOptions>): Promise<Pixels> {
     const { promise, resolve, reject } = Promise.withResolvers<Pixels>();
     const fail = (reason: string) => reject(pictureError(reason));
     const base = `${ORIGIN}/${randomBytes(16).toString('hex')}`;
@@ -80,7 +90,7 @@ export function createSandboxDecoder({ desktop, clock, timeoutMs = DECODE_TIMEOU
       () => new Response(new Uint8Array(bytes), { headers: { 'cache-control': 'no-store' } }),
     );
     addresses.set(`${base}/pixels`, async (request) => {
-      await receivePixels(request, maxPixels).then(resolve, reject);
+      await receivePixels(request, options.maxPixels).then(resolve, reject);
       return new Response(null, { status: 204 });
     });
 
@@ -89,7 +99,7 @@ export function createSandboxDecoder({ desktop, clock, timeoutMs = DECODE_TIMEOU
     page.on('navigationAsked', (ask) => ask.stop());
     page
       .load(`${base}/page`)
-      .then(() => page.run(decodingScript(maxPixels)))
+      .then(() => page.run(decodingScript(options)))
       .then(
         () => fail('pixel data refused'),
         (error) => (errorCode(error) === 'SCRIPT_FAILED' ? fail(errorMessage(error)) : reject(error)),
@@ -97,14 +107,14 @@ export function createSandboxDecoder({ desktop, clock, timeoutMs = DECODE_TIMEOU
     return promise.finally(clock.after(timeoutMs, () => fail('decode timed out')));
   }
 
-  return async (bytes, { maxPixels = DEFAULT_MAX_PIXELS } = {}) => {
+  return async (bytes, { maxPixels = DEFAULT_MAX_PIXELS, longestSide = Number.MAX_SAFE_INTEGER } = {}) => {
     if (!sniffImageType(bytes)) throw pictureError(NOT_ACCEPTED);
     return inTurn(async () => {
       await desktop.life.ready();
       profile ??= confinedProfile();
       const page = desktop.windows.openPage({ profile, fullSpeedWhenHidden: true, webgl: false, paints: false });
       try {
-        return await decodeIn(page, bytes, maxPixels);
+        return await decodeIn(page, bytes, { maxPixels, longestSide });
       } finally {
         addresses.clear();
         page.close();

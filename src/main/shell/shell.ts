@@ -13,7 +13,7 @@ import { createFileOpener, type OpenFileDeps } from './opening/open-file.ts';
 import { registerOsRequests } from './os-actions.ts';
 import { serveAppScheme } from './pages/app-scheme.ts';
 import { restrictFileRequests } from './pages/file-requests.ts';
-import { type SwapOver, serveFrames } from './pages/frame-protocol.ts';
+import { type FrameServing, serveFrames } from './pages/frame-protocol.ts';
 import { type Run, runFolders } from './run.ts';
 import { registerAgreementRequests } from './settings/agreement.ts';
 import { registerLogoRequests, type SanitizeImage } from './settings/branding-logo.ts';
@@ -25,12 +25,14 @@ import { openFirstWindow } from './window/launch.ts';
 import { createMainWindow } from './window/main-window.ts';
 import { bringBack } from './window/window-placement.ts';
 
-export interface ShellDeps extends FavoritesDeps, Pick<OpenFileDeps, 'idOfPackage'> {
+export interface ShellDeps
+  extends FavoritesDeps,
+    Pick<OpenFileDeps, 'idOfPackage'>,
+    Pick<FrameServing, 'swapOver' | 'fileToShow'> {
   desktop: Desktop;
   run: Run;
   gate: Gate;
   frameRoots(): readonly string[];
-  swapOver: SwapOver;
   managedView(): ManagedSettingsView;
   serviceAddress(): string | null;
   replaceShortcuts: ReplaceShortcuts;
@@ -48,13 +50,13 @@ function registerRequests(deps: ShellDeps) {
   return registerAgreementRequests(guardedHandle, path.join(folders.userData, 'eula_acceptance.json'), deps.run);
 }
 
-function servePages({ desktop, run, frameRoots, swapOver }: ShellDeps): void {
+function servePages({ desktop, run, frameRoots, swapOver, fileToShow }: ShellDeps): void {
   const folders = runFolders(desktop.life);
   const profile = desktop.profiles.standard;
   serveAppScheme(profile, folders.app, run.log);
   restrictFileRequests(profile, {}, run.log);
   const frameFolders = () => ({ roots: frameRoots(), baseDir: folders.resources });
-  serveFrames(profile, { folders: frameFolders, swapOver, print: run.print });
+  serveFrames(profile, { folders: frameFolders, swapOver, fileToShow, print: run.print });
 }
 
 export type Shell = ReturnType<typeof createShell>;

@@ -133,6 +133,7 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
     libraryRoot: root,
     frameRoots: storage.frameRoots,
     swapOver: rooms.packages.swapOver,
+    fileToShow: pictures.fileToShow,
     managedView: managedSettings.view,
     sanitizeImage: pictures.sanitizeImage,
     replaceShortcuts: later.replaceShortcuts,

@@ -2,6 +2,7 @@
 
 import path from 'node:path';
 import type { Profile, SchemeGrant } from '../../../desktop/desktop.ts';
+import { errorCode } from '../../../shared/errors.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { confinedRealFileUnderRoots, isLexicallyUnderRoots, isOtherThanImageUnder } from '../../kit/path-confine.ts';
 
@@ -45,14 +46,24 @@ export async function findFrame(url: string, folders: () => FrameFolders, swapOv
   return swap ? swap.then(() => resolveFrameRequest(url, folders())) : answer;
 }
 
-/** The folders are asked for at every request, so that they follow a change of library. */
-export function serveFrames(
-  profile: Profile,
-  { folders, swapOver, print }: { folders: () => FrameFolders; swapOver: SwapOver; print: LogLine },
-): void {
+export interface FrameServing {
+  /** Asked for at every request, so that they follow a change of library. */
+  folders(): FrameFolders;
+  swapOver: SwapOver;
+  /** Answers a smaller copy of a picture that would be too much for a page. */
+  fileToShow(file: string): Promise<string>;
+  print: LogLine;
+}
+
+export function serveFrames(profile: Profile, { folders, swapOver, fileToShow, print }: FrameServing): void {
   profile.serveFiles(FRAME_SCHEME.name, async (url) => {
     const answer = await findFrame(url, folders, swapOver);
     if ('blocked' in answer) print(`[ostrel-protocol] blocked (${answer.blocked}): ${answer.filePath}`);
-    return answer;
+    if ('error' in answer) return answer;
+    return fileToShow(answer.path).then(
+      (path) => ({ path }),
+      // A file that has just gone is looked for again.
+      (error) => (errorCode(error) === 'EPICTURE' ? { error: FAILED } : answer),
+    );
   });
 }

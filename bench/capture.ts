@@ -188,6 +188,7 @@ export async function measure(): Promise<Line[]> {
   serveFrames(desktop.profiles.standard, {
     folders: () => ({ roots: [home], baseDir: home }),
     swapOver: () => undefined,
+    fileToShow: async (file) => file,
     print: log,
   });
   try {

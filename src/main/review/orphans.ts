@@ -5,7 +5,7 @@ import path from 'node:path';
 import type { StoredManifest } from '../../shared/manifest.ts';
 import { textOr } from '../../shared/plain.ts';
 import type { ArrivalItem, ArrivalNote } from '../../shared/requests/review.ts';
-import { shownText } from '../library/listing/package-facts.ts';
+import { shownText } from '../kit/shown-text.ts';
 import { docIdOrNull } from '../packages/ids.ts';
 import { OSTREL_EXT } from '../storage/library-names.ts';
 import { firstVersionFields } from '../versions/removing/split.ts';

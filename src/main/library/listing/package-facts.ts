@@ -9,23 +9,14 @@ import {
   TAG_SANITY_CEILING,
   type VersionHistoryEntry,
 } from '../../../shared/manifest.ts';
-import { fieldsOf, integerOrNull, listOf, textOr } from '../../../shared/plain.ts';
+import { fieldsOf, integerOrNull, listOf } from '../../../shared/plain.ts';
+import { shownOrNull, shownText } from '../../kit/shown-text.ts';
 import { docIdOrNull, isValidDocId } from '../../packages/ids.ts';
 import { keptCopyFields } from '../../packages/kept-copy.ts';
 
 export type PackageFacts = ReturnType<typeof factsOf>;
 
-const LONGEST_SHOWN = 500;
 const MOST_ABSORBED = 200;
-
-/** Nobody types more, and a single file with megabytes of title would stop every page that lists it. */
-export function shownText(value: unknown): string {
-  const text = textOr(value);
-  // Through a buffer, or the piece would keep the whole text in memory.
-  return text.length <= LONGEST_SHOWN ? text : Buffer.from(text.slice(0, LONGEST_SHOWN)).toString();
-}
-
-const shownOrNull = (value: unknown) => (typeof value === 'string' ? shownText(value) : null);
 
 /** Of the SOPs that were merged into this one, and whose processes now mean it. */
 function absorbedLineages(manifest: StoredManifest): string[] {

@@ -2,13 +2,13 @@
 
 import type { ProcessRow } from '../../../shared/listing.ts';
 import type { LogLine } from '../../kit/log-file.ts';
+import { shownText } from '../../kit/shown-text.ts';
 import { sideBySide } from '../../kit/side-by-side.ts';
 import { deriveStem } from '../../packages/ids.ts';
 import { detectProcessFileState, type ProcessFileState } from '../../processes/process-file.ts';
 import { copyLabel, isConflictName } from '../../storage/cloud/conflict-names.ts';
 import { PROCESS_EXT } from '../../storage/library-names.ts';
 import { FILES_AT_ONCE, filesIn, type WalkedFile, type WalkedFolder } from './library-walk.ts';
-import { shownText } from './package-facts.ts';
 import { isoTime } from './sop-rows.ts';
 
 export async function processRows(folders: WalkedFolder[], log: LogLine, platform: NodeJS.Platform) {

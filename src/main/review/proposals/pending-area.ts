@@ -8,7 +8,7 @@ import { textOr } from '../../../shared/plain.ts';
 import { failure, type Reply } from '../../../shared/reply.ts';
 import type { Waits } from '../../../shared/requests/versions.ts';
 import { digestOf } from '../../kit/file-digest.ts';
-import { shownText } from '../../library/listing/package-facts.ts';
+import { shownText } from '../../kit/shown-text.ts';
 import { isValidDocId, mintDocId, stemOfPackage } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';

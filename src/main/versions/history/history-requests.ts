@@ -1,12 +1,13 @@
 // Reading the history of an SOP, and opening one of its versions to look at. Neither takes a lock or writes to the library.
 
-import { fieldsOf, textOr } from '../../../shared/plain.ts';
+import { fieldsOf } from '../../../shared/plain.ts';
 import { failure, type Reply } from '../../../shared/reply.ts';
 import type { ReplyOf } from '../../../shared/requests/declared.ts';
 import type { HistoryRow } from '../../../shared/requests/versions.ts';
 import { healDisplayVersions } from '../../../shared/version-label.ts';
 import { INVALID_ID, NOT_FOUND } from '../../documents/sentences.ts';
 import { isValidSlug } from '../../kit/safe-names.ts';
+import { asShown, shownText } from '../../kit/shown-text.ts';
 import type { Access } from '../access.ts';
 import { logWithNotes } from '../changes/change-log.ts';
 import { deriveTip, inOwnOrder, normalizeMergeLayers } from '../lineage/nodes.ts';
@@ -14,6 +15,8 @@ import { archivedFileOf, readLineageVersions, readSibling } from '../lineage/rea
 import type { Tip } from '../store.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { attachChangelogToNodes, composeHistoryNodes, withMergeOrigin } from './history-rows.ts';
+
+const LONGEST_NOTE = 20_000;
 
 export const NO_SUCH_VERSION = 'That version can’t be opened.';
 
@@ -56,10 +59,10 @@ export function createHistory(
       altVersionExists: current.altVersionExists,
       skippedSyncing,
       dropped,
-      versions: rows.map(placed),
+      versions: rows.map((row) => asShown(placed(row), LONGEST_NOTE)),
       isMerged: layers.length > 0,
       mergeDepth: layers.length,
-      nextUnmergeTitle: textOr(layers.at(-1)?.consumed_title),
+      nextUnmergeTitle: shownText(layers.at(-1)?.consumed_title),
     };
   }
 

@@ -296,6 +296,8 @@ test('the cards draw no frames at rest and take a click; a dialog above them get
   main.emit('library-marker-download', { active: false });
   await page.getByText('Your library is on its way.').waitFor({ state: 'detached' });
 
+  main.emit('library-move-progress', { phase: 'waiting', done: 0, total: 0, share: 0 });
+  await says(page, 'Your library is still in use');
   main.emit('library-move-progress', { phase: 'copying', done: 1200, total: 4000, share: 0.15 });
   await says(page, 'Copied 1200 of 4000 files');
   await button(page, 'Cancel').click();

@@ -27,7 +27,7 @@ export default function LibraryMoveDialog({ phase, done, total, share }: Library
       title={waiting ? 'Your library is still in use' : 'Moving your library'}
       description={
         waiting
-          ? 'Ostrel is still writing to it, and goes on when that is done.'
+          ? 'Ostrel is still writing to it. The change follows as soon as that is done.'
           : `${line} You can go on working when it has arrived.`
       }
       // Neither Escape nor a click beside it is a wish to give up the move.

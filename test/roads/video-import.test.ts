@@ -1,6 +1,6 @@
 // A recording becomes SOPs in Review, in the real program with the real engine and the service's rules.
 
-import { globSync } from 'node:fs';
+import { globSync, mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -9,6 +9,7 @@ import { madeSpeechModel } from '../support/made-speech-model.ts';
 import { headingIn, STEPS, TWO_PROCEDURES } from '../support/recordings.ts';
 import { readSop } from '../support/sop-package.ts';
 import { putFiles, tempFolder } from '../support/temp-folder.ts';
+import { answerDialog, chooseFolder } from './dialogs.ts';
 import { startSignedIn } from './first-steps.ts';
 import { newComputer } from './program.ts';
 import { screenOf } from './screen.ts';
@@ -69,4 +70,33 @@ test('a dropped recording becomes two SOPs in one group, each step with its scre
     .toEqual([]);
   expect(program.output()).not.toMatch(/admin page|Reports menu/);
   expect(program.faults).toEqual([]);
+});
+
+test('a library that moves while the drafts of a recording land takes all of them along', LONG, async () => {
+  const fault = path.join(tempFolder(), 'fault');
+  const computer = await newComputer({
+    entry: path.join(import.meta.dirname, 'with-made-speech.ts'),
+    env: { NODE_OPTIONS: `--import ${import.meta.resolve('./faulty-disk.ts')}`, FAULT_FILE: fault, FAULT_FOLDER: '/' },
+  });
+  putFiles(path.join(computer.userData, 'models', SPEECH_MODEL), madeSpeechModel());
+  const program = await startSignedIn(computer);
+  const { page } = program;
+  const { button, says } = screenOf(page);
+  const target = path.join(computer.home, 'Plant', 'SOPs');
+  const draftsIn = (library: string) => globSync('.*/arrivals/*/*.os*', { cwd: library });
+
+  await drop(page, TWO_PROCEDURES);
+  await button('Start').click();
+  await button('Keep working in Library').click();
+  await button('Settings').click();
+  mkdirSync(target, { recursive: true });
+  await page.getByRole('button', { name: 'Move' }).click();
+  await chooseFolder(program, target);
+  writeFileSync(fault, 'slow');
+  await expect.poll(() => draftsIn(computer.library).length, LONG).toBe(1);
+  await answerDialog(program, 'Move the library here');
+
+  await says('Every file was checked, and the old folder was moved to the Trash.');
+  expect(program.output()).toContain('[writes] waiting for drafts from a recording');
+  expect(draftsIn(target)).toHaveLength(['a draft', 'a draft', 'their group'].length);
 });

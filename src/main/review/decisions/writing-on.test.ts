@@ -38,6 +38,18 @@ const DECISIONS: Record<string, Decision> = {
     make: ({ id, cy }) => cy.propose(id),
     decide: ({ ann }, token, expectUpdatedAt) => ann.ask('document-publish-version', { token, expectUpdatedAt }),
   },
+  'a group is approved': {
+    async make({ ann, cy }) {
+      const ids = [await cy.write('new'), await cy.write('other')];
+      granted(await ann.ask('arrivals-process-group', { ids, title: 'Both' }));
+      return `${ids[0]}`;
+    },
+    async decide({ ann, bo }) {
+      const { items, processes } = await bo.list();
+      const seen = Object.fromEntries([...items, ...processes].map((one) => [one.id, one.updatedAt]));
+      return ann.ask('arrivals-process-admit', { id: `${processes[0]?.id}`, seen });
+    },
+  },
   'an SOP is discarded': {
     make: ({ cy }) => cy.write('new'),
     decide: ({ ann }, id) => ann.discard(id),

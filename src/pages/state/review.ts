@@ -1,6 +1,6 @@
 // What waits in Review as last listed, and what the user has done in the hall: opened, picked, searched.
 
-import { listOf, parseJson, textOrNull } from '../../shared/plain.ts';
+import { listOf, parseJson, textOr } from '../../shared/plain.ts';
 import type { Arrivals, ReviewScope } from '../../shared/requests/review.ts';
 import { recall, remember } from './page-storage.ts';
 import { createStore } from './store.ts';
@@ -38,10 +38,10 @@ const UNLISTED: Omit<ReviewState, 'reviewed' | 'busy'> = {
 const toggled = (ids: readonly string[], id: string) =>
   ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id];
 
-/** Stored as "<id> <updatedAt>"; earlier releases remembered the id alone. */
+/** Stored as "<id> <updatedAt>". Earlier releases remembered the id alone, which does not tell what was read. */
 function recallReviewed(): Map<string, string> {
-  const stored = listOf(parseJson(recall(REVIEWED_KEY) ?? '')).flatMap((one) => textOrNull(one) ?? []);
-  return new Map(stored.map((one) => [one.split(' ', 1).join(), one.split(' ').slice(1).join()]));
+  const stored = listOf(parseJson(recall(REVIEWED_KEY) ?? '')).map((one) => textOr(one).split(' '));
+  return new Map(stored.flatMap(([id, updatedAt]) => (id && updatedAt ? [[id, updatedAt]] : [])));
 }
 
 export function createReviewStore() {

@@ -74,7 +74,7 @@ export const ArrivalCard = memo(function ArrivalCard({ item, processId, number }
       aria-label={nameOf(model)}
       count={model.stepLabel}
       onOpen={() => openHeldInReader(app, id)}
-      onApprove={() => approveArrival(app, { id, updatedAt: readAt || item.updatedAt })}
+      onApprove={() => approveArrival(app, { id, updatedAt: readAt ?? item.updatedAt })}
       onDiscard={() => discardArrival(app, id)}
     >
       <Shot picture={pictures[0]} />

@@ -26,19 +26,19 @@ export type RunningWrites = ReturnType<typeof createRunningWrites>;
 
 const current = new AsyncLocalStorage<Write>();
 
+/** What outlives the write that has started it is no part of it any more. */
+function runningWrite(): Write | null {
+  const write = current.getStore();
+  return write && !write.isOver ? write : null;
+}
+
 /** Aborted once somebody waits for the write that runs: what it could do without, such as a fine sentence, ends then. */
-export const hurrySignal = (): AbortSignal | undefined => current.getStore()?.hurry.signal;
+export const hurrySignal = (): AbortSignal | undefined => runningWrite()?.hurry.signal;
 
 export function createRunningWrites(log: LogLine) {
   const underWay = new Set<Write>();
   let closed = 0;
   let reopened = Promise.withResolvers<void>();
-
-  /** What outlives the write that has started it is no part of it any more. */
-  function runningWrite(): Write | null {
-    const write = current.getStore();
-    return write && !write.isOver ? write : null;
-  }
 
   const areRefused = (): boolean => closed > 0 && runningWrite() === null;
 

@@ -23,7 +23,7 @@ export interface Command {
 }
 
 const OFTEN = ['edit', 'commit', 'restore', 'delete version', 'delete current', 'merge', 'approve', 'publish'] as const;
-const SELDOM = ['finish', 'note', 'unmerge', 'split', 'propose', 'hold'] as const;
+const SELDOM = ['finish', 'note', 'unmerge', 'split', 'propose', 'hold', 'delete the SOP'] as const;
 
 /** `text` is what it writes, where it writes something. */
 export async function anyCommand(library: VersionedLibrary, text: string, dice: Dice): Promise<Command> {
@@ -63,6 +63,7 @@ export async function anyCommand(library: VersionedLibrary, text: string, dice: 
     'delete current': () => ask('version-delete-current', { token }),
     merge: () => ask('lineage-merge', { keeperId: token, otherId: other.id }),
     unmerge: () => ask('lineage-unmerge', { token }),
+    'delete the SOP': async () => listed.length > 2 && ask('document-delete', token),
     split: () => ask('lineage-split', { token, versionId, title: `Split ${text}` }),
     propose: () => commit({ role: 'contributor' }),
     hold: () => commit({ policy: 'two-lane' }),

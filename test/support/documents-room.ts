@@ -138,6 +138,7 @@ export async function startRoom({
     pruneDuplicateRecords: async (lineageId) =>
       set.duplicates?.pruneLineage(lineageId) ?? { verdicts: 0, crossrefs: 0, explains: 0 },
     onNewSop: (pkg) => versions.recordNewSop(pkg),
+    beforeSopGoes: (pkg) => versions.beforeSopGoes(pkg),
     onSopDeleted: (lineageId) =>
       Promise.all([eventLog?.record('doc-deleted', { lineageId }), versions.beforeHistoryGoes(lineageId)]),
     onBlurred: async (lineageId) => lineageId && set.duplicates?.dropExplanations(lineageId),

@@ -44,6 +44,8 @@ export interface Surroundings {
   /** Hears of each new SOP once it is in the library. Must not fail. */
   onNewSop?(pkg: string): Promise<void>;
   /** Hears that the last file of a lineage has gone. Must not fail. */
+  /** Before the last file of an SOP goes. The answer is called once the deletion has ended. */
+  beforeSopGoes?(pkg: string): Promise<() => Promise<void>>;
   onSopDeleted?(lineageId: string): Promise<unknown>;
   /** Hears that something was blurred in an SOP, and drops what was made from it before. Must not fail. */
   onBlurred?(lineageId: string | null): Promise<unknown>;

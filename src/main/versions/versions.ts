@@ -23,6 +23,7 @@ import { createPlanRunner } from './plans/plan-runner.ts';
 import { createDriftWatch } from './reconcile/drift.ts';
 import { createRemovals } from './removing/removal-requests.ts';
 import { createRestorer } from './removing/restore.ts';
+import { beforeSopGoes } from './removing/whole-sop.ts';
 import { sentenceOf, type Tip } from './store.ts';
 import type { Surroundings } from './surroundings.ts';
 
@@ -90,6 +91,7 @@ export function createVersions({
     finishLeftPlans: plans.finishAll,
     drift: createDriftWatch(around),
     settleLateSync: lateSync.sweep,
+    beforeSopGoes: (pkg: string) => beforeSopGoes(store(), plans, pkg),
     beforeHistoryGoes: lateSync.beforeHistoryGoes,
     backfillHistory: (tipManifest: StoredManifest, tipPath: string) =>
       backfillTipHistoryIfComplete(store(), { tipManifest, tipPath }),

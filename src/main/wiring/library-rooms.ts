@@ -115,6 +115,7 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
     decide: gate.decide,
     asWrite: gate.asWrite,
     onNewSop: (pkg) => versions.recordNewSop(pkg),
+    beforeSopGoes: (pkg) => versions.beforeSopGoes(pkg),
     onSopDeleted: (lineageId) =>
       Promise.all([record('doc-deleted', { lineageId }), versions.beforeHistoryGoes(lineageId)]),
     onBlurred: (lineageId) =>

@@ -101,9 +101,12 @@ export function createSopDeleter(around: Surroundings, { resolution, folders, so
     const { id, lineage_id } = (await manifestOf(pkg)) ?? {};
     const lineageId = docIdOrNull(lineage_id);
     const others = lineageId === null ? null : await othersOfLineage(pkg, lineageId);
+    const isLast = lineageId !== null && others === null;
+    const ended = isLast ? await around.beforeSopGoes?.(pkg).catch(() => undefined) : undefined;
     try {
       await timing.step('trash', () => recycle(pkg, 'the SOP'));
     } catch (error) {
+      await ended?.();
       log(`not moved to the Recycle Bin: ${errorMessage(error)}`);
       return failure(isOneOf(['EBUSY_TIMEOUT', 'EREADONLY'], errorCode(error)) ? errorMessage(error) : NOT_RECYCLED);
     }
@@ -120,6 +123,7 @@ export function createSopDeleter(around: Surroundings, { resolution, folders, so
     await timing
       .step('history', () => deleteLineageArchive(lineageId))
       .catch((error: unknown) => log(`the version history of lineage ${lineageId} stays (${codeOf(error)})`));
+    await ended?.();
     await timing
       .step('records', () => pruneDuplicateRecords(lineageId))
       .catch((error: unknown) => around.startupLog(`[ai-kb-prune] error: ${errorMessage(error)}`));

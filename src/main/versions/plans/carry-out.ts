@@ -97,7 +97,6 @@ async function rewriteAll(store: Store, plan: RewritePlan): Promise<number> {
   const last = plan.rewrites.findLast(isPlaced);
   await assertStillAsPlanned(store, plan);
   for (const rewrite of plan.rewrites.filter(isPlaced)) {
-    // From here on there is no way back.
     if (rewrite === last) await assertStillAsPlanned(store, plan);
     const isNewFile = moves(rewrite) && !isArchived(store, rewrite.to);
     if (isNewFile) await noted('place', () => placeVisible(store, rewrite), rewrite.id);
@@ -106,31 +105,45 @@ async function rewriteAll(store: Store, plan: RewritePlan): Promise<number> {
   return copied;
 }
 
-async function removeOld(store: Store, rewrite: Placed): Promise<void> {
-  if (!(await pathExists(rewrite.from.file, store.files))) return;
+/** Whatever has been changed at a place where nobody looks any more goes to the Trash. */
+async function removeOld(store: Store, rewrite: Placed, recycle: Recycle): Promise<void> {
+  const { from, to } = rewrite;
+  if (!(await pathExists(from.file, store.files))) return;
   // A new visible file may have been edited since, and still holds the version.
-  const isThere = isArchived(store, rewrite.to)
+  const isThere = isArchived(store, to)
     ? await hasArrived(store, rewrite)
-    : (await manifestAt(store, rewrite.to))?.id === idAfter(rewrite);
+    : (await manifestAt(store, to))?.id === idAfter(rewrite);
   if (!isThere) throw changedElsewhere();
-  await noted('unlink', () => removeSeen(store, rewrite.from), rewrite.id);
+  if (isArchived(store, from.file) && !(await isUnchanged(from)))
+    await noted('bin', () => recycle(from.file), rewrite.id);
+  else await noted('unlink', () => removeSeen(store, from), rewrite.id);
 }
 
 /** Only what was copied goes, and a folder only when that leaves it empty. An SOP whose visible file stays keeps its archive. */
-async function removeAllOld(store: Store, plan: RewritePlan): Promise<Omit<CarriedOut, 'copied'>> {
+async function removeAllOld(store: Store, plan: RewritePlan, recycle: Recycle): Promise<Omit<CarriedOut, 'copied'>> {
   const old = plan.rewrites.filter(isPlaced).filter(moves);
   const staying = new Set<string>();
-  for (const rewrite of old.filter(({ from }) => !isArchived(store, from.file)))
-    await removeOld(store, rewrite).catch(() => staying.add(lineageBefore(plan, rewrite)));
+  for (const rewrite of old.filter(({ from }) => !isArchived(store, from.file))) {
+    await removeOld(store, rewrite, recycle).catch(async (error: unknown) => {
+      // Nothing has been removed yet. But whoever has gone on from the new current version needs all of it.
+      if (isChange(error) && (await isLastInPlace(store, plan))) throw error;
+      staying.add(lineageBefore(plan, rewrite));
+    });
+  }
   let again = false;
   for (const rewrite of old.filter(({ from }) => isArchived(store, from.file))) {
     if (staying.has(lineageBefore(plan, rewrite))) continue;
-    await removeOld(store, rewrite).catch((error: unknown) => {
+    await removeOld(store, rewrite, recycle).catch((error: unknown) => {
       again ||= !isChange(error);
     });
   }
   await removeEmptyFolders(store, plan);
   return { visibleStays: staying.size > 0, again };
+}
+
+async function isLastInPlace(store: Store, { rewrites }: RewritePlan): Promise<boolean> {
+  const last = rewrites.findLast(isPlaced);
+  return last !== undefined && isRewritten(await manifestAt(store, last.to), last);
 }
 
 export async function removeEmptyFolders({ root, files }: Store, { lineageIds }: RewritePlan): Promise<void> {
@@ -139,7 +152,8 @@ export async function removeEmptyFolders({ root, files }: Store, { lineageIds }:
 }
 
 async function binLeaving(store: Store, { id, from }: Rewrite, recycle: Recycle): Promise<void> {
-  if (!(await pathExists(from.file, store.files))) return;
+  if ((await manifestAt(store, from.file))?.id !== id) return;
+  if (!isArchived(store, from.file) && !(await isUnchanged(from))) throw changedElsewhere();
   await noted('bin', () => recycle(from.file), id).catch((error: unknown) => {
     throw new Refused(refuse('remove', wordedOr(error, NOT_RECYCLED)));
   });
@@ -153,5 +167,5 @@ export async function carryOut(
 ): Promise<CarriedOut> {
   const copied = isWritten ? 0 : await rewriteAll(store, plan);
   for (const rewrite of plan.rewrites) if (!isPlaced(rewrite)) await binLeaving(store, rewrite, recycle);
-  return { copied, ...(await removeAllOld(store, plan)) };
+  return { copied, ...(await removeAllOld(store, plan, recycle)) };
 }

@@ -101,6 +101,12 @@ export function createPlanRunner(
     return progress;
   }
 
+  /** For work that is done elsewhere, and by this plan only if that is cut off. Answers how to strike it out again. */
+  async function writeDown(plan: RewritePlan): Promise<() => Promise<void>> {
+    await plans().keep(plan);
+    return () => plans().drop(plan);
+  }
+
   /** Null when whoever held the locks has finished it meanwhile. */
   function takeUp(left: RewritePlan): Promise<Progress | null> {
     return documents.lineageLocks.runUnderAll(left.lineageIds, async () => {
@@ -133,5 +139,5 @@ export function createPlanRunner(
     }
   }
 
-  return { begin, finishFor, finishAll };
+  return { begin, writeDown, finishFor, finishAll };
 }

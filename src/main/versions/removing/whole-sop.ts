@@ -1,0 +1,30 @@
+// An SOP goes to the Trash with all its versions. Until the last of them is there, a plan stands for the next start.
+
+import { textOr } from '../../../shared/plain.ts';
+import { pathExists } from '../../kit/files.ts';
+import { readLineageVersions } from '../lineage/read-lineage.ts';
+import type { PlanRunner } from '../plans/plan-runner.ts';
+import { type Rewrite, rewriteOf } from '../plans/rewrite-plan.ts';
+import { type Store, tipOf } from '../store.ts';
+
+/** Answers what is to be called once the deletion has ended, however it did. The caller holds the lineage's lock. */
+export async function beforeSopGoes(store: Store, plans: PlanRunner, pkg: string): Promise<() => Promise<void>> {
+  const tip = await store.packages.seePackage(pkg);
+  const { nodes } = await readLineageVersions(store, tipOf(tip));
+  const earlier = nodes.filter(({ archived, syncing }) => archived && !syncing);
+  const leaving = rewriteOf(tip, null);
+  const rewrites: Rewrite[] = [
+    leaving,
+    ...earlier.map(({ id, path: file }) => ({ ...leaving, id, from: { file, signature: tip.signature } })),
+  ];
+  const strikeOut = await plans.writeDown({
+    root: store.root,
+    lineageIds: [textOr(tip.manifest.lineage_id)],
+    rewrites,
+  });
+  return async () => {
+    const left = await Promise.all(rewrites.map(({ from }) => pathExists(from.file, store.files)));
+    // Either all has gone, or the SOP itself could not be deleted.
+    if (left[0] || !left.includes(true)) await strikeOut();
+  };
+}

@@ -25,7 +25,7 @@ export type LineKind =
   | 'remark'
   | 'text';
 
-/** `text` is the whole line, trimmed. */
+/** `text` is the whole line, trimmed; only sample text and code keep their indentation. */
 export interface SourceLine {
   kind: LineKind;
   text: string;
@@ -112,7 +112,11 @@ const cellsOf = (text: string) => text.split(BETWEEN_CELLS).length;
 
 /** Blank lines and those that only divide are left out. Only at a document's `beginning` do its facts stand. */
 export function readSourceLines(source: string, { beginning = true } = {}): SourceLine[] {
-  const lines = cutAtRunningNumbers(rawLinesOf(source)).map((line) => ({ kind: kindOf(line), text: line.text.trim() }));
+  const lines = cutAtRunningNumbers(rawLinesOf(source)).map((line): SourceLine => {
+    const kind = kindOf(line);
+    const isIndented = (kind === 'text' || kind === 'code') && /^\s{2}/.test(line.text);
+    return { kind, text: isIndented ? line.text.trimEnd() : line.text.trim() };
+  });
   let headings = 0;
   let hasBegun = !beginning;
   return lines.map((line, at): SourceLine => {
@@ -127,10 +131,20 @@ export function readSourceLines(source: string, { beginning = true } = {}): Sour
 }
 
 const sentences = new Intl.Segmenter('en', { granularity: 'sentence' });
+/** "(e.g. the red one)" is no end of a sentence. */
+const GOES_ON = /\b(?:e\.g|i\.e|no|nr|fig|approx|ca|z\.B|d\.h|bzw)\.\s*$|\([^)]*$/i;
 
 /** With the white space after each, so that they join to the text again. A table's row is one. */
-export const sentencesOf = (text: string): string[] =>
-  text.includes(BETWEEN_CELLS) ? [text] : Array.from(sentences.segment(text), ({ segment }) => segment);
+export function sentencesOf(text: string): string[] {
+  if (text.includes(BETWEEN_CELLS)) return [text];
+  const found: string[] = [];
+  for (const { segment } of sentences.segment(text)) {
+    const last = found.at(-1);
+    if (last !== undefined && GOES_ON.test(last)) found[found.length - 1] = last + segment;
+    else found.push(segment);
+  }
+  return found;
+}
 
 /** The line without what only marks it as a heading, an item or a warning. */
 export function wordsOfLine({ kind, text }: SourceLine): string {

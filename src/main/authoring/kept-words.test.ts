@@ -91,7 +91,7 @@ async function lostOn({ words, build }: Road, room: Room): Promise<string[] | nu
   const { manifest } = await readSop(path.join(room.root, `${fieldsOf(built).slug}.ostrel`));
   const { title, overview, warnings, steps: written, created_at } = manifest;
   const said = JSON.stringify([title, overview, warnings, written, created_at]).toLowerCase();
-  return [...words.filter((word) => !said.includes(word)), ...(said.includes('2099') ? ['its date'] : [])];
+  return [...words.filter((word) => !said.includes(word)), ...(said.includes('2099-01-01') ? ['its date'] : [])];
 }
 
 test.each(Object.entries(ROADS))('whatever a model answers, no word is lost of %s', async (_, road) => {

@@ -1,7 +1,7 @@
 // Holds a text against the steps that a model wrote from it: what of each line do they say, and which of them says it?
 
 import { readSourceLines, type SourceLine, sentencesOf, wordsOfLine } from '../../../shared/source-lines.ts';
-import { titleLineOf } from '../../../shared/source-outline.ts';
+import { titleLineOf, withoutNumber } from '../../../shared/source-outline.ts';
 import type { ModelStep } from '../../shell/ai/model-sop.ts';
 import { createScale, isTranslated, placesOf, type Scale, type Words, wordsOf } from '../../shell/ai/said-words.ts';
 
@@ -30,6 +30,14 @@ export interface Passage extends SourceLine {
   places: Place[];
 }
 
+/** What stands under one heading, or before the first. */
+export interface Section {
+  heading?: string;
+  passages: Passage[];
+  /** The steps that were written from it, or put back. */
+  places: Place[];
+}
+
 export interface Reading {
   passages: Passage[];
   scale: Scale;
@@ -39,6 +47,11 @@ export interface Reading {
 }
 
 /** "This procedure is for…" is not repeated in an overview, so it may say less of a sentence's words. */
+interface Sentence {
+  text: string;
+  isSaid: boolean;
+}
+
 const RULES = Object.freeze({ sameStep: 0.34, saidOfAll: 0.45 });
 
 export const textOfStep = ({ instruction, notes, image_caption }: ModelStep) =>
@@ -77,6 +90,23 @@ function matchInOrder(sentences: readonly Words[], places: readonly Place[], sca
   return found;
 }
 
+export function sectionsOf(passages: readonly Passage[]): Section[] {
+  const sections: Section[] = [{ passages: [], places: [] }];
+  for (const passage of passages) {
+    const heading = passage.kind === 'heading' ? wordsOfLine(passage) : undefined;
+    if (heading !== undefined || passage.kind === 'file') sections.push({ heading, passages: [], places: [] });
+    else sections.at(-1)?.passages.push(passage);
+  }
+  return sections;
+}
+
+/** As the user wrote it; a warning or a fact goes where its mark would only be repeated. */
+function lostOf(line: SourceLine, sentences: readonly Sentence[]): string {
+  const lost = sentences.filter(({ isSaid }) => !isSaid).map(({ text }) => text);
+  const isWhole = lost.length > 0 && lost.length === sentences.length;
+  return isWhole && !['warning', 'fact', 'remark'].includes(line.kind) ? line.text : lost.join('').trimEnd();
+}
+
 function linesOf(source: string, beginning: boolean): SourceLine[] {
   const lines = readSourceLines(source, { beginning });
   const titleLine = beginning ? titleLineOf(lines) : undefined;
@@ -99,6 +129,8 @@ export function readPassages(
   const translated = isTranslated(wordsOf(lines.map(({ text }) => text).join('\n')), everywhere.all);
   let needsOverview = false;
 
+  const headings = lines.filter(({ kind }) => kind === 'heading').map((line) => withoutNumber(wordsOfLine(line)));
+
   function isSaid(sentence: string): boolean {
     // Only the figures are the same in every language.
     if (translated) return [...wordsOf(sentence)].every((word) => !/\d/.test(word) || everywhere.all.has(word));
@@ -109,27 +141,27 @@ export function readPassages(
   }
 
   const read = lines.map((line) => {
-    const sentences = ['heading', 'picture', 'file'].includes(line.kind) ? [] : sentencesOf(wordsOfLine(line));
+    const isNoSentence =
+      ['heading', 'picture', 'file'].includes(line.kind) || headings.includes(withoutNumber(line.text));
+    const sentences = isNoSentence ? [] : sentencesOf(wordsOfLine(line));
     return { line, sentences: sentences.map((text) => ({ text, isSaid: isSaid(text) })) };
   });
   const said = read.flatMap(({ sentences }) => sentences.filter((sentence) => sentence.isSaid));
-  const found = matchInOrder(
-    said.map(({ text }) => wordsOf(text)),
-    places,
-    scale,
-  );
+  const found = translated
+    ? said.map((_, at) => places[Math.floor((at * places.length) / said.length)])
+    : matchInOrder(
+        said.map(({ text }) => wordsOf(text)),
+        places,
+        scale,
+      );
   const placeOf = new Map(said.map((sentence, at) => [sentence, found[at]]));
-  const passages = read.map(({ line, sentences }): Passage => {
-    const lost = sentences.filter((sentence) => !sentence.isSaid);
-    return {
+  const passages = read.map(
+    ({ line, sentences }): Passage => ({
       ...line,
-      lost: lost
-        .map(({ text }) => text)
-        .join('')
-        .trim(),
-      isLost: lost.length === sentences.length && lost.length > 0,
+      lost: lostOf(line, sentences),
+      isLost: sentences.length > 0 && sentences.every((sentence) => !sentence.isSaid),
       places: sentences.flatMap((sentence) => placeOf.get(sentence) ?? []),
-    };
-  });
+    }),
+  );
   return { passages, scale, isTranslated: translated, needsOverview };
 }

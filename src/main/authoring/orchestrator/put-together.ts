@@ -4,7 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
 import { type KnownFacts, type ModelSop, type ModelStep, withKnownFacts } from '../../shell/ai/model-sop.ts';
-import { type Kept, type KeptStep, keepSource } from './keep-source.ts';
+import { isPlainList, type Kept, type KeptStep, keepSource } from './keep-source.ts';
 
 /** A piece of the text, with the steps that were written from it. */
 export interface WrittenPortion {
@@ -48,9 +48,10 @@ export async function putTogether(
   const { title = '', overview = '', warnings = [] } = details;
   const history = aim.detectChangelog ? textOr(record.source_changelog_raw) : '';
   const beside = { title: aim.isAddition ? '' : title, overview, warnings, history };
+  const isPlain = portions.every(({ text }) => isPlainList(text));
   const kept: Kept[] = [];
   for (const [at, { text, steps }] of portions.entries()) {
-    kept.push(keepSource(text, steps, beside, { beginning: at === 0 }));
+    kept.push(keepSource(text, steps, beside, { beginning: at === 0, isPlainList: isPlain }));
     // Some take a twentieth of a second, and there may be dozens.
     await nextTurn();
   }

@@ -1,0 +1,54 @@
+// Puts the headings of a text before the first steps that were written from under them.
+
+import { withoutNumber } from '../../../shared/source-outline.ts';
+import { type Scale, type Words, wordsOf } from '../../shell/ai/said-words.ts';
+import type { Place, Section } from './passages.ts';
+
+/** The share of its words by which a heading counts as said. */
+const SAID = 0.8;
+
+/**
+ * The first step of a section. A step that the model took out of its order, and so stands in no section, belongs to the
+ * one that says more of it.
+ */
+function firstPlaceOf(section: Section, previous: Section | undefined, places: readonly Place[], scale: Scale) {
+  const nearness = (words: Words, to: Section | undefined) =>
+    Math.max(0, ...(to?.passages.map(({ text }) => scale.shareOf(wordsOf(text), words)) ?? []));
+  const first = places.find((place) => section.places.includes(place) && !previous?.places.includes(place));
+  if (!first) return undefined;
+  let at = places.indexOf(first);
+  for (let before = places[at - 1]; before && !previous?.places.includes(before); before = places[at - 1]) {
+    if (nearness(before.words, section) <= nearness(before.words, previous)) break;
+    at--;
+  }
+  return places[at];
+}
+
+/**
+ * A heading stands nowhere when the SOP's title says it, or a step does. After the first that stands there all others
+ * follow, or their steps would seem to be under it; only a step that says nothing but its heading needs none. Answers
+ * those that have no step after them.
+ */
+export function placeHeadings(
+  sections: readonly Section[],
+  places: readonly Place[],
+  scale: Scale,
+  title: string,
+): string[] {
+  const waiting: string[] = [];
+  let hasHeadings = false;
+  for (const [at, section] of sections.entries()) {
+    const { heading = '', places: own, passages } = section;
+    const words = wordsOf(withoutNumber(heading));
+    const says = (text: string) => scale.shareOf(words, wordsOf(text)) >= SAID;
+    const isAll = (text: string) => scale.shareOf(wordsOf(text), words) >= SAID;
+    const isStep = own.some(({ step: { instruction } }) => says(instruction) && (!hasHeadings || isAll(instruction)));
+    const isSaid = words.size === 0 || says(title) || isStep;
+    const first = firstPlaceOf(section, sections[at - 1], places, scale);
+    // Over nothing but further headings it goes with the first of these.
+    if (!isSaid && !waiting.includes(heading) && (first || passages.length === 0)) waiting.push(heading);
+    first?.headings.push(...waiting.splice(0));
+    hasHeadings ||= Boolean(first?.headings.length);
+  }
+  return waiting;
+}

@@ -33,9 +33,8 @@ export interface Scene extends Partial<Keyframe> {
   said: string;
 }
 
-/** A change every 8 seconds. */
-export const scenes = (from: number, count: number, say: (n: number) => string): Scene[] =>
-  Array.from({ length: count }, (_, at) => ({ t: from + 8 * at, said: say(at + 1) }));
+export const scenes = (from: number, count: number, say: (n: number) => string, every = 8): Scene[] =>
+  Array.from({ length: count }, (_, at) => ({ t: from + every * at, said: say(at + 1) }));
 
 export const TWO_TASKS = [
   ...scenes(20, 9, (n) => `Click printer button ${n}.`),

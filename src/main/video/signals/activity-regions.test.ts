@@ -19,6 +19,7 @@ test.for<[string, number[], string]>([
 test.for<[string, number, object]>([
   ['Then right-click the checkbox', 10, { words: 4, per100: 62.5, coverage: 0.5, silent: false, pass: true }],
   ['these buttons and that setting', 10, { per100: 0, silent: false, pass: false }],
+  ['I’m sorry.', 10, { coverage: 0.5, silent: true, pass: true }],
   ['lovely weather', 100, { coverage: 0.05, silent: true, pass: true }],
 ])('the narration "%s" in %d s', ([text, end, narration]) => {
   expect(narrationScore(saying(text, [0, 500]), { start: 0, end })).toMatchObject(narration);

@@ -15,6 +15,8 @@ export const DETECT_DEFAULTS = Object.freeze({
   edgePad: 5,
   cuePer100: 3,
   silentCoverage: 0.15,
+  /** In a minute: some ten words. A microphone's noise is heard as fewer ("I'm sorry."), however long it sounds. */
+  silentLetters: 45,
 });
 type DetectOptions = Record<keyof typeof DETECT_DEFAULTS, number>;
 
@@ -32,6 +34,12 @@ const SEQUENCE_WORDS = anyOf('first then next now here step');
 
 export interface ActivityRegion extends TimeRange {
   events: number;
+}
+
+/** A region with the slower work around it. */
+export interface Stretch extends ActivityRegion {
+  /** Where its narration is judged: the talk around a demonstration may be long. */
+  dense: TimeRange;
 }
 
 export interface Narration {
@@ -87,6 +95,31 @@ export function densityRegions(
   });
 }
 
+/** How far one gets from `start` by those times, the nearest first, without a longer pause. */
+const reach = (start: number, times: number[], pause: number) =>
+  times.reduce((at, t) => (Math.abs(t - at) <= pause ? t : at), start);
+
+/** People slow down before the last click. What is done near a region belongs to it, unless the next one has it. */
+export function workStretches(
+  events: readonly number[],
+  duration: number,
+  o: DetectOptions = DETECT_DEFAULTS,
+): Stretch[] {
+  const regions = densityRegions(events, duration, o);
+  const stretches: Stretch[] = [];
+  for (const [at, dense] of regions.entries()) {
+    const [from, to] = [stretches.at(-1)?.end ?? 0, regions[at + 1]?.start ?? duration];
+    const times = inside(events, { start: from, end: to }).sort((a, b) => a - b);
+    const before = times.filter((t) => t <= dense.start + o.edgePad).reverse();
+    const after = times.filter((t) => t >= dense.end - o.edgePad);
+    const first = reach(dense.start + o.edgePad, before, o.mergeGap);
+    const last = reach(dense.end - o.edgePad, after, o.mergeGap);
+    const [start, end] = [Math.max(from, first - o.edgePad), Math.min(to, last + o.edgePad)];
+    stretches.push({ start, end, events: inside(times, { start, end }).length, dense });
+  }
+  return stretches;
+}
+
 /** The cue words are English. */
 export function narrationScore(
   segments: readonly SpeechSegment[],
@@ -101,7 +134,8 @@ export function narrationScore(
   const spoken = sum(heard.map(({ start, end }) => Math.min(end, range.end) - Math.max(start, range.start)));
   const coverage = spoken / Math.max(1e-6, lengthOf(range));
   const per100 = words === 0 ? 0 : (100 * cues) / words;
-  const silent = coverage < o.silentCoverage;
+  const letters = count(/\p{L}/gu);
+  const silent = coverage < o.silentCoverage || letters < (o.silentLetters * lengthOf(range)) / 60;
   const pass = silent || per100 >= o.cuePer100;
   return { words, per100: roundTo(per100, 1), coverage: roundTo(Math.min(1, coverage), 2), silent, pass };
 }

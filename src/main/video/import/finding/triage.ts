@@ -92,10 +92,12 @@ function clamped(entry: unknown, bounds: TimeRange): TimeRange[] {
 function readTriage(entry: unknown, bounds: TimeRange): Triage | null {
   const { procedures, detours } = fieldsOf(entry);
   if (!Array.isArray(procedures)) return null;
+  // A whole recording may be that short.
+  const shortest = Math.min(MIN_PROCEDURE_SECONDS, (bounds.end - bounds.start) / 2);
   return {
     procedures: procedures.flatMap((found) =>
       clamped(found, bounds)
-        .filter(({ start, end }) => end - start >= MIN_PROCEDURE_SECONDS)
+        .filter(({ start, end }) => end - start >= shortest)
         .map((range) => ({ title: cleanLine(fieldsOf(found).title, MAX_TITLE), ...range })),
     ),
     detours: listOf(detours).flatMap((detour) => clamped(detour, bounds)),

@@ -4,15 +4,17 @@ import { sum } from '../../../../shared/numbers.ts';
 import { type Keyframe, SAMPLE_H, type TimeRange } from '../../../../shared/recording.ts';
 import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import type { KeyframeSlice, TranscriptWindow } from '../../engine/door.ts';
-import { densityRegions, joinRanges, narrationScore } from '../../signals/activity-regions.ts';
+import { joinRanges, narrationScore, type Stretch, workStretches } from '../../signals/activity-regions.ts';
 import { type ScreenAction, screenActions } from '../../signals/novelty.ts';
 import { collapseSegmentRepeats } from '../../signals/repetition-guard.ts';
-import type { Kept } from './kept.ts';
+import type { Kept, Recording } from './kept.ts';
 
 /** Speech this close to a stretch of activity is heard too. */
 const CONTEXT_SECONDS = 30;
 /** At most this share of the picture high, at least this many times as wide, and so new: in a meeting, text is small. */
 const TEXT_LINE = Object.freeze({ height: 0.1, ratio: 2, novelty: 4 });
+/** So many screens tell a short or slow task from a still picture. */
+const FEWEST_SCREENS = 3;
 const LIVE = Object.freeze({ lines: 20, chars: 300 });
 
 const speechLanguage = ({ meta }: Kept) => meta.language.split('-')[0];
@@ -24,6 +26,15 @@ function showsCamera({ box }: Keyframe, score?: ScreenAction): boolean {
   const isNew = score !== undefined && score.novelty >= TEXT_LINE.novelty;
   const isTyping = isNew && height <= SAMPLE_H * TEXT_LINE.height && width >= height * TEXT_LINE.ratio;
   return score?.camera === true && !isTyping;
+}
+
+/** The user chose this file: where it is nowhere busy, all of it is the task. */
+function stretchesIn({ keyframes, actions, duration }: Recording): Stretch[] {
+  const found = workStretches(actions, duration);
+  const screens = keyframes.filter(({ camera }) => !camera).length;
+  if (found.length > 0 || screens < FEWEST_SCREENS) return found;
+  const whole = { start: 0, end: duration };
+  return [{ ...whole, events: screens, dense: whole }];
 }
 
 export async function readRecording(kept: Kept): Promise<void> {
@@ -43,7 +54,7 @@ export async function readRecording(kept: Kept): Promise<void> {
   const actions = scores.filter(({ action }) => action).map(({ t }) => t);
 
   kept.recording = { duration, width, height, keyframes, thumbs, actions };
-  kept.candidates = densityRegions(actions, duration);
+  kept.candidates = stretchesIn(kept.recording);
   link.onProgress({ stage: 'candidates', duration, regions: kept.candidates });
 }
 
@@ -80,7 +91,7 @@ export async function listen(kept: Kept): Promise<void> {
 /** Keeps the stretches that are silent or sound like a procedure. Only English can be told by its words. */
 export function judgeNarration(kept: Kept): void {
   const judged = kept.candidates.map((region) => {
-    const { silent, pass } = narrationScore(kept.segments, region);
+    const { silent, pass } = narrationScore(kept.segments, region.dense);
     return { ...region, silent, passed: pass || speechLanguage(kept) !== 'en' };
   });
   kept.regions = judged.filter(({ passed }) => passed);

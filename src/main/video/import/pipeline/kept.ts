@@ -8,7 +8,7 @@ import type { GoChoices, ImportedSop, ProcedureOffer, ReviewNotice } from '../..
 import type { LogLine } from '../../../kit/log-file.ts';
 import type { AiClient } from '../../../shell/ai/ai-client.ts';
 import type { VideoEngine } from '../../engine/door.ts';
-import type { ActivityRegion } from '../../signals/activity-regions.ts';
+import type { ActivityRegion, Stretch } from '../../signals/activity-regions.ts';
 import type { Model } from '../asking/model.ts';
 import type { Pacer } from '../asking/pacer.ts';
 import type { Size } from '../asking/tokens.ts';
@@ -82,7 +82,7 @@ export interface Kept extends ImportOrder, PipelineDeps {
   stills: Stills;
 
   recording: Recording;
-  candidates: ActivityRegion[];
+  candidates: Stretch[];
   transcribedSeconds: number;
   /** After a privacy review, without what the user hid. */
   segments: SpeechSegment[];

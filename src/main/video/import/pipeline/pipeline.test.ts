@@ -30,16 +30,24 @@ test('nothing is sent before the start; then each stretch becomes an SOP with th
 });
 
 test.each([
-  ['no activity', scenes(20, 2, () => 'Click it.'), 'en', 0],
+  ['a single change', scenes(20, 2, () => 'Click it.'), 'en', 0],
   ['mere talk', scenes(20, 9, (n) => `Our sales were up by ${n} percent.`), 'en', 0],
-  ['German narration', scenes(20, 9, (n) => `Klicke auf Schalter ${n}.`), 'de', 1],
-  ['no narration', scenes(20, 9, () => ''), 'en', 1],
-])('a recording with %s', async (_, shown, language, count) => {
+  ['German narration', scenes(20, 9, (n) => `Klicke auf Schalter ${n}.`), 'de', 9],
+  ['no narration', scenes(20, 9, () => ''), 'en', 9],
+  ['a short task', scenes(3, 3, (n) => `Click button ${n}.`), 'en', 3],
+  ['a slow task', scenes(5, 5, (n) => `Click button ${n}.`, 30), 'en', 5],
+  [
+    'a last click after a pause',
+    [...scenes(20, 9, (n) => `Click button ${n}.`), { t: 113, said: 'Save it.' }],
+    'en',
+    10,
+  ],
+])('a recording with %s', async (_, shown, language, steps) => {
   const rig = await startImportRig(shown, language);
-  await rig.begin(count > 0 ? {} : undefined);
+  await rig.begin(steps > 0 ? {} : undefined);
   expect((await rig.ended()).state).toBe('done');
-  expect(rig.held.map(({ steps }) => steps.length)).toEqual(Array(count).fill(9));
-  expect(rig.asked.length > 0).toBe(count > 0);
+  expect(rig.held.map((draft) => draft.steps.length)).toEqual(steps > 0 ? [steps] : []);
+  expect(rig.asked.length > 0).toBe(steps > 0);
 });
 
 test('a screen that shows only the meeting is left out, and typed text, as uneven as it, is not', async () => {

@@ -85,11 +85,13 @@ async function splitCheck(kept: Kept, whole: Procedure, keyframes: number[]): Pr
   if (whole.end - whole.start < SPLIT_MIN_SECONDS || said.length === 0) return [whole];
   const request = buildSplitRequest(transcriptLines(said), whole);
   const votes: Procedure[][] = [];
-  while (votes.length < SPLIT_VOTES) {
+  let parts = [whole];
+  do {
     const vote = ask(kept, 'split-check', request, (reply) => parseSplit(reply, whole, keyframes));
     votes.push(await vote.catch(where('judging', whole)));
-  }
-  return agreeSplit(votes, whole);
+    parts = agreeSplit(votes, whole);
+  } while (parts.length > 1 && votes.length < SPLIT_VOTES);
+  return parts;
 }
 
 /** In time order. A silent stretch is one procedure, without asking. */

@@ -67,7 +67,7 @@ test('a long procedure keeps every step and its picture across batches and windo
   const rig = await startImportRig(shown);
   await rig.begin({});
   await rig.ended();
-  expect(kindsOf(rig.asked).join(' ')).toBe('region split split split frames frames frames cleanup cleanup tasks head');
+  expect(kindsOf(rig.asked).join(' ')).toBe('region split frames frames frames cleanup cleanup tasks head');
   expect(rig.held.map(({ steps }) => steps)).toEqual([asSpoken(shown)]);
 });
 

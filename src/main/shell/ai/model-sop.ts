@@ -16,6 +16,8 @@ export type ModelStep = Required<Pick<Step, 'instruction' | 'notes' | 'image_cap
 export interface ReadStep extends ModelStep {
   /** As the model counted; null when it gave none. */
   number: number | null;
+  /** The model says that its picture shows nothing to be done. */
+  isSkipped?: true;
   proposedCrop?: unknown;
 }
 
@@ -35,15 +37,15 @@ const NAMES = Object.freeze({
   instruction: ['instruction', 'text', 'step', 'action', 'instructions', 'title', 'description', 'content'],
   notes: ['notes', 'note', 'remark', 'details', 'description'],
   image_caption: ['image_caption', 'caption'],
-  number: ['step_number', 'number', 'step', 'id'],
+  number: ['frame', 'step_number', 'number', 'step', 'id'],
 });
 
 const textsOf = (list: unknown) => listOf(list).flatMap((entry) => textOr(entry).trim() || []);
 /** A list of texts is a text with so many lines. */
 const textIn = (value: unknown) => (Array.isArray(value) ? textsOf(value).join('\n') : textOr(value).trim());
 
-/** "3", "3." or "Step 3" under one of the names counts the step, and is no word of it. */
-const STEP_NUMBER = /^(?:step )?(\d{1,4})\.?$/i;
+/** "3", "3.", "Step 3" or "Frame 3" under one of the names counts the step, and is no word of it. */
+const STEP_NUMBER = /^(?:(?:step|frame) )?(\d{1,4})\.?$/i;
 
 const firstText = (record: PlainRecord, names: readonly string[]) =>
   names.map((name) => textIn(record[name])).find((text) => text !== '' && !STEP_NUMBER.test(text)) ?? '';
@@ -64,6 +66,7 @@ export function readModelStep(entry: unknown): ReadStep {
     notes: notes === instruction ? '' : notes,
     image_caption: firstText(record, NAMES.image_caption),
     number: numberIn(record),
+    ...(record.skip === true && { isSkipped: true }),
     ...(record.crop_hint !== undefined && { proposedCrop: record.crop_hint }),
   };
 }

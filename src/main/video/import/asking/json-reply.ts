@@ -1,6 +1,7 @@
 // Takes the first JSON object out of a model's reply: strictly, or else forgiving a comma too many and a stray quote.
 
 import { isRecord, type PlainRecord, parseJson } from '../../../../shared/plain.ts';
+import { extractJsonValue } from '../../../shell/ai/json-value.ts';
 
 /** No reply that is asked for is half as deep, and the reader must not run out of stack. */
 const MAX_DEPTH = 64;
@@ -100,6 +101,15 @@ function forgivingly(text: string, start: number): unknown {
     return tolerantParse(text, start);
   } catch {
     return undefined;
+  }
+}
+
+/** As `parseJsonObject`; but some models give a bare list in place of the object that was to hold it. */
+export function parseJsonReply(text: string): unknown {
+  try {
+    return extractJsonValue(text);
+  } catch {
+    return parseJsonObject(text);
   }
 }
 

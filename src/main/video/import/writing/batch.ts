@@ -1,9 +1,9 @@
 // The request that turns some screens into steps, and folding its reply into the steps written so far.
 
-import { fieldsOf } from '../../../../shared/plain.ts';
 import { VIDEO_MARKS } from '../../../../shared/prompt-kinds.ts';
 import type { ContentBlock } from '../../../shell/ai/ai-messages.ts';
-import { parseJsonObject } from '../asking/json-reply.ts';
+import { type ReadStep, readModelSop } from '../../../shell/ai/model-sop.ts';
+import { parseJsonReply } from '../asking/json-reply.ts';
 import { cleanLine, textBlock, type VideoAiRequest } from '../asking/request.ts';
 import { GEN_SYSTEM } from './prompts.ts';
 import { type DraftStep, frameClock, MAX_INSTRUCTION, MAX_NOTE, taskLine, type WritingFrame } from './steps.ts';
@@ -44,9 +44,30 @@ export const buildBatchRequest = (task: string, batch: ShownFrame[], prior: Draf
   maxTokens: 8192,
 });
 
-export function parseBatch(reply: string): unknown[] | null {
-  const entries = parseJsonObject(reply)?.steps;
-  return Array.isArray(entries) ? entries : null;
+export interface BatchEntry extends ReadStep {
+  frame: WritingFrame;
+}
+
+/**
+ * Where the model's numbers are not those of the frames, it has counted the batch from 1, or its entries come in the
+ * order of the frames. One that names no frame of the batch belongs to the frame before it. Null when none names any, though
+ * there are some.
+ */
+export function parseBatch(reply: string, batch: WritingFrame[]): BatchEntry[] | null {
+  const { steps } = readModelSop(parseJsonReply(reply));
+  if (!steps || steps.length === 0) return steps && [];
+  const places = (first: number) => steps.map(({ number }) => batch[(number ?? Number.NaN) - first]);
+  const [named, counted] = [places(batch[0]?.n ?? 1), places(1)];
+  const inOrder = steps.length === batch.length ? batch : named;
+  const frames = [named, counted].find((found) => found.every(Boolean)) ?? inOrder;
+  let frame = frames.find(Boolean);
+  if (!frame) return null;
+  const entries: BatchEntry[] = [];
+  for (const [at, step] of steps.entries()) {
+    frame = frames[at] ?? frame;
+    entries.push({ ...step, frame });
+  }
+  return entries.sort((a, b) => a.frame.n - b.frame.n);
 }
 
 function wordsOf(text: string): Set<string> {
@@ -60,14 +81,15 @@ export function similarity(a: string, b: string): number {
 }
 
 /** The model does not see the screen before a batch, and may begin by telling its step again. */
-export function foldBatch(steps: DraftStep[], batch: WritingFrame[], entries: unknown[]): void {
+export function foldBatch(steps: DraftStep[], entries: BatchEntry[]): void {
   const beforeSeam = steps.at(-1);
-  for (const frame of batch) {
-    const entry = fieldsOf(entries.find((each) => fieldsOf(each).frame === frame.n));
+  for (const { frame, isSkipped, ...entry } of entries) {
     const instruction = cleanLine(entry.instruction, MAX_INSTRUCTION);
-    if (entry.skip === true || !instruction) continue;
-    const isAtSeam = beforeSeam !== undefined && steps.at(-1) === beforeSeam;
-    if (isAtSeam && similarity(instruction, beforeSeam.instruction) >= REPEAT_SIMILARITY) beforeSeam.frames.push(frame);
-    else steps.push({ frames: [frame], instruction, notes: cleanLine(entry.notes, MAX_NOTE) });
+    if (isSkipped || !instruction) continue;
+    const last = steps.at(-1);
+    const mayRepeat = last !== undefined && (last === beforeSeam || last.frames.includes(frame));
+    if (!mayRepeat || similarity(instruction, last.instruction) < REPEAT_SIMILARITY) {
+      steps.push({ frames: [frame], instruction, notes: cleanLine(entry.notes, MAX_NOTE) });
+    } else if (!last.frames.includes(frame)) last.frames.push(frame);
   }
 }

@@ -21,17 +21,21 @@ export const plannedCalls = (frames: number): number => Math.ceil(frames / BATCH
 async function askForBatch(batch: WritingFrame[], prior: DraftStep[], { task, call, jpegOf }: Writing) {
   const shown: ShownFrame[] = [];
   for (const frame of batch) shown.push({ ...frame, jpeg: await jpegOf(frame) });
-  return askUntilUsable(call, buildBatchRequest(task, shown, prior), parseBatch, { what: 'step-writing reply' });
+  const request = buildBatchRequest(task, shown, prior);
+  return askUntilUsable(call, request, (reply) => parseBatch(reply, batch), { what: 'step-writing reply' });
 }
 
-async function writeSteps(writing: Writing): Promise<DraftStep[]> {
+async function writeSteps(writing: Writing) {
   const steps: DraftStep[] = [];
+  const answered = new Set<WritingFrame>();
   for (let from = 0; from < writing.frames.length; from += BATCH_FRAMES) {
     const batch = writing.frames.slice(from, from + BATCH_FRAMES);
-    foldBatch(steps, batch, await askForBatch(batch, steps, writing));
+    const entries = await askForBatch(batch, steps, writing);
+    foldBatch(steps, entries);
+    for (const { frame } of entries) answered.add(frame);
     writing.onBatch(from + batch.length);
   }
-  return foldOneActionSplits(steps);
+  return { steps: foldOneActionSplits(steps), isWhole: answered.size === writing.frames.length };
 }
 
 function finishSop(steps: DraftStep[], { call, onReject }: Asker): Promise<Head | null> {
@@ -55,10 +59,10 @@ function finishSop(steps: DraftStep[], { call, onReject }: Asker): Promise<Head 
 
 /** None when the model found nothing done on any screen. */
 export async function generateSops(writing: Writing): Promise<WrittenSop[]> {
-  const steps = await writeSteps(writing);
+  const { steps, isWhole } = await writeSteps(writing);
   if (steps.length === 0) return [];
   const reread = await clarityPass(steps, writing);
-  let { review } = reread;
+  let { review = isWhole ? undefined : REVIEW_CLEANUP } = reread;
   const sops: WrittenSop[] = [];
   for (const part of reread.parts) {
     const head = part.title && part.purpose && part.overview ? part : await finishSop(part.steps, writing);

@@ -4,7 +4,7 @@
 import { fieldsOf, listOf } from '../../../../shared/plain.ts';
 import { parseJsonObject } from '../asking/json-reply.ts';
 import { cleanLine, numberIn } from '../asking/request.ts';
-import { type DraftStep, type Head, MAX_INSTRUCTION, MAX_NOTE, readHead, type WrittenSop } from './steps.ts';
+import { type DraftStep, type Head, MAX_INSTRUCTION, MAX_NOTE, notesOf, readHead, type WrittenSop } from './steps.ts';
 import { isOneTypingAction } from './typing.ts';
 
 export const CLARITY_WINDOW = 30;
@@ -69,7 +69,7 @@ function stepTaker(drafts: DraftStep[], range: StepRange) {
     const finished = sources.at(-1);
     if (!finished || (sources.length > 1 && !isOneTypingAction(sources))) return undone;
     const frames: DraftStep['frames'] = [...finished.frames, ...sources.slice(0, -1).flatMap((step) => step.frames)];
-    const notes = cleanLine(given.notes, MAX_NOTE) || (sources.find((step) => step.notes)?.notes ?? '');
+    const notes = cleanLine(given.notes, MAX_NOTE) || notesOf(sources);
     return [{ step: { frames, instruction, notes }, from }];
   }
 

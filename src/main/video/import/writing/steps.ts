@@ -55,6 +55,10 @@ export function readHead(entry: unknown): Head {
 
 export const untitled = (steps: DraftStep[]): WrittenSop => ({ ...readHead(null), steps });
 
+/** What several steps have to say beside their instruction, for the one that takes their place. */
+export const notesOf = (steps: readonly DraftStep[]): string =>
+  [...new Set(steps.map(({ notes }) => notes).filter(Boolean))].join(' ');
+
 export const taskLine = (task: string): string => `Task: ${task || 'the task shown'}.`;
 
 /** "01:15" */

@@ -1,6 +1,6 @@
 // One typing action that the recording caught in pieces becomes one step again. Two fields stay two steps.
 
-import type { DraftStep } from './steps.ts';
+import { type DraftStep, notesOf } from './steps.ts';
 
 const TYPED =
   /(?<!\b(?:press|hit|tap|presses|hits) )\b(?:type|types|typing|enter|enters)\s+(?:the\s+(?:text|value|name)\s+)?["“']?(.+?)["”']?(?=\s+(?:in|into|and|then|as|for|on|under|to)\b|[,;]|\.?$)/di;
@@ -51,14 +51,15 @@ function asOneStep(a: DraftStep, b: DraftStep): DraftStep | null {
   const late = typingIn(b.instruction);
   if (!late) return null;
   const frames: DraftStep['frames'] = [...b.frames, ...a.frames];
+  const notes = notesOf([a, b]);
   if (!early) {
     const field = focusedField(a.instruction);
-    return field !== null && mayBeOneField(field, late.field) ? { ...b, frames, notes: b.notes || a.notes } : null;
+    return field !== null && mayBeOneField(field, late.field) ? { ...b, frames, notes } : null;
   }
   if (early.value.length < 2 || late.value.length <= early.value.length || !continues(early, late)) return null;
   const whole = a.instruction.slice(0, early.at) + late.value + a.instruction.slice(early.at + early.value.length);
   const instruction = whole.replace(/\b(?:start|begin)\s+typing\b/i, (_, at) => (at === 0 ? 'Type' : 'type'));
-  return { frames, instruction, notes: a.notes || b.notes };
+  return { frames, instruction, notes };
 }
 
 export function foldOneActionSplits(steps: DraftStep[]): DraftStep[] {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { seededDice } from '../../../../../test/support/seeded.ts';
-import { foldBatch } from './batch.ts';
+import { foldBatch, parseBatch } from './batch.ts';
 import { clarityPass } from './clarity.ts';
 import { plannedCalls } from './generate.ts';
 import { dropLimit, joinWindows, parseSplitBlocks } from './proposals.ts';
@@ -40,20 +40,27 @@ test.each([
   expect(isOneTypingAction(drafted(instructions))).toBe(may);
 });
 
-test('a batch that begins by repeating the last step adds only its screen', () => {
+test.for<[string, unknown, string[]]>([
+  [
+    'repeat the last step, and name a frame twice and one that is not there',
+    [
+      { frame: 5, instruction: 'Click “Save” in the toolbar' },
+      { frame: 2, instruction: 'Click “Save” in the toolbar' },
+      { frame: 3, instruction: 'Close it.', skip: 'true' },
+      { frame: 3, instruction: 'Then confirm.' },
+      { frame: 4, instruction: 'Wait.', skip: true },
+      { frame: 99, instruction: 'Outside.' },
+    ],
+    ['1 Click Save in the toolbar.', '3 Close it.', '3 Then confirm.', '4 Outside.', '5 Click “Save” in the toolbar'],
+  ],
+  ['are numbered in words', [{ frame: 'Frame 4', instruction: 'Open it.' }], ['4 Open it.']],
+  ['count from 1', [1, 4].map((frame) => ({ frame, instruction: `Open ${frame}.` })), ['2 Open 1.', '5 Open 4.']],
+  ['have no numbers', ['A.', 'B.', 'C.', 'D.'], ['2 A.', '3 B.', '4 C.', '5 D.']],
+  ['are too few to have no numbers', ['A.', 'B.'], []],
+])('entries for frames 2 to 5 that %s', ([, entries, expected]) => {
   const steps = drafted(['Click Save in the toolbar.']);
-  const again = 'Click “Save” in the toolbar';
-  const entries = [
-    { frame: 5, instruction: again },
-    { frame: 2, instruction: again },
-    { frame: 3, instruction: 'Close it.', skip: 'true' },
-    { frame: 3, instruction: 'Twice.' },
-    { frame: 4, instruction: 'Wait.', skip: true },
-    { frame: '6', instruction: 'No number.' },
-    { frame: 99, instruction: 'Outside.' },
-  ];
-  foldBatch(steps, [2, 3, 4, 5, 6].map(frame), entries);
-  expect(shown(steps)).toEqual(['1 Click Save in the toolbar.', '3 Close it.', `5 ${again}`]);
+  foldBatch(steps, parseBatch(JSON.stringify(entries), [2, 3, 4, 5].map(frame)) ?? []);
+  expect(shown(steps)).toEqual(expected[0]?.startsWith('1') ? expected : ['1 Click Save in the toolbar.', ...expected]);
 });
 
 test('tags name no step, machine, person or place', () => {

@@ -5,7 +5,7 @@ import type { TimeRange } from '../../../../shared/recording.ts';
 import { minuteClock, STAGE_LABELS } from '../../../../shared/video-import.ts';
 import { isCancelled } from '../../../kit/cancelled.ts';
 import { AiCallError, CeilingError } from './failures.ts';
-import { type CallKind, UnusableReplyError } from './request.ts';
+import { type CallKind, UnusableReplyError, type VideoAiRequest } from './request.ts';
 
 const CALL_LABEL: Partial<Record<CallKind, string>> = Object.freeze({
   triage: 'finding-procedures',
@@ -38,5 +38,12 @@ export const where =
     throw annotate(error, phase, range);
   };
 
-export const isCeiling = (error: unknown): boolean =>
-  (error instanceof LocatedError ? error.cause : error) instanceof CeilingError;
+const causeOf = (error: unknown) => (error instanceof LocatedError ? error.cause : error);
+
+export const isCeiling = (error: unknown): boolean => causeOf(error) instanceof CeilingError;
+
+/** The request that got no reply of use, if that is what went wrong. */
+export function requestInVain(error: unknown): VideoAiRequest | null {
+  const cause = causeOf(error);
+  return cause instanceof UnusableReplyError ? cause.request : null;
+}

@@ -4,6 +4,7 @@ import type { LogLine } from '../../../kit/log-file.ts';
 import type { AiClient } from '../../../shell/ai/ai-client.ts';
 import { type MessageRequest, responseText, SOP_MODEL, thinkingOffFor } from '../../../shell/ai/ai-messages.ts';
 import type { RunLink } from '../contract.ts';
+import { createAnswers } from './answers.ts';
 import type { Pacer } from './pacer.ts';
 import type { VideoAiRequest } from './request.ts';
 import { estimateTokens } from './tokens.ts';
@@ -18,8 +19,9 @@ export type Model = ReturnType<typeof createModel>;
 
 export function createModel({ ai, pacer, log }: ModelDeps, link: () => RunLink) {
   const session = pacer.session();
+  const answers = createAnswers();
 
-  async function call(request: VideoAiRequest): Promise<string> {
+  async function send(request: VideoAiRequest): Promise<string> {
     const { signal, onProgress } = link();
     const { kind, prompt, system, content, maxTokens, outputConfig } = request;
     const message: MessageRequest = {
@@ -40,7 +42,8 @@ export function createModel({ ai, pacer, log }: ModelDeps, link: () => RunLink) 
   }
 
   return {
-    call,
+    call: (request: VideoAiRequest) => answers.recallOr(request, () => send(request)),
+    answers,
     onReject: (kind: string, reason: string) => log(`[video] reply rejected: ${kind} — ${reason}`),
     stats: session.stats,
   };

@@ -171,8 +171,15 @@ export function createPacer({ clock, log, random = Math.random, ...limits }: Pac
       }
       stats.calls++;
       stats.est_input_tokens += call.estTokens;
-      await takeSlot(call.signal);
-      return tryOften(call, send, stats).finally(passSlotOn);
+      try {
+        await takeSlot(call.signal);
+        return await tryOften(call, send, stats).finally(passSlotOn);
+      } catch (error) {
+        // What got no reply is not paid for, and leaves its room to another try.
+        stats.calls--;
+        stats.est_input_tokens -= call.estTokens;
+        throw error;
+      }
     }
 
     return { run, stats: (): PacerStats => ({ ...stats }) };

@@ -18,6 +18,8 @@ export interface VideoAiRequest {
   content: ContentBlock[];
   maxTokens: number;
   outputConfig?: PlainRecord;
+  /** The request that this one asks again, in other words. */
+  repeats?: VideoAiRequest;
 }
 
 /** Answers the text of the reply. */
@@ -30,10 +32,12 @@ export interface Asker {
 
 export class UnusableReplyError extends Error {
   readonly kind: CallKind;
+  readonly request: VideoAiRequest;
 
-  constructor(kind: CallKind, what: string) {
+  constructor(request: VideoAiRequest, what: string) {
     super(`the ${what} could not be read after ${ATTEMPTS} tries`);
-    this.kind = kind;
+    this.kind = request.kind;
+    this.request = request;
   }
 }
 
@@ -71,10 +75,10 @@ export async function askUntilUsable<T>(
   { what, revise = withAskAgainNote }: Asking,
 ): Promise<T> {
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
-    const value = parse(await call(attempt === 1 ? request : revise(request)));
+    const value = parse(await call(attempt === 1 ? request : { ...revise(request), repeats: request }));
     if (value !== null) return value;
   }
-  throw new UnusableReplyError(request.kind, what);
+  throw new UnusableReplyError(request, what);
 }
 
 /** A model's text as one line; empty for anything else. */

@@ -90,6 +90,8 @@ export interface Kept extends ImportOrder, PipelineDeps {
   choices: GoChoices;
   review: (ReviewOutcome & { frames: Set<number> }) | null;
 
+  /** What is to be written, with the screens that may be sent; null until that is settled. */
+  chosen: PlannedProcedure[] | null;
   /** Found, and left for later. */
   rest: (ProcedureOffer & { procedure: PlannedProcedure })[];
   /** Written, and not yet in Review. */

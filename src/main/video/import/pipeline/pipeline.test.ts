@@ -163,8 +163,6 @@ test('after a review, a second try and writing more send what was reviewed, and 
 
   rig.script.answer = () => undefined;
   await rig.jobs.retry();
-  await rig.until(({ choose }) => choose);
-  rig.jobs.choose([1]);
   expect((await rig.ended()).result?.rest).toMatchObject([
     { i: 0, title: 'Click printer button 1. Click printer button 2' },
   ]);
@@ -180,12 +178,65 @@ test('after a review, a second try and writing more send what was reviewed, and 
   await expect.poll(rig.leftovers).toEqual([]);
 });
 
+test.each([5, 25])(
+  'after an outage that began with answer %i, ten tasks are finished and no answer is paid twice',
+  async (first) => {
+    const tasks = Array.from({ length: 10 }, (_, task) =>
+      scenes(20 + 400 * task, 13, (n) => `Click ${n} in list ${task}.`),
+    );
+    const rig = await startImportRig(tasks.flat());
+    const answered: string[] = [];
+    let isDown = true;
+    rig.script.answer = ({ text }) => {
+      if (isDown && answered.length >= first) throw new TypeError('fetch failed');
+      answered.push(text);
+    };
+    await rig.begin({});
+    expect(await rig.ended()).toMatchObject({ state: 'failed', canRetry: true });
+    isDown = false;
+    await rig.jobs.retry();
+    expect((await rig.ended()).error).toBe('');
+    expect(rig.held.map(({ steps }) => steps)).toEqual(tasks.map(asSpoken));
+    expect([answered.length, new Set(answered).size]).toEqual([41, 41]);
+  },
+);
+
+test('what was left for later can be tried again too', async () => {
+  const rig = await startImportRig();
+  await rig.begin({ hint: 'printer' });
+  await rig.ended();
+  rig.script.answer = () => Promise.reject(new TypeError('fetch failed'));
+  await rig.jobs.writeMore([1]);
+  expect(await rig.ended()).toMatchObject({ canRetry: true, result: { sops: [{ id: 'sop1' }] } });
+  rig.script.answer = () => undefined;
+  await rig.jobs.retry();
+  expect((await rig.ended()).result?.sops).toHaveLength(2);
+});
+
+test('a model that counts each batch from 1 loses no step, and a screen that it leaves out is told', async () => {
+  const rig = await startImportRig(scenes(20, 45, (n) => `Click button ${n}.`));
+  rig.script.answer = ({ kind, text }) => {
+    if (kind !== 'frames') return undefined;
+    const frames = [...text.matchAll(/^Frame (\d+) /gm)].map(([, n], at) => ({
+      frame: at + 1,
+      instruction: `Open ${n}.`,
+    }));
+    return { steps: frames.filter(({ instruction }) => instruction !== 'Open 30.') };
+  };
+  await rig.begin({});
+  await rig.ended();
+  expect(rig.held).toMatchObject([{ note: 'cleanup-incomplete' }]);
+  expect(rig.held[0]?.steps.map(([, t]) => t)).toEqual(
+    scenes(20, 45, String).flatMap(({ t }, at) => (at === 29 ? [] : t)),
+  );
+});
+
 test('an import over the ceiling sends no picture, and cannot be tried again', async () => {
   const rig = await startImportRig(scenes(20, 720, (n) => `Click button ${n}.`));
   await rig.begin({ keepFaces: true });
   const job = await rig.ended();
   expect(job).toMatchObject({ state: 'failed', canRetry: false });
-  expect(job.error).toMatch(/^Finding procedures: This recording needs about 69 AI requests .* at most 60 and 800k\./);
+  expect(job.error).toMatch(/^Finding procedures: This recording needs about 67 AI requests .* at most 60 and 800k\./);
   expect(rig.asked.flatMap(({ pictures }) => pictures)).toEqual([]);
 });
 

@@ -3,7 +3,7 @@
 
 import type { ImportResult } from '../../../../shared/video-import.ts';
 import { stopIfCancelled } from '../../../kit/cancelled.ts';
-import { isCeiling } from '../asking/locate.ts';
+import { isCeiling, requestInVain } from '../asking/locate.ts';
 import { createModel } from '../asking/model.ts';
 import { cleanLine } from '../asking/request.ts';
 import type { ImportOrder, RunLink, VideoImport } from '../contract.ts';
@@ -14,7 +14,7 @@ import { judgeNarration, listen, readRecording } from './first-look.ts';
 import type { Kept, PipelineDeps } from './kept.ts';
 import { land } from './landing.ts';
 import { createStills } from './stills.ts';
-import { writeUp } from './write-up.ts';
+import { settleWriting, writeUp } from './write-up.ts';
 
 /** False when there is nothing to write from. */
 async function prepare(kept: Kept): Promise<boolean> {
@@ -34,9 +34,10 @@ async function prepare(kept: Kept): Promise<boolean> {
   return choices.privacy === 'off' || checkBeforeSending(kept);
 }
 
-/** SOPs that an earlier try has written are not written again. */
+/** Goes on where an earlier try has failed. */
 async function writeAndLand(kept: Kept): Promise<void> {
-  if (kept.waiting.length === 0) await writeUp(kept, await chooseProcedures(kept, await findProcedures(kept)));
+  if (!kept.chosen) await settleWriting(kept, await chooseProcedures(kept, await findProcedures(kept)));
+  if (kept.waiting.length === 0) await writeUp(kept);
   await land(kept);
 }
 
@@ -45,8 +46,8 @@ async function writeMore(kept: Kept, indices: number[]): Promise<void> {
   const picked = kept.rest.filter(({ i }) => indices.includes(i)).map(({ procedure }) => procedure);
   kept.rest = [];
   kept.link.onProgress({ stage: 'scope', chosen: picked });
-  await writeUp(kept, picked);
-  await land(kept);
+  await settleWriting(kept, picked);
+  await writeAndLand(kept);
 }
 
 function begin(order: ImportOrder, deps: PipelineDeps, link: RunLink): Kept {
@@ -65,6 +66,7 @@ function begin(order: ImportOrder, deps: PipelineDeps, link: RunLink): Kept {
     regions: [],
     choices: { hint: '', privacy: 'off', keepFaces: false },
     review: null,
+    chosen: null,
     rest: [],
     waiting: [],
     landed: [],
@@ -93,11 +95,14 @@ export function videoToProcedures(order: ImportOrder, deps: PipelineDeps): Video
   async function goOn(link: RunLink, work: (kept: Kept) => Promise<void>): Promise<void> {
     if (!kept) return;
     kept.link = link;
+    kept.model.answers.rewind();
     try {
       await work(kept);
     } catch (error) {
+      const inVain = requestInVain(error);
+      if (inVain) kept.model.answers.forget(inVain);
       // What is written only has to land.
-      canRetry = kept.waiting.length > 0 || (work === writeAndLand && !isCeiling(error));
+      canRetry = kept.waiting.length > 0 || !isCeiling(error);
       throw error;
     }
   }

@@ -87,9 +87,16 @@ async function writeProcedure(kept: Kept, procedure: PlannedProcedure): Promise<
   return parts.map((part) => ({ ...part, start: rangeOfSop(part).start }));
 }
 
-/** All or nothing: when one procedure fails, the others' SOPs are dropped with it. */
-export async function writeUp(kept: Kept, chosen: PlannedProcedure[]): Promise<void> {
+/** Settles once what is written, however many tries that takes. */
+export async function settleWriting(kept: Kept, chosen: PlannedProcedure[]): Promise<void> {
   const procedures = await sendable(kept, chosen);
+  refuseAboveCeiling(kept, procedures);
+  kept.chosen = procedures;
+}
+
+/** All or nothing. What the model has answered for a try that failed is not asked for again. */
+export async function writeUp(kept: Kept): Promise<void> {
+  const procedures = kept.chosen ?? [];
   if (procedures.length === 0) return;
   const plans = procedures.map(({ start, end, title, frames: { length } }) => ({
     ...{ start, end, title },
@@ -97,7 +104,6 @@ export async function writeUp(kept: Kept, chosen: PlannedProcedure[]): Promise<v
     calls: plannedCalls(length),
   }));
   kept.link.onProgress({ stage: 'plan', procedures: plans });
-  refuseAboveCeiling(kept, procedures);
 
   const written = await sideBySide(procedures, GENERATION_CONCURRENCY, (procedure) => writeProcedure(kept, procedure));
   stopIfCancelled(kept.link.signal);

@@ -120,6 +120,7 @@ export async function startRoom({
     ...shared,
     waitingProposals: () => review.waitingProposals(),
     approvals: { wasApproved: (id) => review.wasApproved(id), trash },
+    onMoved: (from, to) => versions.noteMove(from, to),
     onSopMoved: (pkg) => versions.recordMove(pkg),
     resolvePackage: (token) => documents.resolveExistingPackage(token),
     underLineageLock: (lineageId, work) => documents.lineageLocks.run(lineageId, work),

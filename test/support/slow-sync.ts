@@ -1,5 +1,6 @@
 // A sync client between two library folders that carries changes over only when told.
-// When both sides changed a file, the second one's becomes "<name> (2)"; an edit beats a deletion.
+// When both sides changed a file, the second one's becomes "<name> (2)"; an edit beats a deletion. Like a real client it
+// keeps no second copy of a file whose name already tells of a conflict.
 
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -44,7 +45,8 @@ export function slowSync(here: string, there: string, copyMark: string | (() => 
       const changed = [a, b].filter((side) => !same(side, base));
       const [kept, other] = changed.length > 0 ? changed.filter((side) => side !== undefined) : [base];
       settle(name, kept);
-      if (other && !same(kept, other)) settle(name.replace(/(\.\w+)?$/, `${mark()}$1`), other);
+      if (other && !same(kept, other) && !name.includes('.sync-conflict-'))
+        settle(name.replace(/(\.\w+)?$/, `${mark()}$1`), other);
     }
   };
 }

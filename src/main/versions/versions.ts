@@ -93,6 +93,7 @@ export function createVersions({
     settleLateSync: lateSync.sweep,
     beforeSopGoes: (pkg: string) => beforeSopGoes(store(), plans, pkg),
     beforeHistoryGoes: lateSync.beforeHistoryGoes,
+    noteMove: lateSync.noteMove,
     backfillHistory: (tipManifest: StoredManifest, tipPath: string) =>
       backfillTipHistoryIfComplete(store(), { tipManifest, tipPath }),
     currentVersion: async (opened: Tip, siblings: Siblings) =>

@@ -88,7 +88,10 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
 
   const library: Library = createLibrary({
     ...forLibraryRooms,
-    onMoved: (from, to) => moveFavorites(preferences, from, to),
+    onMoved(from, to) {
+      moveFavorites(preferences, from, to);
+      versions.noteMove(from, to);
+    },
     onSopMoved: (pkg) => versions.recordMove(pkg),
     driftOf: (lineageId) => versions.drift.driftOf(lineageId),
     waitingProposals: () => review.waitingProposals(),

@@ -14,8 +14,9 @@ import {
 
 const COMMANDS = [
   ...['edit', 'edit', 'edit', 'commit', 'commit', 'restore', 'delete', 'delete version', 'delete current'],
-  ...['merge', 'unmerge', 'split'],
+  ...['merge', 'unmerge', 'split', 'move', 'move', 'rename folder'],
 ] as const;
+const FOLDERS = ['Hall', 'Lab'] as const;
 
 /** One command of one person; answers what it was, for the story of a failed run. */
 async function act(office: VersionedLibrary, text: string, dice: ReturnType<typeof seededDice>): Promise<string> {
@@ -37,6 +38,13 @@ async function act(office: VersionedLibrary, text: string, dice: ReturnType<type
   if (command === 'merge') await ask('lineage-merge', { keeperId: token, otherId: other.id });
   if (command === 'unmerge') await ask('lineage-unmerge', { token });
   if (command === 'split') await ask('lineage-split', { token, versionId, title: `Split ${text}` });
+  if (command === 'move') {
+    const destRel = pick(FOLDERS) ?? '';
+    await ask('folder-create', { parentRel: '', name: destRel });
+    await ask('doc-move', { slug: token, destRel });
+  }
+  if (command === 'rename folder' && sop.folder)
+    await ask('folder-rename', { rel: sop.folder, newName: `${sop.folder}2` });
   await room.library.index.refresh();
   return `${text}: ${command} ${sop.title} ${sop.version}`;
 }

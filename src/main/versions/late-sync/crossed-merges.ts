@@ -1,13 +1,10 @@
 // One computer merged A into B, another B into A, before they heard of each other. Then two SOPs hold the same versions.
 // The lineage with the smaller id takes in the other, so every computer comes to the same SOP by itself.
 
-import { isDeepStrictEqual } from 'node:util';
 import { fieldsOf, listOf, textOr } from '../../../shared/plain.ts';
 import type { Sibling } from '../../library/index-tables.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
-import { isUserNote, logWithNotes } from '../changes/change-log.ts';
-import { hasSameContent } from '../commit/version-fields.ts';
 import { moveIntoArchive } from '../lineage/archive.ts';
 import type { StoredLayer } from '../lineage/nodes.ts';
 import { archivedFileOf, readLineageVersions, readSibling } from '../lineage/read-lineage.ts';
@@ -15,6 +12,7 @@ import { hashOrNull } from '../merging/merge.ts';
 import { fieldsNamed, MERGE_FIELDS } from '../removing/tip-lists.ts';
 import { changedElsewhere, manifestOrNull, removeSeen, type Store, tipOf } from '../store.ts';
 import { fieldsOfCopy } from './overtaken-edits.ts';
+import { addsNothing } from './same-text.ts';
 import { visibleVersion } from './stray-versions.ts';
 
 export interface VisibleLineage {
@@ -59,16 +57,6 @@ export async function recordGivingWay(
   if (!other || !(await mergedTip(store, into, leaving.lineageId))) return null;
   const layers = listOf(other.manifest.merge_layers).map(fieldsOf<StoredLayer>);
   return hashOrNull(layers.find((layer) => layer.consumed_lineage_id === into.lineageId)?.merge_record);
-}
-
-/** Beside `other`, the package holds no text that would be missed. */
-function addsNothing(seen: SeenPackage, other: SeenPackage): boolean {
-  const notes = ({ manifest }: SeenPackage) =>
-    logWithNotes(manifest)
-      .filter(isUserNote)
-      .map(({ version_id, change }) => ({ version_id, change }));
-  const known = notes(other);
-  return hasSameContent(seen, other) && notes(seen).every((note) => known.some((one) => isDeepStrictEqual(one, note)));
 }
 
 interface Joining {

@@ -1,6 +1,6 @@
 // Two computers on one library, between which a sync program carries changes over only after both have made theirs.
 
-import { existsSync, renameSync, truncateSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync, truncateSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { stepsSaying } from '../../../../test/support/documents-room.ts';
@@ -73,6 +73,75 @@ test('an edit that meets a new version becomes a copy, and hides nothing', async
     expect(await office.rows()).toMatchObject([{ id: token, copies: 1 }, { copy: true }]);
     expect(await textsInHistory(office, token)).toEqual(['first', 'hers', 'his']);
   }
+});
+
+test('two write on in an SOP that lies in a conflict copy: the sync client keeps both texts', async () => {
+  const { ann, bo, sync, settle } = await twoOffices();
+  const id = await ann.add('guide', 'first');
+  await sync();
+  const token = await bo.commit(id);
+  await bo.edit(token, { steps: stepsSaying('his') });
+  await ann.edit(id, { steps: stepsSaying('hers') });
+  await sync();
+  for (const _again of [1, 2]) await settle();
+
+  const next = await ann.commit(token);
+  await ann.edit(next, { steps: stepsSaying('her next') });
+  await bo.edit(token, { steps: stepsSaying('his next') });
+  await sync();
+  for (const _again of [1, 2]) await settle();
+  for (const office of [ann, bo]) {
+    const texts = ['first', 'her next', 'hers', 'his', 'his next'];
+    expect(await textsBelow(office.room.root)).toEqual(texts);
+    expect(await textsInHistory(office, next)).toEqual(texts);
+  }
+});
+
+describe.each(['Ann', 'Bo'])('what %s has moved stays moved', (who) => {
+  async function scene() {
+    const { ann, bo, sync, settle } = await twoOffices();
+    done(await ann.ask('folder-create', { parentRel: '', name: 'Hall' }));
+    const id = await ann.add('Hall/guide', 'first');
+    await sync();
+    const [mover, writer] = who === 'Ann' ? [ann, bo] : [bo, ann];
+    async function lands(): Promise<void> {
+      await sync();
+      for (const _again of [1, 2]) await settle();
+      await mover.ask('folder-delete', { rel: 'Hall' });
+      expect(readdirSync(mover.room.root).filter((name) => !name.startsWith('.'))).toEqual(['Lab']);
+    }
+    return { ann, bo, id, mover, writer, lands };
+  }
+  const move = async ({ ask }: VersionedLibrary, slug: string) => {
+    done(await ask('folder-create', { parentRel: '', name: 'Lab' }));
+    done(await ask('doc-move', { slug, destRel: 'Lab' }));
+  };
+  const rename = async ({ ask }: VersionedLibrary) => done(await ask('folder-rename', { rel: 'Hall', newName: 'Lab' }));
+
+  test.each([
+    ['a move', move],
+    ['a new name of the folder', rename],
+  ])('when %s meets an edit, a new version, or both', async (_what, moveIt) => {
+    for (const [edited, next] of [['edited'], ['first', 'second'], ['edited', 'second']]) {
+      const { ann, bo, id, mover, writer, lands } = await scene();
+      await moveIt(mover, id);
+      if (edited !== 'first') await writer.edit(id, { steps: stepsSaying(`${edited}`) });
+      if (next) await writer.grow(id, next);
+      await lands();
+      const chain = [`1.0 ${edited}`, ...(next ? [`1.1 ${next}`] : [])];
+      for (const office of [ann, bo]) expect(await office.chains()).toEqual([chain]);
+    }
+  });
+
+  test('when both have written: each text is in its history, once', async () => {
+    const { ann, bo, id, mover, writer, lands } = await scene();
+    await move(mover, id);
+    await mover.edit(id, { steps: stepsSaying('mine') });
+    await writer.edit(id, { steps: stepsSaying('theirs') });
+    await lands();
+    for (const office of [ann, bo]) expect((await office.rows()).filter(({ copy }) => copy)).toHaveLength(1);
+    expect(await textsBelow(ann.room.root)).toEqual(['mine', 'theirs']);
+  });
 });
 
 /** The rules look at the ids, so each story is tried with both orders of them. */

@@ -10,6 +10,7 @@ import type { Events } from '../events.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { consumedBy, mergeAgain as joinAgain, recordGivingWay, settleCrossedMerge } from './crossed-merges.ts';
 import { createDeletedHistories } from './deleted-histories.ts';
+import { createFilePlaces } from './file-places.ts';
 import { settleOvertakenEdits } from './overtaken-edits.ts';
 import { settleStray } from './stray-versions.ts';
 
@@ -25,6 +26,7 @@ export function createLateSync(
 ) {
   const { index } = library;
   const deleted = createDeletedHistories({ store, userDataDir });
+  const places = createFilePlaces({ index, store, userDataDir, settleFile });
   const say = (lineageId: string, line: string) => log(`[late-sync] ${lineageId}: ${line}`);
 
   /** The caller holds the lineage's lock. */
@@ -121,6 +123,18 @@ export function createLateSync(
     return settled;
   }
 
+  /** Under the lineage's lock. Never fails; what cannot be settled now waits for the next sweep. */
+  async function settleFile(lineageId: string, what: string, settle: () => Promise<boolean>): Promise<boolean> {
+    try {
+      const settled = (await documents.lineageLocks.run(lineageId, unlessEditing(settle))) ?? false;
+      if (settled) say(lineageId, what);
+      return settled;
+    } catch (error) {
+      say(lineageId, `not yet: ${what} (${errorMessage(error)})`);
+      return false;
+    }
+  }
+
   /** Part of the background sweep. Never fails. */
   async function sweep(): Promise<void> {
     try {
@@ -137,10 +151,12 @@ export function createLateSync(
       if (documents.isAnyEditOpen()) return;
       const settled = [await showHiddenStates(lineageIds, archive), await settleMerges()];
       if (settled.includes(true)) await index.refresh();
+      if (await places.settleConflictNames()) await index.refresh();
+      if (await places.settleMoves()) await index.refresh();
     } catch (error) {
       log(`[late-sync] ${errorMessage(error)}`);
     }
   }
 
-  return { beforeMerge, mergeAgain, beforeHistoryGoes, sweep };
+  return { beforeMerge, mergeAgain, beforeHistoryGoes, noteMove: places.noteMove, sweep };
 }

@@ -13,6 +13,7 @@ import { CROSSED_NOTE, giveWay } from '../lineage/archive.ts';
 import { deriveTip } from '../lineage/nodes.ts';
 import { archivedFileOf, isSameFile, readLineageVersions, readSibling } from '../lineage/read-lineage.ts';
 import { type Store, tipOf } from '../store.ts';
+import { addsNothing } from './same-text.ts';
 
 /** From the file alone, so that every computer writes the same. */
 export async function fieldsOfCopy({ file, manifest }: SeenPackage): Promise<StoredManifest> {
@@ -49,6 +50,7 @@ export async function settleOvertakenEdits(
     if (!archived) continue;
     // The current version keeps its id, as after a new version that was deleted again.
     if (isSameFile(seen.file, current.path)) await giveWay(store, archived, seen);
+    else if (addsNothing(seen, archived)) continue;
     else await store.packages.stampInto(seen.file, seen, await fieldsOfCopy(seen), seen.signature);
     count++;
   }

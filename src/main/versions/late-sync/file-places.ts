@@ -1,0 +1,78 @@
+// Finds the files that a sync client has put where nobody would have put them, and sees to each.
+
+import path from 'node:path';
+import type { IdIndex } from '../../library/id-index.ts';
+import type { Sibling } from '../../library/index-tables.ts';
+import type { Store } from '../store.ts';
+import { ordinaryNameFor } from './ordinary-names.ts';
+import { createOwnMoves, type OwnMove, placeAfterMove } from './own-moves.ts';
+import { followMove, settleConflictName } from './returned-files.ts';
+
+interface Deps {
+  index: Pick<IdIndex, 'lineageIds' | 'siblingsOf'>;
+  store(): Store;
+  userDataDir: string;
+  /** Runs the work under the lineage's lock unless somebody edits, and logs what it was. Never fails. */
+  settleFile(lineageId: string, what: string, settle: () => Promise<boolean>): Promise<boolean>;
+}
+
+const liesWhereItWent = ({ path: file }: Sibling, { to }: OwnMove): boolean =>
+  file === to || file.startsWith(to + path.sep);
+
+export function createFilePlaces({ index, store, userDataDir, settleFile }: Deps) {
+  const moves = createOwnMoves({ store, userDataDir });
+
+  async function settleConflictNames(): Promise<boolean> {
+    let settled = false;
+    for (const lineageId of index.lineageIds()) {
+      const siblings = index.siblingsOf(lineageId);
+      for (const { path: file } of siblings.filter((one) => ordinaryNameFor(one.path) !== null)) {
+        const settle = () => settleConflictName(store(), file, siblings);
+        settled =
+          (await settleFile(lineageId, 'a conflict copy got an ordinary name, or was spare', settle)) || settled;
+      }
+    }
+    return settled;
+  }
+
+  /** The move that took the SOP away from this file's place, and where it lies now. */
+  function findMove(
+    { path: file, id }: Sibling,
+    siblings: readonly Sibling[],
+  ): { move: OwnMove; moved: string } | null {
+    for (const move of moves.list()) {
+      const place = placeAfterMove(file, move);
+      const there = place === null ? [] : siblings.filter((one) => one.path !== file && liesWhereItWent(one, move));
+      const moved = there.find((one) => one.id === id) ?? there.find((one) => one.path === place) ?? there[0];
+      if (moved) return { move, moved: moved.path };
+    }
+    return null;
+  }
+
+  /** The folder that was renamed is there again only because of what has come back into it. */
+  async function removeEmptied(folder: string, { from }: OwnMove): Promise<void> {
+    for (let at = folder; at === from || at.startsWith(from + path.sep); at = path.dirname(at))
+      await store().files.rmdir(at);
+  }
+
+  async function settleMoves(): Promise<boolean> {
+    let settled = false;
+    for (const lineageId of moves.list().length > 0 ? index.lineageIds() : []) {
+      const siblings = index.siblingsOf(lineageId);
+      for (const sibling of siblings.length > 1 ? siblings : []) {
+        const found = findMove(sibling, siblings);
+        if (!found) continue;
+        const settle = async () => {
+          const { packages } = store();
+          await followMove(store(), await packages.seePackage(sibling.path), await packages.seePackage(found.moved));
+          await removeEmptied(path.dirname(sibling.path), found.move).catch(() => {});
+          return true;
+        };
+        settled = (await settleFile(lineageId, 'what had come back after a move has followed it', settle)) || settled;
+      }
+    }
+    return settled;
+  }
+
+  return { noteMove: moves.note, settleConflictNames, settleMoves };
+}

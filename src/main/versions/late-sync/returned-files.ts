@@ -1,0 +1,78 @@
+// Files of an SOP that a sync client has put where nobody would have put them: under the name of a conflict, or back
+// where they lay before a move. What adds nothing goes, and what does takes the place that was meant for the SOP.
+
+import path from 'node:path';
+import { pathExists } from '../../kit/files.ts';
+import { nextFreeStem, stemOfPackage } from '../../packages/ids.ts';
+import type { SeenPackage } from '../../packages/package-reader.ts';
+import { OSTREL_EXT } from '../../storage/library-names.ts';
+import { entriesOf } from '../changes/change-log.ts';
+import { archivedFileOf, isSameFile, readSibling, type Siblings } from '../lineage/read-lineage.ts';
+import { removeSeen, type Store } from '../store.ts';
+import { ordinaryNameFor } from './ordinary-names.ts';
+import { addsNothing } from './same-text.ts';
+
+const isMadeFrom = ({ manifest }: SeenPackage, { manifest: { id } }: SeenPackage): boolean =>
+  manifest.parent_version_id === id || entriesOf(manifest.version_history).some((entry) => entry.version_id === id);
+
+/** Where else all that this file holds can be found: in the other file of the SOP, or in the history of that. */
+async function holderOf(store: Store, seen: SeenPackage, other: SeenPackage): Promise<SeenPackage | null> {
+  if (other.manifest.id === seen.manifest.id) return addsNothing(seen, other) ? other : null;
+  const slot = isMadeFrom(other, seen) ? archivedFileOf(store, other.manifest, seen.manifest.id) : null;
+  const archived = slot === null ? null : await store.packages.seePackage(slot).catch(() => null);
+  return archived && archived.manifest.id === seen.manifest.id && addsNothing(seen, archived) ? archived : null;
+}
+
+async function othersOf(store: Store, seen: SeenPackage, siblings: Siblings): Promise<SeenPackage[]> {
+  const others: SeenPackage[] = [];
+  for (const sibling of siblings) {
+    if (isSameFile(sibling.path, seen.file)) continue;
+    const node = await readSibling(store, sibling.path, seen.manifest.lineage_id);
+    if (node) others.push(await store.packages.seePackage(sibling.path));
+  }
+  return others;
+}
+
+async function moveTo(store: Store, seen: SeenPackage, place: string, over?: SeenPackage): Promise<void> {
+  await store.packages.replacePackage(place, seen, { expect: over?.signature ?? 'absent' });
+  await removeSeen(store, seen);
+}
+
+async function freeName({ files }: Store, folder: string, wanted: string): Promise<string> {
+  const fileOf = (stem: string) => path.join(folder, stem + OSTREL_EXT);
+  return fileOf(await nextFreeStem(wanted, (stem) => pathExists(fileOf(stem), files)));
+}
+
+/** Of two files that hold the same, every computer keeps the same one. */
+const staysBefore = (a: string, b: string): boolean =>
+  ordinaryNameFor(a) === null || (ordinaryNameFor(b) !== null && a < b);
+
+/** Answers whether the file had the name of a conflict, and has it no more. The caller holds the lineage's lock. */
+export async function settleConflictName(store: Store, file: string, siblings: Siblings): Promise<boolean> {
+  const ordinary = ordinaryNameFor(file);
+  if (ordinary === null || !(await pathExists(file, store.files))) return false;
+  const seen = await store.packages.seePackage(file);
+  for (const other of await othersOf(store, seen, siblings)) {
+    const holder = await holderOf(store, seen, other);
+    const isSpare = holder && (staysBefore(other.file, file) || !(await holderOf(store, other, seen)));
+    if (isSpare) {
+      await removeSeen(store, seen, { onlyWhile: holder });
+      return true;
+    }
+    // A colleague had gone on in the file that another computer has renamed meanwhile.
+    if (other.file === ordinary && (await holderOf(store, other, seen))) {
+      await moveTo(store, seen, ordinary, other);
+      return true;
+    }
+  }
+  await moveTo(store, seen, await freeName(store, path.dirname(file), stemOfPackage(ordinary)));
+  return true;
+}
+
+/** `returned` lies where the SOP was moved away from, `moved` where it belongs. The caller holds the lineage's lock. */
+export async function followMove(store: Store, returned: SeenPackage, moved: SeenPackage): Promise<void> {
+  const holder = await holderOf(store, returned, moved);
+  if (holder) return removeSeen(store, returned, { onlyWhile: holder });
+  if (await holderOf(store, moved, returned)) return moveTo(store, returned, moved.file, moved);
+  return moveTo(store, returned, await freeName(store, path.dirname(moved.file), stemOfPackage(returned.file)));
+}

@@ -292,10 +292,8 @@ test.each(['sweep', 'sweep where the backfill is off', 'quit'])(
     await ann.commit('kept');
     isShared = when !== 'sweep';
     await (when === 'quit' ? ann.eventLog.leaveLibrary() : ann.sweep());
-    // The package that went to the archive has not been hashed there yet, and a quit does not wait for that.
-    const left = when === 'quit' ? [] : [sha256(pictures.kept)];
-    expect(ann.stored('blobs').map((file) => path.basename(file))).toEqual(left);
-    expect(ann.stored('snapshots')).toHaveLength(left.length);
+    // The package that went to the archive has not been hashed there, and none is read for tidying.
+    expect([ann.stored('blobs'), ann.stored('snapshots')]).toEqual([[], []]);
   },
 );
 

@@ -74,15 +74,17 @@ export function createEventLog(deps: EventLogDeps) {
   const inTurn = <T>(work: (own: Upkeep) => Promise<T>) => locks.run('store', async () => work(await upkeep()));
 
   /** Afterwards nothing is still being written there, and its store holds nothing that no package does. */
-  async function leaveLibrary(): Promise<void> {
-    await Promise.all([settled(), inTurn((own) => own.prune(() => false))]);
+  async function leaveLibrary(how?: { isMoving: boolean }): Promise<void> {
+    await Promise.all([settled(), inTurn((own) => own.prune(how))]);
   }
 
   return {
-    record: (event: LogEvent, payload: PlainRecord) =>
-      aside<unknown>(PATIENCE_MS.append, ({ emit, emitUnmerge }) =>
-        event === 'lineage-unmerged' ? emitUnmerge(payload) : emit(event, payload),
-      ),
+    /** Nothing is recorded for null. */
+    record: (event: LogEvent, given: PlainRecord | Promise<PlainRecord | null>) =>
+      aside<unknown>(PATIENCE_MS.append, async ({ emit, emitUnmerge }) => {
+        const payload = await given;
+        return payload && (event === 'lineage-unmerged' ? emitUnmerge(payload) : emit(event, payload));
+      }),
     /** For a record whose hash must be known before the files are changed. It is written when `payload` is recorded. */
     mint: (event: LogEvent, payload: PlainRecord) =>
       aside(PATIENCE_MS.mint, async (own) => {
@@ -101,7 +103,7 @@ export function createEventLog(deps: EventLogDeps) {
       await inTurn(async (own) => {
         const backfill = isWaitedFor() ? null : await own.runBackfillPass(reason);
         if (backfill?.more) again('backfill');
-        await own.prune(() => !isWaitedFor());
+        await own.prune();
         if (!isWaitedFor()) await own.runDisagreementCheck(reason, backfill);
       });
     },

@@ -1,6 +1,7 @@
 // The files of the log and of the content store. Each is named by its content, so it is written once and never changed.
 // Anybody who shares the library can put a link there, and none is followed.
 
+import { closeSync, lstatSync, openSync, readSync } from 'node:fs';
 import fs, { constants } from 'node:fs/promises';
 import path from 'node:path';
 import { errorMessage } from '../../shared/errors.ts';
@@ -8,7 +9,7 @@ import { INTERNAL_PARENT } from '../kit/internal-folder.ts';
 import { confinedRealDirAsync, safeMkdirpUnderAsync } from '../kit/path-confine.ts';
 import { writeFileSafely } from '../kit/write-file.ts';
 import { entriesOrNone, type FolderEntry } from '../storage/cloud/cloud-entries.ts';
-import { MAX_JSON_FILE_BYTES, placeholderReason } from '../storage/cloud/sync-state.ts';
+import { blocksZeroMeansDataless, MAX_JSON_FILE_BYTES, placeholderReason } from '../storage/cloud/sync-state.ts';
 
 export interface Refused {
   ok: false;
@@ -64,11 +65,29 @@ export async function foldersOfStore(root: string, store: string, isWanted: (nam
   return (await realRootOf(folder)) === folder ? foldersIn(folder, isWanted) : [];
 }
 
+type StoredText = { ok: true; text: string } | Refused;
+
+/** For a thread, where thousands of files are read in one go. The entry was no placeholder of Windows. */
+export function readStoredTextNow(file: string): StoredText {
+  let handle: number | undefined;
+  try {
+    const found = lstatSync(file);
+    const { size, blocks } = found;
+    if (!found.isFile()) return refused('confinement');
+    if (size > MAX_JSON_FILE_BYTES) return refused('too-large');
+    if (blocksZeroMeansDataless(process.platform, size, blocks)) return refused('not-on-this-disk');
+    handle = openSync(file, NEVER_THROUGH_A_LINK);
+    const buffer = Buffer.allocUnsafe(size);
+    return { ok: true, text: buffer.toString('utf8', 0, readSync(handle, buffer)) };
+  } catch {
+    return refused('unreadable');
+  } finally {
+    if (handle !== undefined) closeSync(handle);
+  }
+}
+
 /** Of a file in one of those folders. One that is still in the cloud is not waited for. */
-export async function readStoredText(
-  file: string,
-  { cloud }: FolderEntry,
-): Promise<{ ok: true; text: string } | Refused> {
+export async function readStoredText(file: string, { cloud }: Pick<FolderEntry, 'cloud'>): Promise<StoredText> {
   try {
     const found = await fs.lstat(file);
     if (!found.isFile()) return refused('confinement');

@@ -3,6 +3,7 @@
 
 import path from 'node:path';
 import { errorMessage } from '../../shared/errors.ts';
+import { hurrySignal } from '../gate/running-writes.ts';
 import { inTurns } from '../kit/in-turns.ts';
 import { step } from '../kit/step-timing.ts';
 import type { Library } from '../library/library.ts';
@@ -49,13 +50,17 @@ export function createUpkeep(deps: UpkeepDeps, libraryLog: LibraryLog) {
   const stateDir = path.join(userDataDir, BACKFILL_DIRNAME);
   const hashes = createPackageHashes(fileOfRoot(stateDir, root, '.hashes.json'));
   const runPass = createBackfill({ ...deps, ...deps.packages, log: libraryLog, hashes, stateDir });
-  const pruneStore = createPruner({ root, hashes, visiblePaths: library.index.pathsOfLineage });
+  const store = createPruner({ root, hashes, visiblePaths: library.index.pathsOfLineage });
   let hasSaidOff = false;
   let reported: Disagreement[] = [];
 
+  /** Why there is no backfill here, and so no content store. */
+  const whyOff = () =>
+    deps.isShared() || !deps.mayWrite() ? 'shared library' : syncedFolder(root).synced && 'synced folder';
+
   async function runBackfillPass(reason: string): Promise<PassReport | null> {
     try {
-      const off = deps.isShared() || !deps.mayWrite() ? 'shared library' : syncedFolder(root).synced && 'synced folder';
+      const off = whyOff();
       if (off && !hasSaidOff) log(`[backfill] off: ${off}`);
       hasSaidOff ||= Boolean(off);
       if (off || !(await libraryLog.clock())) return null;
@@ -68,9 +73,11 @@ export function createUpkeep(deps: UpkeepDeps, libraryLog: LibraryLog) {
     }
   }
 
-  async function prune(mayRead: () => boolean): Promise<void> {
+  /** Where there is no backfill, and before a library moves, all of the store goes: colleagues would download it. */
+  async function prune({ isMoving = false } = {}): Promise<void> {
     try {
-      const { snapshots, blobs } = await pruneStore(mayRead);
+      const { snapshots, blobs } =
+        isMoving || (whyOff() && deps.mayWrite()) ? await store.empty() : await store.prune();
       if (snapshots + blobs > 0)
         log(`[backfill] removed ${snapshots} snapshot(s) and ${blobs} blob(s) that no package holds`);
     } catch (error) {
@@ -79,7 +86,7 @@ export function createUpkeep(deps: UpkeepDeps, libraryLog: LibraryLog) {
   }
 
   async function check(reason: string, backfill: PassReport | null): Promise<void> {
-    const found = await step('engine log', libraryLog.read);
+    const found = await step('engine log', () => libraryLog.read(hurrySignal()));
     const { records, dropped, devices, opened } = found;
     const clock = deps.mayWrite() ? await libraryLog.clock() : null;
     for (const { lc } of records) clock?.observe(lc);

@@ -7,6 +7,8 @@ import { entriesOrNone } from './cloud/cloud-entries.ts';
 
 export const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
 const LIMITS = Object.freeze({ entries: 200_000, depth: 12 });
+/** Below the hidden folder: the event log and its store. They hold many times more files than the library does. */
+const NOT_ENTERED = ['log', 'blobs', 'snapshots'];
 
 const PATTERNS = [
   /(\.ostrel|\.osproc|\.json)\.tmp\.\d+\.[0-9a-f]{8}$/, // writeFileSafely
@@ -36,7 +38,9 @@ export async function sweepCrashTemps(root: string, { now = Date.now(), maxAgeMs
       if (counts.seen === LIMITS.entries) return;
       counts.seen++;
       const { name } = entry;
-      const mayEnter = depth < LIMITS.depth && (!name.startsWith('.') || (depth === 0 && name === INTERNAL_PARENT));
+      const isHidden = name.startsWith('.') && !(depth === 0 && name === INTERNAL_PARENT);
+      const isOfTheLog = path.basename(folder) === INTERNAL_PARENT && NOT_ENTERED.includes(name);
+      const mayEnter = depth < LIMITS.depth && !isHidden && !isOfTheLog;
       if (entry.isDirectory() && mayEnter) await sweep(path.join(folder, name), depth + 1);
       // A busy file is skipped; the next start finds it again.
       else if (entry.isFile() && isCrashTempName(name)) await removeWhenOld(path.join(folder, name)).catch(() => {});

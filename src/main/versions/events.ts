@@ -21,12 +21,14 @@ export function createEvents({ record, packages, library, store, log }: Surround
     describe: () => PlainRecord | null | Promise<PlainRecord | null>,
   ): Promise<void> {
     if (!record) return;
-    try {
-      const payload = await describe();
-      if (payload) await record(event, payload);
-    } catch (error) {
+    const given = describe();
+    if (!given) return;
+    // A large package takes seconds to hash, and the listener says how long it is waited for.
+    const payload = Promise.resolve(given).catch((error: unknown) => {
       log(`[engine] ${event} record skipped: ${errorMessage(error)}`);
-    }
+      return null;
+    });
+    await record(event, payload);
   }
 
   const versionCreated = (pkg: string) =>

@@ -60,7 +60,7 @@ export interface Surroundings {
 
   review(): VersionsInReview;
   /** Hears of what has happened to a lineage. */
-  record?(event: VersionEvent, payload: PlainRecord): unknown;
+  record?(event: VersionEvent, payload: PlainRecord | Promise<PlainRecord | null>): Promise<unknown>;
   /** Asked before a merge writes anything, so that the hash of its record can stand in its layer. */
   mintMergeRecord?: MintMergeRecord;
   /** Must return at once. */

@@ -11,6 +11,7 @@ import { isSharedLibrary } from '../gate/library-rights.ts';
 import { libraryLane, writePolicyOf } from '../gate/write-route.ts';
 import { createNetFetch } from '../kit/net-fetch.ts';
 import { resolveUnderRoot } from '../library/folders/folder-names.ts';
+import { pictureDigestsOf } from '../packages/picture-digests.ts';
 import { CACHE_DIRNAME, createFrameCache } from '../pictures/frame-cache.ts';
 import { createSandboxDecoder } from '../pictures/sandbox-decoder.ts';
 import type { StepBlurs } from '../privacy/step-blur.ts';
@@ -23,6 +24,9 @@ import { createShell, type Shell } from '../shell/shell.ts';
 import { createStorage, type Storage } from '../storage/storage.ts';
 import { type EventLogWing, type FoundEngine, shadowWith } from './event-log.ts';
 import { type LibraryRooms, wireLibraryRooms } from './library-rooms.ts';
+
+/** A large SOP is not held up for its list of pictures: then the whole cache goes. */
+const LISTING_MS = 300;
 
 /** What the core asks of rooms that are built after it. */
 export interface LaterRooms {
@@ -48,7 +52,13 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
 
   const send: SendEvent = (event, ...payload) => shell.send(event, ...payload);
   /** Whoever deletes a file wants no copy of its pictures left in our cache. */
-  const trash = (file: string) => desktop.system.toTrash(file).then(() => void pictures.clearCache());
+  async function trash(file: string): Promise<void> {
+    const late = Promise.withResolvers<null>();
+    const cancel = clock.after(LISTING_MS, () => late.resolve(null));
+    const digests = await Promise.race([pictureDigestsOf(rooms.packages, file), late.promise]).finally(cancel);
+    await desktop.system.toTrash(file);
+    void (digests ? Promise.all(digests.map(pictures.forget)) : pictures.clearCache());
+  }
   const root = () => storage.root();
   const capabilities = () => accounts.roles.current();
   const activeOrg = () => accounts.orgPicker.activeOrgId();

@@ -37,7 +37,8 @@ export function wireLocation(core: Core, eventLog: EventLog, steps: readonly Roo
     steps,
     movesFile: path.join(desktop.life.folder('userData'), 'library-moves.json'),
     tellMove: (progress) => core.send('library-move-progress', progress),
-    withoutWrites: (work, signal) => gate.withoutWrites(() => eventLog.leaveLibrary().then(work), signal),
+    withoutWrites: (work, signal) =>
+      gate.withoutWrites(() => eventLog.leaveLibrary({ isMoving: true }).then(work), signal),
     isShared: core.isSharedWithOthers,
     afterCopy: ({ from, to }) => accounts.proofs.carry(from, to),
   });

@@ -3,6 +3,8 @@
 
 import fs from 'node:fs/promises';
 import type { StoredManifest } from '../../../shared/manifest.ts';
+import type { PlainRecord } from '../../../shared/plain.ts';
+import { inTurns } from '../../kit/in-turns.ts';
 import { confinedRealFile } from '../../kit/path-confine.ts';
 import { docIdOrNull, isValidDocId } from '../../packages/ids.ts';
 import type { Packages } from '../../packages/packages.ts';
@@ -13,6 +15,7 @@ import { ingestPackage } from '../content/content-store.ts';
 import type { PackageHashes } from '../content/package-hashes.ts';
 import type { LibraryLog } from '../log/library-log.ts';
 import { standingMerges } from '../log/merges.ts';
+import type { ParsedRecord } from '../log/record.ts';
 import { mergeTranslation } from './merge-translation.ts';
 
 export interface BackfillDeps {
@@ -56,13 +59,23 @@ async function takePackage(
 
 /** What the log says of a lineage, so that it is not said again. */
 async function statedOf({ read }: LibraryLog, lineageId: string) {
-  const { records } = await read();
-  const subjects = (wanted: string) => records.filter(({ type }) => type === wanted).map(({ subject }) => subject);
-  const placements = subjects('placement').filter(({ lineage_id }) => lineage_id === lineageId);
+  return inTurns(statedIn((await read()).records, lineageId));
+}
+
+function* statedIn(records: readonly ParsedRecord[], lineageId: string) {
+  const stated = { folders: new Set<unknown>(), versions: new Set<unknown>() };
+  const [ofMerges, placements]: [ParsedRecord[], PlainRecord[]] = [[], []];
+  for (const record of records) {
+    yield;
+    const { type, subject } = record;
+    if (type === 'folder.create') stated.folders.add(subject.folder);
+    else if (type === 'version') stated.versions.add(subject.version_id);
+    else if (type === 'placement' && subject.lineage_id === lineageId) placements.push(subject);
+    else if (type === 'merge' || type === 'unmerge') ofMerges.push(record);
+  }
   return {
-    folders: new Set(subjects('folder.create').map(({ folder }) => folder)),
-    versions: new Set(subjects('version').map(({ version_id }) => version_id)),
-    merges: standingMerges(records),
+    ...stated,
+    merges: standingMerges(ofMerges),
     isPlaced: (place: { folder: string; stem: string }) =>
       placements.some(({ folder, stem }) => folder === place.folder && stem === place.stem),
   };

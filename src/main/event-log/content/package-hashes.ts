@@ -1,11 +1,9 @@
-// The hashes of a library's packages, kept by size and time from one run to the next, so that each is read only once.
+// The hashes that a library's packages had when they were stored, kept by size and time from one run to the next.
 
 import fs from 'node:fs/promises';
 import { fieldsOf, textOr } from '../../../shared/plain.ts';
-import { digestOf } from '../../kit/file-digest.ts';
 import { createStateFile } from '../../kit/state-file.ts';
-import { type StatSignature, signatureChanged, statSignature } from '../../storage/cloud/package-integrity.ts';
-import { detectPackageState } from '../../storage/cloud/sync-state.ts';
+import type { StatSignature } from '../../storage/cloud/package-integrity.ts';
 
 export type PackageHashes = ReturnType<typeof createPackageHashes>;
 
@@ -24,21 +22,14 @@ export function createPackageHashes(stateFile: string) {
     hasNew = true;
   }
 
-  /** Null when it cannot be told. A file that is in the cloud is never read. */
-  async function hashOf(file: string, mayRead: () => boolean): Promise<string | null> {
+  /** Null for a file that has not been hashed as it is. */
+  async function hashOf(file: string): Promise<string | null> {
     const found = await fs.lstat(file).catch(() => null);
     if (!found?.isFile()) return null;
     const key = keyOf(file, found);
-    const known = asked.get(key) ?? state.get().get(key);
-    if (known) {
-      asked.set(key, known);
-      return known;
-    }
-    if (!mayRead() || !(await detectPackageState(file)).materialized) return null;
-    const sha = await digestOf(file).catch(() => null);
-    if (sha === null || signatureChanged(found, await statSignature(file))) return null;
-    remember(file, found, sha);
-    return sha;
+    const known = asked.get(key) ?? state.get().get(key) ?? null;
+    if (known) asked.set(key, known);
+    return known;
   }
 
   /** Stores what was asked for since the last call, and forgets the rest. */

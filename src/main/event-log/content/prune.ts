@@ -26,6 +26,12 @@ interface StoreFile {
   entry: FolderEntry;
 }
 
+/** How many files went. */
+interface Pruned {
+  snapshots: number;
+  blobs: number;
+}
+
 interface Named {
   lineageId: string | null;
   blobs: string[];
@@ -65,22 +71,27 @@ export function createPruner({ root, hashes, visiblePaths }: Deps) {
     return { lineageId: docIdOrNull(snapshot.lineage_id), blobs: blobsNamedBy(snapshot) };
   }
 
-  async function hasPackage(lineageId: string, sha: string, mayRead: () => boolean): Promise<boolean> {
-    for (const file of visiblePaths(lineageId)) if ((await hashes.hashOf(file, mayRead)) === sha) return true;
-    for (const file of await listArchived(root, lineageId))
-      if ((await hashes.hashOf(file, mayRead)) === sha) return true;
+  /** No package is read for this: one that has changed since it was hashed, or has moved, counts as another. */
+  async function hasPackage(lineageId: string, sha: string): Promise<boolean> {
+    for (const file of visiblePaths(lineageId)) if ((await hashes.hashOf(file)) === sha) return true;
+    for (const file of await listArchived(root, lineageId)) if ((await hashes.hashOf(file)) === sha) return true;
     return false;
   }
 
-  /** While `mayRead` says no, a package that has changed since it was last hashed counts as another. */
-  return async function prune(mayRead: () => boolean): Promise<{ snapshots: number; blobs: number }> {
+  async function empty(): Promise<Pruned> {
+    const [snapshots, blobs] = [await filesOfStore(root, SNAPSHOTS_SUBDIR), await filesOfStore(root, BLOBS_SUBDIR)];
+    read = new Map();
+    return { snapshots: await removeAll(snapshots), blobs: await removeAll(blobs) };
+  }
+
+  async function prune(): Promise<Pruned> {
     const staying = new Map<string, Named>();
     const snapshots = await filesOfStore(root, SNAPSHOTS_SUBDIR);
     await sideBySide(snapshots, FILES_AT_ONCE, async (snapshot) => {
       const sha = SNAPSHOT_NAME.exec(snapshot.entry.name)?.[1];
       if (!sha) return;
       const named = read.get(snapshot.file) ?? (await namedBy(snapshot));
-      if (named.lineageId && (await hasPackage(named.lineageId, sha, mayRead))) staying.set(snapshot.file, named);
+      if (named.lineageId && (await hasPackage(named.lineageId, sha))) staying.set(snapshot.file, named);
     });
     read = staying;
     await hashes.keepAsked();
@@ -91,5 +102,7 @@ export function createPruner({ root, hashes, visiblePaths }: Deps) {
       snapshots: await removeAll(snapshots.filter(({ file }) => !staying.has(file))),
       blobs: await removeAll(blobs.filter(({ entry }) => !wanted.has(entry.name))),
     };
-  };
+  }
+
+  return { prune, empty };
 }

@@ -1,5 +1,5 @@
 // The log of one library as this computer writes and reads it. It stays with the root that it was made for,
-// and none of its functions fails: what goes wrong is a line in the capture log.
+// and none of its functions fails by itself: what goes wrong is a line in the capture log.
 
 import path from 'node:path';
 import { errorMessage } from '../../../shared/errors.ts';
@@ -114,10 +114,10 @@ export function createLibraryLog({ root, userDataDir, appVersion, log, isShadowe
       await emit('lineage-unmerged', { ...payload, mergeRecordHash });
   }
 
-  /** Opens only the files that are new since the last call. */
-  async function read(): Promise<LogRead> {
+  /** Opens only the files that are new since the last call. Fails only when it is called off. */
+  async function read(signal?: AbortSignal): Promise<LogRead> {
     await greeted;
-    const found = await readLog({ root, cache });
+    const found = await readLog({ root, cache, signal });
     if (found.opened > 0 || found.records.length !== folded?.of) folded = null;
     return found;
   }

@@ -4,13 +4,16 @@
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { isOneOf } from '../../../shared/plain.ts';
+import { inTurns } from '../../kit/in-turns.ts';
 import { sideBySide } from '../../kit/side-by-side.ts';
 import { FILES_AT_ONCE } from '../../library/listing/library-walk.ts';
-import { entriesOrNone, type FolderEntry } from '../../storage/cloud/cloud-entries.ts';
+import { entriesOrNone } from '../../storage/cloud/cloud-entries.ts';
+import { type StatSignature, signatureChanged, statSignature } from '../../storage/cloud/package-integrity.ts';
 import { nameBehindStub } from '../../storage/library-names.ts';
-import { foldersIn, foldersOfStore, readStoredText, refused, type Stored, storeOnce } from '../store-files.ts';
+import { foldersIn, foldersOfStore, refused, type Stored, storeOnce } from '../store-files.ts';
 import { isValidDeviceId, UNBELIEVABLE_LC } from './device-clock.ts';
-import { type EngineRecord, type ParsedRecord, parseRecord } from './record.ts';
+import { type ReadRecord, readRecords, type UnreadFile } from './read-records.ts';
+import type { EngineRecord, ParsedRecord } from './record.ts';
 
 export const LOG_SUBDIR = 'log';
 export const RECORD_NAME = /^\d{12}-[0-9a-f]{64}\.json$/;
@@ -25,8 +28,20 @@ export interface LogRead {
   opened: number;
 }
 
+interface ReadMonth {
+  records: Map<string, ParsedRecord>;
+  /** Files that are no record. A sync client may still bring the rest of one. */
+  refused: Map<string, { reason: string; signature: StatSignature | null }>;
+}
+
 /** By the month's folder and the file's name. A record never changes, so nothing in it gets old. */
-export type ReadCache = Map<string, Map<string, ParsedRecord>>;
+export type ReadCache = Map<string, ReadMonth>;
+
+export interface Reading {
+  root: string;
+  cache?: ReadCache;
+  signal?: AbortSignal;
+}
 
 export function shardFor(date = new Date()): string {
   const time = Number.isNaN(date.getTime()) ? new Date() : date;
@@ -58,40 +73,78 @@ async function listLog(root: string) {
 }
 
 /** A large library's month holds tens of thousands of files, and mostly all of them are known by their names. */
-async function takeKnown(month: string, log: LogRead, known: ReadonlyMap<string, ParsedRecord>): Promise<boolean> {
-  const names = known.size > 0 ? await fs.readdir(month).catch(() => []) : [];
-  const found = names.flatMap((name) => known.get(name) ?? []);
-  log.records = log.records.concat(found);
-  return found.length > 0 && found.length === names.length;
-}
-
-async function readMonth(month: string, log: LogRead, cache: ReadCache | undefined): Promise<void> {
-  const known = cache?.get(month) ?? new Map<string, ParsedRecord>();
-  cache?.set(month, known);
-  if (await takeKnown(month, log, known)) return;
-  const unread: FolderEntry[] = [];
-  for (const entry of await entriesOrNone(month)) {
-    if (known.has(entry.name)) continue;
-    if (RECORD_NAME.test(entry.name) && !entry.isDirectory()) unread.push(entry);
-    else if (RECORD_NAME.test(nameBehindStub(entry.name) ?? '')) {
-      log.dropped.push({ name: entry.name, reason: 'not-on-this-disk' });
-    }
+function* sortKnown(names: readonly string[], known: ReadMonth) {
+  const sorted = { records: [] as ParsedRecord[], others: [] as string[] };
+  for (const name of names) {
+    yield;
+    const record = known.records.get(name);
+    if (record) sorted.records.push(record);
+    else sorted.others.push(name);
   }
-  log.opened += unread.length;
-  await sideBySide(unread, FILES_AT_ONCE, async (entry) => {
-    const stored = await readStoredText(month + path.sep + entry.name, entry);
-    const read = stored.ok ? parseRecord(entry.name, stored.text) : stored;
-    if (!read.ok) return void log.dropped.push({ name: entry.name, reason: read.reason });
-    log.records.push(read.record);
-    known.set(entry.name, read.record);
-  });
+  return sorted;
 }
 
-/** Never fails. */
-export async function readLog({ root, cache }: { root: string; cache?: ReadCache }): Promise<LogRead> {
+/** The reason, if the file is still the one that was refused. */
+async function refusedBefore(month: string, name: string, known: ReadMonth): Promise<string | null> {
+  const before = known.refused.get(name);
+  const isSame = before && !signatureChanged(before.signature, await statSignature(month + path.sep + name));
+  return isSame ? before.reason : null;
+}
+
+/** Answers the files that have to be read. */
+async function takeKnown(month: string, log: LogRead, known: ReadMonth): Promise<UnreadFile[]> {
+  const names = await fs.readdir(month).catch(() => []);
+  const { records, others } = await inTurns(sortKnown(names, known));
+  log.records = log.records.concat(records);
+  const strange = new Set<string>();
+  for (const name of others) {
+    const reason = RECORD_NAME.test(nameBehindStub(name) ?? '')
+      ? 'not-on-this-disk'
+      : await refusedBefore(month, name, known);
+    if (reason !== null) log.dropped.push({ name, reason });
+    else if (RECORD_NAME.test(name)) strange.add(name);
+  }
+  if (strange.size === 0) return [];
+
+  const unread: UnreadFile[] = [];
+  for (const entry of await entriesOrNone(month)) {
+    const { name, cloud } = entry;
+    if (strange.has(name) && !entry.isDirectory()) unread.push({ folder: month, name, ...(cloud && { cloud }) });
+  }
+  return unread;
+}
+
+const newMonth = (): ReadMonth => ({ records: new Map(), refused: new Map() });
+
+/** Fails only when it is called off; what was read by then need not be read again. */
+export async function readLog({ root, cache = new Map(), signal }: Reading): Promise<LogRead> {
   const { devices, months } = await listLog(root);
   const log: LogRead = { records: [], dropped: [], devices, opened: 0 };
-  for (const month of months) await readMonth(month, log, cache);
+  const unread: UnreadFile[] = [];
+  for (const month of months) {
+    const known = cache.get(month) ?? newMonth();
+    cache.set(month, known);
+    unread.push(...(await takeKnown(month, log, known)));
+  }
+
+  const refused: ReadRecord[] = [];
+  function hear(read: ReadRecord[]): void {
+    log.opened += read.length;
+    for (const one of read) {
+      if (!one.ok) refused.push(one);
+      else {
+        log.records.push(one.record);
+        cache.get(one.folder)?.records.set(one.name, one.record);
+      }
+    }
+  }
+  await readRecords(unread, hear, signal);
+  for (const { folder, name, ...read } of refused) {
+    const reason = read.ok ? '' : read.reason;
+    log.dropped.push({ name, reason });
+    const signature = await statSignature(folder + path.sep + name);
+    cache.get(folder)?.refused.set(name, { reason, signature });
+  }
   return log;
 }
 

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { globSync, mkdirSync, readdirSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { runChildScript } from '../../../../test/support/child-script.ts';
@@ -87,6 +87,26 @@ test('bad files are dropped and counted, and strays passed over', async () => {
     'too-large',
     'unparseable',
   ]);
+});
+
+test('a long log is read by a thread, also one with damaged files, which are not opened again', async () => {
+  const lineageIds = Array.from({ length: 150 }, (_, at) => `l${at}`);
+  const log = logAt();
+  for (const lineageId of lineageIds) await log.emit('doc-deleted', { lineageId });
+  await log.flush();
+  const [month = ''] = globSync('.ostrel_library/log/*/*', { cwd: log.root });
+  putFiles(log.root, { [`${month}/${merge(900).name}`]: '{"cut' });
+
+  const again = logAt(log.root);
+  const [first, second] = [await again.read(), await again.read()];
+  expect([first.records.length, first.opened, first.dropped.length]).toEqual([151, 152, 1]);
+  expect([second.records.length, second.opened, second.dropped]).toEqual([151, 0, first.dropped]);
+  writeFileSync(path.join(log.root, month, merge(900).name), JSON.stringify(merge(900).body));
+  expect(await again.read()).toMatchObject({ opened: 1, dropped: [] });
+
+  const stopper = new AbortController();
+  stopper.abort();
+  await expect(logAt(log.root).read(stopper.signal)).rejects.toThrow('abort');
 });
 
 test('a log folder that is a link is neither written nor read', async () => {

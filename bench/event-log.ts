@@ -7,29 +7,13 @@ import path from 'node:path';
 import { ingestPackage } from '../src/main/event-log/content/content-store.ts';
 import { createEventLog } from '../src/main/event-log/event-log.ts';
 import { readLog } from '../src/main/event-log/log/log-store.ts';
-import { makeRecord, type RecordSpec } from '../src/main/event-log/log/record.ts';
 import { collectPackages } from '../src/main/library/collect-packages.ts';
 import { systemClock } from '../src/shared/clock.ts';
 import { startRoom } from '../test/support/documents-room.ts';
 import { type Line, medianMs, timed } from './line.ts';
-import { fillLibrary } from './support/filled-library.ts';
+import { fillLibrary, fillLog, recordsOf, versionOf } from './support/filled-library.ts';
 
 const RUNS = 5;
-
-const versionOf = (id: string): RecordSpec => ({
-  type: 'version',
-  subject: { lineage_id: id, version_id: id, parent_version_id: null, seq: 1, content_sha256: 'a'.repeat(64) },
-});
-
-async function fillLog(root: string, specs: RecordSpec[]): Promise<string> {
-  const month = path.join(root, '.ostrel_library', 'log', 'device', '202601');
-  await fs.mkdir(month, { recursive: true });
-  for (const [lc, spec] of specs.entries()) {
-    const { name, body } = makeRecord({ ...spec, device_id: 'device', lc });
-    await fs.writeFile(path.join(month, name), JSON.stringify(body));
-  }
-  return month;
-}
 
 async function measureReading(root: string): Promise<Line> {
   const month = await fillLog(
@@ -49,14 +33,7 @@ async function measureSweep(home: string): Promise<Line[]> {
   await fillLibrary(root, 2000, 256);
   for (const { abs } of await collectPackages(root)) await ingestPackage({ root, pkgPath: abs });
   const { library, versions, given } = await startRoom({ home });
-  const placed = (lineage_id: string): RecordSpec => ({
-    type: 'placement',
-    subject: { lineage_id, folder: '', stem: 'sop' },
-  });
-  await fillLog(
-    root,
-    library.index.lineageIds().flatMap((id) => [versionOf(id), placed(id)]),
-  );
+  await fillLog(root, recordsOf(library.index.lineageIds()));
   const eventLog = createEventLog({
     ...given,
     library,

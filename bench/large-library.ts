@@ -11,7 +11,7 @@ import { writeSop } from '../test/support/sop-package.ts';
 import { startTestService, type TestService } from '../test/support/test-service.ts';
 import { registerLibrary } from '../test/support/test-team.ts';
 import { type Line, median, medianMs, percentile } from './line.ts';
-import { fillLibrary, forEveryFile, readManifestBytes } from './support/filled-library.ts';
+import { fillLibrary, fillLog, forEveryFile, readManifestBytes, recordsOf } from './support/filled-library.ts';
 import { keyToScreenMs, paintedAt } from './support/in-page.ts';
 import { openStage, type Running } from './support/subjects.ts';
 
@@ -45,7 +45,7 @@ async function liveWith(sops: number, documents: string, service: TestService) {
   await writeSop(path.join(library, 'Typed in.ostrel'), { steps: ['Drain.'], updated_at: '2026-12-01T08:00:00.000Z' });
   await typedIn(first).click();
   await button(first.page, 'Edit').click({ trial: true }).finally(first.stop);
-  await fillLibrary(library, sops, 256);
+  await fillLog(library, recordsOf(await fillLibrary(library, sops, 256)));
 
   const [painted, rows]: [number[], number[]] = [[], []];
   for (let start = 0; start < STARTS; start++) {

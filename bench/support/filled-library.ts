@@ -3,16 +3,20 @@
 import { randomBytes } from 'node:crypto';
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import { makeRecord, type RecordSpec } from '../../src/main/event-log/log/record.ts';
 import { packEntry, planZip, writeZip } from '../../src/main/packages/zip/zip-writer.ts';
 
 const FOLDERS = 40;
 
-export async function fillLibrary(root: string, sops: number, pictureBytes: number): Promise<void> {
+/** Answers the ids of their lineages. */
+export async function fillLibrary(root: string, sops: number, pictureBytes: number): Promise<string[]> {
+  const ids: string[] = [];
   const pictures = await Promise.all(
     [1, 2, 3, 4].map((at) => packEntry(`frames/${at}.png`, randomBytes(pictureBytes))),
   );
   for (let count = 0; count < sops; count++) {
     const id = crypto.randomUUID();
+    ids.push(id);
     const updated_at = new Date(Date.UTC(2026, 0, 1) + Math.random() * 1e10).toISOString();
     const steps = Array.from({ length: 12 }, (_, at) => ({
       id: crypto.randomUUID(),
@@ -27,7 +31,32 @@ export async function fillLibrary(root: string, sops: number, pictureBytes: numb
     await using file = await fs.open(path.join(folder, `sop_${count}.ostrel`), 'w');
     await writeZip(file, planZip([...pictures, text]), () => Promise.reject());
   }
+  return ids;
 }
+
+export const versionOf = (id: string): RecordSpec => ({
+  type: 'version',
+  subject: { lineage_id: id, version_id: id, parent_version_id: null, seq: 1, content_sha256: 'a'.repeat(64) },
+});
+
+export async function fillLog(root: string, specs: RecordSpec[]): Promise<string> {
+  const month = path.join(root, '.ostrel_library', 'log', 'device', '202601');
+  await fs.mkdir(month, { recursive: true });
+  for (const [lc, spec] of specs.entries()) {
+    const { name, body } = makeRecord({ ...spec, device_id: 'device', lc });
+    await fs.writeFile(path.join(month, name), JSON.stringify(body));
+  }
+  return month;
+}
+
+const placementOf = (lineage_id: string): RecordSpec => ({
+  type: 'placement',
+  subject: { lineage_id, folder: '', stem: 'sop' },
+});
+
+/** Two of each lineage. */
+export const recordsOf = (lineageIds: string[]): RecordSpec[] =>
+  lineageIds.flatMap((id) => [versionOf(id), placementOf(id)]);
 
 export async function forEveryFile(root: string, work: (file: string) => Promise<unknown>): Promise<void> {
   for (const folder of (await fs.readdir(root)).filter((name) => name.startsWith('Folder'))) {

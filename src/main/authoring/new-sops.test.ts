@@ -117,3 +117,41 @@ test('a note for which the model fails is handed back', async () => {
   const reply = await room.ask('capture-build-mixed', { sources: [note('One'), note('Two')] });
   expect(reply).toMatchObject({ ok: true, failedParts: 1, failedNotes: ['Two'] });
 });
+
+test('what later material says beside its steps comes along: its warnings, and what holds for all of it', async () => {
+  const answers = [
+    { title: 'Forklift', overview: 'How to drive.', steps: [{ instruction: 'Get in' }] },
+    { title: 'Check', overview: 'Done before every shift.', steps: [{ instruction: 'Look for oil' }] },
+  ];
+  const room = await startAuthoring({ script: (_, at) => says(answers[at]) });
+  const text = 'Before every shift:\nWarning: Never drive it with a red tag.\n1. Look for oil';
+  await room.ask('capture-build-mixed', { sources: [note('Get in'), note(text)] });
+  expect(await room.onlySop()).toMatchObject({
+    ...{ title: 'Forklift', overview: 'How to drive.\nDone before every shift.' },
+    ...{ warnings: ['Never drive it with a red tag.'], texts: ['Get in', 'Look for oil'] },
+  });
+});
+
+test('a scan beside a readable file keeps its place, and is told of like an empty file', async () => {
+  const room = await startAuthoring();
+  const scan = await makeDocx(paragraph('', drawing('p')) + paragraph('', drawing('q')), {
+    pictures: { p: shade(1), q: shade(2) },
+  });
+  const files = [
+    upload('a.md', Buffer.from('1. One')),
+    upload('scan.docx', scan),
+    upload('none.txt', Buffer.from(' ')),
+    upload('b.md', Buffer.from('2. Two')),
+  ];
+  await room.ask('capture-upload', { files });
+  const sop = await room.onlySop();
+  expect([sop.texts.at(0), sop.texts.at(-1), sop.shown]).toEqual([
+    'One',
+    'Two',
+    [undefined, shade(1), shade(2), undefined],
+  ]);
+  expect(sop.warnings?.slice(1)).toEqual([
+    expect.stringContaining('“scan.docx”'),
+    expect.stringContaining('“none.txt”'),
+  ]);
+});

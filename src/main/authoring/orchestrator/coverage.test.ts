@@ -10,6 +10,8 @@ test.each([
   ['the last heading', `${x(61)}\n# A\n${x(9)}\n## B\n\n${x(40)}`, [75, 46]],
   ['no early heading, but a blank line', `${x(60)}\n# A\n\n${x(20)}\n ${x(40)}`, [64, 62]],
   ['a line break', `${x(10)}\n\n${x(50)}\n${x(60)}`, [62, 60]],
+  ['the end of a sentence', `${x(60)}. ${x(20)} ${x(60)}`, [62, 81]],
+  ['a blank', `${x(60)} ${x(60)}`, [61, 60]],
   ['anywhere', x(250), [100, 100, 50]],
   ['never between a step and its picture', `${x(70)}\n${x(20)}\n\n[SCREENSHOT 1]\n\n${x(9)}`, [70, 47]],
 ])('a text is cut at %s', (_, text, lengths) => {

@@ -43,7 +43,7 @@ const RULES = Object.freeze({ shortLine: 160, fewestWords: 3, near: 3 });
 export const isPlainList = (source: string): boolean =>
   !readSourceLines(source).some(({ kind }) => ['heading', 'step', 'code'].includes(kind));
 
-const joined = (...texts: string[]) => texts.filter((text) => text.trim() !== '').join('\n');
+export const joined = (...texts: string[]) => texts.filter((text) => text.trim() !== '').join('\n');
 
 function isShortSentence({ kind, text }: Passage): boolean {
   const isLine = (kind === 'text' || kind === 'item') && text.length <= RULES.shortLine && !text.endsWith(':');

@@ -87,3 +87,19 @@ test('without its details a large text fails', async () => {
   const model = await startScriptedModel(() => says([{ instruction: 'Open' }]));
   await expect(write('word '.repeat(3001), model.setting)).rejects.toThrow('did not return the document details');
 });
+
+test('a text whose answer is cut off is written portion by portion, and these in halves', async () => {
+  const lines = Array.from({ length: 30 }, (_, at) =>
+    `・バルブ${at}を開けて、圧力計を確認してください。`.padEnd(90, '注'),
+  );
+  const asked: number[] = [];
+  const model = await startScriptedModel(({ text }) => {
+    const steps = text.match(/(?<=^・).+/gm) ?? [];
+    asked.push(steps.length);
+    if (text.includes('THE WRITTEN STEPS')) return says({ title: '手順' });
+    return steps.length > 20 ? says([], 'max_tokens') : says(steps);
+  });
+  const sop = await write(lines.join('\n'), model.setting);
+  expect(stepsOf(sop).map(({ instruction }) => `・${instruction}`)).toEqual(lines);
+  expect(asked.slice(0, 2)).toEqual([30, 30]);
+});

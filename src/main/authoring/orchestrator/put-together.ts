@@ -4,7 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
 import { type KnownFacts, type ModelSop, type ModelStep, withKnownFacts } from '../../shell/ai/model-sop.ts';
-import { isPlainList, type Kept, type KeptStep, keepSource } from './keep-source.ts';
+import { isPlainList, joined, type Kept, type KeptStep, keepSource } from './keep-source.ts';
 
 /** A piece of the text, with the steps that were written from it. */
 export interface WrittenPortion {
@@ -20,8 +20,6 @@ export interface Aimed extends KnownFacts {
   /** The steps go into an SOP that has its own title and overview: only what no step says is added to these. */
   isAddition?: boolean;
 }
-
-const joined = (...texts: string[]) => texts.filter((text) => text.trim() !== '').join('\n');
 
 /** A step that goes on in the next portion is one. */
 function joinSteps(portions: readonly KeptStep[][]): KeptStep[] {

@@ -216,6 +216,19 @@ describe('reprocessing', () => {
     expect(room.buildFolders()).toEqual([]);
   });
 
+  test('notes stay and tell the model what no photo shows, and so does a category that somebody chose', async () => {
+    const steps = [{ instruction: 'Weigh it', notes: 'The scale at the door.', picture: RED }];
+    const script = () => says({ category: 'Browser', steps: [{ instruction: 'Type 450', notes: 'A scale.' }] });
+    const room = await start({ steps, category: 'Plant' }, { script });
+    await room.merge(REPROCESS);
+    expect(room.requests[0]?.text).toMatch(/Weigh it.*remark: The scale at the door\./);
+    const sop = await room.onlySop();
+    expect(sop).toMatchObject({
+      category: 'Plant',
+      steps: [{ instruction: 'Type 450', notes: 'The scale at the door.' }],
+    });
+  });
+
   test('the steps of a part that failed keep their words', async () => {
     const steps = Array.from({ length: 13 }, (_, at) => ({ instruction: `Old ${at + 1}`, picture: RED }));
     const script = (request: ModelRequest, at: number) => (at === 0 ? says('No.') : rewriting(request));

@@ -67,7 +67,7 @@ describe('the tree', () => {
       updated_at: {},
       created_at: [],
       version: 2,
-      tags: [1, 'a'],
+      tags: [1, 'lab', 'safety'],
       changelog: [null],
     };
     const names = { department: '__proto__', category: 'polluted', version_history: [null, 7], kept_copy: 'yes' };
@@ -86,7 +86,7 @@ describe('the tree', () => {
       ['cut', 'no-manifest', 'nothing'],
     ]);
     const row = tree.rootDocs.find(({ title }) => title === 'strange');
-    expect(row).toMatchObject({ id: token, created_at: '', version: '1.0', tags: ['a'], versionCount: 3 });
+    expect(row).toMatchObject({ id: token, created_at: '', version: '1.0', tags: ['lab', 'safety'], versionCount: 3 });
     expect(row?.author).toHaveLength(500);
     expect(Date.parse(row?.updated_at ?? '')).toBeGreaterThan(0);
     expect(await fileOf(row?.id ?? '')).toBe(at('strange.ostrel'));

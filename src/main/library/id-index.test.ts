@@ -19,6 +19,17 @@ test('an id in two files goes to the one named after its title, and saving the o
   expect(lines).toEqual(['[id-index] 1 duplicate id(s) — deterministic winner chosen: same']);
 });
 
+test('an id in two files goes to the one that was written from the other, whatever their names', async () => {
+  const { library, put, at } = openLibrary();
+  const [before, after] = ['2026-05-01T10:00:00.000Z', '2026-05-01T09:00:00.000Z'];
+  await put('Alpha/report', { id: 'same', title: 'Report', updated_at: before });
+  await put('Beta/x', { id: 'same', title: 'Report', updated_at: after, edit_sessions: [before] });
+  await put('Alpha/plan', { id: 'p', title: 'Plan', updated_at: after });
+  await put('Beta/plan', { id: 'p', title: 'Plan', updated_at: before });
+  await library.index.refresh();
+  expect(['same', 'p'].map(library.index.pathOf)).toEqual([at('Beta/x.ostrel'), at('Beta/plan.ostrel')]);
+});
+
 test('an id that went to the archive leads on to the visible version; one that was deleted does not', async () => {
   const { library, put, at } = openLibrary();
   await put('report', { id: 'v1', lineage_id: 'L' });

@@ -1,7 +1,7 @@
 // The tables of the id index, made from the packages that one walk could read.
 
 import { byIndexPreference } from './current-version.ts';
-import { byOwnName, type Member } from './listing/lineage-roles.ts';
+import { byStanding, type Member } from './listing/lineage-roles.ts';
 
 export interface Sibling {
   path: string;
@@ -35,7 +35,7 @@ export function buildIndexTables(found: Member[]): IndexTables {
   const tables: IndexTables = { paths: new Map(), duplicates: [], lineages: new Map(), titles, merged };
 
   for (const [id, holders] of Map.groupBy(packages, ({ facts }) => facts.id)) {
-    const [owner] = holders.sort(byOwnName);
+    const [owner] = holders.sort(byStanding);
     if (id === null || !owner) continue;
     tables.paths.set(id, owner.abs);
     if (holders.length === 1) continue;
@@ -44,7 +44,7 @@ export function buildIndexTables(found: Member[]): IndexTables {
 
   for (const [lineageId, members] of Map.groupBy(packages, ({ facts }) => facts.lineage_id)) {
     const siblings = members.map(({ abs, facts }) => ({ path: abs, id: facts.id ?? '', created_at: facts.created_at }));
-    const [best] = members.sort((a, b) => byIndexPreference(a.facts, b.facts) || byOwnName(a, b));
+    const [best] = members.sort((a, b) => byIndexPreference(a.facts, b.facts) || byStanding(a, b));
     const preferred = siblings.find(({ path }) => path === best?.abs);
     if (lineageId !== null && preferred) tables.lineages.set(lineageId, { preferred, siblings });
   }

@@ -15,9 +15,22 @@ export type Member = Pick<ReadPackage, 'abs' | 'stem' | 'facts'>;
 
 const isNamedAfterTitle = ({ stem, facts }: Member) => stem === deriveStem(facts.title);
 
-/** Among files with one id: the one that bears its title's name first, for copies get other names. */
-export const byOwnName = (a: Member, b: Member): number =>
-  Number(isNamedAfterTitle(b)) - Number(isNamedAfterTitle(a)) || a.abs.localeCompare(b.abs);
+const hasGoneOnFrom = ({ facts: later }: Member, { facts: earlier }: Member): boolean =>
+  later.manifest_updated_at !== earlier.manifest_updated_at &&
+  later.sessions.includes(earlier.manifest_updated_at ?? '');
+
+const laterSaved = (a: Member, b: Member): number =>
+  (b.facts.manifest_updated_at ?? '').localeCompare(a.facts.manifest_updated_at ?? '');
+
+/**
+ * Among files with one id: first the one that was written from the other, wherever each of them lies. Else the one that
+ * bears its title's name, for copies get other names, and saving a copy does not make it the SOP.
+ */
+export const byStanding = (a: Member, b: Member): number =>
+  Number(hasGoneOnFrom(b, a)) - Number(hasGoneOnFrom(a, b)) ||
+  Number(isNamedAfterTitle(b)) - Number(isNamedAfterTitle(a)) ||
+  laterSaved(a, b) ||
+  a.abs.localeCompare(b.abs);
 
 function pickMain<M extends Member>(members: M[], pathOfId: PathOfId): M | undefined {
   const ordinary = members.filter(({ facts }) => !isKeptCopy(facts));
@@ -29,7 +42,7 @@ function pickMain<M extends Member>(members: M[], pathOfId: PathOfId): M | undef
 
   const { tip, contenders } = resolveCurrent(candidates.map(({ facts }) => facts));
   if (contenders.length === 1) return candidates.find(({ facts }) => facts === tip);
-  return candidates.toSorted((a, b) => byTipPreference(a.facts, b.facts) || byOwnName(a, b))[0];
+  return candidates.toSorted((a, b) => byTipPreference(a.facts, b.facts) || byStanding(a, b))[0];
 }
 
 function wasMadeFrom({ facts: child }: Member, { facts: parent }: Member): boolean {

@@ -17,6 +17,8 @@ import { keptCopyFields } from '../../packages/kept-copy.ts';
 export type PackageFacts = ReturnType<typeof factsOf>;
 
 const MOST_ABSORBED = 200;
+/** Files that meet have parted lately, and every SOP of the library has these in memory. */
+const SESSIONS_KNOWN = 8;
 
 /** Of the SOPs that were merged into this one, and whose processes now mean it. */
 function absorbedLineages(manifest: StoredManifest): string[] {
@@ -49,6 +51,8 @@ export function factsOf(manifest: StoredManifest) {
     parent_manifest_rev: integerOrNull(manifest.parent_manifest_rev),
     parent_opened_updated_at: shownOrNull(manifest.parent_opened_updated_at),
     ...keptCopyFields(manifest),
+    /** The states from which it was last written on. */
+    sessions: listOf(manifest.edit_sessions).slice(-SESSIONS_KNOWN).map(shownText),
     merged: listOf(manifest.merge_layers).length > 0 || absorbed.length > 0,
     absorbed,
     historyLength: listOf(manifest.version_history).length,

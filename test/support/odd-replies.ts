@@ -53,6 +53,17 @@ export const READABLE: Record<string, OddReply> = {
   'the wrong way round, and renumbered': (steps) => says(sop(renumbered(steps.toReversed()))),
   'each without its last word': (steps) =>
     says(sop(steps.map((step) => ({ ...step, instruction: step.instruction.replace(/ \S+$/, '') })))),
+  'each in another order of words': (steps) =>
+    says(sop(steps.map((step) => ({ ...step, instruction: step.instruction.split(' ').toReversed().join(' ') })))),
+  'all among the warnings': (steps) =>
+    says(
+      sop(
+        steps.map((step) => ({ ...step, instruction: 'Go on.' })),
+        { warnings: steps.map((step) => step.instruction) },
+      ),
+    ),
+  'each in the notes of the one before': (steps) =>
+    says(sop(steps.map((step, at) => ({ ...step, instruction: 'Go on.', notes: steps[at + 1]?.instruction })))),
   'other words': (steps) =>
     says(sop(steps.map((step) => ({ ...step, instruction: 'Carry on as shown here.', notes: '' })))),
   'one blank': (steps) =>

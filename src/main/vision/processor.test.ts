@@ -52,6 +52,31 @@ test('every screenshot and every written step is there once and in order, for an
   expect(reconcileFramesToSteps(1, 3).map(({ step }) => step)).toEqual([null, null, 0]);
 });
 
+test.each([
+  ['in the right order', [2, 1, 3], ['b', 'a', 'c'], [0, 1, 2]],
+  ['with a gap', [1, 3], ['a', '', 'b'], [0, 1, 2]],
+  ['with one too many', [1, 2, 3, 4], ['a', 'b', 'c', 'd'], [0, 1, 2, null]],
+  ['that only count', [1, 2], ['a', '', 'b'], [0, 1, 2]],
+])('numbers %s put the steps to their screenshots', async (_, numbers, words, frames) => {
+  const steps = numbers.map((step_number, at) => ({ step_number, instruction: 'abcd'[at] }));
+  const { document, stepFrameIdx } = await (await processorRig(() => says({ steps }))).build([{}, {}, {}]);
+  expect([document.steps.map(({ instruction }) => instruction), stepFrameIdx]).toEqual([words, frames]);
+});
+
+test('a remark that the model only reworded is not put in twice, and one that it forgot comes back', async () => {
+  const notes = [
+    'Weigh it first: the scale at the door is the calibrated one.',
+    'New labels lie in drawer 3. Never mix them!',
+  ];
+  const steps = [
+    { instruction: 'Weigh the product on the calibrated scale at the door, then enter the weight, for example 450.' },
+    { instruction: 'Enter a message such as “Use the new labels” (kept in drawer 3) and click “Save batch”.' },
+  ];
+  const { build } = await processorRig(() => says({ steps }));
+  const { document } = await build(notes.map((annotation) => ({ annotation })));
+  expect(document.steps.map((step) => step.notes)).toEqual(['', 'Never mix them!']);
+});
+
 test('by rule, a step says its note or where it was, whatever the window’s title holds', async () => {
   const title = 'Re: a - b — c (mouse at 1, 2) — d';
   const inMail = { app_name: 'Mail', window_title: title, mouse_x: 0, mouse_y: -4 };

@@ -17,7 +17,6 @@ import { createNoteKeeper } from './keep-notes.ts';
 import { modelCopyOf } from './model-copy.ts';
 import { frameLabel } from './prompts/instructions.ts';
 import { buildVisionSystemPrompt } from './prompts/system-prompt.ts';
-import { reconcileFramesToSteps } from './reconcile.ts';
 import { manualCrop, stepCrop } from './step-crop.ts';
 import { frameHasCaptureMetadata, type SubmitFrame } from './submit-frames.ts';
 import { type Shown, UNWRITTEN, type Writer, writeUp } from './write-up.ts';
@@ -95,10 +94,8 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
     const { title, overview, category, subcategory, tags, warnings = [] } = written.details;
     const withNote = createNoteKeeper(frames, warnings);
 
-    const pairings = reconcileFramesToSteps(written.steps.length, frames.length);
     const original_frames: SavedFrame[] = [];
-    const steps = pairings.map(({ step, frame }, at) => {
-      const { proposedCrop, number: _, ...words } = written.steps[step ?? -1] ?? UNWRITTEN;
+    const steps = written.steps.map(({ frame, proposedCrop, number: _, ...words }, at) => {
       const [file] = prepared[frame ?? -1] ?? [];
       if (file) original_frames.push({ ...file, step_number: at + 1 });
       return {
@@ -124,7 +121,7 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
       authoring_language: language,
       ...(written.analysis && { provenance: { procedure_analysis: written.analysis } }),
     };
-    return { document, stepFrameIdx: pairings.map(({ frame }) => frame) };
+    return { document, stepFrameIdx: written.steps.map(({ frame }) => frame) };
   }
 
   /** New words for the pictures of an SOP, each by its place; null for one that the model did not describe. */

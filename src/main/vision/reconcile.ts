@@ -12,19 +12,25 @@ function frameNamedBy(step: number, steps: number, frames: number): number {
   return steps === 1 ? frames - 1 : Math.round((step * (frames - 1)) / (steps - 1));
 }
 
+/** Screenshots of a session, by the number of the first and their count. */
+export interface Span {
+  first: number;
+  count: number;
+}
+
 /**
- * The steps by their screenshots, null for one without, where the model's own numbers name the screenshots: a step is
- * missing in the middle, or they came in another order. Null when the numbers only count what there is.
+ * By the numbers that the model gave its steps, for each is to bear that of its screenshot: one may be missing in the
+ * middle, one may come after the last, or they may be in another order. Null when the numbers only count what there is.
  */
-export function stepsByNumber<S extends { number: number | null }>(
-  steps: readonly S[],
-  { first, count }: { first: number; count: number },
-): (S | null)[] | null {
-  const places = steps.map(({ number }) => (number ?? 0) - first);
-  const areApart = new Set(places).size === steps.length && places.every((place) => place >= 0 && place < count);
-  const haveGaps = steps.length === count || Math.max(...places) >= steps.length;
-  if (!areApart || !haveGaps) return null;
-  return Array.from({ length: count }, (_, place) => steps[places.indexOf(place)] ?? null);
+function pairByNumber(numbers: readonly (number | null)[], { first, count }: Span): Pairing[] | null {
+  const frames = numbers.map((number) => (number ?? 0) - first);
+  const areApart = new Set(frames).size === frames.length && Math.min(...frames) >= 0;
+  const nameFrames = frames.length >= count || Math.max(...frames) >= frames.length;
+  const isBeyond = frames.some((frame) => frame >= Math.max(count, frames.length));
+  if (!areApart || !nameFrames || isBeyond) return null;
+  const shown = Array.from({ length: count }, (_, frame) => ({ step: frames.indexOf(frame), frame }));
+  const others = frames.flatMap((frame, step) => (frame >= count ? { step, frame: null } : []));
+  return [...shown.map(({ step, frame }) => ({ step: step === -1 ? null : step, frame })), ...others];
 }
 
 export function reconcileFramesToSteps(steps: number, frames: number): Pairing[] {
@@ -41,4 +47,14 @@ export function reconcileFramesToSteps(steps: number, frames: number): Pairing[]
   }
   picturesAloneUpTo(frames);
   return pairings;
+}
+
+const inOrder = (steps: number, frames: number): Pairing[] =>
+  Array.from({ length: steps }, (_, step) => ({ step, frame: step < frames ? step : null }));
+
+/** Of a part of the session the first steps count, for the next part goes on after them. */
+export function pairSteps(steps: readonly { number: number | null }[], span: Span, isPart: boolean): Pairing[] {
+  const numbers = steps.map(({ number }) => number);
+  const otherwise = isPart ? inOrder : reconcileFramesToSteps;
+  return pairByNumber(numbers, span) ?? otherwise(steps.length, span.count);
 }

@@ -19,10 +19,9 @@ import {
   firstPartInstruction,
   laterPartInstruction,
   overviewInstruction,
-  type Span,
   wholeSessionInstruction,
 } from './prompts/instructions.ts';
-import { stepsByNumber } from './reconcile.ts';
+import { pairSteps, type Span } from './reconcile.ts';
 
 const VISION_CHUNK_FRAMES = 12;
 const MAX_TOKENS = Object.freeze({ screenshots: 8192, overview: 1024 } satisfies Partial<Record<PromptKind, number>>);
@@ -33,10 +32,16 @@ export interface Shown {
   label: string;
 }
 
+export interface WrittenStep extends ReadStep {
+  /** The place of its screenshot; null for one that the model wrote beyond them. */
+  frame: number | null;
+}
+
 export interface WriteUp {
   details: ModelDetails;
   analysis: string;
-  steps: ReadStep[];
+  /** Each screenshot has one, if only without words. */
+  steps: WrittenStep[];
 }
 
 export interface Writer {
@@ -103,7 +108,9 @@ async function askForSteps(
   if (!steps?.some(isWritten)) throw notWritten(context);
   if (writer.kind === 'reprocess' && steps.length !== span.count) throw codedError('EAICOUNT', MISCOUNTED);
   const analysis = textOr(record.procedure_analysis).trim();
-  return { details, analysis, steps: stepsByNumber(steps, span)?.map((step) => step ?? UNWRITTEN) ?? steps };
+  const pairings = pairSteps(steps, span, context !== undefined);
+  const paired = pairings.map(({ step, frame }) => ({ ...(steps[step ?? -1] ?? UNWRITTEN), frame }));
+  return { details, analysis, steps: paired };
 }
 
 /** Without its message: a service may quote the request, and with it a window's title. */
@@ -146,7 +153,8 @@ async function writeInParts(writer: Writer, shown: Shown[]): Promise<WriteUp> {
     const warnings = [...new Set([whole.details.warnings ?? [], written?.details.warnings ?? []].flat())];
     if (part === 1 && written) Object.assign(whole, { details: written.details, analysis: written.analysis });
     whole.details.warnings = warnings;
-    whole.steps.push(...own.map((_, at) => written?.steps[at] ?? UNWRITTEN));
+    const stepOf = (frame: number) => written?.steps.find((step) => step.frame === frame) ?? UNWRITTEN;
+    whole.steps.push(...own.map((_, at) => ({ ...stepOf(at), frame: span.first - 1 + at })));
   }
   if (failures.length === parts) throw failures[0];
   await finalizeOverview(writer, whole);

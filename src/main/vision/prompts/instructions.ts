@@ -2,6 +2,7 @@
 
 import { LABEL_MARKS } from '../../../shared/prompt-kinds.ts';
 import { isWritten, type ModelStep } from '../../shell/ai/model-sop.ts';
+import type { Span } from '../reconcile.ts';
 import type { SubmitFrame } from '../submit-frames.ts';
 import { GENERATION_SCHEMA } from './generation-schema.ts';
 
@@ -10,12 +11,6 @@ const FALLBACK_ANALYSIS = 'The procedure is a sequence of steps in one applicati
 const STEP_RULES = `- Every step has a non-empty instruction about its own screenshot, result and confirmation screens included.
 - Every step has a "crop_hint".
 - Include no picture data or other content that is not text.`;
-
-/** Screenshots of a session, by the number of the first and their count. */
-export interface Span {
-  first: number;
-  count: number;
-}
 
 export function frameLabel(frame: SubmitFrame, number: number): string {
   const { app_name, window_title, mouse_x, mouse_y = 0, described, annotation } = frame;

@@ -25,6 +25,17 @@ export function screenPhase(job: ImportJob): ScreenPhase {
   return EARLY_STAGES.includes(job.stage) || (job.stage === 'judging' && checkIsAhead(job)) ? 'ready' : 'writing';
 }
 
+/** As long as it only reads and listens. */
+export const sentNothing = ({ phase }: ImportJob): boolean => !phase;
+
+/** What a recording needs to become an SOP, when this one has given none. */
+export function whyNoProcedure({ result, timeline }: ImportJob): string {
+  if (timeline.procedures.length > 0) return 'No step was written from this video.';
+  return result?.candidates
+    ? 'What was said does not tell what to do on the screen. Say each step while you do it, or record without speech.'
+    : 'The screen hardly changes in it. Record the whole task, from the first click to the result.';
+}
+
 /** While one runs or is paused, a new one would throw it away. */
 export const isVideoBusy = (job: ImportJob | null): boolean => job?.state === 'running' || job?.canRetry === true;
 

@@ -2,7 +2,7 @@
 
 import { type ImportJob, STAGE_LABELS, type StageRecord } from '../../../shared/video-import.ts';
 import { countNoun, dotted, formatSeconds, roundClock } from './clocks.ts';
-import { addedSentence, checkIsAhead, privacyMode, screenPhase, sopsOf } from './phases.ts';
+import { addedSentence, checkIsAhead, privacyMode, screenPhase, sentNothing, sopsOf } from './phases.ts';
 import { procedureCountLine, progressCountLine, readyProgress, writingPhase } from './progress.ts';
 
 export interface ScreenHeader {
@@ -44,6 +44,13 @@ function startNote({ stage, pct, waitingFor }: ImportJob): string {
   return [reading, waitingFor, 'Nothing is sent until you start.'].filter(Boolean).join(' ');
 }
 
+const mustReadAgain = ({ phase, stage }: ImportJob) => !phase && stage === 'reading';
+
+function whatPaused(job: ImportJob): string {
+  if (job.phase) return job.phase === 'writing' ? 'writing your SOPs' : 'finding the procedures';
+  return mustReadAgain(job) ? 'reading the video' : 'listening to the video';
+}
+
 export function screenHeader(job: ImportJob, now: number): ScreenHeader {
   switch (screenPhase(job)) {
     case 'start':
@@ -67,8 +74,8 @@ export function screenHeader(job: ImportJob, now: number): ScreenHeader {
     case 'done':
       return doneHeader(job);
     case 'paused': {
-      const what = job.phase === 'writing' ? 'writing your SOPs' : 'finding the procedures';
-      const sub = `We couldn’t finish ${what}. Everything read and checked is saved.`;
+      const kept = mustReadAgain(job) ? 'Nothing has been sent.' : 'Everything read and checked is saved.';
+      const sub = `We couldn’t finish ${whatPaused(job)}. ${kept}`;
       return { title: 'Paused. Nothing lost.', sub, pct: null };
     }
     case 'ended':
@@ -109,10 +116,10 @@ export function screenStages(job: ImportJob): StageRow[] {
   const isChecked = privacyMode(job) === 'manual';
   const isDone = job.state === 'done';
   const { length } = sopsOf(job);
-  const mode = job.go && (isChecked ? 'Check first' : 'Sent as recorded');
+  const mode = job.go && (isChecked ? 'Check first' : !sentNothing(job) && 'Sent as recorded');
   const outcome = length > 0 ? countNoun(length, 'SOP') : 'No procedure found';
   const rows: StageRow[] = [
-    { key: 'start', label: 'Start', state: screenPhase(job) === 'start' ? 'now' : 'done', detail: mode ?? '' },
+    { key: 'start', label: 'Start', state: screenPhase(job) === 'start' ? 'now' : 'done', detail: mode || '' },
     ...job.stages.flatMap((stage) => [
       ...(stage.key === 'judging' && isChecked ? [checkRow(job)] : []),
       ...(stage.skipped ? [] : [stageRow(job, stage)]),
@@ -137,7 +144,10 @@ export function screenAction(job: ImportJob, checkFirst: boolean): ScreenAction 
       : { kind: 'start', label: 'Start', reason: 'Nothing is sent until you start.' };
   }
   if (phase === 'choose') return { kind: 'choose', label: 'Write these', reason: '' };
-  if (phase === 'paused') return { kind: 'retry', label: 'Try again', reason: 'Everything read and checked is kept.' };
+  if (phase === 'paused') {
+    const reason = mustReadAgain(job) ? 'The video is read again.' : 'Everything read and checked is kept.';
+    return { kind: 'retry', label: 'Try again', reason };
+  }
   if (phase === 'ended') return { kind: 'dismiss', label: 'Done', reason: addedSentence(job) };
   if (phase === 'done') {
     if (length === 0) return { kind: 'dismiss', label: 'Done', reason: 'No procedure was found in this video.' };

@@ -6,7 +6,7 @@ import { type ImportJob, jobElapsedMs } from '../../../shared/video-import.ts';
 import { useApp } from '../../commands/context.ts';
 import { cancelVideo, closeVideoScreen, putVideoAway } from '../../commands/video.ts';
 import { dotted, durationClock } from '../../rules/video/clocks.ts';
-import { privacyMode, screenPhase } from '../../rules/video/phases.ts';
+import { privacyMode, screenPhase, sentNothing } from '../../rules/video/phases.ts';
 import { lengthLine } from '../../rules/video/progress.ts';
 import { screenHeader, screenStages } from '../../rules/video/screen.ts';
 import { Chip } from '../../ui/Badges.tsx';
@@ -28,7 +28,7 @@ function VideoMetaLine({ job, now }: { job: ImportJob; now: number }) {
         (privacyMode(job) === 'manual' ? (
           <Chip tone="marker">Check and blur first</Chip>
         ) : (
-          <Chip>Sent as recorded</Chip>
+          !sentNothing(job) && <Chip>Sent as recorded</Chip>
         ))}
       {hint && (
         <Chip className="video-hint" title={hint}>

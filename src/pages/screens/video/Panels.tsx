@@ -12,7 +12,7 @@ import {
   facesToggleLine,
   procedureListModel,
 } from '../../rules/video/panels.ts';
-import { addedSentence, screenPhase } from '../../rules/video/phases.ts';
+import { addedSentence, screenPhase, whyNoProcedure } from '../../rules/video/phases.ts';
 import type { StartForm } from '../../state/video.ts';
 import { Badge, Chip } from '../../ui/Badges.tsx';
 import { Button } from '../../ui/Button.tsx';
@@ -118,7 +118,7 @@ export function ProcedureChoicePanel({ kind, hint, procedures, selected, onTick,
 
 function noProceduresYet(job: ImportJob): string {
   const phase = screenPhase(job);
-  if (phase === 'done') return 'No procedure was found in this video.';
+  if (phase === 'done') return whyNoProcedure(job);
   return phase === 'ready' ? 'Procedures appear here as they are found.' : 'Finding procedures in what was said.';
 }
 

@@ -71,6 +71,13 @@ test.each([
   expect(told).toEqual(waits);
 });
 
+test('answers that no model gave use up no minute', async () => {
+  const clock = fakeClock();
+  const session = createPacer({ clock, log() {} }).session();
+  for (let n = 0; n < 20; n++) await session.run(callWith(), async () => ({ usage: { input_tokens: 0 } }));
+  expect(clock.elapsed()).toBe(0);
+});
+
 test('a request above the budget goes alone, and one above the import’s ceiling not at all', async () => {
   const clock = fakeClock();
   const session = createPacer({ clock, log() {} }).session();

@@ -102,7 +102,7 @@ export function createPacer({ clock, log, random = Math.random, ...limits }: Pac
     return wait;
   }
 
-  async function admit({ estTokens, signal, onWait }: PacedCall): Promise<void> {
+  async function admit({ estTokens, signal, onWait }: PacedCall) {
     let told = false;
     for (let ms = timeUntilRoom(estTokens); ms > 0; ms = timeUntilRoom(estTokens)) {
       if (!told && ms >= LONG_WAIT_MS) onWait({ reason: 'pace', ms });
@@ -110,7 +110,9 @@ export function createPacer({ clock, log, random = Math.random, ...limits }: Pac
       await pause(ms, signal);
     }
     stopIfCancelled(signal);
-    window.push({ t: clock.elapsed(), tokens: estTokens });
+    const sent = { t: clock.elapsed(), tokens: estTokens };
+    window.push(sent);
+    return sent;
   }
 
   function retryWait(failure: FailureClass, attempt: number): number {
@@ -125,7 +127,7 @@ export function createPacer({ clock, log, random = Math.random, ...limits }: Pac
     for (let attempt = 1; ; attempt++) {
       const note = (what: string) => log(`[video] ai #${number} ${kind} attempt ${attempt} ${what}`);
       const askedAt = clock.elapsed();
-      await admit(call);
+      const sent = await admit(call);
       const sentAt = clock.elapsed();
       const cost = `wait ${seconds(sentAt - askedAt)} est_in ${estTokens}`;
       stats.waited_ms += sentAt - askedAt;
@@ -136,6 +138,8 @@ export function createPacer({ clock, log, random = Math.random, ...limits }: Pac
         const output = finiteOrNull(reply.usage.output_tokens) ?? 0;
         stats.input_tokens += input;
         stats.output_tokens += output;
+        // An answer by rule has asked no model.
+        if (reply.usage.input_tokens === 0) window = window.filter((other) => other !== sent);
         note(`ok ${seconds(clock.elapsed() - sentAt)} ${cost} in ${input} out ${output}`);
         return reply;
       } catch (error) {

@@ -95,7 +95,7 @@ function fillIn(job: ImportJob, record: PipelineProgress, now: number): unknown 
   const set = (fields: Partial<ImportJob>) => Object.assign(job, fields);
   switch (record.stage) {
     case 'opened':
-      return set({ videoSeconds: Math.round(record.duration) });
+      return set({ videoSeconds: Math.round(record.duration), pct: job.pct ?? 0 });
     case 'picture':
       return readingProgress(job, record);
     case 'candidates': {

@@ -188,9 +188,9 @@ test('bad files get a sentence, and sound that cannot be decoded is logged as th
   const failureOf = (name: string, more = {}) => engine.analyze(path.resolve(folder, name), more).catch(String);
 
   for (const name of ['text.mp4', 'no-index.mp4', recording('sound-alone.mp4')]) {
-    expect(await failureOf(name)).toBe('Error: The video could not be opened.');
+    expect(await failureOf(name)).toContain('could not be opened. Export it as MP4');
   }
-  expect(await failureOf('cut.mov')).toBe('Error: The video could not be decoded.');
+  expect(await failureOf('cut.mov')).toContain('could not be decoded. Export it as MP4');
   const onProgress = () => rmSync(path.join(folder, 'deleted.mp4'), { force: true });
   expect(await failureOf('deleted.mp4', { onProgress })).toMatch('The recording could not be found.');
   expect(openPages()).toEqual([]);

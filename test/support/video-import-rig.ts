@@ -99,7 +99,12 @@ export function madeEngine(shown: Scene[]) {
       state.isOpen = false;
     },
   };
-  return { engine, state, goOn: () => hanging.resolve() };
+  function goOn(failure?: Error): void {
+    state.isOpen &&= !failure || state.hangsIn !== 'reading now';
+    if (failure) hanging.reject(failure);
+    else hanging.resolve();
+  }
+  return { engine, state, goOn };
 }
 
 export interface HeldDraft {

@@ -8,6 +8,8 @@ import { SUPPORTED_EXTENSIONS } from '../../../shared/recording.ts';
 const MIN_BYTES = 1024;
 
 export const RECORDING_GONE = 'The recording could not be found. It may have been moved or deleted.';
+/** Helps with a recording in another format, and with most broken ones. */
+export const EXPORT_ADVICE = 'Export it as MP4 (H.264) and try again.';
 const RECORDING_UNREADABLE = 'The recording could not be read. Check that you may open the file.';
 
 /** Gives the size in bytes, or throws a sentence. */

@@ -80,6 +80,9 @@ export interface TranscriptionStats {
   restarts?: number;
 }
 
+/** A failure of the moment: a busy computer, a full disk, a model that is not there yet. Trying again may help. */
+export class PassingError extends Error {}
+
 /** Failures are thrown with a sentence for the user. Those of a cancel or a closed recording are marked cancelled. */
 export interface VideoEngine {
   /** The recording stays open when this succeeds, and is closed when it fails. */

@@ -139,7 +139,7 @@ describe('the analysis', () => {
     ],
     [
       'pages that keep stalling',
-      (engine, audio) => audio.call('audio-done', { ok: true }).then(() => engine.clock.advance(13 * 16_000)),
+      (engine, audio) => audio.call('audio-done', { ok: true }).then(() => engine.clock.advance(13 * 62_000)),
       'playback keeps stopping.',
     ],
   ];
@@ -161,7 +161,7 @@ describe('the analysis', () => {
     await engine.clock.advance(20_000);
     expect(engine.open('still')).toHaveLength(1);
     await engine.clock.advance(10_000);
-    expect(await ended).toMatchObject({ message: 'The video could not be opened.' });
+    expect(await ended).toMatchObject({ message: expect.stringContaining('Export it as MP4') });
   });
 
   test('reads the slice of a dead page again, and spares a page that is still on its way to its slice', async () => {

@@ -31,6 +31,7 @@ test('a stalled slice goes first again, under a new id and with one page fewer',
 test('slices that stall together cost one page, and go on in their order', () => {
   const scheduler = createDecodeScheduler({ duration: 240, concurrency: 4 });
   scheduler.take(0);
+  for (const id of [0, 1, 2, 3]) scheduler.preparing(id, 0);
   expect(scheduler.checkStalls(15_000)).toHaveLength(4);
   expect(scheduler.take(15_000).map(({ from }) => from)).toEqual([0, 60, 120]);
   expect(scheduler.stats()).toMatchObject({ stalls: 1, concurrency: 3 });
@@ -45,9 +46,10 @@ test('a page that starts over may report earlier times again', () => {
   expect(scheduler.checkStalls(20_000)).toEqual([]);
 });
 
-test('a page that waits for its turn to open has not stalled', () => {
+test('a page that has read nothing yet has a minute from the last sign that pages open', () => {
   const scheduler = createDecodeScheduler({ duration: 180, concurrency: 3 });
   scheduler.take(0);
   scheduler.pageStarted(1, 10_000);
-  expect(scheduler.checkStalls(20_000)).toMatchObject([{ id: 0 }]);
+  expect(scheduler.checkStalls(59_000)).toEqual([]);
+  expect(scheduler.checkStalls(61_000)).toMatchObject([{ id: 0 }]);
 });

@@ -3,12 +3,15 @@
 
 import { clamp, roundTo, sum } from '../../../../shared/numbers.ts';
 import type { Slice } from '../../../../shared/video-engine.ts';
+import { PassingError } from '../door.ts';
 
 export const SCHEDULER_DEFAULTS = Object.freeze({
   sliceSeconds: 600,
   minSliceSeconds: 60,
   sliceCount: 4,
   stallMs: 15_000,
+  /** For a page that has read nothing yet. On a busy computer, opening it alone may take this long. */
+  startMs: 60_000,
   maxStalls: 12,
 });
 
@@ -22,6 +25,7 @@ interface Running extends RunningSlice {
   /** Lies before `from` while the page works its way there from the key picture before the slice. */
   reported: number;
   movedAt: number;
+  hasBegun: boolean;
 }
 
 const reached = ({ reported, from, to }: Running) => clamp(reported, from, to);
@@ -47,31 +51,37 @@ export function createDecodeScheduler(options: Options) {
 
   function take(now: number): RunningSlice[] {
     const taken = queue.splice(0, Math.max(0, limit - running.size)).map((slice) => ({ id: nextId++, ...slice }));
-    for (const slice of taken) running.set(slice.id, { ...slice, reported: -1, movedAt: now });
+    for (const slice of taken) running.set(slice.id, { ...slice, reported: -1, movedAt: now, hasBegun: false });
     return taken;
   }
 
   /** Only forward movement counts. */
   function progress(id: number, t: number, now: number): void {
     const slice = running.get(id);
-    if (slice && t > slice.reported) Object.assign(slice, { reported: t, movedAt: now });
+    if (slice && t > slice.reported) Object.assign(slice, { reported: t, movedAt: now, hasBegun: true });
   }
 
   /** For a page that has no new time to report: it reads a long index, or works its way to where it goes on. */
   function preparing(id: number, now: number): void {
     const slice = running.get(id);
-    if (slice) slice.movedAt = now;
+    if (slice) Object.assign(slice, { movedAt: now, hasBegun: true });
   }
 
   /** Pages open one after another, so one that has started is a sign of life for those behind it too. */
   function pageStarted(id: number, now: number): void {
-    for (const other of running.values()) if (other.id >= id && other.reported < 0) preparing(other.id, now);
+    for (const other of running.values()) if (other.id >= id && !other.hasBegun) other.movedAt = now;
   }
 
   /** The page reads its slice once more in another way, and will report times that it has reported before. */
   function startOver(id: number, now: number): void {
     const slice = running.get(id);
-    if (slice) Object.assign(slice, { reported: -1, movedAt: now });
+    if (slice) Object.assign(slice, { reported: -1, movedAt: now, hasBegun: false });
+  }
+
+  /** The page is gone, so nothing more is to be waited for. */
+  function lost(id: number): void {
+    const slice = running.get(id);
+    if (slice) slice.movedAt = Number.NEGATIVE_INFINITY;
   }
 
   function complete(id: number): boolean {
@@ -82,9 +92,11 @@ export function createDecodeScheduler(options: Options) {
 
   /** Pages that stop together have met a busy computer or its sleep, which is one stall and costs one page. */
   function checkStalls(now: number): (RunningSlice & { at: number })[] {
-    const stalled = [...running.values()].filter(({ movedAt }) => now - movedAt >= o.stallMs);
+    const stalled = [...running.values()].filter(
+      ({ movedAt, hasBegun }) => now - movedAt >= (hasBegun ? o.stallMs : o.startMs),
+    );
     if (stalled.length === 0) return [];
-    if (++stalls > o.maxStalls) throw new Error('The video could not be decoded: playback keeps stopping.');
+    if (++stalls > o.maxStalls) throw new PassingError('The video could not be decoded: playback keeps stopping.');
     limit = Math.max(1, limit - 1);
     queue.unshift(...stalled.map(({ from, to }) => ({ from, to })));
     for (const { id } of stalled) running.delete(id);
@@ -103,7 +115,7 @@ export function createDecodeScheduler(options: Options) {
   }
 
   return {
-    ...{ take, progress, preparing, pageStarted, startOver, complete, checkStalls, coveredTo, readSeconds },
+    ...{ take, progress, preparing, pageStarted, startOver, lost, complete, checkStalls, coveredTo, readSeconds },
     finished: () => queue.length === 0 && running.size === 0,
     stats: () => ({ slices_done: done.length, stalls, concurrency: limit, slice_seconds: roundTo(length, 1) }),
   };

@@ -2,6 +2,7 @@
 
 import type { Clock } from '../../../../shared/clock.ts';
 import { textOr } from '../../../../shared/plain.ts';
+import { EXPORT_ADVICE } from '../check-recording.ts';
 import type { AnalysisRequest } from '../door.ts';
 import type { Routes } from '../hidden-pages.ts';
 import type { Surroundings } from '../surroundings.ts';
@@ -9,7 +10,7 @@ import { runTask, type Task, watchOver } from '../task.ts';
 import { createDecodeScheduler, type RunningSlice } from './decode-scheduler.ts';
 import { readPreview, readSlice, readSliceReport, type SliceReport, secondsOrNull } from './page-reports.ts';
 
-const NOT_DECODED = 'The video could not be decoded.';
+const NOT_DECODED = `The video could not be decoded. ${EXPORT_ADVICE}`;
 const GAP_MS = Object.freeze({ progress: 250, preview: 200 });
 
 interface Order extends Pick<AnalysisRequest, 'onKeyframeSlice' | 'onPreview' | 'onProgress'> {
@@ -68,8 +69,11 @@ function runSlices(around: Surroundings, order: Order, scheduler: Scheduler, tas
 
   function startSlices(): void {
     for (const slice of scheduler.take(clock.elapsed())) {
-      // A lost page reports nothing any more, so its slice is taken back like any other that stalls.
-      const onLost = () => log(`slice ${slice.id} renderer gone`);
+      // The next look takes it back, like one that stalls.
+      const onLost = () => {
+        log(`slice ${slice.id} renderer gone`);
+        scheduler.lost(slice.id);
+      };
       closers.set(slice.id, pages.open({ name: 'decode', routes: routesFor(slice), signal: task.signal, onLost }));
     }
   }

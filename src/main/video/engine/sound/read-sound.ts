@@ -5,7 +5,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { roundTo } from '../../../../shared/numbers.ts';
 import { textOr } from '../../../../shared/plain.ts';
 import { SAMPLE_RATE } from '../../../../shared/video-engine.ts';
-import type { AnalysisRequest } from '../door.ts';
+import { type AnalysisRequest, PassingError } from '../door.ts';
 import type { Routes } from '../hidden-pages.ts';
 import { empty } from '../replies.ts';
 import type { Surroundings } from '../surroundings.ts';
@@ -34,12 +34,16 @@ export async function readSound({ pages, recordingRoutes, clock, log }: Surround
   const found: Region[] = [];
   const windower = createAudioWindower({ onRegion: (from, to) => found.push([from, to]) });
   let samples = 0;
-  let lastBlockAt = clock.elapsed();
+  let lastSignAt = clock.elapsed();
 
   const ending = await runTask<Ending>(order.signal, (task) => {
-    const giveUp = () => task.fail(new Error(SOUND_UNREAD));
+    const giveUp = () => task.fail(new PassingError(SOUND_UNREAD));
     const routes: Routes = {
       ...recordingRoutes,
+      media(call) {
+        lastSignAt = clock.elapsed();
+        return recordingRoutes.media?.(call);
+      },
       async 'audio-block'(call) {
         const bytes = await call.bytes(BLOCK_BYTES);
         if (bytes.length % 2 !== 0) return empty(400);
@@ -51,7 +55,7 @@ export async function readSound({ pages, recordingRoutes, clock, log }: Surround
           await nextTurn();
         }
         samples += block.length;
-        lastBlockAt = clock.elapsed();
+        lastSignAt = clock.elapsed();
         order.onProgress?.({ stage: 'audio', seconds: Math.round(samples / SAMPLE_RATE) });
       },
       async 'audio-done'(call) {
@@ -60,7 +64,7 @@ export async function readSound({ pages, recordingRoutes, clock, log }: Surround
       },
     };
     pages.open({ name: 'audio', routes, signal: task.signal, onLost: giveUp });
-    watchOver(task, clock, () => clock.elapsed() - lastBlockAt > SILENCE_MS && giveUp());
+    watchOver(task, clock, () => clock.elapsed() - lastSignAt > SILENCE_MS && giveUp());
   });
 
   if (!ending.ok && !ending.no_audio) log(`audio: ${ending.error}`);

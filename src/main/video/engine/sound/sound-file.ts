@@ -4,13 +4,14 @@
 import { constants, open, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { diskSentenceFor } from '../../../kit/disk-sentences.ts';
+import { PassingError } from '../door.ts';
 
 export const SOUND_UNREAD = "The recording's audio could not be read.";
 
 export type SoundFile = ReturnType<typeof createSoundFile>;
 
 function explain(cause: unknown): never {
-  throw new Error(diskSentenceFor(cause) ?? SOUND_UNREAD, { cause });
+  throw new PassingError(diskSentenceFor(cause) ?? SOUND_UNREAD, { cause });
 }
 
 export function createSoundFile(scratchDir: string) {

@@ -5,7 +5,7 @@ import { errorMessage } from '../../../../shared/errors.ts';
 import { MODELS_PATH } from '../../../../shared/local-models.ts';
 import { MODEL_ROWS, SPEECH_MODEL } from '../../../models/model-rows.ts';
 import type { Models } from '../../../models/models.ts';
-import type { TranscriptionRequest } from '../door.ts';
+import { PassingError, type TranscriptionRequest } from '../door.ts';
 
 export type SpeechModels = Pick<Models, 'ask' | 'waitFor'>;
 
@@ -26,7 +26,7 @@ export async function speechModelFiles(
   }
   const answer = await models.waitFor(SPEECH_MODEL, { signal, onProgress });
   if (hasWaited) onModelProgress?.(null);
-  if (!answer.ok) throw new Error(answer.error);
+  if (!answer.ok) throw new PassingError(answer.error);
   const files = MODEL_ROWS.find(({ folder }) => folder === SPEECH_MODEL)?.files ?? [];
   return new Map(files.map(({ name }) => [`${MODELS_PATH}${SPEECH_MODEL}/${name}`, path.join(answer.folder, name)]));
 }

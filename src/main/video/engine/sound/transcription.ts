@@ -6,7 +6,7 @@ import { textOr } from '../../../../shared/plain.ts';
 import { SAMPLE_RATE, type SpeechConfig } from '../../../../shared/video-engine.ts';
 import { SPEECH_MODEL } from '../../../models/model-rows.ts';
 import { MAX_WINDOW_WORDS } from '../../signals/repetition-guard.ts';
-import type { AnalysisPlan, TranscriptionRequest, TranscriptionStats } from '../door.ts';
+import { type AnalysisPlan, PassingError, type TranscriptionRequest, type TranscriptionStats } from '../door.ts';
 import type { Routes } from '../hidden-pages.ts';
 import { empty } from '../replies.ts';
 import type { Surroundings } from '../surroundings.ts';
@@ -84,7 +84,7 @@ function hear({ pages, clock, log }: Surroundings, run: Run, task: Task<Figures>
     },
     async 'asr-error'(call) {
       const { error } = await call.json();
-      task.fail(new Error(`Transcription failed: ${textOr(error, 'unknown').slice(0, 200)}`));
+      task.fail(new PassingError(`Transcription failed: ${textOr(error, 'unknown').slice(0, 200)}`));
     },
   };
 
@@ -106,14 +106,14 @@ function hear({ pages, clock, log }: Surroundings, run: Run, task: Task<Figures>
   }
 
   function restart(reason: string): void {
-    if (figures.restarts++ > 0 || reason === 'clean-exit') throw new Error(`Transcription stopped (${reason}).`);
+    if (figures.restarts++ > 0 || reason === 'clean-exit') throw new PassingError(`Transcription stopped (${reason}).`);
     log(`transcription stopped (${reason}); started again, ${unanswered.size - queue.length} window(s) handed back`);
     openPage();
   }
 
   // The time runs from the page's opening: one that hangs in loading the model never asks for a window.
   watchOver(task, clock, () => {
-    if (clock.elapsed() - lastActivity > SILENCE_MS) throw new Error('Transcription stopped responding.');
+    if (clock.elapsed() - lastActivity > SILENCE_MS) throw new PassingError('Transcription stopped responding.');
   });
   openPage();
 }

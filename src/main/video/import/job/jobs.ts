@@ -19,6 +19,7 @@ import { newJob, restart } from './snapshot.ts';
 const WAIT_MS = Object.freeze({ forEarlierImports: 10_000, atQuit: 2000 });
 
 export const BUSY = failure('A video is already being imported.');
+const NOT_IMPORTED = 'Could not import the video';
 const OK = Object.freeze({ ok: true } as const);
 
 export interface JobDeps {
@@ -76,7 +77,7 @@ export function createImportJobs(deps: JobDeps) {
       const material = await prepare(videoPath);
       shelf.drop();
       const earlier = belongings.unfinished();
-      launch(material, 'Could not import the video', async (link) => {
+      launch(material, NOT_IMPORTED, async (link) => {
         await afterEarlierImports(earlier);
         stopIfCancelled(link.signal);
         await material.video.run(link);
@@ -105,10 +106,13 @@ export function createImportJobs(deps: JobDeps) {
 
   const retry = (): Promise<Reply> =>
     goOn('failed', 'There is nothing to try again.', (material) => {
-      log('[video] trying the write-up again');
-      material.job.retried++;
-      restart(material.job, 'judging', clock.now());
-      launch(material, 'Could not write the steps', material.video.retry);
+      const { job, video } = material;
+      log('[video] trying again');
+      job.retried++;
+      // Before the search for procedures, only what has failed is done again.
+      const { phase, stage } = job;
+      restart(job, phase || !stage || stage === 'done' ? 'judging' : stage, clock.now());
+      launch(material, phase ? 'Could not write the steps' : NOT_IMPORTED, video.retry);
     });
 
   const writeMore = (indices: number[]): Promise<Reply> =>

@@ -74,19 +74,20 @@ export function newJob(id: string, videoPath: string, now: number): ImportJob {
 }
 
 /** A further run of the same import. */
-export function restart(job: ImportJob, from: 'judging' | 'writing', now: number): void {
+export function restart(job: ImportJob, from: StageKey, now: number): void {
   const fresh: Partial<ImportJob> = {
     state: 'running',
     startedAt: now,
     endedAt: null,
     stage: null,
     stages: freshStages(),
-    phase: from,
+    phase: from === 'judging' || from === 'writing' ? from : undefined,
     detail: '',
     error: '',
     canRetry: false,
     write: undefined,
     steps: stepsIn(job.result),
+    ...(from === 'reading' && { readSeconds: 0 }),
   };
   Object.assign(job, fresh);
   enterStage(job, from, now);

@@ -90,6 +90,8 @@ export interface Kept extends ImportOrder, PipelineDeps {
   choices: GoChoices;
   review: (ReviewOutcome & { frames: Set<number> }) | null;
 
+  /** The user has had their say, and there is something to write from. */
+  isPrepared: boolean;
   /** What is to be written, with the screens that may be sent; null until that is settled. */
   chosen: PlannedProcedure[] | null;
   /** Found, and left for later. */

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { scenes, startImportRig, TWO_TASKS } from '../../../../../test/support/video-import-rig.ts';
 import { WRITTEN_BY_RULE } from '../../../../shared/prompt-kinds.ts';
 import { loadSharp } from '../../../pictures/load-sharp.ts';
+import { PassingError } from '../../engine/door.ts';
 import { sessionTitle } from './landing.ts';
 
 const asSpoken = (shown: typeof TWO_TASKS) => shown.map(({ t, said }) => [said, t]);
@@ -200,6 +201,21 @@ test.each([5, 25])(
     expect([answered.length, new Set(answered).size]).toEqual([41, 41]);
   },
 );
+
+test.each([
+  ['reading', [2, 1]],
+  ['listening', [1, 2]],
+])('when %s fails for a passing reason, only that is done again', async (hangsIn, counts) => {
+  const rig = await startImportRig();
+  rig.recording.hangsIn = hangsIn;
+  await rig.begin({});
+  await rig.until(() => rig.recording.hangsIn !== hangsIn);
+  rig.goOn(new PassingError('Ostrel couldn’t download the speech model.'));
+  expect(await rig.ended()).toMatchObject({ state: 'failed', canRetry: true });
+  await rig.jobs.retry();
+  expect((await rig.ended()).result?.sops).toHaveLength(2);
+  expect([rig.recording.readings, rig.recording.hearings]).toEqual(counts);
+});
 
 test('what was left for later can be tried again too', async () => {
   const rig = await startImportRig();

@@ -3,6 +3,7 @@
 
 import type { ImportResult } from '../../../../shared/video-import.ts';
 import { stopIfCancelled } from '../../../kit/cancelled.ts';
+import { PassingError } from '../../engine/door.ts';
 import { isCeiling, requestInVain } from '../asking/locate.ts';
 import { createModel } from '../asking/model.ts';
 import { cleanLine } from '../asking/request.ts';
@@ -16,12 +17,12 @@ import { land } from './landing.ts';
 import { createStills } from './stills.ts';
 import { settleWriting, writeUp } from './write-up.ts';
 
-/** False when there is nothing to write from. */
+/** False when there is nothing to write from. A recording that is read stays open, and is not read again. */
 async function prepare(kept: Kept): Promise<boolean> {
   const { gate, signal } = kept.link;
   gate.onGo(({ privacy }) => privacy === 'manual' && kept.reviewer.warmUp(signal));
 
-  await readRecording(kept);
+  if (kept.recording.duration === 0) await readRecording(kept);
   if (kept.candidates.length === 0) return false;
   await listen(kept);
   judgeNarration(kept);
@@ -35,7 +36,9 @@ async function prepare(kept: Kept): Promise<boolean> {
 }
 
 /** Goes on where an earlier try has failed. */
-async function writeAndLand(kept: Kept): Promise<void> {
+async function goThrough(kept: Kept): Promise<void> {
+  kept.isPrepared ||= await prepare(kept).finally(kept.reviewer.close);
+  if (!kept.isPrepared) return;
   if (!kept.chosen) await settleWriting(kept, await chooseProcedures(kept, await findProcedures(kept)));
   if (kept.waiting.length === 0) await writeUp(kept);
   await land(kept);
@@ -47,7 +50,7 @@ async function writeMore(kept: Kept, indices: number[]): Promise<void> {
   kept.rest = [];
   kept.link.onProgress({ stage: 'scope', chosen: picked });
   await settleWriting(kept, picked);
-  await writeAndLand(kept);
+  await goThrough(kept);
 }
 
 function begin(order: ImportOrder, deps: PipelineDeps, link: RunLink): Kept {
@@ -66,6 +69,7 @@ function begin(order: ImportOrder, deps: PipelineDeps, link: RunLink): Kept {
     regions: [],
     choices: { hint: '', privacy: 'off', keepFaces: false },
     review: null,
+    isPrepared: false,
     chosen: null,
     rest: [],
     waiting: [],
@@ -102,7 +106,7 @@ export function videoToProcedures(order: ImportOrder, deps: PipelineDeps): Video
       const inVain = requestInVain(error);
       if (inVain) kept.model.answers.forget(inVain);
       // What is written only has to land.
-      canRetry = kept.waiting.length > 0 || !isCeiling(error);
+      canRetry = kept.waiting.length > 0 || (kept.isPrepared ? !isCeiling(error) : error instanceof PassingError);
       throw error;
     }
   }
@@ -110,9 +114,9 @@ export function videoToProcedures(order: ImportOrder, deps: PipelineDeps): Video
   return {
     async run(link) {
       kept = begin(order, deps, link);
-      if (await prepare(kept).finally(deps.reviewer.close)) await goOn(link, writeAndLand);
+      await goOn(link, goThrough);
     },
-    retry: (link) => goOn(link, writeAndLand),
+    retry: (link) => goOn(link, goThrough),
     more: (indices, link) => goOn(link, (material) => writeMore(material, indices)),
     canRetry: () => canRetry,
     refusal: deps.destination.refusal,

@@ -55,6 +55,9 @@ export function isCaption(line: string): boolean {
   return figure !== undefined && AFTER_FIGURE.test(line.trim().slice(figure.length));
 }
 
+/** "| a | b |", as Markdown writes a row. */
+const withoutOuterBars = (line: string) => line.replace(/^\s*\|\s+(.*?)\s+\|\s*$/, '$1');
+
 interface RawLine {
   text: string;
   isCode: boolean;
@@ -67,7 +70,7 @@ function rawLinesOf(text: string): RawLine[] {
     if (isFence) isCode = !isCode;
     return isFence || line.trim() === '' || (!isCode && (DIVIDER.test(line) || NAVIGATION.test(line)))
       ? []
-      : { text: line, isCode };
+      : { text: isCode ? line : withoutOuterBars(line), isCode };
   });
 }
 
@@ -109,6 +112,26 @@ function kindOf({ text: line, isCode }: RawLine): LineKind {
 }
 
 const cellsOf = (text: string) => text.split(BETWEEN_CELLS).length;
+/** "Owner: Ines Duarte" */
+const NAMED_FACT = /^\p{L}[^\s:]*(?: [^\s:]+){0,3}: \S.{0,80}$/u;
+const HEADS = ['file', 'remark', 'heading', 'fact'];
+
+/** The facts with which a document begins, perhaps after its title. Without any steps told by their form there are none. */
+function withFacts(lines: SourceLine[]): SourceLine[] {
+  const hasForm = lines.some(({ kind }) => ['step', 'item', 'heading'].includes(kind));
+  let headings = 0;
+  let hasBegun = !hasForm;
+  return lines.map((line, at): SourceLine => {
+    if (line.kind === 'file') [headings, hasBegun] = [0, !hasForm];
+    if (line.kind === 'heading') headings++;
+    const isFact = (text = '') => cellsOf(text) === 2 || NAMED_FACT.test(text);
+    if (!hasBegun && headings < 2 && line.kind === 'text' && isFact(line.text)) return { ...line, kind: 'fact' };
+    const before = lines[at - 1];
+    const isTitle = line.kind === 'text' && (!before || before.kind === 'file') && isFact(lines[at + 1]?.text);
+    hasBegun ||= headings > 1 || !(isTitle || HEADS.includes(line.kind));
+    return line;
+  });
+}
 
 /** Blank lines and those that only divide are left out. Only at a document's `beginning` do its facts stand. */
 export function readSourceLines(source: string, { beginning = true } = {}): SourceLine[] {
@@ -117,14 +140,8 @@ export function readSourceLines(source: string, { beginning = true } = {}): Sour
     const isIndented = (kind === 'text' || kind === 'code') && /^\s{2}/.test(line.text);
     return { kind, text: isIndented ? line.text.trimEnd() : line.text.trim() };
   });
-  let headings = 0;
-  let hasBegun = !beginning;
-  return lines.map((line, at): SourceLine => {
-    if (line.kind === 'file') [headings, hasBegun] = [0, false];
-    if (line.kind === 'heading') headings++;
-    const isFact = line.kind === 'text' && cellsOf(line.text) === 2;
-    hasBegun ||= headings > 1 || !(isFact || ['file', 'remark', 'heading'].includes(line.kind));
-    if (isFact && !hasBegun) return { ...line, kind: 'fact' };
+  const read = beginning ? withFacts(lines) : lines;
+  return read.map((line, at): SourceLine => {
     const headsHistory = line.kind === 'text' && cellsOf(line.text) > 2 && lines[at + 1]?.kind === 'history';
     return headsHistory ? { ...line, kind: 'history' } : line;
   });

@@ -55,12 +55,27 @@ test('a numbered heading is one step with all that stands under it, and what com
 
 test('only what says what to do is a step', () => {
   const outline = outlined(
-    ...['Forklift check', '1. Warning lights must be off', 'They are red.', '2. Run', '```sh', '# rm x', '```', '---'],
+    ...[
+      'Forklift check',
+      'Owner: Ines',
+      '1. Warning lights must be off',
+      'They are red.',
+      '2. Run',
+      '```sh',
+      '# rm x',
+      '```',
+      '---',
+    ],
     ...['| a | b |', '|---|:-:|', '| c | d |', '0.9 | 2024-03-14 | First draft'],
   );
-  expect(outline).toMatchObject({ title: 'Forklift check', warnings: [], history: ['0.9 | 2024-03-14 | First draft'] });
+  expect(outline).toMatchObject({
+    title: 'Forklift check',
+    beside: ['Owner: Ines'],
+    warnings: [],
+    history: ['0.9 | 2024-03-14 | First draft'],
+  });
   expect(shown(outline)).toEqual([
     ['Warning lights must be off', 'They are red.'],
-    ['Run', '# rm x', '| a | b |', '| c | d |'],
+    ['Run', '# rm x', 'a | b', 'c | d'],
   ]);
 });

@@ -62,19 +62,21 @@ function sectionsOf(lines: readonly SourceLine[]): Section[] {
   return sections;
 }
 
-/** "Forklift check", when the next line is "1. Walk around it". */
+/** "Forklift check", when the next line is "1. Walk around it", or "Owner: Ines". */
 export function titleLineOf(lines: readonly SourceLine[]): SourceLine | undefined {
   const [first, second] = lines.filter(({ kind }) => kind !== 'file' && kind !== 'remark');
-  const isTitle = first?.kind === 'text' && second?.kind === 'step' && /^1\D/.test(second.text);
-  return isTitle && sentencesOf(first.text).length === 1 ? first : undefined;
+  const begins = second?.kind === 'fact' || (second?.kind === 'step' && /^1\D/.test(second.text));
+  return first?.kind === 'text' && begins && sentencesOf(first.text).length === 1 ? first : undefined;
 }
 
-/** Where the numbered headings begin, those left out that only say the title. */
-function firstNumberedIn(sections: readonly Section[], title: string): number {
-  const numbered = sections.filter(isNumbered);
-  const others = numbered.filter(({ heading = '' }) => withoutNumber(heading) !== title);
-  const [first] = others.length > 0 ? others : numbered;
-  return first ? sections.indexOf(first) : -1;
+/** The first section of the procedure itself: what stands before it is about the whole. */
+function firstSectionIn(sections: readonly Section[], title: string): number {
+  const isTitle = ({ heading }: Section) => heading === undefined || withoutNumber(heading) === title;
+  const begins = (section: Section) =>
+    !isTitle(section) || section.lines.some(({ kind }) => kind === 'step' || kind === 'item');
+  const numbered = sections.findIndex((section) => isNumbered(section) && !isTitle(section));
+  const first = numbered === -1 ? sections.findIndex(begins) : numbered;
+  return Math.max(0, first);
 }
 
 /** Only at a document's `beginning` stand its title and what it says about the whole. */
@@ -87,8 +89,8 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
   const title = heading === undefined ? otherTitle : withoutNumber(heading);
   const outline: Outline = { title, beside: [], steps: [], warnings: [], history: [] };
   const waiting: string[] = [];
-  const firstNumbered = beginning ? firstNumberedIn(sections, title) : 0;
-  const singleSteps = singleStepsIn(sections).filter((section) => sections.indexOf(section) >= firstNumbered);
+  const firstSection = beginning ? firstSectionIn(sections, title) : 0;
+  const singleSteps = singleStepsIn(sections).filter((section) => sections.indexOf(section) >= firstSection);
 
   function addStep(instruction: string): OutlineStep {
     const step = { instruction, notes: [], warnings: waiting.splice(0) };
@@ -128,7 +130,7 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
     let follows = false;
     for (const line of lines) {
       const isText = line.kind === 'text' || line.kind === 'item';
-      if (setAside(line, isText && at < firstNumbered)) continue;
+      if (setAside(line, isText && at < firstSection)) continue;
       if (step && (isWhole || (follows && line.kind === 'text'))) step.notes.push(line.text);
       else step = addLine(line, wordsOfLine(line), step);
       follows = line.kind === 'step' || (follows && line.kind !== 'item');

@@ -17,7 +17,9 @@ const [SEED, SEQUENCES] = [Number(process.env.SEED ?? 1), Number(process.env.SEQ
 const TURNS = 6;
 const PATIENCE_MS = 60_000 + SEQUENCES * 10_000;
 
-const TROUBLES = ['none', 'none', 'switched off', 'switched off', 'disk fails', 'their save', 'their version'] as const;
+const TROUBLES = [
+  ...['none', 'none', 'switched off', 'switched off', 'disk fails', 'disk stays full', 'their save', 'their version'],
+] as const;
 
 const isPackage = ({ file, to }: FileCall) => (to || file).endsWith('.ostrel') && !file.includes('working');
 /** A step that somebody could see, or that is written down for the next start. */
@@ -86,10 +88,11 @@ async function runAmid(
   const off = Promise.withResolvers<'off'>();
   let [seen, struck] = [0, false];
   const watcher: FileWatcher = async (call) => {
+    if (struck && trouble === 'disk stays full' && call.writes) throw systemError('ENOSPC');
     if (struck) return trouble === 'switched off' ? new Promise(() => {}) : undefined;
     if (!(trouble.startsWith('their') ? isMoment(call) : isStep(call)) || ++seen < at) return;
     struck = true;
-    if (trouble === 'disk fails') throw systemError('EIO');
+    if (trouble.startsWith('disk')) throw systemError(trouble === 'disk fails' ? 'EIO' : 'ENOSPC');
     if (trouble !== 'switched off') return strike();
     off.resolve('off');
     return new Promise(() => {});
@@ -145,7 +148,7 @@ async function play(seed: number, { home: from, clock }: VersionedLibrary): Prom
     }
     const { reply, struck } = await runAmid(trouble, 1 + dice.below(10), command, library.room, strike);
     story.push(`${command.name}${struck ? `, ${trouble}` : ''}: ${reply.ok ? 'done' : (reply.why ?? reply.error)}`);
-    if (struck && !trouble.startsWith('their')) library = await startedAgain(library, dice);
+    if (struck && ['switched off', 'disk fails'].includes(trouble)) library = await startedAgain(library, dice);
     await library.room.library.index.refresh();
     await library.room.versions.settleLateSync();
 

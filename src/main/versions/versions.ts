@@ -90,7 +90,12 @@ export function createVersions({
   return {
     finishLeftPlans: plans.finishAll,
     drift: createDriftWatch(around),
-    settleLateSync: lateSync.sweep,
+    /** Part of the background sweep. Never fails. */
+    async settleLateSync(): Promise<void> {
+      // A file must not change under the editor.
+      if (!around.documents.isAnyEditOpen()) await plans.finishAll();
+      await lateSync.sweep();
+    },
     beforeSopGoes: (pkg: string) => beforeSopGoes(store(), plans, pkg),
     beforeHistoryGoes: lateSync.beforeHistoryGoes,
     noteMove: lateSync.noteMove,

@@ -23,7 +23,9 @@ export interface Command {
 }
 
 const OFTEN = ['edit', 'commit', 'restore', 'delete version', 'delete current', 'merge', 'approve', 'publish'] as const;
-const SELDOM = ['finish', 'note', 'unmerge', 'split', 'propose', 'hold', 'delete the SOP'] as const;
+const SELDOM = [
+  ...(['finish', 'note', 'unmerge', 'split', 'propose', 'hold', 'hold a restore of', 'delete the SOP'] as const),
+];
 
 /** `text` is what it writes, where it writes something. */
 export async function anyCommand(library: VersionedLibrary, text: string, dice: Dice): Promise<Command> {
@@ -38,14 +40,12 @@ export async function anyCommand(library: VersionedLibrary, text: string, dice: 
   const version_kind = dice.below(4) > 0 ? 'incremental' : 'replacement';
   const proposal = pick(listed.flatMap(({ proposals }) => proposals ?? []));
 
-  async function commit(rights = {}) {
+  const commit = () => ask('document-commit-version', { token, version_kind, origin: 'existing', author: 'Ann' });
+  const restore = () => ask('document-revert-to-version', { token, versionId });
+  async function as(rights: Partial<typeof room.set>, work: () => Promise<unknown>) {
     const { role, policy } = room.set;
     Object.assign(room.set, rights);
-    try {
-      return await ask('document-commit-version', { token, version_kind, origin: 'existing', author: 'Ann' });
-    } finally {
-      Object.assign(room.set, { role, policy });
-    }
+    return work().finally(() => Object.assign(room.set, { role, policy }));
   }
   async function approve() {
     const waiting = await ask('arrivals-list');
@@ -58,15 +58,16 @@ export async function anyCommand(library: VersionedLibrary, text: string, dice: 
     commit,
     finish: () => ask('document-finalize-version', { token, aiChangelog: false }),
     note: () => ask('document-update-changelog', { token, versionId, version: '', change: text }),
-    restore: () => ask('document-revert-to-version', { token, versionId }),
+    restore,
     'delete version': () => ask('version-delete', { token, versionId }),
     'delete current': () => ask('version-delete-current', { token }),
     merge: () => ask('lineage-merge', { keeperId: token, otherId: other.id }),
     unmerge: () => ask('lineage-unmerge', { token }),
     'delete the SOP': async () => listed.length > 2 && ask('document-delete', token),
     split: () => ask('lineage-split', { token, versionId, title: `Split ${text}` }),
-    propose: () => commit({ role: 'contributor' }),
-    hold: () => commit({ policy: 'two-lane' }),
+    propose: () => as({ role: 'contributor' }, commit),
+    hold: () => as({ policy: 'two-lane' }, commit),
+    'hold a restore of': () => as({ policy: 'two-lane' }, restore),
     publish: async () =>
       proposal && ask('document-publish-version', { token: proposal.id, expectUpdatedAt: proposal.updated_at }),
     approve,

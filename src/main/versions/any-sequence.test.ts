@@ -125,19 +125,19 @@ async function play(seed: number, { home: from, clock }: VersionedLibrary): Prom
   const [dice, home] = [seededDice(seed), tempFolder()];
   cpSync(path.join(from, 'library'), path.join(home, 'library'), { recursive: true });
   let library = await versionedLibrary(home, clock);
-  const bo = await startRoom({ home, clock, user: 'Bo' });
-  const inLibrary = () => packagesIn(library.room.root);
-  const inTrash = async () => (await Promise.all([library.room.bin, bo.bin].map(packagesIn))).flat();
+  let bo: Room | undefined;
+  const inTrash = async () => (await Promise.all([library.room.bin, ...(bo ? [bo.bin] : [])].map(packagesIn))).flat();
   const story: string[] = [`seed ${seed}`];
+  let before = await packagesIn(library.room.root);
 
   for (let turn = 1; turn <= TURNS; turn++) {
     const text = `${seed}.${turn}`;
-    const before = [...(await inLibrary()), ...(await inTrash())];
     const command = await anyCommand(library, text, dice);
     const trouble = pickedBy(dice)(TROUBLES) ?? 'none';
     const victim = dice.below(2) ? command.sop : command.other;
     const theirs: string[] = [];
     async function strike(): Promise<void> {
+      bo ??= await startRoom({ home, clock, user: 'Bo' });
       await bo.library.index.refresh();
       const token = victim.id;
       if (trouble === 'their version')
@@ -152,13 +152,15 @@ async function play(seed: number, { home: from, clock }: VersionedLibrary): Prom
     await library.room.library.index.refresh();
     await library.room.versions.settleLateSync();
 
-    const after = await inLibrary();
+    const after = await packagesIn(library.room.root);
     const wrong = await whatIsWrong(library, after);
-    const kept = textsOf([...after, ...(await inTrash())]);
+    const all = [...after, ...(await inTrash())];
+    const kept = textsOf(all);
     const overwritten = [command.overwrites && command.sop.id, struck && trouble.startsWith('their') && victim.id];
     const lost = before.filter(({ id, text: was }) => !kept.has(was) && !overwritten.includes(id));
     wrong.push(...lost.map((one) => `lost: ${one.text}`));
     wrong.push(...theirs.filter((one) => !kept.has(one)).map((one) => `lost: ${one}`));
+    before = all;
     if (wrong.length > 0) return [...story, ...wrong].join('\n  ');
   }
   return null;

@@ -106,7 +106,7 @@ export function createSopDeleter(around: Surroundings, { resolution, folders, so
     try {
       await timing.step('trash', () => recycle(pkg, 'the SOP'));
     } catch (error) {
-      await ended?.();
+      await ended?.().catch(() => {});
       log(`not moved to the Recycle Bin: ${errorMessage(error)}`);
       return failure(isOneOf(['EBUSY_TIMEOUT', 'EREADONLY'], errorCode(error)) ? errorMessage(error) : NOT_RECYCLED);
     }
@@ -123,7 +123,7 @@ export function createSopDeleter(around: Surroundings, { resolution, folders, so
     await timing
       .step('history', () => deleteLineageArchive(lineageId))
       .catch((error: unknown) => log(`the version history of lineage ${lineageId} stays (${codeOf(error)})`));
-    await ended?.();
+    await ended?.().catch(() => {});
     await timing
       .step('records', () => pruneDuplicateRecords(lineageId))
       .catch((error: unknown) => around.startupLog(`[ai-kb-prune] error: ${errorMessage(error)}`));

@@ -10,6 +10,7 @@ import { isValidSlug } from '../../kit/safe-names.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { type Access, NOT_VERSIONED, withoutIds } from '../access.ts';
 import type { Events } from '../events.ts';
+import { settleOvertakenEdits } from '../late-sync/overtaken-edits.ts';
 import type { Restamped } from '../lineage/archive.ts';
 import { CHANGED, type Outcome } from '../store.ts';
 import type { Surroundings } from '../surroundings.ts';
@@ -25,6 +26,13 @@ export function createCommits(
   access: Access,
   events: Events,
 ) {
+  /** When a colleague's save was in the way, the state before it is in the archive already, and would be hidden there. */
+  async function afterFailure(token: string, tip: SeenPackage): Promise<void> {
+    const lineageId = textOr(tip.manifest.lineage_id);
+    await settleOvertakenEdits(store(), lineageId, library.index.siblingsOf(lineageId)).catch(() => {});
+    await documents.refreshAfterOwnStamp(token, tip.file);
+  }
+
   /** The index and the working copy follow what became of the package, also when it went wrong half-way. */
   async function following<Made extends Pick<Advanced, 'id' | 'lineageId' | 'parentId' | 'createdAt'>>(
     token: string,
@@ -35,7 +43,7 @@ export function createCommits(
     try {
       made = await make();
     } finally {
-      if (!made?.ok) await documents.refreshAfterOwnStamp(token, tip.file);
+      if (!made?.ok) await afterFailure(token, tip);
     }
     if (!made.ok) return made;
     const { id, lineageId, parentId, createdAt } = made;

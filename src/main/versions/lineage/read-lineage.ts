@@ -5,6 +5,7 @@ import path from 'node:path';
 import { errorCode } from '../../../shared/errors.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { isOneOf } from '../../../shared/plain.ts';
+import { BUSY_CODES } from '../../kit/busy-retry.ts';
 import { confinedRealFile, type FileTest, isLexicallyUnder, realPathOrNull } from '../../kit/path-confine.ts';
 import { sideBySide } from '../../kit/side-by-side.ts';
 import { FILES_AT_ONCE, filesIn } from '../../library/listing/library-walk.ts';
@@ -24,7 +25,7 @@ export interface Lineage {
   tipId: string | null;
   skippedSyncing: number;
   dropped: number;
-  /** An archive folder is there and could not be listed, so versions may be missing here. */
+  /** An archive folder or a file in it could not be read just now, so versions may be missing here. */
   unlisted: boolean;
 }
 
@@ -83,15 +84,21 @@ async function listArchive({ files }: Store, abs: string): Promise<ArchivedFile[
   }
 }
 
-/** A file counts only under its version's own name: no request could find it under another. */
+/** These say nothing about the file itself. What is damaged, or gone by now, stays so. */
+function unlessNotNow(error: unknown): null {
+  if (isOneOf([...BUSY_CODES, 'EAGAIN', 'EIO', 'EMFILE', 'ENFILE', 'ETIMEDOUT'], errorCode(error))) throw error;
+  return null;
+}
+
+/** A file counts only under its version's own name: no request could find it under another. Fails when it cannot be told. */
 async function readArchived(store: Store, file: ArchivedFile, lineageId: string): Promise<LineageNode | null> {
   const { abs, stem } = file;
   if (file.onlyStub) return placeholderNode(stem, abs);
-  const found = await store.files.lstat(abs).catch(() => null);
+  const found = await store.files.lstat(abs).catch(unlessNotNow);
   if (!found?.isFile()) return null;
   const inCloud = placeholderNode(stem, abs, isoTime(found.mtimeMs));
   if (await placeholderReason(abs, found, file)) return inCloud;
-  const manifest = await manifestOrNull(store, abs);
+  const manifest = await store.packages.readManifest(abs).catch(unlessNotNow);
   if (!manifest) return (await detectPackageState(abs, file)).syncing ? inCloud : null;
   const belongs = manifest.lineage_id === lineageId && isValidDocId(manifest.id) && manifest.id === stem;
   return belongs ? nodeOf(manifest, { path: abs, isTip: false, archived: true }) : null;
@@ -106,7 +113,12 @@ async function addArchive(store: Store, lineage: Lineage, lineageId: string): Pr
       lineage.dropped += listed?.length ?? 0;
       continue;
     }
-    for (const node of await sideBySide(listed ?? [], FILES_AT_ONCE, (file) => readArchived(store, file, lineageId))) {
+    const read = (file: ArchivedFile) =>
+      readArchived(store, file, lineageId).catch(() => {
+        lineage.unlisted = true;
+        return null;
+      });
+    for (const node of await sideBySide(listed ?? [], FILES_AT_ONCE, read)) {
       const isNew = node !== null && isValidDocId(node.id) && !lineage.nodes.some(({ id }) => id === node.id);
       if (isNew) lineage.nodes.push(node);
       if (node?.syncing) lineage.skippedSyncing++;

@@ -2,7 +2,6 @@
 // is anything removed. Each step looks whether it has been done, so the whole can be run again after a crash.
 
 import { textOr } from '../../../shared/plain.ts';
-import { pathExists } from '../../kit/files.ts';
 import { noted } from '../../kit/plan-trace.ts';
 import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
 import { archivePackageInto } from '../lineage/archive.ts';
@@ -25,6 +24,7 @@ import {
   idAfter,
   isPlaced,
   isRewritten,
+  isThere,
   lineageAfter,
   lineageBefore,
   manifestAt,
@@ -38,6 +38,12 @@ export interface CarriedOut {
   visibleStays: boolean;
   /** Something in use is still to be removed. */
   again: boolean;
+}
+
+interface HowFar {
+  recycle: Recycle;
+  /** An earlier run has got as far as the current version. */
+  isWritten: boolean;
 }
 
 const NOT_RECYCLED = 'The version could not be moved to the Recycle Bin. Nothing was deleted.';
@@ -108,42 +114,46 @@ async function rewriteAll(store: Store, plan: RewritePlan): Promise<number> {
 /** Whatever has been changed at a place where nobody looks any more goes to the Trash. */
 async function removeOld(store: Store, rewrite: Placed, recycle: Recycle): Promise<void> {
   const { from, to } = rewrite;
-  if (!(await pathExists(from.file, store.files))) return;
+  if (!(await isThere(store, from.file))) return;
   // A new visible file may have been edited since, and still holds the version.
-  const isThere = isArchived(store, to)
+  const hasMoved = isArchived(store, to)
     ? await hasArrived(store, rewrite)
     : (await manifestAt(store, to))?.id === idAfter(rewrite);
-  if (!isThere) throw changedElsewhere();
+  if (!hasMoved) throw changedElsewhere();
   if (isArchived(store, from.file) && !(await isUnchanged(from)))
     await noted('bin', () => recycle(from.file), rewrite.id);
   else await noted('unlink', () => removeSeen(store, from), rewrite.id);
 }
 
+/** A file that somebody has just looked into is free again in a moment. */
+const twice = (work: () => Promise<void>): Promise<void> =>
+  work().catch((error: unknown) => (isChange(error) ? Promise.reject(error) : work()));
+
 /** Only what was copied goes, and a folder only when that leaves it empty. An SOP whose visible file stays keeps its archive. */
-async function removeAllOld(store: Store, plan: RewritePlan, recycle: Recycle): Promise<Omit<CarriedOut, 'copied'>> {
+async function removeAllOld(
+  store: Store,
+  plan: RewritePlan,
+  { recycle, isWritten }: HowFar,
+): Promise<Omit<CarriedOut, 'copied'>> {
   const old = plan.rewrites.filter(isPlaced).filter(moves);
   const staying = new Set<string>();
+  let again = false;
   for (const rewrite of old.filter(({ from }) => !isArchived(store, from.file))) {
-    await removeOld(store, rewrite, recycle).catch(async (error: unknown) => {
-      // Nothing has been removed yet. But whoever has gone on from the new current version needs all of it.
-      if (isChange(error) && (await isLastInPlace(store, plan))) throw error;
+    await twice(() => removeOld(store, rewrite, recycle)).catch((error: unknown) => {
+      // Nothing has been removed yet, and nobody has been told.
+      if (isChange(error) && !isWritten) throw error;
       staying.add(lineageBefore(plan, rewrite));
+      again ||= !isChange(error);
     });
   }
-  let again = false;
   for (const rewrite of old.filter(({ from }) => isArchived(store, from.file))) {
     if (staying.has(lineageBefore(plan, rewrite))) continue;
-    await removeOld(store, rewrite, recycle).catch((error: unknown) => {
+    await twice(() => removeOld(store, rewrite, recycle)).catch((error: unknown) => {
       again ||= !isChange(error);
     });
   }
   await removeEmptyFolders(store, plan);
   return { visibleStays: staying.size > 0, again };
-}
-
-async function isLastInPlace(store: Store, { rewrites }: RewritePlan): Promise<boolean> {
-  const last = rewrites.findLast(isPlaced);
-  return last !== undefined && isRewritten(await manifestAt(store, last.to), last);
 }
 
 export async function removeEmptyFolders({ root, files }: Store, { lineageIds }: RewritePlan): Promise<void> {
@@ -159,13 +169,9 @@ async function binLeaving(store: Store, { id, from }: Rewrite, recycle: Recycle)
   });
 }
 
-/** Fails only while all of it can be taken back. `isWritten`: an earlier run has got as far as that. */
-export async function carryOut(
-  store: Store,
-  plan: RewritePlan,
-  { recycle, isWritten }: { recycle: Recycle; isWritten: boolean },
-): Promise<CarriedOut> {
+/** Fails only while all of it can be taken back. */
+export async function carryOut(store: Store, plan: RewritePlan, { recycle, isWritten }: HowFar): Promise<CarriedOut> {
   const copied = isWritten ? 0 : await rewriteAll(store, plan);
   for (const rewrite of plan.rewrites) if (!isPlaced(rewrite)) await binLeaving(store, rewrite, recycle);
-  return { copied, ...(await removeAllOld(store, plan, recycle)) };
+  return { copied, ...(await removeAllOld(store, plan, { recycle, isWritten })) };
 }

@@ -3,7 +3,6 @@
 
 import { isDeepStrictEqual } from 'node:util';
 import type { StoredManifest } from '../../../shared/manifest.ts';
-import { pathExists } from '../../kit/files.ts';
 import { tidying } from '../../kit/plan-trace.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { hasSameContent } from '../commit/version-fields.ts';
@@ -11,7 +10,17 @@ import { slotOf } from '../lineage/read-lineage.ts';
 import { type Recycle, removeSeen, type Store, stampVersion } from '../store.ts';
 import { removeEmptyFolders } from './carry-out.ts';
 import { newFields, type Rewrite, type RewritePlan } from './rewrite-plan.ts';
-import { fileNow, idAfter, isPlaced, isRewritten, lineageBefore, manifestAt, moves, type Placed } from './where.ts';
+import {
+  fileNow,
+  idAfter,
+  isPlaced,
+  isRewritten,
+  isThere,
+  lineageBefore,
+  manifestAt,
+  moves,
+  type Placed,
+} from './where.ts';
 
 /** What somebody has changed since stays. */
 function formerFields(manifest: StoredManifest, rewrite: Rewrite): StoredManifest | null {
@@ -23,7 +32,7 @@ function formerFields(manifest: StoredManifest, rewrite: Rewrite): StoredManifes
 /** Where the version was copied from, or where a colleague's newer version has sent it since. */
 async function originalOf(store: Store, { id, from }: Placed, home: string): Promise<SeenPackage | null> {
   for (const file of [from.file, home]) {
-    const seen = (await pathExists(file, store.files)) ? await store.packages.seePackage(file) : null;
+    const seen = (await isThere(store, file)) ? await store.packages.seePackage(file) : null;
     if (seen?.manifest.id === id) return seen;
   }
   return null;

@@ -1,9 +1,9 @@
 // How far a plan has come, as the files themselves tell it.
 
 import { isDeepStrictEqual } from 'node:util';
+import { errorCode } from '../../../shared/errors.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
-import { textOr } from '../../../shared/plain.ts';
-import { pathExists } from '../../kit/files.ts';
+import { isOneOf, textOr } from '../../../shared/plain.ts';
 import { isArchived, slotOf } from '../lineage/read-lineage.ts';
 import type { Store } from '../store.ts';
 import { isChanged, newFields, type Rewrite, type RewritePlan } from './rewrite-plan.ts';
@@ -16,10 +16,19 @@ export const moves = (rewrite: Placed): boolean => rewrite.to !== rewrite.from.f
 /** A version that becomes an SOP of its own gets another id. */
 export const idAfter = ({ id, set }: Rewrite): string => textOr(set.id) || id;
 
-/** Null only when nothing is there: a file that cannot be read just now says nothing about what has been done. */
-export async function manifestAt({ packages, files }: Store, file: string): Promise<StoredManifest | null> {
-  return (await pathExists(file, files)) ? packages.readManifest(file) : null;
+/** Fails when it cannot be told: a file that cannot be read just now says nothing about what has been done. */
+export async function isThere({ files }: Store, file: string): Promise<boolean> {
+  try {
+    await files.lstat(file);
+    return true;
+  } catch (error) {
+    if (isOneOf(['ENOENT', 'ENOTDIR'], errorCode(error))) return false;
+    throw error;
+  }
 }
+
+export const manifestAt = async (store: Store, file: string): Promise<StoredManifest | null> =>
+  (await isThere(store, file)) ? store.packages.readManifest(file) : null;
 
 /** Files are written whole, so one of the new fields tells of all. Others may have been changed again since. */
 export function isRewritten(manifest: StoredManifest | null, rewrite: Rewrite): manifest is StoredManifest {

@@ -1,10 +1,10 @@
 // An SOP goes to the Trash with all its versions. Until the last of them is there, a plan stands for the next start.
 
 import { textOr } from '../../../shared/plain.ts';
-import { pathExists } from '../../kit/files.ts';
 import { readLineageVersions } from '../lineage/read-lineage.ts';
 import type { PlanRunner } from '../plans/plan-runner.ts';
 import { type Rewrite, rewriteOf } from '../plans/rewrite-plan.ts';
+import { isThere } from '../plans/where.ts';
 import { type Store, tipOf } from '../store.ts';
 
 /** Answers what is to be called once the deletion has ended, however it did. The caller holds the lineage's lock. */
@@ -23,7 +23,7 @@ export async function beforeSopGoes(store: Store, plans: PlanRunner, pkg: string
     rewrites,
   });
   return async () => {
-    const left = await Promise.all(rewrites.map(({ from }) => pathExists(from.file, store.files)));
+    const left = await Promise.all(rewrites.map(({ from }) => isThere(store, from.file)));
     // Either all has gone, or the SOP itself could not be deleted.
     if (left[0] || !left.includes(true)) await strikeOut();
   };

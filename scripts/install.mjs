@@ -1,8 +1,20 @@
 // The locked packages, the project's own Node.js among them: whether they are there, and how they get there. Whatever
 // breaks an installation off, the next start mends it. Like setup.mjs, this must be understood by an old Node.js.
 
-import { spawnSync } from 'node:child_process';
-import { accessSync, constants, existsSync, mkdirSync, readFileSync, rmSync, statfsSync, writeFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  statfsSync,
+  statSync,
+  utimes,
+  writeFileSync,
+} from 'node:fs';
+import { rm } from 'node:fs/promises';
 import os from 'node:os';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -21,8 +33,11 @@ export function giveUp(sentence) {
 
 /** npm writes it as the last step of an install. */
 const RECORD = 'node_modules/.package-lock.json';
-/** Holds the number of the process that is installing. */
+/** Holds the number of the process that is installing, which touches it all the while. */
 const TURN = path.join(root, 'dist', 'installing');
+const TOUCH_MS = 1000;
+const SILENT_MS = 20_000;
+
 export function packagesIn(lockFile) {
   try {
     return JSON.parse(readFileSync(path.join(root, lockFile), 'utf8')).packages;
@@ -65,11 +80,18 @@ async function demandBrowser() {
   await ensureSystemPackages([]).catch((error) => giveUp(error.message));
 }
 
-function fetchPackages() {
+/** Answers the exit code. */
+function run(command, args, options) {
+  return new Promise((resolve) => {
+    spawn(command, args, options).on('exit', resolve).on('error', resolve);
+  });
+}
+
+async function fetchPackages() {
   // A broken-off install leaves half-unpacked packages, which npm would trust. A whole one is only brought up to date:
   // the Node.js that runs this may be in it.
   const isWhole = packagesIn(RECORD) !== undefined;
-  if (!isWhole) rmSync(path.join(root, 'node_modules'), { recursive: true, force: true });
+  if (!isWhole) await rm(path.join(root, 'node_modules'), { recursive: true, force: true });
   demandSpace(root, isWhole ? 0.5 : 1.5);
   demandSpace(path.dirname(process.env.npm_config_cache ?? path.join(os.homedir(), 'cache')), 0.5);
   console.log('Installing the packages that Ostrel needs…');
@@ -79,19 +101,21 @@ function fetchPackages() {
   const args = [...how, '--include=dev', '--include=optional', '--ignore-scripts', '--loglevel=error'];
   const options = { cwd: root, stdio: 'inherit', env: { ...process.env, OSTREL_AI_KEY: undefined } };
   const { npm_execpath: npm, npm_node_execpath: npmsNode = process.execPath } = process.env;
-  const { status } = npm?.endsWith('npm-cli.js')
-    ? spawnSync(npmsNode, [npm, ...args], options)
-    : spawnSync(`npm ${args.join(' ')}`, { ...options, shell: true });
+  const status = await (npm?.endsWith('npm-cli.js')
+    ? run(npmsNode, [npm, ...args], options)
+    : run(`npm ${args.join(' ')}`, [], { ...options, shell: true }));
   if (status !== 0 || !existsSync(ownNode)) {
     giveUp('The packages couldn’t be installed (npm says why above; most often it can’t reach its registry).');
   }
 }
 
-function isRunning(processId) {
+/** A number alone says little: once the computer or its container has started anew, it may be any program's. */
+function isHeld() {
   try {
-    return processId > 0 && process.kill(processId, 0);
+    const isTouched = Date.now() - statSync(TURN).mtimeMs < SILENT_MS;
+    return isTouched && process.kill(Number(readFileSync(TURN, 'utf8')), 0);
   } catch (error) {
-    return error.code === 'EPERM';
+    return error.code === 'EPERM' || error.code === 'ENOENT';
   }
 }
 
@@ -104,7 +128,7 @@ async function takeTurn() {
     } catch (error) {
       if (error.code !== 'EEXIST') giveUp(`${TURN} can’t be written: ${error.message}`);
     }
-    if (isRunning(Number(readFileSync(TURN, 'utf8')))) {
+    if (isHeld()) {
       if (!told) console.log('Another start is installing the packages. This one waits for it…');
       await sleep(1000);
     } else rmSync(TURN, { force: true });
@@ -115,6 +139,8 @@ export async function install(locked) {
   demandLeaveToWrite();
   await demandBrowser();
   await takeTurn();
-  if (!isInstalled(locked)) fetchPackages();
+  const touching = setInterval(() => utimes(TURN, new Date(), new Date(), () => {}), TOUCH_MS);
+  if (!isInstalled(locked)) await fetchPackages();
+  clearInterval(touching);
   rmSync(TURN, { force: true });
 }

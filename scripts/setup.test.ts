@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { readFileSync, utimesSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import manifest from '../package.json' with { type: 'json' };
@@ -72,7 +72,9 @@ test.runIf(process.platform === 'linux')('what a broken-off installation leaves 
   const halfUnpacked = { [`${NODE_PACKAGE}/bin/node`]: 'half a Node.js', 'node_modules/library/index.js': '' };
   putFiles(clone, { ...halfUnpacked, 'dist/installing': '999999999' });
   expect(await start()).toEqual([7, 'npm ci', RAN]);
-  putFiles(clone, lockWith('1.0.1'));
+  // By now the number of whoever was installing is another program's.
+  putFiles(clone, { ...lockWith('1.0.1'), 'dist/installing': `${process.pid}` });
+  utimesSync(path.join(clone, 'dist/installing'), 0, 0);
   expect(await start({ OFFLINE: '1' })).toEqual([1, 'npm install', 'The packages couldn’t be installed']);
   const twoAtOnce = await Promise.all([start(), start()]);
   expect(twoAtOnce.flat().sort()).toEqual([7, 7, 'npm ci', RAN, RAN]);

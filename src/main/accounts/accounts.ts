@@ -8,6 +8,7 @@ import { type Clock, systemClock } from '../../shared/clock.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import type { Account } from '../../shared/requests/accounts.ts';
 import { outsideOrgPin } from '../gate/org-pin.ts';
+import { within } from '../kit/within.ts';
 import { registerBoardRequests } from './board-requests.ts';
 import { activeOrgHeaders } from './managed-settings/managed-settings.ts';
 import { createOrganisations, type OrganisationsDeps } from './organisations/organisations.ts';
@@ -84,11 +85,6 @@ export function createAccounts(deps: AccountsDeps) {
   const inBackground = (work: () => unknown) =>
     outsideOrgPin(() => Promise.try(work)).catch((error) => log(`[auth] a follow-up failed: ${errorMessage(error)}`));
 
-  function within(ms: number, work: Promise<unknown>): Promise<unknown> {
-    const late = Promise.withResolvers();
-    return Promise.race([work, late.promise]).finally(clock.after(ms, () => late.resolve(null)));
-  }
-
   const { roles, picker, managedSettings, proofs, firstRun, ...forLibraries } = createOrganisations(deps, {
     ...{ call, clock, inBackground },
     getToken: authStorage.tokenAtHand,
@@ -123,7 +119,7 @@ export function createAccounts(deps: AccountsDeps) {
     const firstRunNoted = rightsKnown.then(
       () => token === loadToken() && inBackground(() => firstRun.noteAuth(account)),
     );
-    return within(RIGHTS_PATIENCE_MS, firstRunNoted);
+    return within(RIGHTS_PATIENCE_MS, firstRunNoted, clock);
   }
 
   /** Gives the test whether the person who is signed in now is signed in then, be it anew. */
@@ -149,8 +145,7 @@ export function createAccounts(deps: AccountsDeps) {
 
   registerSignInRequests({
     ...{ guardedHandle, call, authStorage, updateSignOut, fanOut, onAccountChecked },
-    keyStoreAnswer: () => within(UNLOCK_PATIENCE_MS, deps.vault.unlock()),
-    askKeyStoreAnew: () => deps.vault.unlock({ anew: true }),
+    keyStoreAnswer: (how) => within(UNLOCK_PATIENCE_MS, deps.vault.unlock(how), clock),
     onSignedIn: () => void inBackground(proofs.onSignedIn),
     activeOrgHeaders: () => activeOrgHeaders(picker.activeOrgId()),
     owesMemoryOnlyNotice: (kept) => owesMemoryOnlyNotice(userDataDir, kept),

@@ -6,6 +6,7 @@ import { errorMessage } from '../../shared/errors.ts';
 import type { PlainRecord } from '../../shared/plain.ts';
 import { hurrySignal } from '../gate/running-writes.ts';
 import { createLocks } from '../kit/locks.ts';
+import { within } from '../kit/within.ts';
 import type { LogEvent } from './log/events.ts';
 import type { LibraryLog } from './log/library-log.ts';
 import type { SweepAgain } from './reconcile-sweep.ts';
@@ -47,12 +48,6 @@ export function createEventLog(deps: EventLogDeps) {
     return own.upkeep;
   }
 
-  /** Null when it takes longer. The work goes on all the same. */
-  function within<T>(ms: number, work: Promise<T>): Promise<T | null> {
-    const late = Promise.withResolvers<null>();
-    return Promise.race([work, late.promise]).finally(clock.after(ms, () => late.resolve(null)));
-  }
-
   function aside<T>(patienceMs: number, work: (libraryLog: LibraryLog) => Promise<T>): Promise<T | null> {
     const running = ofOpenLibrary()
       .log.then(work)
@@ -62,12 +57,13 @@ export function createEventLog(deps: EventLogDeps) {
       });
     underWay.add(running);
     void running.then(() => underWay.delete(running));
-    return within(patienceMs, running);
+    return within(patienceMs, running, clock);
   }
 
   /** Ends when all that has been handed in is written, or the disk seems to stand still. */
   async function settled(): Promise<void> {
-    await within(PATIENCE_MS.settle, Promise.allSettled([...underWay, open?.log.then(({ flush }) => flush())]));
+    const writing = Promise.allSettled([...underWay, open?.log.then(({ flush }) => flush())]);
+    await within(PATIENCE_MS.settle, writing, clock);
   }
 
   /** Pruning would take the blobs of a package that is being stored for left-overs. */

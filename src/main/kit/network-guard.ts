@@ -5,6 +5,7 @@ import { BlockList, isIP } from 'node:net';
 import { networkInterfaces } from 'node:os';
 import { domainToASCII } from 'node:url';
 import { systemClock } from '../../shared/clock.ts';
+import { within } from './within.ts';
 
 export type HostClass = 'private' | 'public' | 'unresolved';
 
@@ -104,10 +105,8 @@ export async function inspectHost(host: string, options: HostOptions = {}): Prom
   const literal = classifyLiteral(host);
   if (literal) return literal === 'public' && isNeighbour(host, ownAddresses()) ? 'private' : literal;
 
-  const timedOut = Promise.withResolvers<string[]>();
-  const cancel = systemClock.after(timeoutMs, () => timedOut.resolve([]));
-  const addresses = await Promise.race([resolve(host).catch(() => []), timedOut.promise]);
-  cancel();
+  const asked = resolve(host).catch(() => []);
+  const addresses = (await within(timeoutMs, asked, systemClock)) ?? [];
   if (addresses.length === 0) return 'unresolved';
   const own = ownAddresses();
   return addresses.every((address) => isPrivateAddress(address) || isNeighbour(address, own)) ? 'private' : 'public';

@@ -10,6 +10,7 @@ import type { SendEvent } from '../gate/handle.ts';
 import { isSharedLibrary } from '../gate/library-rights.ts';
 import { libraryLane, writePolicyOf } from '../gate/write-route.ts';
 import { createNetFetch } from '../kit/net-fetch.ts';
+import { within } from '../kit/within.ts';
 import { resolveUnderRoot } from '../library/folders/folder-names.ts';
 import { pictureDigestsOf } from '../packages/picture-digests.ts';
 import { CACHE_DIRNAME, createFrameCache } from '../pictures/frame-cache.ts';
@@ -53,9 +54,7 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
   const send: SendEvent = (event, ...payload) => shell.send(event, ...payload);
   /** Whoever deletes a file wants no copy of its pictures left in our cache. */
   async function trash(file: string): Promise<void> {
-    const late = Promise.withResolvers<null>();
-    const cancel = clock.after(LISTING_MS, () => late.resolve(null));
-    const digests = await Promise.race([pictureDigestsOf(rooms.packages, file), late.promise]).finally(cancel);
+    const digests = await within(LISTING_MS, pictureDigestsOf(rooms.packages, file), clock);
     await desktop.system.toTrash(file);
     void (digests ? Promise.all(digests.map(pictures.forget)) : pictures.clearCache());
   }

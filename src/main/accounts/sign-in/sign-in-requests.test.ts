@@ -92,6 +92,17 @@ test('a key store that nobody unlocks holds the sign-in form back for a minute, 
   expect(await computer.start().ask('auth-check')).toMatchObject({ state: 'verified', email: ADA.email });
 });
 
+test('whoever leaves the question for the key store open is signed in all the same, for this run', async () => {
+  const service = await startTestService();
+  const vault = fakeVault('missing');
+  const unlock = vi.fn((_how?: { anew?: boolean }) => new Promise<void>(() => {}));
+  const run = accountsComputer(service.url, Object.assign(vault, { answered: () => false, unlock })).start();
+  const signingUp = run.ask('auth-signup', ADA);
+  await vi.waitUntil(() => unlock.mock.lastCall?.[0]?.anew);
+  await run.clock.advance(60_000);
+  expect(await signingUp).toMatchObject({ ok: true, memoryOnly: true });
+});
+
 test('a session that was ended elsewhere signs this computer out', async () => {
   const { service, computer, run, token } = await signedIn();
   await service.call('POST /auth/sign-out-others', { token: await service.logIn() });

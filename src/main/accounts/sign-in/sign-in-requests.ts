@@ -24,9 +24,7 @@ export interface SignInDeps {
   /** Resolves when the page may be answered. */
   onAccountChecked(token: string, account: Account): Promise<unknown>;
   /** Resolves when the key store can be asked, or when the person has left it locked for long. */
-  keyStoreAnswer(): Promise<unknown>;
-  /** Whoever refused the key store at the start may want to stay signed in all the same. */
-  askKeyStoreAnew(): Promise<void>;
+  keyStoreAnswer(how?: { anew: true }): Promise<unknown>;
   onSignedIn(): void;
   activeOrgHeaders(): Record<string, string>;
   owesMemoryOnlyNotice(signInWasKept: boolean): boolean;
@@ -71,7 +69,8 @@ export function registerSignInRequests(deps: SignInDeps): void {
     const token = textOr(answer.fields.token);
     if (!answer.ok || !PLAUSIBLE_TOKEN.test(token)) return refusalOf(answer, whenRefused);
 
-    await deps.askKeyStoreAnew();
+    // Whoever refused the key store at the start may want to stay signed in all the same.
+    await deps.keyStoreAnswer({ anew: true });
     const before = authStorage.loadToken();
     const replaced = before === token ? null : before;
     if (replaced) updateSignOut.noteReplacing(replaced);

@@ -43,9 +43,9 @@ export interface Surroundings {
   ): Promise<{ id: string; archived: boolean } | null>;
   /** Hears of each new SOP once it is in the library. Must not fail. */
   onNewSop?(pkg: string): Promise<void>;
-  /** Hears that the last file of a lineage has gone. Must not fail. */
   /** Before the last file of an SOP goes. The answer is called once the deletion has ended. */
   beforeSopGoes?(pkg: string): Promise<() => Promise<void>>;
+  /** Hears that the last file of a lineage has gone. Must not fail. */
   onSopDeleted?(lineageId: string): Promise<unknown>;
   /** Hears that something was blurred in an SOP, and drops what was made from it before. Must not fail. */
   onBlurred?(lineageId: string | null): Promise<unknown>;

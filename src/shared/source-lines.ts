@@ -35,8 +35,13 @@ const BETWEEN_CELLS = ' | ';
 const BULLET = /^[-–*+•◦▪]\s+/;
 /** "2.1.", "b)", "(3)" and "iv." number the items within a step. */
 const INNER_NUMBER = /^\(?(?:\d{1,3}(?=\))|\d{1,3}(?:\.\d{1,3})+|[a-z]|[ivx]{2,5})[.)]\s+/i;
+/** In the languages in which SOPs are written. */
+const WARNING_WORDS =
+  'warning|caution|danger|warnung|achtung|vorsicht|gefahr|avertissement|attention|advertencia|atención|precaución|peligro|' +
+  'attenzione|avvertenza|pericolo|atenção|aviso|cuidado|perigo|peringatan|awas|cảnh báo|警告|注意|危险|危険|경고|주의';
 /** "Warning lights must be off" is none. */
-const WARNING = /^(?:(?:[Ww]arning|[Cc]aution|[Dd]anger)(?=\s*[:!.–—]|\s+-\s)|(?:WARNING|CAUTION|DANGER)\b)[\s:!.–—-]*/;
+const WARNING = new RegExp(`^(?:${WARNING_WORDS})(?=\\s*[:：!.–—]|\\s+-\\s)[\\s:：!.–—-]*`, 'i');
+const SHOUTED_WARNING = /^(?:WARNING|CAUTION|DANGER)\b\s*/;
 const FIGURE =
   /^(?:fig(?:ure|ura)?|abb(?:ildung)?|bild|illustration|photo|foto|picture|image|imagen|immagine|imagem|gambar|hình|图|圖|図|그림)\.?\s*\d{1,3}(?:[.-]\d{1,3})*/iu;
 /** What follows the number of a caption; "Figure 2 shows…" is a sentence. */
@@ -54,6 +59,8 @@ export function isCaption(line: string): boolean {
   const figure = FIGURE.exec(line.trim())?.[0];
   return figure !== undefined && AFTER_FIGURE.test(line.trim().slice(figure.length));
 }
+
+const withoutWarning = (text: string) => text.replace(BULLET, '').replace(WARNING, '').replace(SHOUTED_WARNING, '');
 
 /** "| a | b |", as Markdown writes a row. */
 const withoutOuterBars = (line: string) => line.replace(/^\s*\|\s+(.*?)\s+\|\s*$/, '$1');
@@ -104,7 +111,7 @@ function kindOf({ text: line, isCode }: RawLine): LineKind {
   if (isAuthorNote(text)) return 'remark';
   if (HEADING_RE.test(line)) return 'heading';
   if (isCaption(text)) return 'caption';
-  if (WARNING.test(text.replace(BULLET, ''))) return 'warning';
+  if (withoutWarning(text) !== text.replace(BULLET, '')) return 'warning';
   if (NUMBERED_RE.test(text)) return 'step';
   if (BULLET.test(text) || INNER_NUMBER.test(text)) return 'item';
   const cells = text.split(BETWEEN_CELLS);
@@ -168,7 +175,7 @@ export function wordsOfLine({ kind, text }: SourceLine): string {
   if (kind === 'heading') return text.replace(/^#+\s+/, '');
   if (kind === 'step') return text.replace(NUMBERED_RE, '').trim();
   if (kind === 'item') return text.replace(BULLET, '').replace(INNER_NUMBER, '');
-  if (kind === 'warning') return text.replace(BULLET, '').replace(WARNING, '');
+  if (kind === 'warning') return withoutWarning(text);
   if (kind === 'fact') return text.replace(BETWEEN_CELLS, ': ');
   return kind === 'remark' ? text.slice(text.indexOf(':') + 1, -1).trim() : text;
 }

@@ -32,6 +32,7 @@ test('a numbered heading is one step with all that stands under it, and what com
     ...['## 1. Put on gloves', 'Check them.', '• The long ones.', '[SCREENSHOT 1]', 'Figure 1: the box'],
     ...[
       'WARNING: It is sharp.',
+      'Achtung: heiß!',
       '## 2. Clean it',
       '1. Rinse.',
       '2. Wipe.',
@@ -49,7 +50,7 @@ test('a numbered heading is one step with all that stands under it, and what com
   expect(outline).toMatchObject({
     title: 'Weekly cleaning',
     beside: ['Document no.: LAB-031, revision 4', 'Owner: Ines', 'It takes an hour.'],
-    warnings: ['It is sharp.'],
+    warnings: ['It is sharp.', 'heiß!'],
   });
 });
 

@@ -138,6 +138,7 @@ export async function startRoom({
     asWrite: writes.asWrite,
     pruneDuplicateRecords: async (lineageId) =>
       set.duplicates?.pruneLineage(lineageId) ?? { verdicts: 0, crossrefs: 0, explains: 0 },
+    hasVersionLeft: eventLog?.hasVersionLeft,
     onNewSop: (pkg) => versions.recordNewSop(pkg),
     beforeSopGoes: (pkg) => versions.beforeSopGoes(pkg),
     onSopDeleted: (lineageId) =>

@@ -11,6 +11,7 @@ import { createDownloads } from './loading/downloads.ts';
 import { createLoader } from './loading/load.ts';
 import { createBlankDrafts } from './removing/blank-drafts.ts';
 import { createSopDeleter } from './removing/delete-sop.ts';
+import { createLostSaves } from './rescue/lost-saves.ts';
 import { createRescue } from './rescue/rescue.ts';
 import { createEditReturner } from './rescue/return-edits.ts';
 import { createResolution } from './resolution.ts';
@@ -52,6 +53,7 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
   const returnKeptEdits = createEditReturner(around, fork, writer);
   const rescueKeptEdits: typeof returnKeptEdits = (why) =>
     around.asWrite('the return of rescued edits', () => returnKeptEdits(why), { patient: true });
+  const setLostSavesAside = createLostSaves(around, folders);
   const copies = createWorkingCopies(around, { resolution, folders, rescue });
   const loader = createLoader(around, { resolution, downloads, folders, copies });
 
@@ -83,6 +85,10 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
   return {
     wipeAtStart: rescue.wipeAtStart,
     rescueKeptEdits,
+    /** Part of the background sweep, while nobody edits. Never fails. */
+    async returnLostSaves(): Promise<void> {
+      if ((await setLostSavesAside()) > 0) await rescueKeptEdits('sweep');
+    },
     /** Call it once the id index knows the new library. */
     async rootChanged(): Promise<void> {
       await rescue.wipeOpenCopies();

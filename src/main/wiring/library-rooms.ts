@@ -117,6 +117,7 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
     looseOpenPath: ground.looseOpenPath,
     decide: gate.decide,
     asWrite: gate.asWrite,
+    hasVersionLeft: (id) => later.logging().eventLog.hasVersionLeft(id),
     onNewSop: (pkg) => versions.recordNewSop(pkg),
     beforeSopGoes: (pkg) => versions.beforeSopGoes(pkg),
     onSopDeleted: (lineageId) =>

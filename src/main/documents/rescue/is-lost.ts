@@ -39,13 +39,6 @@ const withHistory = (disk: StoredManifest): Untested<VersionHistoryEntry>[] => [
   ...listOf(disk.version_history).map(fieldsOf<VersionHistoryEntry>),
 ];
 
-/** Two computers made a new version of the same parent, and the other one's stayed. */
-function tookItsPlace({ id, parent_version_id: parent }: StoredManifest, disk: StoredManifest): boolean {
-  return (
-    isValidDocId(parent) && withHistory(disk).some((one) => one.parent_version_id === parent && one.version_id !== id)
-  );
-}
-
 export function createLossTest(around: Surroundings) {
   const { library, packages, review, root } = around;
 
@@ -67,30 +60,41 @@ export function createLossTest(around: Surroundings) {
     return found && library.index.pathOf(textOr(found.disk.id)) === path.resolve(found.pkg) ? found : null;
   }
 
-  /** What a colleague's new version made of this one. */
-  async function archivedVersion({ id, lineage_id }: StoredManifest): Promise<StoredManifest | 'waiting' | null> {
-    if (!isValidDocId(id) || !isValidDocId(lineage_id)) return null;
-    for (const folder of versionsLineageSourceDirs(root(), lineage_id)) {
+  /** What a colleague's new version made of this one, perhaps after a merge with another SOP. */
+  async function archivedVersion(id: unknown, lineageIds: unknown[]): Promise<StoredManifest | 'waiting' | null> {
+    if (!isValidDocId(id)) return null;
+    const known = [...new Set(lineageIds.filter(isValidDocId))];
+    for (const folder of known.flatMap((lineageId) => versionsLineageSourceDirs(root(), lineageId))) {
       const slot = confinedRealFile(path.join(folder, id + OSTREL_EXT), root());
       if (slot.ok) return (await readable(path.join(folder, id + OSTREL_EXT)))?.disk ?? 'waiting';
     }
     return null;
   }
 
+  /** Of a save whose version is nowhere in the SOP. A sync client lost it, unless somebody took it out on purpose. */
+  async function wasSwallowed({ id, kept_copy }: StoredManifest): Promise<boolean | null> {
+    // A copy has a file to itself, which only a person removes.
+    if (kept_copy || !isValidDocId(id)) return false;
+    const hasLeft = (await around.hasVersionLeft?.(id)) ?? false;
+    return hasLeft === 'unknown' ? null : !hasLeft;
+  }
+
   /** `disk` is the file that stands for the SOP now: this version, or one that came after it. */
   async function judge(work: KeptWork, disk: StoredManifest): Promise<Verdict> {
     const { working, baseline } = work;
-    const ours = disk.id === working.id ? disk : await archivedVersion(working);
+    const ours =
+      disk.id === working.id ? disk : await archivedVersion(working.id, [working.lineage_id, disk.lineage_id]);
     if (ours === 'waiting') return 'waiting';
     if (ours && reachedLibrary(working, ours)) return 'safe';
 
     const risk = riskOf(working, baseline);
     if (risk === null) return 'safe';
-    if (risk !== 'own-save') return (await isKeptElsewhere(around, working, baseline)) ? 'safe' : 'lost';
+    if (risk !== 'own-save') return (await isKeptElsewhere(around, working, baseline, disk)) ? 'safe' : 'lost';
     // The version is known, so its file is on its way.
     if (!ours && withHistory(disk).some((one) => one.version_id === working.id)) return 'waiting';
-    const wasReplaced = ours ? overwrittenSave({ ...work, disk: ours }).lost : tookItsPlace(working, disk);
-    return wasReplaced && !(await isKeptElsewhere(around, working, baseline)) ? 'lost' : 'safe';
+    const wasReplaced = ours ? overwrittenSave({ ...work, disk: ours }).lost : await wasSwallowed(working);
+    if (wasReplaced === null) return 'waiting';
+    return wasReplaced && !(await isKeptElsewhere(around, working, baseline, disk)) ? 'lost' : 'safe';
   }
 
   /** A draft in Review is looked for wherever it has gone since. `hasMoved`: its library has, or is not this one. */
@@ -107,7 +111,7 @@ export function createLossTest(around: Surroundings) {
     if (isUnsealed) return 'lost';
     if (!disk) return 'safe';
     const wasReplaced = overwrittenSave({ ...work, disk }).lost;
-    return wasReplaced && !(await isKeptElsewhere(around, working, baseline)) ? 'lost' : 'safe';
+    return wasReplaced && !(await isKeptElsewhere(around, working, baseline, disk)) ? 'lost' : 'safe';
   }
 
   /** Of lost work, the package beside which it belongs. */

@@ -93,7 +93,7 @@ export function createEditReturner(around: Surroundings, fork: Fork, writer: Sop
   }
 
   /** Never fails; runs never overlap. */
-  return function rescueKeptEdits(why: 'startup' | 'root-change' | 'capabilities'): Promise<void> {
+  return function rescueKeptEdits(why: 'startup' | 'root-change' | 'capabilities' | 'sweep'): Promise<void> {
     return runs.runAlone(async () => {
       try {
         const returned = await rescuePending();

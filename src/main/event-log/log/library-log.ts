@@ -140,11 +140,21 @@ export function createLibraryLog({ root, userDataDir, appVersion, log, isShadowe
     );
   }
 
+  /** Whether somebody deleted the version, or made an SOP of its own of it. */
+  async function hasVersionLeft(id: string): Promise<boolean> {
+    const { records } = await read();
+    return records.some(
+      ({ type, subject }) =>
+        (type === 'tombstone' && subject.target_kind === 'version' && subject.target_id === id) ||
+        (type === 'split' && subject.version_id === id),
+    );
+  }
+
   /** Ends when the greeting and the clock's state have been written. */
   async function flush(): Promise<void> {
     await (await opening)?.flush();
     await greeted;
   }
 
-  return { root, clock, mint, emit, emitUnmerge, read, stateOf, hasEnded, flush };
+  return { root, clock, mint, emit, emitUnmerge, read, stateOf, hasEnded, hasVersionLeft, flush };
 }

@@ -1,6 +1,6 @@
 // Two computers on one library, between which a sync program carries changes over only after both have made theirs.
 
-import { existsSync, readdirSync, renameSync, truncateSync } from 'node:fs';
+import { copyFileSync, existsSync, readdirSync, renameSync, truncateSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { stepsSaying } from '../../../../test/support/documents-room.ts';
@@ -95,6 +95,22 @@ test('two write on in an SOP that lies in a conflict copy: the sync client keeps
     expect(await textsBelow(office.room.root)).toEqual(texts);
     expect(await textsInHistory(office, next)).toEqual(texts);
   }
+});
+
+test.each(['sweep', 'start'])('a version that the sync client threw away is back after the next %s', async (when) => {
+  const { ann, bo, sync, settle } = await twoOffices();
+  const id = await ann.add('guide', 'first');
+  await sync();
+  const token = await ann.commit(id);
+  await ann.edit(token, { steps: stepsSaying('hers') });
+  await bo.edit(id, { steps: stepsSaying('his') });
+  copyFileSync(bo.visible('guide'), ann.visible('guide'));
+  await sync();
+  if (when === 'start') await ann.restart();
+  for (const _again of [1, 2]) await settle();
+  await ann.restart();
+  expect(await textsBelow(bo.room.root)).toEqual(['first', 'hers', 'his']);
+  expect((await bo.rows()).filter(({ copy }) => copy)).toHaveLength(1);
 });
 
 describe.each(['Ann', 'Bo'])('what %s has moved stays moved', (who) => {

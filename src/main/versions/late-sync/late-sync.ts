@@ -153,6 +153,7 @@ export function createLateSync(
       if (settled.includes(true)) await index.refresh();
       if (await places.settleConflictNames()) await index.refresh();
       if (await places.settleMoves()) await index.refresh();
+      await documents.returnLostSaves();
     } catch (error) {
       log(`[late-sync] ${errorMessage(error)}`);
     }

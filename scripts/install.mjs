@@ -87,11 +87,18 @@ function run(command, args, options) {
   });
 }
 
+function removePackages() {
+  const folder = path.join(root, 'node_modules');
+  return rm(folder, { recursive: true, force: true }).catch(({ message }) =>
+    giveUp(`The packages have to be installed anew, and ${folder} can’t be removed: ${message}`),
+  );
+}
+
 async function fetchPackages() {
   // A broken-off install leaves half-unpacked packages, which npm would trust. A whole one is only brought up to date:
   // the Node.js that runs this may be in it.
   const isWhole = packagesIn(RECORD) !== undefined;
-  if (!isWhole) await rm(path.join(root, 'node_modules'), { recursive: true, force: true });
+  if (!isWhole) await removePackages();
   demandSpace(root, isWhole ? 0.5 : 1.5);
   demandSpace(path.dirname(process.env.npm_config_cache ?? path.join(os.homedir(), 'cache')), 0.5);
   console.log('Installing the packages that Ostrel needs…');

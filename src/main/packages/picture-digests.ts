@@ -1,13 +1,13 @@
 // Tells the pictures of an SOP's file by their SHA-256, as the cache of cleaned pictures names them.
 
 import { hash } from 'node:crypto';
-import { OSTREL_EXT } from '../storage/library-names.ts';
+import { PROCESS_EXT } from '../storage/library-names.ts';
 import { contentsOf } from './package-reader.ts';
 import type { Packages } from './packages.ts';
 
-/** None for a file of another kind; null when it cannot be told. */
+/** Of an SOP under any name, for one that is being discarded has another. Null when it cannot be told, as for a folder. */
 export async function pictureDigestsOf({ withPackage }: Pick<Packages, 'withPackage'>, file: string) {
-  if (!file.endsWith(OSTREL_EXT)) return [];
+  if (file.endsWith(PROCESS_EXT)) return [];
   return withPackage(file, async (opened) => {
     const digests: string[] = [];
     for (const entry of (await contentsOf(opened, file)).others)

@@ -26,7 +26,7 @@ import { createStorage, type Storage } from '../storage/storage.ts';
 import { type EventLogWing, type FoundEngine, shadowWith } from './event-log.ts';
 import { type LibraryRooms, wireLibraryRooms } from './library-rooms.ts';
 
-/** A large SOP is not held up for its list of pictures: then the whole cache goes. */
+/** A large SOP is not held up for the list of its pictures, which can be read to its end in the Trash. */
 const LISTING_MS = 300;
 
 /** What the core asks of rooms that are built after it. */
@@ -54,9 +54,10 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
   const send: SendEvent = (event, ...payload) => shell.send(event, ...payload);
   /** Whoever deletes a file wants no copy of its pictures left in our cache. */
   async function trash(file: string): Promise<void> {
-    const digests = await within(LISTING_MS, pictureDigestsOf(rooms.packages, file), clock);
+    const listing = pictureDigestsOf(rooms.packages, file);
+    await within(LISTING_MS, listing, clock);
     await desktop.system.toTrash(file);
-    void (digests ? Promise.all(digests.map(pictures.forget)) : pictures.clearCache());
+    void listing.then((digests) => Promise.all(digests?.map(pictures.forget) ?? [pictures.clearCache()]));
   }
   const root = () => storage.root();
   const capabilities = () => accounts.roles.current();

@@ -54,10 +54,13 @@ export async function removeApproved(area: Area, { file: held, signature }: Sour
     });
 }
 
-/** Whoever approves it has checked what was written by rule. */
-function withoutRuleNotice({ warnings }: StoredManifest): StoredManifest {
+/** Whoever approves it has checked what was written by rule. Of a recording, the overview says so. */
+function withoutRuleNotice({ overview, warnings }: StoredManifest): StoredManifest {
   const kept = listOf(warnings).filter((warning) => warning !== WRITTEN_BY_RULE);
-  return kept.length < listOf(warnings).length ? { warnings: kept } : {};
+  return {
+    ...(kept.length < listOf(warnings).length && { warnings: kept }),
+    ...(overview === WRITTEN_BY_RULE && { overview: '' }),
+  };
 }
 
 /**

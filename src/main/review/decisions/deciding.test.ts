@@ -13,7 +13,7 @@ import { CHANGED_SINCE_SEEN, NOT_WAITING, NOT_YOURS } from '../replies.ts';
 test('a contributor sends an SOP, and an editor approves it into its folder, finished and under a free name', async () => {
   const { root, ann, cy } = await reviewTeam();
   await writeSop(path.join(root, 'Lab', 'vat.ostrel'), { steps: ['older'] });
-  const id = await cy.write('Vat', 'Lab', { warnings: [WRITTEN_BY_RULE, 'It is hot.'] });
+  const id = await cy.write('Vat', 'Lab', { overview: WRITTEN_BY_RULE, warnings: [WRITTEN_BY_RULE, 'It is hot.'] });
   await ann.review.notes.set(id, { code: 'split-unsettled', notice: 'Look twice.' });
 
   expect(await cy.ask('arrivals-admit', Object.assign({ id }, { finalize: true }))).toEqual({
@@ -37,6 +37,7 @@ test('a contributor sends an SOP, and an editor approves it into its folder, fin
   expect((await sopsIn(root)).find(({ name }) => name === 'Lab/vat_01.ostrel')?.manifest).toMatchObject({
     id,
     version_pending: false,
+    overview: '',
     warnings: ['It is hot.'],
   });
   expect(readdirSync(dir).sort()).toEqual([`${id}.done.json`, 'owner.json'].sort());

@@ -21,6 +21,9 @@ import './ProcessLinks.css';
 function useContainingProcesses(lineageId: string | null): ContainingProcess[] {
   const { bridge, stores } = useApp();
   const reloadTick = useStore(stores.reader, (reader) => reader.reloadTick);
+  // The answer takes a look into every folder, and while somebody types the library changes with each save.
+  const isEditing = useStore(stores.openSop, ({ activeId }) => activeId !== null);
+  const change = isEditing ? null : reloadTick;
   const [known, setKnown] = useState<{ lineageId: string; processes: ContainingProcess[] } | null>(null);
   useEffect(() => {
     if (!lineageId) return;
@@ -32,7 +35,7 @@ function useContainingProcesses(lineageId: string | null): ContainingProcess[] {
     return () => {
       isNewest = false;
     };
-  }, [bridge, lineageId, reloadTick]);
+  }, [bridge, lineageId, change]);
   return known?.lineageId === lineageId ? known.processes : [];
 }
 

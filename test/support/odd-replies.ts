@@ -43,6 +43,15 @@ export const READABLE: Record<string, OddReply> = {
   'each as "step"': under('step'),
   'each as "action"': under('action'),
   'each as "description"': under('description'),
+  'each as "warning", beside an "action" and its notes': (steps) =>
+    says(
+      steps.map(({ step_number, instruction }) => ({
+        step_number,
+        action: 'Go on.',
+        notes: 'As shown.',
+        warning: instruction,
+      })),
+    ),
   'numbers as texts': numberedBy((number) => `${number}.`),
   'numbers as "Step 2"': numberedBy((number) => `Step ${number}`),
   'no numbers': numberedBy(() => undefined),

@@ -35,7 +35,8 @@ export interface KnownFacts {
 const NAMES = Object.freeze({
   steps: ['steps', 'procedure', 'instructions', 'actions', 'items'],
   instruction: ['instruction', 'text', 'step', 'action', 'instructions', 'title', 'description', 'content'],
-  notes: ['notes', 'note', 'remark', 'details', 'description'],
+  /** All of them are kept. */
+  notes: ['description', 'details', 'notes', 'note', 'remark', 'warning', 'warnings'],
   image_caption: ['image_caption', 'caption'],
   number: ['frame', 'step_number', 'number', 'step', 'id'],
 });
@@ -59,11 +60,12 @@ function numberIn(record: PlainRecord): number | null {
 export function readModelStep(entry: unknown): ReadStep {
   if (typeof entry === 'string') return { instruction: entry.trim(), notes: '', image_caption: '', number: null };
   const record = fieldsOf(entry);
-  const notes = NAMES.notes.map((name) => textIn(record[name])).find(Boolean) ?? '';
-  const instruction = firstText(record, NAMES.instruction) || notes;
+  const beside = new Set(NAMES.notes.map((name) => textIn(record[name])).filter(Boolean));
+  const instruction = firstText(record, NAMES.instruction) || ([...beside][0] ?? '');
+  beside.delete(instruction);
   return {
     instruction,
-    notes: notes === instruction ? '' : notes,
+    notes: [...beside].join('\n'),
     image_caption: firstText(record, NAMES.image_caption),
     number: numberIn(record),
     ...(record.skip === true && { isSkipped: true }),

@@ -31,13 +31,13 @@ export const wordAt = (text: string, start: number, end: number): boolean =>
 
 /** Signs that people type, and readers read, in place of each other. */
 const SAME_SIGNS = ["'’‘ʼ′`´", '-‐‑–—−'];
-const LOOKS_LIKE: Record<string, string> = { q: 'g', i: 'l', 1: 'l', 0: 'o', θ: 'o', 5: 's' };
+const LOOKS_LIKE: Record<string, string> = { q: 'g', i: 'l', 1: 'l', 0: 'o', 5: 's' };
 /** A shorter value has too many look-alikes that are other words. */
 const LOOK_ALIKE_MIN_LENGTH = 6;
 
-/** Letters that have no plain letter in them for Unicode. */
+/** Letters that have no plain letter in them for Unicode. A zero with a stroke is read as a theta. */
 const PLAIN_LETTERS: Record<string, string> = {
-  ...{ ø: 'o', Ø: 'O', đ: 'd', Đ: 'D', ł: 'l', Ł: 'L', ı: 'i', ð: 'd', Ð: 'D', þ: 'p', Þ: 'P' },
+  ...{ ø: 'o', Ø: 'O', đ: 'd', Đ: 'D', ł: 'l', Ł: 'L', ı: 'i', ð: 'd', Ð: 'D', þ: 'p', Þ: 'P', θ: '0' },
 };
 /** Letters that are also written, and read, as two. */
 export const LETTER_PAIRS: Record<string, string> = { ß: 'ss', æ: 'ae', œ: 'oe' };
@@ -49,7 +49,7 @@ export const withoutAccents = (text: string): string =>
 export const lookAlikeOf = (character: string): string => LOOKS_LIKE[character.toLowerCase()] ?? character;
 
 /** Makes equal the letters that a text reader mistakes for each other, as in "Lindgvist". No offset moves. */
-export const foldLookAlikes = (text: string): string => withoutAccents(text).replace(/[qi105θ]/gi, lookAlikeOf);
+export const foldLookAlikes = (text: string): string => withoutAccents(text).replace(/[qi105]/gi, lookAlikeOf);
 
 export const mayBeMisread = (value: string): boolean => countLettersAndDigits(value) >= LOOK_ALIKE_MIN_LENGTH;
 

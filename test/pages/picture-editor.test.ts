@@ -306,3 +306,9 @@ test('with the keyboard alone a mark, a label and a blur are placed, moved and s
   await expect.poll(framing).toMatchObject({ source: 'user', width: expect.closeTo(1 / 1.1), y: expect.closeTo(0.05) });
   expect(framing()?.x).toBeGreaterThan(0.046);
 });
+
+test('a blur that is refused says why', async () => {
+  const { box } = await editPictures(WIDE);
+  await box.draw('Blur', [30, 30], [60, 60]);
+  await box.dialog.getByRole('status').getByText('That blur could not be changed.').waitFor();
+});

@@ -1,6 +1,6 @@
 // Checking a recording before it is sent, in the real program with the real text reader, and looking at the other end.
 
-import { globSync, readFileSync } from 'node:fs';
+import { copyFileSync, globSync, readFileSync } from 'node:fs';
 import { request as forward } from 'node:http';
 import path from 'node:path';
 import { buffer } from 'node:stream/consumers';
@@ -14,7 +14,7 @@ import { textOn } from '../support/reading.ts';
 import { SIZE, TWO_PROCEDURES } from '../support/recordings.ts';
 import { createSearch, filesBelow } from '../support/searching.ts';
 import { readSop } from '../support/sop-package.ts';
-import { putFiles } from '../support/temp-folder.ts';
+import { putFiles, tempFolder } from '../support/temp-folder.ts';
 import { startTestService } from '../support/test-service.ts';
 import { answerDialog } from './dialogs.ts';
 import { startSignedIn } from './first-steps.ts';
@@ -25,6 +25,7 @@ import { screenOf } from './screen.ts';
 const HIDDEN = /marta|lind.vist|plant ?portal/i;
 const PICTURE = /"data":"([^"]+)"/g;
 const LONG = { timeout: 300_000 };
+const WANTED = 'add a user for Marta Lindqvist';
 
 /** Stands before the service and keeps every request to the AI. It refuses the first one that brings pictures. */
 async function watchedEndpoint(serviceUrl: string) {
@@ -56,6 +57,8 @@ test('what was blurred reaches neither the AI nor a draft, also on another try a
   const entry = path.join(import.meta.dirname, 'with-made-speech.ts');
   const computer = await newComputer({ service, entry, env: { OSTREL_SERVICE_URL: url } });
   putFiles(path.join(computer.userData, 'models', SPEECH_MODEL), madeSpeechModel());
+  const recording = path.join(tempFolder(), 'Marta Lindqvist learns.mp4');
+  copyFileSync(TWO_PROCEDURES, recording);
   const program = await startSignedIn(computer);
   const { page } = program;
   const { button } = screenOf(page);
@@ -64,9 +67,9 @@ test('what was blurred reaches neither the AI nor a draft, also on another try a
   await page.getByRole('button', { name: 'Choose a video' }).click();
   await answerDialog(program, 'Open', async (dialog) => {
     await expect.poll(() => dialog.getByLabel('Path').inputValue()).not.toBe('');
-    await dialog.getByLabel('Path').fill(TWO_PROCEDURES);
+    await dialog.getByLabel('Path').fill(recording);
   });
-  await page.getByLabel('What should we pull from this?').fill('add a user');
+  await page.getByLabel('What should we pull from this?').fill(WANTED);
   await page.getByRole('switch', { name: 'Check and blur before sending' }).click();
   await button('Start · check first').click();
 
@@ -112,7 +115,10 @@ test('what was blurred reaches neither the AI nor a draft, also on another try a
   ];
   expect(written.at(-1)).toContain('Type [redacted] in the name field');
   expect(logs.join()).toContain('[video] audit:');
-  const status = JSON.stringify(await program.bridge('videoImportStatus'));
+  // What the user named is shown to them, and to nobody else.
+  const status = JSON.stringify(await program.bridge('videoImportStatus'))
+    .replaceAll(path.basename(recording), '')
+    .replaceAll(WANTED, '');
   expect([...read, ...written, ...logs, status, program.output()].filter((text) => HIDDEN.test(text))).toEqual([]);
   expect([await program.quit(), program.faults]).toEqual([0, []]);
   // The drafts have just been read, and the made model knows what it is to say.

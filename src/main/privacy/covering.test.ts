@@ -95,6 +95,10 @@ test.for([
   ['Gwendolyn Archer', 'Gwendo1yn Acher'],
   ['Győző Szűcs', 'Gy?z? Szuics'],
   ['Room 5550123', 'Room 550123'],
+  ['4070', '4θ7θ'],
+  ['Łukasz', 'tukasz'],
+  ['Kjær', 'Kjcer'],
+  ['Győző', 'Gy6z?'],
   ['Anna', 'byAnna'],
 ] as const)('%s is found where the reader gives %s', ([value, read]) => {
   const screens = [{ t: 0, lines: [lineAt(read)] }];
@@ -104,6 +108,7 @@ test.for([
 test.for([
   ['Anna', 'Hannah Annapolis'],
   ['Hansen', 'Jansen'],
+  ['Weiß', 'weil, Wein, Weite'],
   ['Lindqvist', 'Lundkvist'],
   ['PT-2024-00017', 'PT-2024-00018'],
   ['Stepanov', 'Step a non-empty list'],

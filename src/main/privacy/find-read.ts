@@ -2,6 +2,7 @@
 // for one that looks like it, and in a long name it gets one or two wrong. So only letters and digits are compared.
 
 import {
+  countLettersAndDigits,
   findAll,
   LETTER_PAIRS,
   lookAlikeOf,
@@ -19,6 +20,13 @@ const MOST_MISTAKEN = 0.3;
 const MIN_LETTERS = 4;
 /** A value as long as this is never a part of another word, so a blank beside it was lost. */
 const MIN_LETTERS_TO_CUT = 8;
+
+/** What readers also make of a letter with an accent. A short value allows for no other mistake. */
+const ALSO_READ: Record<string, readonly string[]> = {
+  ...{ ß: ['b', 'f', 's'], æ: ['ce', 'oe', 'a', 'e'], ł: ['t', 'k'], þ: ['b'], ñ: ['ni'], ř: ['f'], í: ['f'] },
+  ...{ ó: ['6'], ö: ['6'], ő: ['6', ''], ư: ['ur'] },
+};
+const MOST_SPELLINGS = 50;
 
 interface Character {
   /** In lower case and without accents; empty for a sign. */
@@ -163,7 +171,9 @@ function isEdge(text: string, at: number): boolean {
   return isNewKind || wordAt(text, at, at);
 }
 
-const countWords = (text: string) => text.trim().split(/\s+/).length;
+const countBlanks = (text: string) => text.match(/\s+/g)?.length ?? 0;
+/** Where it has a blank, or a sign that may be read as one. */
+const countGaps = (value: string) => value.match(/[^\p{L}\p{N}]+/gu)?.length ?? 0;
 
 interface Found {
   range: TextRange;
@@ -180,27 +190,40 @@ function findAt(start: number, value: Letters, text: Letters, most: Mistakes): F
   return to > from ? { range: [from, to], mistakes } : null;
 }
 
-/** With `words`, no match cuts a word. */
-export function findRead(read: ReadText, value: string, words: boolean): TextRange[] {
+function spellingsOf(value: string): string[] {
+  let spellings = [''];
+  for (const letter of value.toLowerCase()) {
+    const forms = [letter, ...(ALSO_READ[letter] ?? [])];
+    spellings = forms.flatMap((form) => spellings.map((spelling) => spelling + form)).slice(0, MOST_SPELLINGS);
+  }
+  return spellings;
+}
+
+function findSpelled(read: ReadText, value: string, words: boolean): Found[] {
   const kind = mayBeMisread(value) ? 'folded' : 'plain';
   const letters = lettersOf(value, kind);
   const { text } = read;
-  if (letters.text.length < MIN_LETTERS) return findAll(withoutAccents(text), withoutAccents(value), words);
-
   const most = mistakesIn(letters);
   const mayCut = !words || letters.text.length >= MIN_LETTERS_TO_CUT;
   function isLikely({ range, mistakes }: Found): boolean {
     if (!mayCut && !range.every((at) => isEdge(text, at))) return false;
-    const added = countWords(text.slice(...range)) - countWords(value);
+    const added = Math.max(0, countBlanks(text.slice(...range)) - countGaps(value));
     return mistakes === 0 || mistakes + added <= most.all;
   }
-  const found = [...startsOf(letters, read[kind].text, most)]
+  return [...startsOf(letters, read[kind].text, most)]
     .map((start) => findAt(start, letters, read[kind], most))
     .filter((one) => one !== null)
-    .filter(isLikely)
-    .sort((a, b) => a.mistakes - b.mistakes);
+    .filter(isLikely);
+}
+
+/** With `words`, no match cuts a word. */
+export function findRead(read: ReadText, value: string, words: boolean): TextRange[] {
+  const count = countLettersAndDigits(value);
+  if (count < MIN_LETTERS) return findAll(withoutAccents(read.text), withoutAccents(value), words);
+  const spellings = count < (LETTERS_FOR_MISTAKES[0] ?? 0) ? spellingsOf(value) : [value];
+  const found = spellings.flatMap((spelling) => findSpelled(read, spelling, words));
   const ranges: TextRange[] = [];
-  for (const { range } of found) {
+  for (const { range } of found.sort((a, b) => a.mistakes - b.mistakes)) {
     if (ranges.every(([from, to]) => to <= range[0] || range[1] <= from)) ranges.push(range);
   }
   return ranges;

@@ -2,7 +2,7 @@
 
 import path from 'node:path';
 import sharp from 'sharp';
-import { STEPS, screenOf, tileOf } from '../fixtures/recordings/screens.ts';
+import { STEPS, screenOf, TASKS, type TaskName, tileOf } from '../fixtures/recordings/screens.ts';
 import script from '../fixtures/recordings/script.json' with { type: 'json' };
 
 export { DURATION, NAME, SIZE, STEPS } from '../fixtures/recordings/screens.ts';
@@ -11,6 +11,14 @@ export const recording = (name: string) => path.join(import.meta.dirname, '../fi
 
 /** Two narrated stretches of ten steps: adding a user, and exporting a report. The others are cut from its start. */
 export const TWO_PROCEDURES = recording('two-procedures.mp4');
+
+/** Recordings of one task each, with the sentences of its steps, and the windows of speech that are heard in it. */
+export const TASK_RECORDINGS = (Object.keys(TASKS) as TaskName[]).map((name) => ({
+  name,
+  file: recording(`${name}.mp4`),
+  sentences: TASKS[name].steps.map((step) => STEPS[step]?.sentence),
+  windows: script.tasks[name],
+}));
 
 /** For each step: when its screen stands, and what is said over it. */
 export const { changes: CHANGES, sentences: SENTENCES } = script;

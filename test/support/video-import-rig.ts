@@ -210,12 +210,14 @@ function madeReviewer() {
 
 export type ImportRig = Awaited<ReturnType<typeof startImportRig>>;
 
-export async function startImportRig(shown = TWO_TASKS, language = 'en') {
+/** On a made recording, unless there is an engine for a real one. */
+export async function startImportRig(shown = TWO_TASKS, language = 'en', realEngine?: VideoEngine) {
   const temp = tempFolder();
   const clock = fakeClock();
   const lines: string[] = [];
   const log = (line: string) => void lines.push(line);
-  const { engine, state: recording, goOn } = madeEngine(shown);
+  const { engine: played, state: recording, goOn } = madeEngine(shown);
+  const engine = realEngine ?? played;
   const { destination, ...review } = madeDestination(temp);
   const { ai, ...model } = madeModel();
   const { reviewer, reviews } = madeReviewer();
@@ -259,8 +261,8 @@ export async function startImportRig(shown = TWO_TASKS, language = 'en') {
     ...{ jobs, clock, paceClock, lines, recording, goOn, reviews, temp, job, until },
     ...review,
     ...model,
-    async begin(choices?: Partial<GoChoices>): Promise<void> {
-      const reply = await jobs.start('/films/Team_meeting_2024-05-03_10h30.mp4');
+    async begin(choices?: Partial<GoChoices>, file = '/films/Team_meeting_2024-05-03_10h30.mp4'): Promise<void> {
+      const reply = await jobs.start(file);
       if (!reply.ok) throw new Error(reply.error);
       if (choices) jobs.go({ hint: '', privacy: 'off', keepFaces: false, ...choices });
     },

@@ -15,8 +15,8 @@ export const DETECT_DEFAULTS = Object.freeze({
   edgePad: 5,
   cuePer100: 3,
   silentCoverage: 0.15,
-  /** In a minute: some ten words. A microphone's noise is heard as fewer ("I'm sorry."), however long it sounds. */
-  silentLetters: 45,
+  /** A minute, some thirty words. Fewer that speak of no work are silence: a word in passing, or a mere noise. */
+  silentLetters: 150,
 });
 type DetectOptions = Record<keyof typeof DETECT_DEFAULTS, number>;
 
@@ -56,6 +56,7 @@ export interface CoverageGap extends ActivityRegion {
 }
 
 const inside = (events: readonly number[], { start, end }: TimeRange) => events.filter((t) => t >= start && t < end);
+const overlaps = (a: TimeRange) => (b: TimeRange) => b.end > a.start && b.start < a.end;
 const lengthOf = ({ start, end }: TimeRange) => end - start;
 
 function windowsOver({ start, end }: TimeRange, length: number, step: number): TimeRange[] {
@@ -126,7 +127,7 @@ export function narrationScore(
   range: TimeRange,
   o: DetectOptions = DETECT_DEFAULTS,
 ): Narration {
-  const heard = segments.filter(({ start, end }) => end > range.start && start < range.end);
+  const heard = segments.filter(overlaps(range));
   const text = heard.map((segment) => segment.text.toLowerCase()).join(' ');
   const count = (pattern: RegExp) => text.match(pattern)?.length ?? 0;
   const words = count(/\S+/g);
@@ -134,10 +135,23 @@ export function narrationScore(
   const spoken = sum(heard.map(({ start, end }) => Math.min(end, range.end) - Math.max(start, range.start)));
   const coverage = spoken / Math.max(1e-6, lengthOf(range));
   const per100 = words === 0 ? 0 : (100 * cues) / words;
-  const letters = count(/\p{L}/gu);
-  const silent = coverage < o.silentCoverage || letters < (o.silentLetters * lengthOf(range)) / 60;
-  const pass = silent || per100 >= o.cuePer100;
+  const isAboutWork = per100 >= o.cuePer100;
+  const isScarce = !isAboutWork && count(/\p{L}/gu) < (o.silentLetters * lengthOf(range)) / 60;
+  const silent = coverage < o.silentCoverage || isScarce;
+  const pass = silent || isAboutWork;
   return { words, per100: roundTo(per100, 1), coverage: roundTo(Math.min(1, coverage), 2), silent, pass };
+}
+
+const textLength = (texts: Iterable<string>) => [...texts].join('').length;
+
+/** In a fan and in key clicks, the recogniser hears one sentence again and again that nobody has said. */
+export function withoutNoise(segments: readonly SpeechSegment[], ranges: readonly TimeRange[]): SpeechSegment[] {
+  const noisy = ranges.filter((range) => {
+    const texts = segments.filter(overlaps(range)).map(({ text }) => text);
+    const isRepeated = 2 * textLength(new Set(texts)) <= textLength(texts);
+    return isRepeated && narrationScore(segments, range).per100 < DETECT_DEFAULTS.cuePer100;
+  });
+  return segments.filter((segment) => !noisy.some(overlaps(segment)));
 }
 
 function openStretches(region: TimeRange, covered: readonly TimeRange[], pad: number): TimeRange[] {

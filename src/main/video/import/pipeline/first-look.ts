@@ -4,7 +4,14 @@ import { sum } from '../../../../shared/numbers.ts';
 import { type Keyframe, SAMPLE_H, type TimeRange } from '../../../../shared/recording.ts';
 import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import type { KeyframeSlice, TranscriptWindow } from '../../engine/door.ts';
-import { joinRanges, narrationScore, type Stretch, workStretches } from '../../signals/activity-regions.ts';
+import {
+  DETECT_DEFAULTS,
+  joinRanges,
+  narrationScore,
+  type Stretch,
+  withoutNoise,
+  workStretches,
+} from '../../signals/activity-regions.ts';
 import { type ScreenAction, screenActions } from '../../signals/novelty.ts';
 import { collapseSegmentRepeats } from '../../signals/repetition-guard.ts';
 import type { Kept, Recording } from './kept.ts';
@@ -84,15 +91,18 @@ export async function listen(kept: Kept): Promise<void> {
   const onModelProgress = (sentence: string | null) => link.onProgress({ stage: 'model', sentence });
   await engine.transcribeRanges({ owner, ranges, onTranscriptWindow, onModelProgress });
   const inOrder = [...windows.values()].sort((a, b) => a.id - b.id);
-  kept.segments = collapseSegmentRepeats(inOrder.flatMap(({ segments }) => segments)).segments;
+  const heard = inOrder.flatMap(({ segments }) => segments);
+  kept.segments = collapseSegmentRepeats(withoutNoise(heard, kept.candidates)).segments;
   kept.transcribedSeconds = Math.round(sum(ranges.map(({ start, end }) => end - start)));
 }
 
 /** Keeps the stretches that are silent or sound like a procedure. Only English can be told by its words. */
 export function judgeNarration(kept: Kept): void {
+  const isEnglish = speechLanguage(kept) === 'en';
+  const options = isEnglish ? DETECT_DEFAULTS : { ...DETECT_DEFAULTS, silentLetters: 0 };
   const judged = kept.candidates.map((region) => {
-    const { silent, pass } = narrationScore(kept.segments, region.dense);
-    return { ...region, silent, passed: pass || speechLanguage(kept) !== 'en' };
+    const { silent, pass } = narrationScore(kept.segments, region.dense, options);
+    return { ...region, silent, passed: pass || !isEnglish };
   });
   kept.regions = judged.filter(({ passed }) => passed);
   kept.link.onProgress({ stage: 'regions', regions: judged.map(({ start, end, passed }) => ({ start, end, passed })) });

@@ -35,6 +35,7 @@ test.each([
   ['mere talk', scenes(20, 9, (n) => `Our sales were up by ${n} percent.`), 'en', 0],
   ['German narration', scenes(20, 9, (n) => `Klicke auf Schalter ${n}.`), 'de', 9],
   ['no narration', scenes(20, 9, () => ''), 'en', 9],
+  ['mere noise', scenes(20, 9, () => 'I’m not sure if I can get it.'), 'en', 9],
   ['a short task', scenes(3, 3, (n) => `Click button ${n}.`), 'en', 3],
   ['a slow task', scenes(5, 5, (n) => `Click button ${n}.`, 30), 'en', 5],
   [

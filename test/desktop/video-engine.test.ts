@@ -13,9 +13,9 @@ import { RESOURCE_SCHEME } from '../../src/main/shell/pages/resource-scheme.ts';
 import type { AnalysisRequest, KeyframeSlice, TranscriptWindow } from '../../src/main/video/engine/door.ts';
 import { createVideoEngine, type EngineDeps } from '../../src/main/video/engine/engine.ts';
 import { densityRegions, narrationScore } from '../../src/main/video/signals/activity-regions.ts';
-import { screenActions } from '../../src/main/video/signals/novelty.ts';
+import { maxBlockDiff, screenActions } from '../../src/main/video/signals/novelty.ts';
 import { loadableUrl } from '../../src/shared/page-address.ts';
-import type { PreviewFrame } from '../../src/shared/recording.ts';
+import { type PreviewFrame, THUMB_H, THUMB_W } from '../../src/shared/recording.ts';
 import { windowConfig } from '../../vite.config.ts';
 import { cutRecording } from '../support/cut-recording.ts';
 import { fakeClock } from '../support/fake-clock.ts';
@@ -29,9 +29,11 @@ import {
   SENTENCES,
   SIZE,
   STEPS,
+  TASK_RECORDINGS,
   TWO_PROCEDURES,
 } from '../support/recordings.ts';
 import { tempFolder } from '../support/temp-folder.ts';
+import { startImportRig } from '../support/video-import-rig.ts';
 import { type Rig, startRig } from './rig.ts';
 import { openWindow } from './site.ts';
 
@@ -140,26 +142,48 @@ function firstSound(scratchDir: string): number {
   return samples.findIndex((sample) => Math.abs(sample) > 1000) / 16_000;
 }
 
+const thumbOf = (still: Buffer) => sharp(still).resize(THUMB_W, THUMB_H, { fit: 'fill' }).greyscale().raw().toBuffer();
+
 test.for([
   { name: 'trimmed.mp4', changes: [0, 3, 11], speaksAt: 4, sampler: 'frames' },
   { name: 'late-sound.mp4', changes: SHORT_CHANGES, speaksAt: 3, sampler: 'frames' },
   // Without an edit list, the two pictures by which the encoder runs ahead delay the whole track.
   { name: 'fragmented.mp4', changes: SHORT_CHANGES.map((t) => t + 0.4), speaksAt: 1, sampler: 'frames' },
   { name: 'short.mov', changes: SHORT_CHANGES, speaksAt: 1, sampler: 'frames' },
-  { name: 'turned.mp4', changes: SHORT_CHANGES, speaksAt: 1, sampler: 'playback' },
+  { name: 'turned.mp4', changes: SHORT_CHANGES, speaksAt: 1, sampler: 'frames' },
 ])('keyframes, stills and sound of $name keep one clock', async ({ name, changes, speaksAt, sampler }) => {
   const [engine, scratchDir] = [startEngine(), tempFolder()];
-  const { keyframes, slices } = await engine.analyze(recording(name), { scratchDir });
+  const { keyframes, slices, thumbs } = await engine.analyze(recording(name), { scratchDir });
   expect(slices[0]?.stats).toMatchObject({ sampler });
   expect(keyframes).toMatchObject(momentsOf(changes));
   expect(await engine.headingsAt(keyframes)).toEqual(headingsOf(3));
+  expect(maxBlockDiff(thumbs[0]?.px ?? new Uint8Array(), await thumbOf(await engine.grabStill(0)))).toBeLessThan(8);
   expect(firstSound(scratchDir)).toEqual(near(speaksAt, 0.15));
 });
 
-test('what was cut out of a recording is in no still, no keyframe and no sound', async () => {
-  const cut = cutRecording(recording('trimmed.mp4'), [
-    [0, 2],
-    [9, 16],
+const NOISE = [[{ start: 0.1, end: 20, text: "I'm sorry." }]];
+
+test.for([
+  ...TASK_RECORDINGS.map((task) => ({ ...task, sound: 'speech' })),
+  ...TASK_RECORDINGS.slice(0, 1).map((task) => ({ ...task, sound: 'noise', windows: NOISE })),
+])('$name with $sound becomes one SOP with all its steps', async ({ file, sentences, sound, windows }) => {
+  const engine = startEngine({ models: modelsHolding(SPEECH_MODEL, madeSpeechModel(windows)) });
+  const { begin, ended, held } = await startImportRig([], 'en', engine);
+  await begin({}, file);
+  expect((await ended()).error).toBe('');
+  const steps = held.map((draft) => draft.steps.map(([instruction]) => instruction));
+  expect(sound === 'speech' ? steps : steps.map(({ length }) => length)).toEqual(
+    sound === 'speech' ? [sentences] : [sentences.length],
+  );
+});
+
+test.for([
+  { name: 'trimmed.mp4', from: 0 },
+  { name: 'turned.mp4', from: 5 },
+])('what was cut out of $name is in no still, no keyframe and no sound', async ({ name, from }) => {
+  const cut = cutRecording(recording(name), [
+    [from, from + 2],
+    [from + 9, from + 16],
   ]);
   const [engine, scratchDir] = [startEngine(), tempFolder({ 'cut.mp4': cut })];
   const { keyframes, duration } = await engine.analyze(path.join(scratchDir, 'cut.mp4'), { scratchDir });

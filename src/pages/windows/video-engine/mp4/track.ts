@@ -28,8 +28,8 @@ export interface Clip {
 
 export interface Track {
   description: SampleEntry;
-  /** Its pictures are stored in another direction than they are shown. */
-  isTurned: boolean;
+  /** By how many quarters its pictures are turned to the right to be upright. Null when they are mirrored. */
+  turns: number | null;
   isFragmented: boolean;
   /** In the order in which they play. */
   clips: Clip[];
@@ -56,6 +56,13 @@ function clipsOf({ edts, mdia }: Trak, movieTimescale: number): Clip[] {
   return clips.length > 1 ? clips : [{ ...first, to: Number.POSITIVE_INFINITY }];
 }
 
+function turnsOf({ tkhd }: Trak): number | null {
+  const [across = 1, fall = 0, , rise = 0, down = 1] = [...tkhd.matrix];
+  const isMirrored = across * down - fall * rise < 0;
+  const turns = [across > 0, fall > 0, across < 0, fall < 0].indexOf(true);
+  return isMirrored || turns < 0 ? null : turns;
+}
+
 function samplesOf(file: ISOFile, trak: Trak): TrackSample[] {
   for (const other of file.moov.traks) other.samples = [];
   file.buildTrakSampleLists(trak);
@@ -78,11 +85,9 @@ export async function readTrack(
   const trak = file.moov.traks.find(({ mdia }) => mdia.hdlr.handler === kind);
   const description = trak?.mdia.minf.stbl.stsd.entries[0];
   if (!trak || !description) return null;
-  const [across = 1, , , , down = 1] = trak.tkhd.matrix;
-  const isTurned = across <= 0 || down <= 0;
   return {
     description,
-    isTurned,
+    turns: turnsOf(trak),
     isFragmented: !!file.moov.mvex,
     clips: clipsOf(trak, file.moov.mvhd.timescale),
     samples: () => samplesOf(file, trak),

@@ -6,15 +6,22 @@ import type { RangeReader } from '../mp4/ranges.ts';
 import { readTrack } from '../mp4/track.ts';
 import { openTrackFrames } from './track-frames.ts';
 
-/** Gives the picture at a time of the recording, for the caller to close. Null when a media element can be trusted. */
-export async function openCutStills(ranges: RangeReader): Promise<((t: number) => Promise<VideoFrame>) | null> {
+export interface CutStills {
+  /** How the pictures have to be turned, in quarters to the right. */
+  turns: number;
+  /** The picture at a time of the recording, for the caller to close. */
+  at(t: number): Promise<VideoFrame>;
+}
+
+/** Null when a media element can be trusted. */
+export async function openCutStills(ranges: RangeReader): Promise<CutStills | null> {
   // What has no index that we can read has no cuts that a media element could read.
   const track = await readTrack(ranges, 'vide', { headOnly: true }).catch(() => null);
   const [first, ...others] = track?.clips ?? [];
   if (!track || !first || others.length === 0) return null;
   const framesIn = await openTrackFrames(track, ranges);
 
-  return async (t) => {
+  const pictureAt = async (t: number): Promise<VideoFrame> => {
     const { from, to, at } = others.findLast((clip) => clip.at <= t) ?? first;
     const wanted = clamp(from + t - at, from, to);
     let shown: VideoFrame | null = null;
@@ -30,4 +37,5 @@ export async function openCutStills(ranges: RangeReader): Promise<((t: number) =
     if (!shown) throw new Error('no frames');
     return shown;
   };
+  return { turns: track.turns ?? 0, at: pictureAt };
 }

@@ -42,7 +42,22 @@ export function sampleGrey(luma: Grey, from: Size, to: Size, isFullRange = true)
 /** One buffer serves all pictures of a page. */
 let scratch = new Uint8Array();
 
-export async function sampleOfFrame(frame: VideoFrame): Promise<Grey> {
+/** Turns a picture to the right by so many quarters. `size` is that of the result. */
+export function turned(grey: Grey, turns: number, { width, height }: Size): Grey {
+  if (turns === 0) return grey;
+  if (turns === 2) return grey.toReversed();
+  const upright = new Uint8Array(width * height);
+  for (let y = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) {
+      const [row, column] = turns === 1 ? [width - 1 - x, y] : [x, height - 1 - y];
+      upright[y * width + x] = grey[row * height + column] ?? 0;
+    }
+  }
+  return upright;
+}
+
+/** Upright, after so many quarter turns to the right. */
+export async function sampleOfFrame(frame: VideoFrame, turns = 0): Promise<Grey> {
   const format = String(frame.format);
   const red = RGB_FORMATS[format];
   if (red === undefined && !YUV_FORMATS.includes(format)) throw new Error(`pixel format ${format}`);
@@ -50,6 +65,10 @@ export async function sampleOfFrame(frame: VideoFrame): Promise<Grey> {
   // Without a layout the visible part is packed tightly, luma first.
   await frame.copyTo(scratch);
   const size = { width: frame.visibleRect?.width ?? 0, height: frame.visibleRect?.height ?? 0 };
-  if (red !== undefined) return sampleGrey(greyOfRgb(scratch, size, red), size, SAMPLE_SIZE);
-  return sampleGrey(scratch, size, SAMPLE_SIZE, frame.colorSpace.fullRange === true);
+  const stored = turns % 2 === 0 ? SAMPLE_SIZE : { width: SAMPLE_H, height: SAMPLE_W };
+  const sample =
+    red === undefined
+      ? sampleGrey(scratch, size, stored, frame.colorSpace.fullRange === true)
+      : sampleGrey(greyOfRgb(scratch, size, red), size, stored);
+  return turned(sample, turns, SAMPLE_SIZE);
 }

@@ -63,7 +63,14 @@ export function createSurface(width: number, height: number) {
   if (!context) throw new Error('no drawing surface');
   context.imageSmoothingQuality = 'medium';
   return {
-    draw: (picture: CanvasImageSource) => context.drawImage(picture, 0, 0, width, height),
+    /** Fills the surface, after so many quarter turns to the right. */
+    draw(picture: CanvasImageSource, turns = 0): void {
+      const [w, h] = turns % 2 === 0 ? [width, height] : [height, width];
+      context.translate(width / 2, height / 2);
+      context.rotate((turns * Math.PI) / 2);
+      context.drawImage(picture, -w / 2, -h / 2, w, h);
+      context.resetTransform();
+    },
     rgba: () => context.getImageData(0, 0, width, height).data,
   };
 }

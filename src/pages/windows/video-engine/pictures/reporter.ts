@@ -28,15 +28,21 @@ function atMostEvery<Args extends unknown[]>(ms: number, send: (...args: Args) =
 export function createReporter(engine: EngineLink) {
   let surface: ReturnType<typeof createSurface> | undefined;
 
-  async function preview(picture: VideoFrame | HTMLVideoElement, t: number, latest: Candidate | undefined) {
+  async function preview(
+    picture: VideoFrame | HTMLVideoElement,
+    t: number,
+    latest: Candidate | undefined,
+    turns: number,
+  ) {
     const isElement = picture instanceof HTMLVideoElement;
-    const shape = isElement ? picture.videoHeight / picture.videoWidth : picture.displayHeight / picture.displayWidth;
+    const stored = isElement ? picture.videoHeight / picture.videoWidth : picture.displayHeight / picture.displayWidth;
+    const shape = turns % 2 === 0 ? stored : 1 / stored;
     const [w, h] = [
       PREVIEW.width,
       clamp(2 * Math.round((PREVIEW.width / 2) * shape), PREVIEW.minHeight, PREVIEW.maxHeight),
     ];
     surface ??= createSurface(w, h);
-    surface.draw(picture);
+    surface.draw(picture, turns);
     const query: Record<string, string | number> = { t: t.toFixed(2), w, h };
     if (latest && t - latest.t <= FRESH_CANDIDATE_SECONDS) {
       const { x0, y0, x1, y1 } = latest.box;

@@ -33,15 +33,20 @@ async function* shownFrames(track: Track, ranges: RangeReader, { start, end }: C
 }
 
 /** A picture is held until the next one says how long it was on the screen. */
-async function collect(frames: AsyncIterable<Shown>, collector: Collector, reporter: Reporter): Promise<void> {
+async function collect(
+  frames: AsyncIterable<Shown>,
+  turns: number,
+  collector: Collector,
+  reporter: Reporter,
+): Promise<void> {
   let held: VideoFrame | null = null;
 
   async function release(shown: VideoFrame | null, until: number): Promise<void> {
     try {
       if (!collector.wantsBefore(until)) return;
       const mark = collector.nextMark();
-      collector.fillUntil(until, shown && (await sampleOfFrame(shown)));
-      if (shown) reporter.preview(shown, mark, collector.latest());
+      collector.fillUntil(until, shown && (await sampleOfFrame(shown, turns)));
+      if (shown) reporter.preview(shown, mark, collector.latest(), turns);
     } finally {
       shown?.close();
     }
@@ -66,7 +71,7 @@ async function collect(frames: AsyncIterable<Shown>, collector: Collector, repor
 export async function sampleFrames(ranges: RangeReader, collector: Collector, reporter: Reporter): Promise<void> {
   const track = await readTrack(ranges, 'vide', { onBox: reporter.preparing });
   if (!track) throw new Error('no video track');
-  const work = collect(shownFrames(track, ranges, collector), collector, reporter);
+  const work = collect(shownFrames(track, ranges, collector), track.turns ?? 0, collector, reporter);
   // A media element would show what was cut out.
   if (track.clips.length > 1)
     await work.catch((error) => Promise.reject(codedError(NOT_TO_BE_PLAYED, errorMessage(error))));

@@ -45,7 +45,7 @@ export async function samplePlayback(mediaUrl: string, collector: Collector, rep
   function fillUntil(t: number): void {
     if (!collector.wantsBefore(t)) return;
     reporter.progress(collector.nextMark());
-    reporter.preview(video, collector.nextMark(), collector.latest());
+    reporter.preview(video, collector.nextMark(), collector.latest(), 0);
     collector.fillUntil(t, greyOfRgb(surface.rgba(), SAMPLE_SIZE));
   }
 

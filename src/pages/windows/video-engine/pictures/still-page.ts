@@ -15,14 +15,14 @@ async function serveStills(): Promise<never> {
   const { video, seek } = await openPlayer(engine.mediaUrl);
   const { duration, videoWidth: width, videoHeight: height } = video;
   await engine.tell('still-ready', { duration, width, height });
-  const cutStill = await openCutStills(await openRanges(engine));
+  const cutStills = await openCutStills(await openRanges(engine));
   const surface = createSurface(width, height);
   for (;;) {
     const { id, t } = await engine.ask('still-next');
     const wanted = clamp(t, 0, duration - END_MARGIN);
-    if (cutStill) {
-      const frame = await cutStill(wanted);
-      surface.draw(frame);
+    if (cutStills) {
+      const frame = await cutStills.at(wanted);
+      surface.draw(frame, cutStills.turns);
       frame.close();
     } else {
       await seek(wanted);

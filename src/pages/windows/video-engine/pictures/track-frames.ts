@@ -33,11 +33,10 @@ function samplesThere(track: Track, ranges: RangeReader): TrackSample[] {
   return there;
 }
 
-/** Times are the track's own. The pictures begin with the key picture before `from`; the caller closes each. */
+/** As they are stored, and so maybe turned. Times are the track's own. The pictures begin with the key picture before `from`; the caller closes each. */
 export async function openTrackFrames(track: Track, ranges: RangeReader) {
   if (!('VideoDecoder' in globalThis)) throw new Error('no WebCodecs');
-  // The stills are upright, and so must be what is compared with them.
-  if (track.isTurned) throw new Error('turned picture');
+  if (track.turns === null) throw new Error('mirrored picture');
   const config = await configFor(track);
   const samples = samplesThere(track, ranges);
 

@@ -91,12 +91,24 @@ function story({ unanswered = [] as string[], failing = [] as string[], availabl
 
 const START =
   'wire, accounts, ready, wipe, to packages, rewrite sweep, crash sweep, ids, lineages, consolidate, identity, ' +
-  'serve, token, capture, updater, arguments, reconcile, index, watcher, fingerprints, rescue, download, half copies';
+  'serve, token, capture, arguments, reconcile, index, watcher, fingerprints, rescue, download, half copies';
 
 test('the window opens once the library is prepared, without waiting for the index and what follows it', async () => {
   const { start, taken } = story();
   await start();
   expect(taken()).toBe(START);
+});
+
+test('the first look for an update waits for the page that hears of it', async () => {
+  const { start, taken, window } = story();
+  await start();
+  taken();
+  for (const _ of ['first', 'again']) window.page.finishLoading();
+  expect(
+    taken()
+      .split(', ')
+      .filter((step) => step === 'updater'),
+  ).toHaveLength(1);
 });
 
 test('the library is prepared while the browser starts, and the window waits for both', async () => {

@@ -157,14 +157,20 @@ async function afterLibraryChange(program: Program, change: LibraryChange) {
 /** What lives with the main window. */
 function followMainWindow(program: Program): void {
   const { run, shell, accounts, documents } = program;
-  let isFirst = true;
+  const once = (work: () => void) => {
+    let isDone = false;
+    return () => {
+      if (!isDone) work();
+      isDone = true;
+    };
+  };
+  const startCapture = once(program.capture.start);
+  // Its first check tells the page, which must be there to hear it.
+  const startUpdater = once(program.updater.start);
   shell.onMainWindow((window) => {
     accounts.handTokenToAi();
-    if (isFirst) {
-      isFirst = false;
-      program.capture.start();
-      program.updater.start();
-    }
+    startCapture();
+    window.page.on('loaded', startUpdater);
     // What a page was editing when it crashed or was loaded anew is not its successor's to give up.
     window.page.on('gone', (reason) => reason === 'clean-exit' || documents.forgetOpenEdits());
     window.page.on('loaded', documents.forgetOpenEdits);

@@ -73,6 +73,20 @@ test.each(['an export', 'a pop-out'])(
   },
 );
 
+test('an export does not wait for long until a model has worded what the edit has changed', async () => {
+  const { app, main, clock, type, toasts } = await editing({ version_pending: true });
+  main.answer('document-finalize-version', ({ aiChangelog }) =>
+    aiChangelog ? new Promise(() => {}) : { ok: true, finalized: true, changelog: true },
+  );
+  main.answer('export-pdf', () => ({ ok: true, path: 'file' }));
+  type('x');
+  await doneEditing(app);
+  const exported = exportSop(app, VAT, AS_PDF);
+  await clock.advance(15_000);
+  await exported;
+  expect(toasts.at(-1)).toBe('Exported to file');
+});
+
 test('a dismissed dialog says nothing, a failure says one sentence, and Export can be pressed again', async () => {
   silenceConsole('error');
   const { app, main, toasts } = await editing();

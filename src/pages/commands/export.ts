@@ -15,6 +15,8 @@ const POPOUT_FAILED_TEXT =
   'This SOP could not open in its own window. Try again, or restart Ostrel if it keeps happening.';
 const SLOW_TEXT = 'The window opens as soon as this version’s change text is written.';
 const SLOW_TEXT_MS = 600;
+/** Then the version gets its plain text, and a model that still writes is not heard. */
+const TEXT_PATIENCE_MS = 15_000;
 /** A path, or the reason for a failure, takes a while to read. */
 const RESULT_TOAST_MS = 6000;
 
@@ -77,10 +79,14 @@ async function settled(app: App, target: ExportTarget): Promise<ExportTarget | n
  * A new version gets its change text when somebody has edited it and leaves it. On paper that would be too late, so a
  * version that was edited here is finished first. Answers whether it was.
  */
-async function finishEdited({ bridge, stores }: App, { id, versionId }: ExportTarget): Promise<boolean> {
+async function finishEdited({ bridge, clock, stores }: App, { id, versionId }: ExportTarget): Promise<boolean> {
   const top = navTop(stores.reader.get().nav);
   if (versionId !== null || top?.id !== id || !top.promoted || top.held) return false;
-  const reply = await bridge.documentFinalizeVersion(id, true).catch(() => null);
+  const late = Promise.withResolvers<Awaited<ReturnType<typeof bridge.documentFinalizeVersion>>>();
+  const stopWaiting = clock.after(TEXT_PATIENCE_MS, () => late.resolve(bridge.documentFinalizeVersion(id, false)));
+  const reply = await Promise.race([bridge.documentFinalizeVersion(id, true), late.promise])
+    .catch(() => null)
+    .finally(stopWaiting);
   if (!reply?.ok || !reply.finalized) return false;
   if (top.mode === 'read') stores.reader.reload();
   return true;

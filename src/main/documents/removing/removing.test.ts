@@ -65,6 +65,16 @@ describe('deleting', () => {
     expect(await textsIn((await restart()).room.root)).toEqual({ 'guide.ostrel': ['merged by hand'] });
   });
 
+  test('an SOP that is taken back out of the bin stays, with the versions that could not be deleted', async () => {
+    const { room, ask, add, grow, visible, restart } = await versionedLibrary();
+    const [id = ''] = await grow(await add('guide', 'one'), 'two');
+    room.set.onFileCall = failWith('EACCES', ({ name, file }) => name === 'trash' && file.includes('versions'));
+    done(await ask('document-delete', id));
+    expect(await textsIn(room.root)).toEqual({});
+    renameSync(path.join(room.bin, `${readdirSync(room.bin)[0]}`), visible('guide'));
+    expect(await (await restart()).chain(id)).toEqual(['1.0 one', '1.1 two']);
+  });
+
   test('the history stays while a file that is still syncing might belong to it', async () => {
     const { remove, room, binned } = await withHistory();
     putFiles(room.root, { 'arriving.ostrel': 'the first half' });

@@ -20,7 +20,7 @@ import type { Surroundings } from '../surroundings.ts';
 import { type CarriedOut, carryOut } from './carry-out.ts';
 import { isChanged, planFolder, type RewritePlan } from './rewrite-plan.ts';
 import { takeBack } from './take-back.ts';
-import { isPlaced, isWritten, moves } from './where.ts';
+import { isPlaced, isWritten, manifestAt, moves } from './where.ts';
 
 export type PlanRunner = ReturnType<typeof createPlanRunner>;
 
@@ -76,10 +76,15 @@ export function createPlanRunner(
     return { ok: true, ...done };
   }
 
+  async function isSopBack({ deletedSop, lineageIds }: RewritePlan): Promise<boolean> {
+    const found = deletedSop === undefined ? null : await manifestAt(store(), deletedSop);
+    return found !== null && found.lineage_id === lineageIds[0];
+  }
+
   /** As long as the files cannot tell how far it had come, it is neither finished nor taken back. */
   async function resume(plan: RewritePlan): Promise<Progress> {
-    if (plan.givenUp) return giveUp(plan, CHANGED);
     try {
+      if (plan.givenUp || (await isSopBack(plan))) return await giveUp(plan, CHANGED);
       return await run(plan, { isWritten: await isWritten(store(), plan) });
     } catch (error) {
       return waiting(whyStopped(error));

@@ -56,6 +56,8 @@ export interface RewritePlan {
   news?: News[];
   /** It is being taken back. */
   givenUp?: true;
+  /** The file of an SOP whose versions follow it into the Trash. Whoever has it back, or never lost it, keeps them. */
+  deletedSop?: string;
 }
 
 const NEWS = ['lineage-merged', 'lineage-unmerged', 'prior-deleted', 'tip-deleted', 'version-split'] as const;
@@ -139,8 +141,10 @@ export function planFolder({ root, files, clock }: Store, userDataDir: string) {
     const rewrites = listOf(stored.rewrites).flatMap((one) => readRewrite(one, [root, realRoot]) ?? []);
     const isWhole = rewrites.length > 0 && rewrites.length === listOf(stored.rewrites).length;
     const lineageIds = listOf(stored.lineageIds).filter(isValidDocId);
+    const news = listOf(stored.news).flatMap(readNews);
     const givenUp = stored.givenUp === true && { givenUp: true as const };
-    return isWhole ? { root, lineageIds, rewrites, news: listOf(stored.news).flatMap(readNews), ...givenUp } : null;
+    const deletedSop = textOr(stored.deletedSop) || undefined;
+    return isWhole ? { root, lineageIds, rewrites, news, ...givenUp, deletedSop } : null;
   }
 
   return {

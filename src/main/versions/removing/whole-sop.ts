@@ -11,20 +11,18 @@ import { type Store, tipOf } from '../store.ts';
 export async function beforeSopGoes(store: Store, plans: PlanRunner, pkg: string): Promise<() => Promise<void>> {
   const tip = await store.packages.seePackage(pkg);
   const { nodes } = await readLineageVersions(store, tipOf(tip));
-  const earlier = nodes.filter(({ archived, syncing }) => archived && !syncing);
-  const leaving = rewriteOf(tip, null);
-  const rewrites: Rewrite[] = [
-    leaving,
-    ...earlier.map(({ id, path: file }) => ({ ...leaving, id, from: { file, signature: tip.signature } })),
-  ];
+  const rewrites = nodes
+    .filter(({ archived, syncing }) => archived && !syncing)
+    .map(({ id, path: file }): Rewrite => ({ ...rewriteOf(tip, null), id, from: { file, signature: tip.signature } }));
+  if (rewrites.length === 0) return async () => {};
   const strikeOut = await plans.writeDown({
     root: store.root,
     lineageIds: [textOr(tip.manifest.lineage_id)],
     rewrites,
+    deletedSop: tip.file,
   });
   return async () => {
     const left = await Promise.all(rewrites.map(({ from }) => isThere(store, from.file)));
-    // Either all has gone, or the SOP itself could not be deleted.
-    if (left[0] || !left.includes(true)) await strikeOut();
+    if (!left.includes(true) || (await isThere(store, tip.file))) await strikeOut();
   };
 }

@@ -36,6 +36,9 @@ export const COMPARED_BY_RULE = 'Compared by rule, without an AI model.';
 
 export const WRITTEN_BY_RULE = 'Written by rule, without an AI model. Check every step.';
 
+/** The step of a screen about which nothing was said, written by rule. */
+export const NOTHING_SAID = 'See the picture.';
+
 export type VideoPromptKind =
   | 'video-region'
   | 'video-regions'

@@ -11,6 +11,7 @@ const SEGMENTS = [
 test('speech near a keyframe belongs to it, and may belong to the next one too', () => {
   const heard = attachSpeech([{ t: 20 }, { t: 30 }], SEGMENTS).map(({ speech }) => speech);
   expect(heard).toEqual(['Click Save and wait.', 'and wait.']);
+  expect(attachSpeech([{ t: 20 }, { t: 30 }], SEGMENTS, 40).at(-1)?.speech).toBe('and wait. Done.');
 });
 
 test('a transcript has one line for each segment', () => {

@@ -1,7 +1,7 @@
 // A recording's procedures and steps without a model: every stretch is one procedure, and what was said is the step.
 // A request that is asked again has a note before or after its text, so all material is found by its marks.
 
-import { VIDEO_MARKS, WRITTEN_BY_RULE } from '../../../shared/prompt-kinds.ts';
+import { NOTHING_SAID, VIDEO_MARKS, WRITTEN_BY_RULE } from '../../../shared/prompt-kinds.ts';
 import { asJson, lineAfter, type Rule } from '../prompt.ts';
 
 const TITLE_WORDS = 8;
@@ -14,7 +14,10 @@ const FILLER = new Set(
 const SPAN = '(\\d+)-(\\d+) s';
 const HEARD_LINE = /^\[([\d.]+)-([\d.]+)\] (.*)$/gm;
 const STEP_LINE = /^(\d+)\. (?:\[\d+:\d\d\] )?(.*)$/gm;
-const FRAME_LABEL = new RegExp(`^${VIDEO_MARKS.frame}(\\d+) at 0?(\\d+:\\d\\d)${RegExp.escape(VIDEO_MARKS.narration)}`);
+const FRAME_LABEL = new RegExp(
+  `^${VIDEO_MARKS.frame}(\\d+) at [\\d:]+${RegExp.escape(VIDEO_MARKS.narration)}(?:"(.*)"$)?`,
+  's',
+);
 const SENTENCES = new Intl.Segmenter('en', { granularity: 'sentence' });
 
 const titleFrom = (text: string) =>
@@ -57,17 +60,25 @@ const hint: Rule = ({ text }) => {
   return asJson({ match: matching.map(([, number]) => Number(number)), why: 'Matched by shared words.' });
 };
 
-/** Neighbouring screens hear the same speech, and each sentence is told once. */
+function sentencesOf(label: string): string[] {
+  const speech = FRAME_LABEL.exec(label)?.[2] ?? '';
+  return Array.from(SENTENCES.segment(speech), ({ segment }) => segment.trim()).filter(Boolean);
+}
+
+/**
+ * Neighbouring screens hear the same speech, and each sentence is told once: as a step, or as a note to it when the next
+ * screen does not hear it any more.
+ */
 const frames: Rule = ({ blocks: [instruction = '', ...labels] }) => {
   const used = new Set(Array.from(instruction.matchAll(/^- (.*)$/gm), ([, step]) => step));
-  const steps = labels.flatMap((label) => {
-    const [mark, frame, time] = FRAME_LABEL.exec(label) ?? [];
-    if (mark === undefined) return [];
-    const speech = /^"(.*)"$/s.exec(label.slice(mark.length))?.[1] ?? '';
-    const sentences = Array.from(SENTENCES.segment(speech), ({ segment }) => segment.trim());
-    const said = sentences.find((sentence) => sentence && !used.has(sentence));
-    used.add(said);
-    return { frame: Number(frame), skip: false, instruction: said ?? `See the picture from ${time}.`, notes: '' };
+  const steps = labels.flatMap((label, at) => {
+    const frame = FRAME_LABEL.exec(label)?.[1];
+    if (frame === undefined) return [];
+    const [instruction = NOTHING_SAID, ...others] = sentencesOf(label).filter((sentence) => !used.has(sentence));
+    const next = sentencesOf(labels[at + 1] ?? '');
+    const notes = others.filter((sentence) => !next.includes(sentence));
+    for (const sentence of [instruction, ...notes]) used.add(sentence);
+    return { frame: Number(frame), skip: false, instruction, notes: notes.join(' ') };
   });
   return asJson({ steps });
 };
@@ -84,7 +95,8 @@ const cleanup: Rule = ({ text }) => asJson({ steps: unchangedSteps(text) });
 const tasks: Rule = ({ text }) => asJson({ procedures: [{ first: 1, last: unchangedSteps(text).length }] });
 
 const head: Rule = ({ text }) => {
-  const title = titleFrom(unchangedSteps(text)[0]?.instruction ?? '') || 'Steps from a recording';
+  const telling = unchangedSteps(text).find(({ instruction }) => instruction !== NOTHING_SAID);
+  const title = titleFrom(telling?.instruction ?? '') || 'Steps from a recording';
   return asJson({ title, purpose: '', overview: WRITTEN_BY_RULE, tags: [] });
 };
 

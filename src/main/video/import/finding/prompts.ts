@@ -3,7 +3,7 @@
 import type { PlainRecord } from '../../../../shared/plain.ts';
 
 const TASK =
-  'You read the timestamped transcript of a screen recording and mark where a procedure is performed on screen, so that it can be written up as step-by-step SOPs.';
+  'You read the timestamped transcript of a screen recording and mark where a procedure is performed on screen, so that it can be written up as step-by-step SOPs. The transcript is automatic, and words in it may be misheard ("match" for "batch"): go by what makes sense.';
 
 const ENTRY =
   '"procedures": [{"title": "the task", "start": seconds, "end": seconds}], "detours": [{"start": seconds, "end": seconds, "reason": "a few words"}]';
@@ -12,6 +12,7 @@ const NEW_TASK_EXAMPLE = 'Example: creating a user, then creating a group and ad
 
 const RULES = `Procedures:
 - Give one range for each task, not for each phase. A task is one goal that the presenter works toward. All its phases belong to one range, from the first move toward it to the confirmed result. Never split one task.
+- A task that is shown twice is one task: mark only the showing that is more complete, and leave out the other.
 - Return several ranges only for clearly separate tasks with different goals. A new task starts when the presenter finishes one result and starts on another ("one other thing", "now let's also", "next we'll"), even in the same tool and even when the second task uses what the first one made. ${NEW_TASK_EXAMPLE}
 - Be inclusive at the edges. But tidying up beforehand (closing other tabs or windows, clearing the desktop, getting the meeting or the recording ready) is not a move toward the task.
 - Leave out only greetings, asking whether the screen is visible, scheduling, signing off, and long talk with no work on screen.
@@ -45,11 +46,12 @@ export const ASK_AGAIN_EACH =
 
 export const SPLIT_SYSTEM = `You check whether one stretch of a screen recording, given as its timestamped transcript, covers more than one task.
 A task is the work toward one result. Everything toward the same result is one task, however long it is: opening the tool, finding the setting, filling in the form, confirming it.
-A new task starts when that result is done and the presenter starts working toward a different result, even in the same tool and even when the new result uses the first. ${NEW_TASK_EXAMPLE}
+Showing the same task once more is no new task. A new task starts when that result is done and the presenter starts working toward a different result, even in the same tool and even when the new result uses the first. ${NEW_TASK_EXAMPLE}
 Reply with only JSON: {"tasks": [{"title": "the result, in 3 to 8 words", "start": seconds, "end": seconds}]}, in time order, with one entry if it is one task. Use only times from the transcript.`;
 
 export const HINT_SYSTEM = `You match a request against the procedures that were found in a screen recording.
 The person asked for part of the recording in their own words. Each procedure has a number, a title, its time range and what was said during it.
+What was said is an automatic transcript, and words in it may be misheard ("match" for "batch").
 Choose the procedures that the request asks for: every one that it covers, and only those. A request for one task matches that task and not its neighbours.
 If no procedure is what the request asks for, choose none. Never pick the closest one just to pick something.
 Reply with only JSON: {"match": [the chosen numbers], "why": "one short sentence"}.`;

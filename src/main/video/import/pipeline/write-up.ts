@@ -52,9 +52,9 @@ function refuseAboveCeiling({ model, recording }: Kept, procedures: PlannedProce
   throw annotate(new CeilingError(`${needs}; ${may}. Trim it or import it in parts.`), 'judging');
 }
 
-function framesOf({ segments, review }: Kept, { frames }: PlannedProcedure): WritingFrame[] {
+function framesOf({ segments, review }: Kept, { frames, end }: PlannedProcedure): WritingFrame[] {
   const numbered = frames.map((t, at) => ({ n: at + 1, t }));
-  return attachSpeech(numbered, segments).map((frame) => ({
+  return attachSpeech(numbered, segments, end).map((frame) => ({
     ...frame,
     speech: review?.redact(frame.speech) ?? frame.speech,
   }));

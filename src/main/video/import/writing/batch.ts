@@ -1,6 +1,6 @@
 // The request that turns some screens into steps, and folding its reply into the steps written so far.
 
-import { VIDEO_MARKS } from '../../../../shared/prompt-kinds.ts';
+import { NOTHING_SAID, VIDEO_MARKS } from '../../../../shared/prompt-kinds.ts';
 import type { ContentBlock } from '../../../shell/ai/ai-messages.ts';
 import { type ReadStep, readModelSop } from '../../../shell/ai/model-sop.ts';
 import { parseJsonReply } from '../asking/json-reply.ts';
@@ -87,7 +87,8 @@ export function foldBatch(steps: DraftStep[], entries: BatchEntry[]): void {
     const instruction = cleanLine(entry.instruction, MAX_INSTRUCTION);
     if (isSkipped || !instruction) continue;
     const last = steps.at(-1);
-    const mayRepeat = last !== undefined && (last === beforeSeam || last.frames.includes(frame));
+    const mayRepeat =
+      last !== undefined && instruction !== NOTHING_SAID && (last === beforeSeam || last.frames.includes(frame));
     if (!mayRepeat || similarity(instruction, last.instruction) < REPEAT_SIMILARITY) {
       steps.push({ frames: [frame], instruction, notes: cleanLine(entry.notes, MAX_NOTE) });
     } else if (!last.frames.includes(frame)) last.frames.push(frame);

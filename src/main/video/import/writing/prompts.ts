@@ -14,11 +14,12 @@ export const TAGS_RULE = `Tags: "tags" holds up to 5 specific keywords for what 
 export const GEN_SYSTEM = `You write step-by-step SOPs from a screen recording for Ostrel, a documentation platform.
 
 INPUT
-You get stills in time order. Each was kept because the screen changed, so each shows the result of one user action. Each is labelled with its number, its time and the narration around it. The narration is an automatic transcript, and names and numbers in it may be misheard: what the screen shows wins.
+You get stills in time order. Each was kept because the screen changed, so each shows the result of one user action. Each is labelled with its number, its time and the narration around it. The narration is an automatic transcript, and words in it may be misheard ("match" for "batch"): what the screen shows wins.
 
 ONE STEP PER FRAME
-- Write exactly one entry for each frame, in order, under its frame number.
+- Write an entry for each frame, in order, under its frame number.
 - The action of a frame is what changed between the previous frame and this one. When a frame shows two completed changes, name both in one sentence.
+- An action that is only said, such as a last Save that changes nothing on the screen, gets a further entry of its own, under the number of the frame with which it is said.
 - Set "skip" to true only when you are sure that nothing was done in the frame: the same screen, a scroll, a notification, a loading screen, the presenter only talking. When unsure, write the step: a missing real step is worse than a slightly redundant one.
 - Write no filler steps, such as looking over the screen.
 
@@ -34,19 +35,20 @@ Go by evidence, not by what is visible. Evidence is: a field's content shows up 
 
 STYLE: A QUICK-REFERENCE CARD
 - Begin with the verb. Write one sentence, usually of 6 to 14 words.
-- Name the control exactly as it is labelled, without quotes. Give its location only when that helps to find it.
+- Name the control exactly as it is labelled, without quotation marks. Give its location only when that helps to find it.
+- Put a typed value in quotation marks. When it belongs only to the case that is shown (a name, an address, an order number), say what is to be typed, and give the value as an example: Type the customer's e-mail address, such as "ada@example.com", in E-mail.
 - No preamble and no narration. Do not restate the result unless the user must check it.
 - Write only the finished sentence: never think aloud, hedge or correct yourself.
 - "notes" holds a short tip or caution, of at most 20 words, only when the narration gives a reason or a warning worth keeping. Otherwise it is empty.
 
 OUTPUT
-Reply with only valid JSON, no markdown, with one entry for each frame:
+Reply with only valid JSON, no markdown, with an entry for each frame:
 {"steps": [{"frame": 1, "skip": false, "instruction": "…", "notes": ""}]}`;
 
 export const FINISH_SYSTEM = `You finish an SOP whose steps are already written. Base your answer on the steps as a whole, not on the first step. Reply with only JSON: {${HEAD_FIELDS}}.
 ${TAGS_RULE}`;
 
-const REMOVE_AND_MERGE = `1. REMOVE a step that is not part of the procedure: housekeeping or incidental noise, such as closing other browser tabs or windows, tidying the desktop, opening the application or page that the procedure is about before it starts, or arranging the recording or the meeting.
+const REMOVE_AND_MERGE = `1. REMOVE a step that is not part of the procedure: housekeeping or incidental noise, such as closing other browser tabs or windows, tidying the desktop, starting the browser or the application, or arranging the recording or the meeting. The way to the right page inside the application ("Click Customers") belongs to the procedure: keep it.
 2. MERGE neighbouring steps, only when they are one typing action captured mid-completion: a value typed in parts, clicking into a field and then typing into it, or a shortcut that opens a box and typing into that box. Never merge clicks on different controls or screens, or typing into different fields: each keeps its own step and its own screenshot.`;
 
 const KEEP_THE_REST =

@@ -3,9 +3,9 @@
 import { type DraftStep, notesOf } from './steps.ts';
 
 const TYPED =
-  /(?<!\b(?:press|hit|tap|presses|hits) )\b(?:type|types|typing|enter|enters)\s+(?:the\s+(?:text|value|name)\s+)?["“']?(.+?)["”']?(?=\s+(?:in|into|and|then|as|for|on|under|to)\b|[,;]|\.?$)/di;
+  /(?<!\b(?:press|hit|tap|presses|hits) )\b(?:type|types|typing|enter|enters)\s+(?:the\s+(?:text|value|name)\s+)?(?:["“]([^"“”]+)["”]|["“']?(.+?)["”']?(?=\s+(?:in|into|and|then|as|for|on|under|to)\b|[,;]|\.?$))/di;
 const TYPED_INTO =
-  /^["”']?\s+(?:in|into|as|for|under)\s+(?:the\s+)?([^,;]+?)(?=\s+(?:in|on|of|at|under|and|then|to)\b|[,;]|\.?$)/i;
+  /^["”']?(?:,?\s+such as\s+["“][^"“”]*["”],?)?\s+(?:in|into|as|for|under)\s+(?:the\s+)?([^,;]+?)(?=\s+(?:in|on|of|at|under|and|then|to)\b|[,;]|\.?$)/i;
 const FOCUS_ONLY =
   /^(?:click|select|tap)\s+(?:(?:in|into|on)\s+)?(?:the\s+)?([^,;]*?)\b(?:field|text box|textbox|box|input)(?:\s+(?:in|on|of|at|under)\s[^,;]*)?\.?$/i;
 const NO_FIELD = /\b(?:check|tick|dialog|dialogue|message)[\s-]?$/i;
@@ -30,7 +30,8 @@ const fieldName = (text = '') =>
 const mayBeOneField = (a: string, b: string) => !a || !b || a === b;
 
 function typingIn(instruction: string): Typing | null {
-  const [from, to] = TYPED.exec(instruction)?.indices?.[1] ?? [0, 0];
+  const [, quoted, bare] = TYPED.exec(instruction)?.indices ?? [];
+  const [from, to] = quoted ?? bare ?? [0, 0];
   const value = instruction.slice(from, to).trim();
   if (!value) return null;
   return { value, at: instruction.indexOf(value, from), field: fieldName(TYPED_INTO.exec(instruction.slice(to))?.[1]) };

@@ -24,6 +24,8 @@ test.each([
   [['Click Next in the Setup dialog box', 'Type Ada'], null],
   [['Click the Team field', 'Type Ada in the Name field'], null],
   [['Type a', 'Type ab'], null],
+  [['Type "Use" in Note', 'Type "Use the labels in A" in Note'], '2 Type "Use the labels in A" in Note'],
+  [['Type the name, such as "Al", in Name.', 'Type the name of the site, such as "B", in Site.'], null],
   [['Type Ada', 'Press Enter to confirm'], null],
 ])('%j', (instructions, folded) => {
   const steps = drafted(instructions);

@@ -14,7 +14,7 @@ import {
 
 const COMMANDS = [
   ...['edit', 'edit', 'edit', 'commit', 'commit', 'restore', 'delete', 'delete version', 'delete current'],
-  ...['merge', 'unmerge', 'split', 'move', 'move', 'rename folder'],
+  ...['merge', 'unmerge', 'split', 'move', 'move', 'rename folder', 'note'],
 ] as const;
 const FOLDERS = ['Hall', 'Lab'] as const;
 
@@ -38,6 +38,7 @@ async function act(office: VersionedLibrary, text: string, dice: ReturnType<type
   if (command === 'merge') await ask('lineage-merge', { keeperId: token, otherId: other.id });
   if (command === 'unmerge') await ask('lineage-unmerge', { token });
   if (command === 'split') await ask('lineage-split', { token, versionId, title: `Split ${text}` });
+  if (command === 'note') await ask('document-update-changelog', { token, versionId, version: '', change: text });
   if (command === 'move') {
     const destRel = pick(FOLDERS) ?? '';
     await ask('folder-create', { parentRel: '', name: destRel });

@@ -69,17 +69,23 @@ interface Joining {
    * computers could remove the other's. Besides, a person may have put a second file there on purpose.
    */
   keepsTwins?: boolean;
+  /** Nobody has put the visible files there: a merge met a move, or another change of the same SOP. */
+  cameBack?: boolean;
 }
 
 /** A file that holds more than the SOP does stays visible, as a copy of it. */
-async function joinVisible(store: Store, seen: SeenPackage, { into, tip, keepsTwins }: Joining): Promise<void> {
+async function joinVisible(
+  store: Store,
+  seen: SeenPackage,
+  { into, tip, keepsTwins, cameBack }: Joining,
+): Promise<void> {
   const { id } = seen.manifest;
   const lineage_id = into.lineageId;
   const archived = archivedFileOf(store, { lineage_id }, id);
   const twin =
     (await visibleVersion(store, id, lineage_id, into.siblings)) ??
     (archived === null ? null : await store.packages.seePackage(archived));
-  if (twin && !keepsTwins && addsNothing(seen, twin)) return removeSeen(store, seen, { onlyWhile: twin });
+  if (twin && (!keepsTwins || cameBack) && addsNothing(seen, twin)) return removeSeen(store, seen, { onlyWhile: twin });
   const fields = { lineage_id, ...fieldsNamed(tip.manifest, MERGE_FIELDS), ...(twin && (await fieldsOfCopy(seen))) };
   await store.packages.stampInto(seen.file, seen, fields, seen.signature);
 }
@@ -109,20 +115,37 @@ async function takeIn(store: Store, joining: Joining, other: SeenPackage): Promi
 const shareAnId = (a: VisibleLineage, b: VisibleLineage): boolean =>
   a.siblings.some(({ id }) => b.siblings.some((sibling) => sibling.id === id));
 
-/** Answers whether there was anything to do. The caller holds both locks. */
+/** All that its visible files hold is in the history of the SOP into which it was merged. */
+async function addsNothingTo(store: Store, { lineageId: lineage_id }: VisibleLineage, back: VisibleLineage) {
+  for (const { path, id } of back.siblings) {
+    const slot = archivedFileOf(store, { lineage_id }, id);
+    if (slot === null) return false;
+    const [seen, archived] = await Promise.all([path, slot].map(store.packages.seePackage));
+    if (!seen || !archived || !addsNothing(seen, archived)) return false;
+  }
+  return true;
+}
+
+/**
+ * Answers whether there was anything to do. The caller holds both locks. An SOP that came back whole may be meant to
+ * stay, unless it is only back because it was moved from this computer.
+ */
 export async function settleCrossedMerge(
   store: Store,
   into: VisibleLineage,
   leaving: VisibleLineage,
+  wasMovedHere: (file: string) => boolean,
 ): Promise<boolean> {
   const [tip, other] = [
     await mergedTip(store, into, leaving.lineageId),
     await mergedTip(store, leaving, into.lineageId),
   ];
   if (tip && other) return takeIn(store, { into, tip, leaving }, other);
-  if (!shareAnId(into, leaving)) return false;
-  if (tip) return (await mergeAgain(store, into, leaving)) !== null;
-  return other !== null && (await mergeAgain(store, leaving, into)) !== null;
+  const [keeper, back] = tip ? [into, leaving] : [leaving, into];
+  if (!tip && !other) return false;
+  const isOnlyMoved = () => back.siblings.every(({ path }) => wasMovedHere(path)) && addsNothingTo(store, keeper, back);
+  if (!shareAnId(into, leaving) && !(await isOnlyMoved())) return false;
+  return (await mergeAgain(store, keeper, back, { cameBack: true })) !== null;
 }
 
 /**
@@ -133,11 +156,14 @@ export async function mergeAgain(
   store: Store,
   into: VisibleLineage,
   back: VisibleLineage,
+  how: Pick<Joining, 'cameBack'> = {},
 ): Promise<SeenPackage | null> {
   const tip = await mergedTip(store, into, back.lineageId);
   const file = tip && back.siblings[0]?.path;
   // The index may still name a file that has joined the merged SOP meanwhile.
   const node = file ? await readSibling(store, file, back.lineageId) : null;
   const other = node && (await store.packages.seePackage(node.path));
-  return tip && other && (await takeIn(store, { into, tip, leaving: back, keepsTwins: true }, other)) ? tip : null;
+  return tip && other && (await takeIn(store, { into, tip, leaving: back, keepsTwins: true, ...how }, other))
+    ? tip
+    : null;
 }

@@ -16,8 +16,7 @@ interface Deps {
   settleFile(lineageId: string, what: string, settle: () => Promise<boolean>): Promise<boolean>;
 }
 
-const liesWhereItWent = ({ path: file }: Sibling, { to }: OwnMove): boolean =>
-  file === to || file.startsWith(to + path.sep);
+const liesWhereItWent = (file: string, { to }: OwnMove): boolean => file === to || file.startsWith(to + path.sep);
 
 export function createFilePlaces({ index, store, userDataDir, settleFile }: Deps) {
   const moves = createOwnMoves({ store, userDataDir });
@@ -42,7 +41,8 @@ export function createFilePlaces({ index, store, userDataDir, settleFile }: Deps
   ): { move: OwnMove; moved: string } | null {
     for (const move of moves.list()) {
       const place = placeAfterMove(file, move);
-      const there = place === null ? [] : siblings.filter((one) => one.path !== file && liesWhereItWent(one, move));
+      const there =
+        place === null ? [] : siblings.filter((one) => one.path !== file && liesWhereItWent(one.path, move));
       const moved = there.find((one) => one.id === id) ?? there.find((one) => one.path === place) ?? there[0];
       if (moved) return { move, moved: moved.path };
     }
@@ -74,5 +74,7 @@ export function createFilePlaces({ index, store, userDataDir, settleFile }: Deps
     return settled;
   }
 
-  return { noteMove: moves.note, settleConflictNames, settleMoves };
+  const wasMovedHere = (file: string): boolean => moves.list().some((move) => liesWhereItWent(file, move));
+
+  return { noteMove: moves.note, wasMovedHere, settleConflictNames, settleMoves };
 }

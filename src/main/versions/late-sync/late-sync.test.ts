@@ -160,6 +160,21 @@ describe.each(['Ann', 'Bo'])('what %s has moved stays moved', (who) => {
   });
 });
 
+test('two people note something on one version: the SOP is there once, with both notes', async () => {
+  const { ann, bo, sync, settle } = await twoOffices();
+  const id = await ann.add('guide', 'first');
+  const [token = ''] = await ann.grow(id, 'second');
+  await sync();
+  await ann.note(token, token, '1.1', 'hers');
+  await bo.note(token, token, '1.1', 'his');
+  await sync();
+  for (const _again of [1, 2]) await settle();
+  for (const office of [ann, bo]) {
+    expect(await office.chains()).toEqual([['1.0 first', '1.1 second']]);
+    expect((await office.history(token)).versions.at(-1)).toMatchObject({ change: 'hers / his' });
+  }
+});
+
 /** The rules look at the ids, so each story is tried with both orders of them. */
 async function twoSops(ids: string) {
   const offices = await twoOffices();
@@ -242,6 +257,22 @@ describe.each(['12', '21'])('whichever lineage has the smaller id (%s)', (ids) =
       expect(await textsInHistory(ann, b1)).toEqual(['a0', 'a1', 'b0', 'b1', 'his']);
     },
   );
+});
+
+test.each([
+  ['kept', 1],
+  ['merged away', 0],
+])('a merge holds although a colleague moves the SOP that is %s', async (_which, moved) => {
+  for (const ids of ['12', '21']) {
+    const { ann, bo, sync, settle, a1, b1, merge } = await twoSops(ids);
+    const tokens = [a1, b1];
+    await merge(ann, b1, a1);
+    done(await bo.ask('folder-create', { parentRel: '', name: 'Lab' }));
+    done(await bo.ask('doc-move', { slug: tokens[moved] ?? '', destRel: 'Lab' }));
+    await sync();
+    for (const _again of [1, 2]) await settle();
+    for (const office of [ann, bo]) expect(await office.chains()).toEqual([['1.0 a0', '1.1 b0', '1.2 a1', '2.0 b1']]);
+  }
 });
 
 test('an SOP that a colleague edited while it was deleted gets its earlier versions back', async () => {

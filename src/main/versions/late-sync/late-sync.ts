@@ -57,7 +57,7 @@ export function createLateSync(
 
   async function settleCrossed(into: string, leaving: string): Promise<boolean> {
     const mergeRecordHash = await recordGivingWay(store(), visibleIn(into), visibleIn(leaving));
-    const settled = await settleCrossedMerge(store(), visibleIn(into), visibleIn(leaving));
+    const settled = await settleCrossedMerge(store(), visibleIn(into), visibleIn(leaving), places.wasMovedHere);
     if (settled && mergeRecordHash) await events.happened('lineage-unmerged', { mergeRecordHash });
     if (settled) say(into, `and ${leaving} are one SOP again: their merge had met another merge, or an edit`);
     return settled;

@@ -10,14 +10,14 @@ import { entriesOf } from '../changes/change-log.ts';
 import { archivedFileOf, isSameFile, readSibling, type Siblings } from '../lineage/read-lineage.ts';
 import { removeSeen, type Store } from '../store.ts';
 import { ordinaryNameFor } from './ordinary-names.ts';
-import { addsNothing } from './same-text.ts';
+import { addsNothing, isHeldBy, withNotesOfBoth } from './same-text.ts';
 
 const isMadeFrom = ({ manifest }: SeenPackage, { manifest: { id } }: SeenPackage): boolean =>
   manifest.parent_version_id === id || entriesOf(manifest.version_history).some((entry) => entry.version_id === id);
 
 /** Where else all that this file holds can be found: in the other file of the SOP, or in the history of that. */
 async function holderOf(store: Store, seen: SeenPackage, other: SeenPackage): Promise<SeenPackage | null> {
-  if (other.manifest.id === seen.manifest.id) return addsNothing(seen, other) ? other : null;
+  if (other.manifest.id === seen.manifest.id) return isHeldBy(seen, other) ? other : null;
   const slot = isMadeFrom(other, seen) ? archivedFileOf(store, other.manifest, seen.manifest.id) : null;
   const archived = slot === null ? null : await store.packages.seePackage(slot).catch(() => null);
   return archived && archived.manifest.id === seen.manifest.id && addsNothing(seen, archived) ? archived : null;
@@ -36,6 +36,15 @@ async function othersOf(store: Store, seen: SeenPackage, siblings: Siblings): Pr
 async function moveTo(store: Store, seen: SeenPackage, place: string, over?: SeenPackage): Promise<void> {
   await store.packages.replacePackage(place, seen, { expect: over?.signature ?? 'absent' });
   await removeSeen(store, seen);
+}
+
+/** Two people had only noted something on a version. Answers whether the one file has both notes now. */
+async function joinNotes(store: Store, seen: SeenPackage, other: SeenPackage): Promise<boolean> {
+  const joined = seen.manifest.id === other.manifest.id ? withNotesOfBoth(seen, other) : null;
+  if (!joined) return false;
+  const signature = await store.packages.stampInto(other.file, joined.from, joined.lists, other.signature);
+  await removeSeen(store, seen, { onlyWhile: { file: other.file, signature } });
+  return true;
 }
 
 async function freeName({ files }: Store, folder: string, wanted: string): Promise<string> {
@@ -64,6 +73,7 @@ export async function settleConflictName(store: Store, file: string, siblings: S
       await moveTo(store, seen, ordinary, other);
       return true;
     }
+    if (ordinaryNameFor(other.file) === null && (await joinNotes(store, seen, other))) return true;
   }
   await moveTo(store, seen, await freeName(store, path.dirname(file), stemOfPackage(ordinary)));
   return true;
@@ -74,5 +84,6 @@ export async function followMove(store: Store, returned: SeenPackage, moved: See
   const holder = await holderOf(store, returned, moved);
   if (holder) return removeSeen(store, returned, { onlyWhile: holder });
   if (await holderOf(store, moved, returned)) return moveTo(store, returned, moved.file, moved);
+  if (await joinNotes(store, returned, moved)) return;
   return moveTo(store, returned, await freeName(store, path.dirname(moved.file), stemOfPackage(returned.file)));
 }

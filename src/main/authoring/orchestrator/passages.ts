@@ -46,13 +46,16 @@ export interface Reading {
   needsOverview: boolean;
 }
 
-/** "This procedure is for…" is not repeated in an overview, so it may say less of a sentence's words. */
 interface Sentence {
   text: string;
   isSaid: boolean;
 }
 
-const RULES = Object.freeze({ sameStep: 0.34, saidOfAll: 0.45 });
+const RULES = Object.freeze({
+  sameStep: 0.34,
+  /** "This procedure is for…" is not repeated in an overview, so that may say less of a sentence's words. */
+  saidOfAll: 0.45,
+});
 
 export const textOfStep = ({ instruction, notes, image_caption }: ModelStep) =>
   `${instruction}\n${notes}\n${image_caption}`;

@@ -5,7 +5,7 @@ import { sopsIn, stepsSaying, textsIn } from '../../../../test/support/documents
 import { LATER, sopInRoom, startsPackage } from '../../../../test/support/sop-in-room.ts';
 import { SOP_TIME, writeSop } from '../../../../test/support/sop-package.ts';
 import { putFiles } from '../../../../test/support/temp-folder.ts';
-import { done, versionedLibrary } from '../../../../test/support/versioned-library.ts';
+import { done, textsBelow, versionedLibrary } from '../../../../test/support/versioned-library.ts';
 import { failWith } from '../../../../test/support/watched-files.ts';
 import { BUSY_MESSAGE } from '../../kit/busy-retry.ts';
 import { DISK_FULL } from '../../kit/disk-sentences.ts';
@@ -63,6 +63,18 @@ describe('deleting', () => {
     done(await ask('document-delete', copy));
     await grow(id, 'merged by hand');
     expect(await textsIn((await restart()).room.root)).toEqual({ 'guide.ostrel': ['merged by hand'] });
+  });
+
+  test('versions that are in use follow their deleted SOP as soon as they can', async () => {
+    const { room, ask, add, grow } = await versionedLibrary();
+    const [id = ''] = await grow(await add('guide', 'one'), 'two');
+    room.set.onFileCall = failWith('EACCES', ({ name, file }) => name === 'trash' && file.includes('versions'));
+    done(await ask('document-delete', id));
+    await room.versions.settleLateSync();
+    room.set.onFileCall = undefined;
+    expect(await textsBelow(room.root)).toEqual(['one']);
+    await room.versions.settleLateSync();
+    expect(await textsBelow(room.root)).toEqual([]);
   });
 
   test('an SOP that is taken back out of the bin stays, with the versions that could not be deleted', async () => {

@@ -68,7 +68,8 @@ export function createPlanRunner(
     try {
       done = await carryOut(store(), plan, { recycle, ...hasBegun });
     } catch (error) {
-      return giveUp(plan, whyStopped(error));
+      // The versions of an SOP that has gone have nowhere to go back to.
+      return plan.deletedSop ? waiting(whyStopped(error)) : giveUp(plan, whyStopped(error));
     }
     await tell(plan);
     // Only now, so that a run which was cut off is also told by the next.

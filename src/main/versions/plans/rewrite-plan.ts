@@ -35,7 +35,7 @@ export interface Rewrite {
   /** As it was when the plan was made. A stamp raises it, a save does not. */
   rev: number;
   updatedAt: string;
-  /** The fields that change, and what they were. An absent one is only named, in `unset` or `wasUnset`. */
+  /** The fields that change, those that go, and what both were; one that is new is not in `was`. */
   set: PlainRecord;
   unset: string[];
   was: PlainRecord;

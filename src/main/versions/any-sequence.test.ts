@@ -87,10 +87,11 @@ async function runAmid(
 ) {
   const off = Promise.withResolvers<'off'>();
   let [seen, struck] = [0, false];
+  const counts = trouble.startsWith('their') ? isMoment : trouble === 'disk fails' ? () => true : isStep;
   const watcher: FileWatcher = async (call) => {
     if (struck && trouble === 'disk stays full' && call.writes) throw systemError('ENOSPC');
     if (struck) return trouble === 'switched off' ? new Promise(() => {}) : undefined;
-    if (!(trouble.startsWith('their') ? isMoment(call) : isStep(call)) || ++seen < at) return;
+    if (!counts(call) || ++seen < at) return;
     struck = true;
     if (trouble.startsWith('disk')) throw systemError(trouble === 'disk fails' ? 'EIO' : 'ENOSPC');
     if (trouble !== 'switched off') return strike();
@@ -98,7 +99,7 @@ async function runAmid(
     return new Promise(() => {});
   };
   room.set.onFileCall = trouble === 'none' ? undefined : watcher;
-  const reply = await Promise.race([run(), off.promise]);
+  const reply = await Promise.race([run().catch((error: Error) => ({ error: error.message })), off.promise]);
   if (reply !== 'off') room.set.onFileCall = undefined;
   return { reply: Object(reply), struck };
 }
@@ -146,7 +147,13 @@ async function play(seed: number, { home: from, clock }: VersionedLibrary): Prom
       const reply = now && (await bo.save(await bo.open(now.id), { steps: stepsSaying(`Bo ${text}`) }));
       if (reply?.ok) theirs.push(`Bo ${text}`);
     }
-    const { reply, struck } = await runAmid(trouble, 1 + dice.below(10), command, library.room, strike);
+    const { reply, struck } = await runAmid(
+      trouble,
+      1 + dice.below(trouble === 'disk fails' ? 100 : 10),
+      command,
+      library.room,
+      strike,
+    );
     story.push(`${command.name}${struck ? `, ${trouble}` : ''}: ${reply.ok ? 'done' : (reply.why ?? reply.error)}`);
     if (struck && ['switched off', 'disk fails'].includes(trouble)) library = await startedAgain(library, dice);
     await library.room.library.index.refresh();

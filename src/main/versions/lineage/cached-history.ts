@@ -36,9 +36,11 @@ export function historyEntryOf(version: Untested<Manifest>, changelog: unknown):
   };
 }
 
-function earlierVersions({ nodes, tipId }: Lineage, { changelog }: StoredManifest): VersionHistoryEntry[] {
+/** A merge that is still under way has put newer ones into the archive, and may yet take them out again. */
+function earlierVersions({ nodes, tipId }: Lineage, tip: StoredManifest): VersionHistoryEntry[] {
+  const { changelog, version_seq } = tip;
   return nodes
-    .filter((node) => !node.syncing && node.id !== tipId)
+    .filter((node) => !node.syncing && node.id !== tipId && node.version_seq <= (finiteOrNull(version_seq) || 1))
     .sort((a, b) => a.version_seq - b.version_seq)
     .map((node) => historyEntryOf(node, changelog));
 }

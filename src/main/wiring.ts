@@ -54,7 +54,7 @@ export function wireServices(
   const { storage, library, documents, versions } = core;
   const services = coreServices(core);
 
-  const logging: EventLogWing = wireEventLog(core);
+  const logging: EventLogWing = wireEventLog(core, processes);
   const { eventLog, reconcileSweep } = logging;
 
   // What follows a change of the library's place, in this order. No page can write until the last step has ended.

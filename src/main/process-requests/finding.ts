@@ -11,6 +11,7 @@ import { FILES_AT_ONCE, filesIn, walkFolders } from '../library/listing/library-
 import { locateProcessForOp, locateProcessPath, type ProcessLocation } from '../library/locate-process.ts';
 import { isValidDocId } from '../packages/ids.ts';
 import { detectProcessFileState, readProcessFile } from '../processes/process-file.ts';
+import { ordinaryNameFor } from '../storage/cloud/ordinary-names.ts';
 import { PROCESS_EXT } from '../storage/library-names.ts';
 import type { Surroundings } from './surroundings.ts';
 
@@ -46,6 +47,10 @@ export function createFinder({ library, root, platform }: Surroundings) {
     if (location.ok || !isOneOf([SAYS.gone, SAYS.another], location.error) || !isValidDocId(place.id)) return location;
     const named = path.join(root(), textOr(place.folderRel), textOr(place.slug) + PROCESS_EXT);
     if (await isSymlinkAsync(named)) return location;
+    const ordinary = ordinaryNameFor(named);
+    const renamed =
+      ordinary === null ? null : await confined(await locateAt({ ...place, slug: path.parse(ordinary).name }));
+    if (renamed?.ok) return renamed;
     const [now, ...others] = await allThat((process) => process.id === place.id);
     return now && others.length === 0 ? confined(await locateAt(now)) : location;
   }

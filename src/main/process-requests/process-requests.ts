@@ -9,6 +9,7 @@ import type { GuardedHandle } from '../gate/handle.ts';
 import { diskFiles } from '../kit/files.ts';
 import { isValidDocId } from '../packages/ids.ts';
 import { sentenceForProcess } from '../processes/process-file.ts';
+import { nameConflictCopies } from './conflict-copies.ts';
 import { createFinder } from './finding.ts';
 import { createOpener, isOpenToken } from './opening.ts';
 import type { Surroundings } from './surroundings.ts';
@@ -49,6 +50,7 @@ export function createProcessRequests({ guardedHandle, ...given }: Options) {
   });
 
   return {
+    nameConflictCopies: () => nameConflictCopies(around),
     findProcess: finder.find,
     processStepsView: opener.processStepsView,
     keepsOldTitle: (...sop: Parameters<typeof writer.keepsOldTitle>) => writer.keepsOldTitle(...sop).catch(() => true),

@@ -276,3 +276,14 @@ test('a title that is blurred in an SOP leaves its processes, but for one that c
   writeProcess(root, 'long', { steps: Array(5001).fill(sopStep(sop)) });
   expect(await room.processes.keepsOldTitle(blurred)).toBe(true);
 });
+
+test('a copy that a sync client has made gets an ordinary name, and its open page still saves it', async () => {
+  const { room, root, ask, edited, processFiles } = await start();
+  const slug = 'week.sync-conflict-20240501-181834-WOEA5XC';
+  const { id } = writeProcess(root, 'week', { steps: [noteStep('first')] });
+  writeProcess(root, slug, { id, steps: [noteStep('his')] });
+  const sent = await edited({ id, slug, folderRel: '' }, (edit) => addNote(edit, 0, newNoteStep('t')));
+  await room.processes.nameConflictCopies();
+  expect(await ask('process-update', sent)).toMatchObject({ ok: true });
+  expect(processFiles()).toEqual(['week.osproc', expect.stringMatching(/^week_[0-9a-f]{6}\.osproc$/)]);
+});

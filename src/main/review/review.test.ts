@@ -155,6 +155,24 @@ test.each([CONFLICT, ' (2)', ' (conflicted copy 2024-05-01 181834)', '_conflict-
   },
 );
 
+test('both write on in the copy that the sync client has made of a draft: each text has a card', async () => {
+  const { ann, bo, sync } = await twoOffices(CONFLICT);
+  const draft = await ann.write('Vat');
+  await sync();
+  for (const [one, text] of [
+    [ann, 'hers'],
+    [bo, 'his'],
+  ] as const)
+    granted(await one.rewrite(draft, text));
+  await sync();
+  const copies = await Promise.all([ann, bo].map(async (one) => (await one.cardIds()).find((id) => id !== draft)));
+  await sync();
+  for (const [at, one] of [ann, bo].entries()) granted(await one.rewrite(`${copies[at]}`, `${at} later`));
+  await sync();
+  const views = await Promise.all((await bo.cardIds()).map(bo.open));
+  expect(views.map(({ steps }) => steps[0]?.instruction).sort()).toEqual(['0 later', '1 later', 'hers']);
+});
+
 async function proposedTexts(reviewer: Reviewer): Promise<unknown[]> {
   const proposals = [...(await reviewer.review.waitingProposals()).values()].flat();
   const views = await Promise.all(proposals.map(({ id }) => reviewer.open(id)));

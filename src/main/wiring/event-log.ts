@@ -5,6 +5,7 @@ import type { Preferences } from '../../shared/preferences.ts';
 import { createEventLog, type EventLog } from '../event-log/event-log.ts';
 import { createReconcileSweep } from '../event-log/reconcile-sweep.ts';
 import type { Shadow, startShadow } from '../event-log/shadow/shadow.ts';
+import type { ProcessRequestsRoom } from '../process-requests/process-requests.ts';
 import type { HistoryRead } from '../versions/surroundings.ts';
 import type { Core } from './core.ts';
 
@@ -35,7 +36,7 @@ async function statusWithoutEngine() {
   return (await import('../event-log/shadow/shadow-state.ts')).createShadowState({ addonPath: null }).status();
 }
 
-export function wireEventLog(core: Core): EventLogWing {
+export function wireEventLog(core: Core, processes: Pick<ProcessRequestsRoom, 'nameConflictCopies'>): EventLogWing {
   const { desktop, run, gate, shadow, storage, library, packages, versions, accounts, root } = core;
   const { clock, submitLog: log } = run;
   const foldReads = shadow?.foldReads({
@@ -60,6 +61,7 @@ export function wireEventLog(core: Core): EventLogWing {
     steps: [
       async () => library.index.whenBuilt(() => {}),
       versions.settleLateSync,
+      async () => core.capabilities().can.replaceTip && processes.nameConflictCopies(),
       eventLog.sweep,
       versions.drift.sweep,
     ],

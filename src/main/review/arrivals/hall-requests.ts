@@ -12,6 +12,7 @@ import { listHeldProcesses, readHeldProcess, removeAdmittedAgain, sopMembers } f
 import type { Lookups } from '../lookups.ts';
 import type { Orphans } from '../orphans.ts';
 import type { Surroundings } from '../surroundings.ts';
+import { nameDraftCopies } from './copy-names.ts';
 import { lineageOfHeld } from './held-sops.ts';
 import { heldSummary, membersByLineage, THUMB_STEPS } from './listing.ts';
 import { writeOwnerName } from './markers.ts';
@@ -33,7 +34,7 @@ const SWEEP_EVERY_MS = 10 * 60_000;
 const NOT_LISTED = 'Review couldn’t be read. Try again in a moment.';
 
 export function createHallRequests(around: Surroundings, { lookups, orphans, notes, thumbnails, finishLeft }: Deps) {
-  const { area, library, owner, reviewerName, asWrite, log } = around;
+  const { area, library, documents, owner, reviewerName, asWrite, log } = around;
   const sweptAt = new Map<string, number>();
   const isMine = (item: { owner: string }) => lookups.ownReadKeys().includes(item.owner);
 
@@ -49,6 +50,8 @@ export function createHallRequests(around: Surroundings, { lookups, orphans, not
       await writeOwnerName(area(), dir, reviewerName()).catch(() => {});
     for (const { dir } of await heldDirs(area(), lookups.visibleKeys())) {
       await finishLeft(dir);
+      // Nobody's draft gets another name under the editor.
+      if (!documents.isAnyEditOpen()) await nameDraftCopies(area(), dir);
       await sweepNowAndThen(dir);
     }
   }

@@ -8,6 +8,7 @@ import type { MarkerNote } from '../../../shared/requests/review.ts';
 import { isSafeFileStem } from '../../kit/safe-names.ts';
 import { isValidDocId, stemOfPackage } from '../../packages/ids.ts';
 import { copyLabel } from '../../storage/cloud/conflict-names.ts';
+import { MARK_LENGTH } from '../../storage/cloud/ordinary-names.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import type { Area } from '../surroundings.ts';
 import type { ItemPlace } from './marker-file.ts';
@@ -64,8 +65,12 @@ export const isPlainFile = async ({ files }: Area, file: string): Promise<boolea
 
 async function nameIn({ files }: Area, { dir, id }: ItemPlace): Promise<string | undefined> {
   if (!isCopyToken(id)) return id + OSTREL_EXT;
-  const names = await files.readdir(dir).catch(() => []);
-  return names.find((name) => isPackageName(name) && copyToken(stemOfPackage(name)) === id);
+  const names = (await files.readdir(dir).catch(() => [])).filter(isPackageName);
+  return (
+    names.find((name) => copyToken(stemOfPackage(name)) === id) ??
+    // It had the name of a conflict when the page listed it.
+    names.find((name) => stemOfPackage(name).endsWith(`_${id.slice('copy.'.length).slice(0, MARK_LENGTH)}`))
+  );
 }
 
 export async function findHeld(area: Area, keys: OwnerKeys, id: string): Promise<HeldPackage | null> {

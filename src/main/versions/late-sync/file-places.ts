@@ -3,8 +3,8 @@
 import path from 'node:path';
 import type { IdIndex } from '../../library/id-index.ts';
 import type { Sibling } from '../../library/index-tables.ts';
+import { ordinaryNameFor } from '../../storage/cloud/ordinary-names.ts';
 import type { Store } from '../store.ts';
-import { ordinaryNameFor } from './ordinary-names.ts';
 import { createOwnMoves, type OwnMove, placeAfterMove } from './own-moves.ts';
 import { followMove, settleConflictName } from './returned-files.ts';
 

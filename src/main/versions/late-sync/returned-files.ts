@@ -5,11 +5,11 @@ import path from 'node:path';
 import { pathExists } from '../../kit/files.ts';
 import { nextFreeStem, stemOfPackage } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
+import { ordinaryNameFor } from '../../storage/cloud/ordinary-names.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { entriesOf } from '../changes/change-log.ts';
 import { archivedFileOf, isSameFile, readSibling, type Siblings } from '../lineage/read-lineage.ts';
 import { removeSeen, type Store } from '../store.ts';
-import { ordinaryNameFor } from './ordinary-names.ts';
 import { addsNothing, isHeldBy, withNotesOfBoth } from './same-text.ts';
 
 const isMadeFrom = ({ manifest }: SeenPackage, { manifest: { id } }: SeenPackage): boolean =>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { coverageGaps, densityRegions, narrationScore } from './activity-regions.ts';
+import { coverageGaps, densityRegions, narrationScore, withoutNoise, workStretches } from './activity-regions.ts';
 
 const every = (step: number, from: number, to: number) =>
   Array.from({ length: (to - from) / step + 1 }, (_, at) => from + at * step);
@@ -16,6 +16,15 @@ test.for<[string, number[], string]>([
   expect(found.join(' ')).toBe(regions);
 });
 
+test('a region reaches to the slow work before and after it, and to the screen after the last action', () => {
+  const events = [30, ...every(10, 70, 130), 170, 210, 300, ...every(10, 500, 560)];
+  const found = workStretches(events, [...events, 240, 290, 490], 1000);
+  expect(found.map(({ start, end }) => [start, end])).toEqual([
+    [25, 245],
+    [495, 565],
+  ]);
+});
+
 test.for<[string, number, object]>([
   ['Then right-click the checkbox', 10, { words: 4, per100: 62.5, coverage: 0.5, silent: false, pass: true }],
   ['these buttons and that setting', 10, { per100: 0, silent: false, pass: false }],
@@ -23,6 +32,15 @@ test.for<[string, number, object]>([
   ['lovely weather', 100, { coverage: 0.05, silent: true, pass: true }],
 ])('the narration "%s" in %d s', ([text, end, narration]) => {
   expect(narrationScore(saying(text, [0, 500]), { start: 0, end })).toMatchObject(narration);
+});
+
+test('one sentence again and again is noise, unless it tells what to do', () => {
+  const [work, noise] = [saying('Click Next.', every(10, 0, 50)), saying('I’m not sure.', every(10, 100, 150))];
+  const ranges = [
+    { start: 0, end: 60 },
+    { start: 100, end: 160 },
+  ];
+  expect(withoutNoise([...work, ...noise], ranges)).toEqual(work);
 });
 
 test('a gap is what is busy, narrated as a demonstration, and far enough from what is covered', () => {

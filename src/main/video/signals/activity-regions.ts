@@ -100,9 +100,13 @@ export function densityRegions(
 const reach = (start: number, times: number[], pause: number) =>
   times.reduce((at, t) => (Math.abs(t - at) <= pause ? t : at), start);
 
-/** People slow down before the last click. What is done near a region belongs to it, unless the next one has it. */
+/**
+ * People slow down before the last click. What is done near a region belongs to it, unless the next one has it.
+ * `screens` are all changes of the screen: the last click, such as Save, often leads back to one that was seen before.
+ */
 export function workStretches(
   events: readonly number[],
+  screens: readonly number[],
   duration: number,
   o: DetectOptions = DETECT_DEFAULTS,
 ): Stretch[] {
@@ -114,7 +118,8 @@ export function workStretches(
     const before = times.filter((t) => t <= dense.start + o.edgePad).reverse();
     const after = times.filter((t) => t >= dense.end - o.edgePad);
     const first = reach(dense.start + o.edgePad, before, o.mergeGap);
-    const last = reach(dense.end - o.edgePad, after, o.mergeGap);
+    const done = reach(dense.end - o.edgePad, after, o.mergeGap);
+    const last = Math.max(done, ...inside(screens, { start: done, end: Math.min(to, done + o.mergeGap) }));
     const [start, end] = [Math.max(from, first - o.edgePad), Math.min(to, last + o.edgePad)];
     stretches.push({ start, end, events: inside(times, { start, end }).length, dense });
   }

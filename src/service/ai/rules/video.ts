@@ -70,11 +70,16 @@ function sentencesOf(label: string): string[] {
  * screen does not hear it any more.
  */
 const frames: Rule = ({ blocks: [instruction = '', ...labels] }) => {
-  const used = new Set(Array.from(instruction.matchAll(/^- (.*)$/gm), ([, step]) => step));
+  const used = new Set(Array.from(instruction.matchAll(/^- (.*)$/gm), ([, step = '']) => step));
+  // Where a recogniser sets no full stop, what the last screen heard runs on into what this one hears.
+  const untold = (sentence: string) => {
+    const told = [...used].find((earlier) => `${sentence} `.startsWith(`${earlier} `)) ?? '';
+    return sentence.slice(told.length).trim();
+  };
   const steps = labels.flatMap((label, at) => {
     const frame = FRAME_LABEL.exec(label)?.[1];
     if (frame === undefined) return [];
-    const [instruction = NOTHING_SAID, ...others] = sentencesOf(label).filter((sentence) => !used.has(sentence));
+    const [instruction = NOTHING_SAID, ...others] = sentencesOf(label).map(untold).filter(Boolean);
     const next = sentencesOf(labels[at + 1] ?? '');
     const notes = others.filter((sentence) => !next.includes(sentence));
     for (const sentence of [instruction, ...notes]) used.add(sentence);

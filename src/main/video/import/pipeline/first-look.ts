@@ -37,11 +37,11 @@ function showsCamera({ box }: Keyframe, score?: ScreenAction): boolean {
 
 /** The user chose this file: where it is nowhere busy, all of it is the task. */
 function stretchesIn({ keyframes, actions, duration }: Recording): Stretch[] {
-  const found = workStretches(actions, duration);
-  const screens = keyframes.filter(({ camera }) => !camera).length;
-  if (found.length > 0 || screens < FEWEST_SCREENS) return found;
+  const screens = keyframes.filter(({ camera }) => !camera).map(({ t }) => t);
+  const found = workStretches(actions, screens, duration);
+  if (found.length > 0 || screens.length < FEWEST_SCREENS) return found;
   const whole = { start: 0, end: duration };
-  return [{ ...whole, events: screens, dense: whole }];
+  return [{ ...whole, events: screens.length, dense: whole }];
 }
 
 export async function readRecording(kept: Kept): Promise<void> {

@@ -64,3 +64,27 @@ test('a text that was written in another language is not put in again, but its f
   );
   expect(keep(source, steps).shown).toEqual([...steps.map(({ instruction }) => instruction), source[2]?.slice(3)]);
 });
+
+test('a heading stands over all its steps, also if the first says more or no more than it', () => {
+  const source = [
+    ...['## The press', 'You need two people and a free afternoon for it.', '## 1. Preparation'],
+    ...['Take the gasket out of its groove.', 'Look for cracks.', '## 2. Close the lid', 'Close the lid.'],
+    ...['Hang the sign on the left handle.', '## 3. Tell Tom', 'Tell Tom.'],
+  ];
+  const steps = written(
+    ['Take the gasket out of its groove.', 'You need two people and a free afternoon for it.'],
+    ['Look for cracks.'],
+    ['Close the lid.'],
+    ['Hang the sign on the left handle.'],
+    ['Tell Tom.'],
+  );
+  expect(keep(source, steps, { title: 'The press' }).shown).toEqual([
+    '== 1. Preparation',
+    'Take the gasket out of its groove. / You need two people and a free afternoon for it.',
+    'Look for cracks.',
+    '== 2. Close the lid',
+    'Close the lid.',
+    'Hang the sign on the left handle.',
+    'Tell Tom.',
+  ]);
+});

@@ -8,13 +8,21 @@ import type { Place, Section } from './passages.ts';
 const SAID = 0.8;
 
 /**
- * The first step of a section. A step that the model took out of its order, and so stands in no section, belongs to the
- * one that says more of it.
+ * The first step of a section. One whose notes also say something of the section before belongs where its instruction
+ * stands. A step that the model took out of its order, and so stands in no section, belongs to the one that says more
+ * of it.
  */
 function firstPlaceOf(section: Section, previous: Section | undefined, places: readonly Place[], scale: Scale) {
   const nearness = (words: Words, to: Section | undefined) =>
     Math.max(0, ...(to?.passages.map(({ text }) => scale.shareOf(wordsOf(text), words)) ?? []));
-  const first = places.find((place) => section.places.includes(place) && !previous?.places.includes(place));
+  function beginsHere(place: Place): boolean {
+    if (!section.places.includes(place)) return false;
+    const instruction = wordsOf(place.step.instruction);
+    const saidIn = (one: Section) =>
+      Math.max(0, ...one.passages.map(({ text }) => scale.shareOf(instruction, wordsOf(text))));
+    return !previous?.places.includes(place) || saidIn(section) > saidIn(previous);
+  }
+  const first = places.find(beginsHere);
   if (!first) return undefined;
   let at = places.indexOf(first);
   for (let before = places[at - 1]; before && !previous?.places.includes(before); before = places[at - 1]) {
@@ -42,7 +50,10 @@ export function placeHeadings(
     const words = wordsOf(withoutNumber(heading));
     const says = (text: string) => scale.shareOf(words, wordsOf(text)) >= SAID;
     const isAll = (text: string) => scale.shareOf(wordsOf(text), words) >= SAID;
-    const isStep = own.some(({ step: { instruction } }) => says(instruction) && (!hasHeadings || isAll(instruction)));
+    const isOnly = own.length === 1;
+    const isStep = own.some(
+      ({ step }) => says(step.instruction) && (!hasHeadings || (isOnly && isAll(step.instruction))),
+    );
     const isSaid = words.size === 0 || says(title) || isStep;
     const first = firstPlaceOf(section, sections[at - 1], places, scale);
     // Over nothing but further headings it goes with the first of these.

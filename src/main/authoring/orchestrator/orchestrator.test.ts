@@ -48,6 +48,13 @@ test.each([
   expect(textsOf(await write(text))).toEqual(steps);
 });
 
+test('a command from a file has lost the blank by which it was told from a heading', async () => {
+  const steps = [{ instruction: 'Mount it.', notes: '# mount -a\n # sync' }];
+  const model = await startScriptedModel(() => says({ steps }));
+  const sop = await write('## Disks\nMount it.\n # mount -a\n # sync\n # sleep 1', model.setting);
+  expect(stepsOf(sop).at(-1)).toMatchObject({ notes: '# mount -a\n# sync\n# sleep 1' });
+});
+
 test('only the fields that were asked for are taken from the model', async () => {
   const steps = [5, { step_number: 9, instruction: 'Open', frame_path: '/etc/passwd' }];
   const dates = { created_at: '2099-01-01', version: '7.3', changelog: [{ version: '7.3', change: 'All' }] };

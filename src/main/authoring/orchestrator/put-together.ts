@@ -3,6 +3,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
+import { unguardHashes } from '../../../shared/source-text.ts';
 import { type KnownFacts, type ModelSop, type ModelStep, withKnownFacts } from '../../shell/ai/model-sop.ts';
 import { isPlainList, joined, type Kept, type KeptStep, keepSource } from './keep-source.ts';
 
@@ -35,7 +36,10 @@ function joinSteps(portions: readonly KeptStep[][]): KeptStep[] {
 
 function numbered(steps: readonly KeptStep[]) {
   let number = 0;
-  return steps.map((step) => ({ step_number: step.is_section_header ? null : ++number, ...step }));
+  return steps.map((step) => ({
+    ...{ step_number: step.is_section_header ? null : ++number, ...step },
+    notes: unguardHashes(step.notes),
+  }));
 }
 
 export async function putTogether(

@@ -1,6 +1,7 @@
 // What the readers of PDF and Word files give, and how many pictures one file may yield.
 
 import { markerFor } from '../../../shared/picture-markers.ts';
+import { guardHashes } from '../../../shared/source-text.ts';
 
 export type ImportKind = 'pdf' | 'docx';
 
@@ -39,13 +40,10 @@ export const IMPORT_PDF_MAX_IMAGE_PIXELS = 40_000_000;
 /** The name of the failure with which a reader meets an encrypted file. */
 export const PASSWORD_FAILURE = 'PasswordException';
 
-/** A blank before a line's own "#" tells a command ("# apt install") from a heading. */
-const notHeadings = (text: string) => text.replace(/^#/gm, ' #');
-
 function buildEnrichedText(elements: readonly ImportElement[]): string {
   function lineOf(element: ImportElement): string {
     if (element.type === 'image') return `\n${markerFor(element.index)}\n`;
-    return element.heading ? `## ${element.content}` : notHeadings(element.content);
+    return element.heading ? `## ${element.content}` : guardHashes(element.content);
   }
   return elements.map(lineOf).join('\n');
 }

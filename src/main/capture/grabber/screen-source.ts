@@ -37,7 +37,7 @@ export interface ScreenSource {
   locate?(scene: Scene, pointer: Point): Point;
   /** Where showing our window takes the keys from the program that has them: until `giveFocusBack`, ours takes none. */
   refuseFocus?(scene: Scene): Promise<void>;
-  /** Ends when our window is back and may take the keys again. */
+  /** Ends when our window is back, behind the one that was in front, and may take the keys again. */
   giveFocusBack?(scene: Scene, windowId: number): Promise<void>;
 }
 

@@ -181,8 +181,9 @@ export async function openX11Source(): Promise<ScreenSource> {
       } finally {
         for (const window of ours) await manager.takeKeys(window, true);
       }
-      // Not every window manager heeds a window that wants no keys.
-      if (ours.includes(await manager.activeId())) await manager.activate(windowId);
+      // Ours has come back on top, where the next click would meet it; and not every manager heeds a window that wants
+      // no keys. Whoever has gone on to a third window stays there.
+      if ([windowId, ...ours].includes(await manager.activeId())) await manager.activate(windowId);
     },
   };
 }

@@ -91,6 +91,15 @@ test('the PDF sheet has a box and three fields for every step that is not gone',
   }
 });
 
+test('the signature stands on the page of the last step', async () => {
+  const { exported } = await start();
+  const steps = [1, 2, 3, 4, 5].map((at) => noteStep(`Task ${at}`, 'One line.'));
+  const { pages } = await readPdf((await exported('pdf', { title: 'Shift', steps })).bytes);
+  expect(pages.findIndex((text) => text.includes('SIGNATURE'))).toBe(
+    pages.findIndex((text) => text.includes('Task 5')),
+  );
+});
+
 test('a PDF loses no letter of any length or language, and keeps them all on its pages', async () => {
   const { exported, preferences } = await start();
   preferences.documentBranding = { processBannerText: '社外秘 → Süd' };

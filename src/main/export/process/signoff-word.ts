@@ -59,9 +59,9 @@ const cell = (width: number, options: ITableCellOptions) =>
 const table = (columnWidths: number[], border: IBorderOptions, rows: TableRow[]) =>
   new Table({ width: { size: CONTENT_WIDTH, type: WidthType.DXA }, columnWidths, borders: tableBorders(border), rows });
 
-function labelledRule(label: string, room: number, color: IBorderOptions['color']): Paragraph[] {
+function labelledRule(label: string, room: number, color: IBorderOptions['color'], keepNext = false): Paragraph[] {
   const rule = { bottom: { style: BorderStyle.SINGLE, size: 4, color } };
-  return [line(label.toUpperCase(), gray(15), room), gap(0, { border: rule })];
+  return [line(label.toUpperCase(), gray(15), room, { keepNext }), gap(0, { border: rule, keepNext })];
 }
 
 function head(sheet: SignoffModel): Paragraph[] {
@@ -115,22 +115,25 @@ async function headParagraphs(row: SignoffRow, color: string, pictures: WordPict
   ];
 }
 
-function fieldCells(removed: boolean): TableCell[] {
+function fieldCells(removed: boolean, keepNext: boolean): TableCell[] {
   if (removed) {
-    const children = [line(SHEET_WORDS.removedLine, { ...gray(18), italics: true }, 0)];
+    const children = [line(SHEET_WORDS.removedLine, { ...gray(18), italics: true }, 0, { keepNext })];
     return [cell(CONTENT_WIDTH, { columnSpan: 3, margins: margins(120, 130, 150), children })];
   }
   return SHEET_WORDS.fields.map((label) =>
-    cell(CARD_COL, { margins: margins(110, 150, 140), children: labelledRule(label, 140, LIGHT_BORDER.color) }),
+    cell(CARD_COL, {
+      margins: margins(110, 150, 140),
+      children: labelledRule(label, 140, LIGHT_BORDER.color, keepNext),
+    }),
   );
 }
 
-async function stepCard(row: SignoffRow, color: string, pictures: WordPictures): Promise<Table> {
+async function stepCard(row: SignoffRow, keepNext: boolean, color: string, pictures: WordPictures): Promise<Table> {
   const children = await headParagraphs(row, color, pictures);
   const top = cell(CONTENT_WIDTH, { columnSpan: 3, shading: HEAD_SHADING, margins: margins(130, 130, 150), children });
   return table([CARD_COL, CARD_COL, CARD_COL], LIGHT_BORDER, [
     new TableRow({ cantSplit: mayStayWhole(row), children: [top] }),
-    new TableRow({ cantSplit: true, children: fieldCells(row.removed) }),
+    new TableRow({ cantSplit: true, children: fieldCells(row.removed, keepNext) }),
   ]);
 }
 
@@ -153,7 +156,11 @@ export async function signoffSection(
   pictures: WordPictures,
 ): Promise<ISectionOptions> {
   const children = [...head(sheet), ...summary(sheet, branding.color)];
-  for (const row of sheet.rows) children.push(await stepCard(row, branding.color, pictures), gap(140));
+  for (const row of sheet.rows) {
+    // On a page of its own nobody would know what the signature is for.
+    const keepNext = row === sheet.rows.at(-1);
+    children.push(await stepCard(row, keepNext, branding.color, pictures), gap(140, { keepNext }));
+  }
   if (sheet.rows.length === 0) children.push(line(SHEET_WORDS.noSteps, gray(20), 160));
   // Word wants a paragraph after a section's last table.
   children.push(signoffTable(), gap(0));

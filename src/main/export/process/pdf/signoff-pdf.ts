@@ -13,7 +13,10 @@ const COLORS = Object.freeze({ ink: '#1A1A18', muted: '#6B6966', line: '#E0DDD8'
 const LEFT = PAGE.margin;
 const WHOLE = Object.freeze({ x: LEFT, width: PAGE.contentWidth });
 const CARD = Object.freeze({ inner: 68, disc: 97, text: { x: 115, width: 429 }, field: (504 - 28) / 3, floor: 74 });
-const BLOCK = Object.freeze({ width: 242, height: 56, gap: 20 });
+const BLOCK = Object.freeze({ width: 242, height: 56, gap: 20, above: 8 });
+const BETWEEN = 12;
+/** The last card leaves room for the signature: on a page of its own nobody would know what is signed there. */
+const LAST_FLOOR = PAGE.margin + BLOCK.height + BLOCK.above + BETWEEN;
 const LOGO = Object.freeze({ width: 120, height: 34 });
 const FIELD_NAMES = ['doneby', 'date', 'initials'];
 const OUTLINE = Object.freeze({ borderColor: pdfColor(COLORS.line), borderWidth: 0.8 });
@@ -99,7 +102,7 @@ function drawFields(flow: PageFlow, num: number, top: number): void {
   }
 }
 
-function drawCard(flow: PageFlow, { num, title, version, body }: SignoffRow, brand: string): void {
+function drawCard(flow: PageFlow, { num, title, version, body }: SignoffRow, floor: number, brand: string): void {
   const tail = 48;
   const lines = [
     ...flow.lines(title, ink(11), { ...CARD.text, height: 13 }),
@@ -111,10 +114,10 @@ function drawCard(flow: PageFlow, { num, title, version, body }: SignoffRow, bra
     if (piece.first) drawBoxAndDisc(flow, num, piece.top - 21, brand);
   }
   const after = ({ last, bottom }: Piece) => last && drawFields(flow, num, bottom);
-  flow.place({ lines, above: 12, below: 12, tail, floor: CARD.floor, ground, after });
+  flow.place({ lines, above: 12, below: 12, tail, floor, ground, after });
 }
 
-function drawRemovedCard(flow: PageFlow, { num, title }: SignoffRow): void {
+function drawRemovedCard(flow: PageFlow, { num, title }: SignoffRow, floor: number): void {
   const tail = 28;
   const x = CARD.inner + flow.widthOf(`${num}. `, muted(11));
   const lines = flow.lines(title, muted(11), { x, width: 490 - x, height: 13 });
@@ -131,11 +134,11 @@ function drawRemovedCard(flow: PageFlow, { num, title }: SignoffRow): void {
     }
     if (piece.last) flow.write(SHEET_WORDS.removedLine, CARD.inner, piece.bottom - 16, muted(9));
   }
-  flow.place({ lines, above: 12, below: 12, tail, floor: CARD.floor, ground, after });
+  flow.place({ lines, above: 12, below: 12, tail, floor, ground, after });
 }
 
 function drawSignoffBlocks(flow: PageFlow): void {
-  const { width, height, gap } = BLOCK;
+  const { width, height, gap, above } = BLOCK;
   function ground({ bottom: top }: Piece) {
     for (const [index, label] of SHEET_WORDS.blocks.entries()) {
       const x = LEFT + index * (width + gap);
@@ -145,7 +148,7 @@ function drawSignoffBlocks(flow: PageFlow): void {
       addTextField(flow.at.page, label.toLowerCase(), { x: x + 14, y: top - 43, width: 214, height: 17 });
     }
   }
-  flow.place({ lines: [], above: 8, below: 0, tail: height, ground });
+  flow.place({ lines: [], above, below: 0, tail: height, ground });
 }
 
 /** The names of its fields are fixed, so a document takes one sheet at most. */
@@ -161,9 +164,10 @@ export async function drawSignoffSheet(flow: PageFlow, sheet: SignoffModel, bran
   if (sheet.intro) drawSummary(flow, sheet.intro, branding.color);
 
   for (const row of sheet.rows) {
-    if (row.removed) drawRemovedCard(flow, row);
-    else drawCard(flow, row, branding.color);
-    flow.at.y -= 12;
+    const floor = row === sheet.rows.at(-1) ? LAST_FLOOR : CARD.floor;
+    if (row.removed) drawRemovedCard(flow, row, floor);
+    else drawCard(flow, row, floor, branding.color);
+    flow.at.y -= BETWEEN;
   }
   if (sheet.rows.length === 0) {
     flow.place({ lines: flow.lines(SHEET_WORDS.noSteps, muted(10), { ...WHOLE, height: 16 }), above: 4, below: 0 });

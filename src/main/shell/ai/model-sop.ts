@@ -57,7 +57,7 @@ function numberIn(record: PlainRecord): number | null {
   return found === undefined ? null : Number(found);
 }
 
-export function readModelStep(entry: unknown): ReadStep {
+function readModelStep(entry: unknown): ReadStep {
   if (typeof entry === 'string') return { instruction: entry.trim(), notes: '', image_caption: '', number: null };
   const record = fieldsOf(entry);
   const beside = new Set(NAMES.notes.map((name) => textIn(record[name])).filter(Boolean));

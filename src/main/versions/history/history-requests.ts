@@ -12,7 +12,7 @@ import type { Access } from '../access.ts';
 import { logWithNotes } from '../changes/change-log.ts';
 import { deriveTip, inOwnOrder, normalizeMergeLayers } from '../lineage/nodes.ts';
 import { archivedFileOf, readLineageVersions, readSibling } from '../lineage/read-lineage.ts';
-import type { Tip } from '../store.ts';
+import { manifestOrNull, type Tip } from '../store.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { attachChangelogToNodes, composeHistoryNodes, withMergeOrigin } from './history-rows.ts';
 
@@ -44,7 +44,9 @@ export function createHistory(
     if (lineageId !== null)
       onHistoryRead?.({ lineageId, current: current.tip?.id ?? null, nodes, tipPath: tip.tipPath });
     const layers = normalizeMergeLayers(tipManifest, nodes, lineageId);
-    const ordered = inOwnOrder(composeHistoryNodes(nodes, tipManifest.version_history));
+    // A copy does not hear which versions have been deleted since it was made.
+    const newest = current.tip && !current.tip.isTip ? await manifestOrNull(store(), current.tip.path) : null;
+    const ordered = inOwnOrder(composeHistoryNodes(nodes, (newest ?? tipManifest).version_history));
     const rows = healDisplayVersions(attachChangelogToNodes(ordered, logWithNotes(tipManifest)));
     function placed(row: HistoryRow): HistoryRow {
       const node = nodes.find(({ id }) => id === row.id);

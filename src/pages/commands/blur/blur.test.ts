@@ -86,6 +86,18 @@ test('the blurs that a crash would bring back stay kept until the file holds the
   expect([await app.saver.settle(), removed(), view.rows]).toEqual([true, true, []]);
 });
 
+test('each blur that the file lacks is saved, also when it follows the last one at once', async () => {
+  const { app, clock, saves, view } = await blurring();
+  const savesBefore = saves().length;
+  for (const width of [0.1, 0.2]) {
+    const covers = { 'step-1': [{ id: 'b1', on: true, box: [0, 0, width, 0.1] }] };
+    Object.assign(view, { isFileBehind: true, covers });
+    await app.stores.blurs.sop.refresh();
+    await clock.advance(1000);
+  }
+  expect(saves().length - savesBefore).toBe(2);
+});
+
 test('a text that cannot be blurred is refused before there is a screenshot, too', async () => {
   const { app } = await editing();
   expect(await addCaptureText(app, ' a ', false)).toEqual(failure('Type at least two letters or digits.'));

@@ -59,10 +59,11 @@ function followOpenSop(app: App): void {
   blurs.sop.subscribe(tell);
   watchStore(
     blurs.sop,
-    ({ view }) => view?.isFileBehind,
-    (isBehind) => {
+    // A next blur may come before the page has heard that a save caught up with the last one.
+    ({ view }) => (view?.isFileBehind ? JSON.stringify(view.covers) : null),
+    (missing) => {
       const { activeDoc } = openSop.get();
-      if (isBehind && activeDoc && openSop.takesEdits()) openSop.markDocEdited({ ...activeDoc });
+      if (missing && activeDoc && openSop.takesEdits()) openSop.markDocEdited({ ...activeDoc });
     },
   );
   blurs.subscribe(tell);

@@ -3,7 +3,7 @@
 import path from 'node:path';
 import { errorMessage } from '../../../shared/errors.ts';
 import { stemOfPackage } from '../../packages/ids.ts';
-import { giveOrdinaryName } from '../../storage/cloud/ordinary-names.ts';
+import { giveOrdinaryName, ordinaryNameFor } from '../../storage/cloud/ordinary-names.ts';
 import type { Area } from '../surroundings.ts';
 import { copyToken, isPackageName, isPlainFile } from './held-sops.ts';
 import { MARKER_ENDINGS } from './marker-file.ts';
@@ -18,7 +18,8 @@ async function moveMarkers({ files }: Area, dir: string, from: string, to: strin
 
 /** Never fails. */
 export async function nameDraftCopies(area: Area, dir: string): Promise<void> {
-  for (const name of (await area.files.readdir(dir).catch(() => [])).filter(isPackageName)) {
+  const names = await area.files.readdir(dir).catch(() => []);
+  for (const name of names.filter((each) => isPackageName(each) && ordinaryNameFor(each) !== null)) {
     const file = path.join(dir, name);
     try {
       const place = (await isPlainFile(area, file)) ? await giveOrdinaryName(file, area.files) : null;

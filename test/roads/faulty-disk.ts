@@ -5,7 +5,8 @@ import { existsSync, readFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-export type DiskFault = 'read-only' | 'full' | 'slow' | 'stands still';
+/** "held": it waits until the file holds another word, or is gone. */
+export type DiskFault = 'read-only' | 'full' | 'slow' | 'held' | 'stands still';
 
 const { FAULT_FILE = '', FAULT_FOLDER = '' } = process.env;
 const { open, rename } = fs;
@@ -25,6 +26,7 @@ fs.open = async (file, flags, mode) => {
 fs.rename = async (from, to) => {
   const fault = faultAt(to);
   if (fault === 'slow') await sleep(200);
+  while (faultAt(to) === 'held') await sleep(50);
   if (fault !== 'stands still') return rename(from, to);
   console.log('the disk stands still');
   return new Promise(() => {});

@@ -1,6 +1,6 @@
 // A recording becomes SOPs in Review, in the real program with the real engine and the service's rules.
 
-import { globSync, mkdirSync, writeFileSync } from 'node:fs';
+import { globSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -94,9 +94,11 @@ test('a library that moves while the drafts of a recording land takes all of the
   await chooseFolder(program, target);
   writeFileSync(fault, 'slow');
   await expect.poll(() => draftsIn(computer.library).length, LONG).toBe(1);
+  writeFileSync(fault, 'held');
   await answerDialog(program, 'Move the library here');
+  await expect.poll(program.output, LONG).toContain('[writes] waiting for drafts from a recording');
+  rmSync(fault);
 
   await says('Every file was checked, and the old folder was moved to the Trash.');
-  expect(program.output()).toContain('[writes] waiting for drafts from a recording');
   expect(draftsIn(target)).toHaveLength(['a draft', 'a draft', 'their group'].length);
 });

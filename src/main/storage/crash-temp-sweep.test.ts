@@ -9,6 +9,7 @@ const LEFT_OVER = [
   temporaryBeside('sub/plan.osproc'),
   temporaryBeside('.ostrel_library/library.json'),
   temporaryBeside('.ostrel_library/.consolidated'),
+  '.ostrel_library/.sync-conflict-20240501-181834-WOEA5XC.consolidated',
   '.ostrel_library/versions/l/a.ostrel.ver-tmp.12.0123abcd',
   '.ostrel_library/verdicts/a.json.varch-tmp.12.1700000000000',
   '.big.ostrel.move-tmp.12.0123456789ab',

@@ -15,6 +15,7 @@ const PATTERNS = [
   /^[0-9a-f]{64}\.tmp\.\d+\.[0-9a-f]{8}$/, // a blob, which has no ending
   /(\.osproc|^library\.json)\.tmp\.\d+\.\d{10,16}$/,
   /^\.consolidated\.tmp\.\d+(\.[0-9a-f]{8})?$/,
+  /^\.sync-conflict-[\dA-Z-]+\.consolidated$/, // two computers left their marker at once
   /\.ostrel\.(ver|promote)-tmp\.\d+\.[0-9a-f]{8}$/,
   /\.(ostrel|json)\.(varch|rehome)-tmp\.\d+\.\d{10,16}$/,
   /^\.[0-9a-f]{16}\.json\.tmp-\d+$/, // a folder proof of earlier releases

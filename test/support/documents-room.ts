@@ -163,6 +163,7 @@ export async function startRoom({
     clock,
     review: () => review.forVersions,
     record: eventLog?.record,
+    hasVersionLeft: eventLog?.hasVersionLeft,
     mintMergeRecord: eventLog && ((merge) => eventLog.mint('lineage-merged', merge)),
   });
   const ownerKeys = (salt: string | null) => ownerKeysFor({ userId: user, salt });

@@ -7,7 +7,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { fakeClock } from '../../../test/support/fake-clock.ts';
 import { type LoggedComputer, loggedComputer } from '../../../test/support/logged-library.ts';
 import { seeded } from '../../../test/support/seeded.ts';
-import { slowSync } from '../../../test/support/slow-sync.ts';
+import { conflictMarks, slowSync } from '../../../test/support/slow-sync.ts';
 import { pngPicture, writeSop, writeZip } from '../../../test/support/sop-package.ts';
 import { tempFolder } from '../../../test/support/temp-folder.ts';
 import { done, runningClock } from '../../../test/support/versioned-library.ts';
@@ -121,13 +121,37 @@ test('an SOP that was merged before the log began leaves it as two, and comes to
   expect(await bo.verdict()).toEqual(['1 agree']);
 });
 
-test('of two merges that crossed each other the log keeps the one that holds', async () => {
+async function twoOffices() {
   const [ann, bo] = [await loggedComputer({ isShared: () => true }), await loggedComputer({ isShared: () => true })];
-  const carry = slowSync(ann.root, bo.root);
+  const carry = slowSync(ann.root, bo.root, conflictMarks());
   async function sync(): Promise<void> {
     carry();
     for (const { library } of [ann, bo]) await library.index.refresh();
   }
+  return { ann, bo, sync };
+}
+
+test('a version that a colleague deleted is not listed by the one that was made meanwhile, nor does it come back', async () => {
+  const { ann, bo, sync } = await twoOffices();
+  const id = await newSop(ann, 'Drain');
+  const [second = '', third = ''] = await ann.grow(id, 'two', 'three');
+  await sync();
+  done(await bo.ask('version-delete', { token: third, versionId: second }));
+  const [fourth = ''] = await ann.grow(third, 'four');
+  await sync();
+  for (const { versions } of [ann, bo, ann]) {
+    await versions.settleLateSync();
+    await sync();
+  }
+  for (const office of [ann, bo]) {
+    const { versions } = await office.history(fourth);
+    expect(versions.filter(({ copy, missing }) => copy || missing)).toEqual([]);
+    expect(versions.map((row) => row.id)).not.toContain(second);
+  }
+});
+
+test('of two merges that crossed each other the log keeps the one that holds', async () => {
+  const { ann, bo, sync } = await twoOffices();
   const [a, b] = [await newSop(ann, 'A'), await newSop(ann, 'B')];
   await sync();
   done(await ann.ask('lineage-merge', { keeperId: a, otherId: b }));

@@ -21,12 +21,27 @@ const LONGEST_NOTE = 20_000;
 export const NO_SUCH_VERSION = 'That version can’t be opened.';
 
 export function createHistory(
-  { documents, library, packages, send, store, onHistoryRead }: Surroundings,
+  { documents, library, packages, send, store, onHistoryRead, hasVersionLeft }: Surroundings,
   access: Access,
 ) {
   async function opened(token: string): Promise<Tip | null> {
     const tipPath = await documents.resolveExistingPackage(token, { hydrate: true });
     return tipPath === null ? null : { tipPath, tipManifest: (await packages.readManifest(tipPath)) ?? {} };
+  }
+
+  /**
+   * Whoever makes a version while a colleague deletes an earlier one goes on listing that. It is not on its way, and will
+   * never come.
+   */
+  async function withoutDeleted(rows: HistoryRow[]): Promise<HistoryRow[]> {
+    let left = rows;
+    for (const { id, parent_version_id } of rows.filter(({ missing }) => missing)) {
+      if ((await hasVersionLeft?.(id)) !== true) continue;
+      left = left
+        .filter((row) => row.id !== id)
+        .map((row) => (row.parent_version_id === id ? { ...row, parent_version_id } : row));
+    }
+    return left;
   }
 
   async function lineageHistoryOp(token: unknown): Promise<ReplyOf<'lineage-history'>> {
@@ -61,7 +76,7 @@ export function createHistory(
       altVersionExists: current.altVersionExists,
       skippedSyncing,
       dropped,
-      versions: rows.map((row) => asShown(placed(row), LONGEST_NOTE)),
+      versions: (await withoutDeleted(rows.map(placed))).map((row) => asShown(row, LONGEST_NOTE)),
       isMerged: layers.length > 0,
       mergeDepth: layers.length,
       nextUnmergeTitle: shownText(layers.at(-1)?.consumed_title),

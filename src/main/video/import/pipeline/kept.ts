@@ -92,8 +92,10 @@ export interface Kept extends ImportOrder, PipelineDeps {
 
   /** The user has had their say, and there is something to write from. */
   isPrepared: boolean;
-  /** What is to be written, with the screens that may be sent; null until that is settled. */
+  /** By the hint or by the user; null until then. */
   chosen: PlannedProcedure[] | null;
+  /** Of these, what is still to be written, with the screens that may be sent; null until that is settled. */
+  unwritten: PlannedProcedure[] | null;
   /** Found, and left for later. */
   rest: (ProcedureOffer & { procedure: PlannedProcedure })[];
   /** Written, and not yet in Review. */

@@ -39,17 +39,17 @@ async function prepare(kept: Kept): Promise<boolean> {
 async function goThrough(kept: Kept): Promise<void> {
   kept.isPrepared ||= await prepare(kept).finally(kept.reviewer.close);
   if (!kept.isPrepared) return;
-  if (!kept.chosen) await settleWriting(kept, await chooseProcedures(kept, await findProcedures(kept)));
-  if (kept.waiting.length === 0) await writeUp(kept);
+  kept.chosen ??= await chooseProcedures(kept, await findProcedures(kept));
+  kept.unwritten ??= await settleWriting(kept, kept.chosen);
+  await writeUp(kept, kept.unwritten);
   await land(kept);
 }
 
 /** What is not picked now can't be written any more. */
 async function writeMore(kept: Kept, indices: number[]): Promise<void> {
   const picked = kept.rest.filter(({ i }) => indices.includes(i)).map(({ procedure }) => procedure);
-  kept.rest = [];
+  Object.assign(kept, { rest: [], chosen: picked, unwritten: null });
   kept.link.onProgress({ stage: 'scope', chosen: picked });
-  await settleWriting(kept, picked);
   await goThrough(kept);
 }
 
@@ -71,6 +71,7 @@ function begin(order: ImportOrder, deps: PipelineDeps, link: RunLink): Kept {
     review: null,
     isPrepared: false,
     chosen: null,
+    unwritten: null,
     rest: [],
     waiting: [],
     landed: [],

@@ -88,15 +88,14 @@ async function writeProcedure(kept: Kept, procedure: PlannedProcedure): Promise<
 }
 
 /** Settles once what is written, however many tries that takes. */
-export async function settleWriting(kept: Kept, chosen: PlannedProcedure[]): Promise<void> {
+export async function settleWriting(kept: Kept, chosen: PlannedProcedure[]): Promise<PlannedProcedure[]> {
   const procedures = await sendable(kept, chosen);
   refuseAboveCeiling(kept, procedures);
-  kept.chosen = procedures;
+  return procedures;
 }
 
 /** All or nothing. What the model has answered for a try that failed is not asked for again. */
-export async function writeUp(kept: Kept): Promise<void> {
-  const procedures = kept.chosen ?? [];
+export async function writeUp(kept: Kept, procedures: PlannedProcedure[]): Promise<void> {
   if (procedures.length === 0) return;
   const plans = procedures.map(({ start, end, title, frames: { length } }) => ({
     ...{ start, end, title },
@@ -108,4 +107,5 @@ export async function writeUp(kept: Kept): Promise<void> {
   const written = await sideBySide(procedures, GENERATION_CONCURRENCY, (procedure) => writeProcedure(kept, procedure));
   stopIfCancelled(kept.link.signal);
   kept.waiting = written.flat().sort((a, b) => a.start - b.start);
+  kept.unwritten = [];
 }

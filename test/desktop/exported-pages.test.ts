@@ -37,7 +37,7 @@ test('nothing that is hidden leaves, in any format', async () => {
     { frame_path: 'frames/clear.png', edited_path: 'frames/blurred.png', image_caption: SECRET },
     { frame_path: 'frames/clear.png', crop_hint: { x: 0.25, y: 0, width: 0.5, height: 1 } },
     { frame_path: 'frames/clear.png', image_data: blue.toString('base64') },
-    { frame_path: 'frames/photo.jpg' },
+    { frame_path: 'frames/photo.jpg', crop_hint: { x: 0, y: 0, width: 1, source: 'user' } },
   ];
   await writeZip(path.join(room.root, 'guide.ostrel'), {
     'frames/clear.png': await withSquare(50, 20).png().toBuffer(),

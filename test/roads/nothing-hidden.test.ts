@@ -1,10 +1,11 @@
 // A name is blurred late, when the program has long made its copies, and the whole computer is searched for it.
 
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { loadableUrl } from '../../src/shared/page-address.ts';
+import { sopsIn } from '../support/documents-room.ts';
 import { hasRedPixel } from '../support/exported-files.ts';
 import { lightboxOn } from '../support/lightbox.ts';
 import { drawing, makeDocx, paragraph } from '../support/office-files.ts';
@@ -14,6 +15,7 @@ import { granted } from '../support/reviewer.ts';
 import { says as modelSays, startScriptedModel } from '../support/scripted-model.ts';
 import { createSearch, filesBelow, type Piece } from '../support/searching.ts';
 import { pngPicture, readSop, writeSop } from '../support/sop-package.ts';
+import { tempFolder } from '../support/temp-folder.ts';
 import { startTestService } from '../support/test-service.ts';
 import { answerDialog } from './dialogs.ts';
 import { startSignedIn } from './first-steps.ts';
@@ -24,6 +26,12 @@ import { screenOf } from './screen.ts';
 const NAME = /northgate/i;
 const ORDER_NUMBER = /488171/;
 const SLOW = { timeout: 120_000 };
+
+const redSquare = (color: [number, number, number]): Promise<Buffer> =>
+  sharp(pngPicture(480, 270, [255, 255, 255]))
+    .composite([{ input: pngPicture(24, 24, color), left: 192, top: 54 }])
+    .png()
+    .toBuffer();
 
 async function exportAs(program: Program, format: RegExp): Promise<string> {
   const { page } = program;
@@ -100,14 +108,9 @@ test('a photo is in the file only as it is covered, whatever happens to its step
 }, async () => {
   const computer = await newComputer();
   const file = path.join(computer.library, 'goods.ostrel');
-  const square = (color: [number, number, number]) =>
-    sharp(pngPicture(480, 270, [255, 255, 255]))
-      .composite([{ input: pngPicture(24, 24, color), left: 192, top: 54 }])
-      .png()
-      .toBuffer();
   await writeSop(file, {
     title: 'Receive goods',
-    steps: [{ instruction: 'One.', picture: await square([255, 0, 0]) }],
+    steps: [{ instruction: 'One.', picture: await redSquare([255, 0, 0]) }],
   });
   const program = await startSignedIn(computer);
   const { page } = program;
@@ -127,7 +130,7 @@ test('a photo is in the file only as it is covered, whatever happens to its step
   await blur(1);
   await button('+ Image').last().click();
   await page.keyboard.insertText('Two.');
-  await addPhoto(2, await square([255, 0, 1]));
+  await addPhoto(2, await redSquare([255, 0, 1]));
   await blur(2);
   await expect.poll(redInFile, SLOW).toEqual([true, false]);
 
@@ -144,6 +147,44 @@ test('a photo is in the file only as it is covered, whatever happens to its step
   while (existsSync(kept)) await new Promise((resolve) => setTimeout(resolve, 2));
   await program.kill();
   expect(await redInFile()).toEqual([false, false]);
+});
+
+test('a photo whose edit a full disk and a kill kept from its file comes back in a copy, under its blur', {
+  timeout: 400_000,
+}, async () => {
+  const drive = tempFolder({ 'library/notes.txt': '' });
+  const [library, fault] = [path.join(drive, 'library'), path.join(drive, 'fault')];
+  const disk = { FAULT_FILE: fault, FAULT_FOLDER: library };
+  const computer = await newComputer({
+    library,
+    env: { NODE_OPTIONS: `--import ${import.meta.resolve('./faulty-disk.ts')}`, ...disk },
+  });
+  await writeSop(path.join(library, 'goods.ostrel'), { title: 'Receive goods', steps: ['One.'] });
+  const program = await startSignedIn(computer);
+  const { page } = program;
+  const [{ button, edit, addPhoto, says }, box] = [screenOf(page), lightboxOn(page)];
+  await edit('Receive goods');
+  await button('+ Image').last().click();
+  await page.keyboard.insertText('Two.');
+  writeFileSync(fault, 'full');
+  await addPhoto(2, await redSquare([255, 0, 1]));
+  await box.open(2);
+  await box.control('Blur').click();
+  await box.dialog.getByText('Here', { exact: true }).click();
+  await box.drag([36, 15], [49, 35]);
+  await box.dialog.locator('.blur-cover').waitFor(SLOW);
+  await box.control('Done').click();
+  await says('Couldn’t save');
+  await expect.poll(() => existsSync(path.join(computer.userData, 'unwritten_blurs.json'))).toBe(true);
+  await program.kill();
+
+  rmSync(fault);
+  await computer.start();
+  const copies = async () => (await sopsIn(library)).filter(({ manifest }) => manifest.kept_copy);
+  await expect.poll(copies, SLOW).toHaveLength(1);
+  const [copy] = await copies();
+  expect(copy?.manifest.steps.map(({ instruction }) => instruction)).toEqual(['One.', 'Two.']);
+  expect(await Promise.all([...(copy?.pictures.values() ?? [])].map(hasRedPixel))).toEqual([false]);
 });
 
 test('a name that came with a Word file and was blurred in Review is left nowhere', { timeout: 400_000 }, async () => {

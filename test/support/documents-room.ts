@@ -14,6 +14,7 @@ import type { WritePolicy } from '../../src/main/gate/write-route.ts';
 import { createLibrary } from '../../src/main/library/library.ts';
 import { createPackages } from '../../src/main/packages/packages.ts';
 import type { Decode } from '../../src/main/pictures/pixels.ts';
+import type { StepBlurs } from '../../src/main/privacy/step-blur.ts';
 import { createProcessRequests, type ProcessRequestsRoom } from '../../src/main/process-requests/process-requests.ts';
 import { createReview, type Review } from '../../src/main/review/review.ts';
 import type { MessageReply, MessageRequest } from '../../src/main/shell/ai/ai-messages.ts';
@@ -50,6 +51,7 @@ interface RoomOptions extends Partial<Switches> {
   /** Made before the room starts, for the start finishes what was left. */
   eventLog?(given: Omit<EventLogDeps, 'appVersion' | 'clock' | 'isShared' | 'mayWrite'>): EventLog;
   shadow?: Pick<Shadow, 'saveOpinion' | 'writeOpinions'>;
+  blurs?: Pick<StepBlurs, 'blursLeft' | 'coversLeft'>;
 }
 
 const noDecoder = () => Promise.reject(new Error('There is no decoder here.'));
@@ -62,6 +64,7 @@ export async function startRoom({
   clock = systemClock,
   eventLog: logWith,
   shadow,
+  blurs,
   ...given
 }: RoomOptions) {
   const root = path.join(home, 'library');
@@ -143,6 +146,8 @@ export async function startRoom({
     beforeSopGoes: (pkg) => versions.beforeSopGoes(pkg),
     onSopDeleted: (lineageId) =>
       Promise.all([eventLog?.record('doc-deleted', { lineageId }), versions.beforeHistoryGoes(lineageId)]),
+    blursLeft: blurs?.blursLeft,
+    coversLeft: blurs?.coversLeft,
     onBlurred: async (lineageId) => lineageId && set.duplicates?.dropExplanations(lineageId),
     saveOpinion: shadow?.saveOpinion,
     scheduleFingerprint: (pkg) => void fingerprinted.push(pkg),

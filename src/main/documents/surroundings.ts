@@ -13,6 +13,17 @@ import type { Packages } from '../packages/packages.ts';
 import type { BlurredSop, InReview } from './in-review.ts';
 import type { SaveOpinion } from './saving/verdict.ts';
 
+export interface PictureToCover {
+  key: string;
+  load(): Promise<Uint8Array>;
+}
+
+export interface LeftCover {
+  png: Buffer;
+  /** What must be hidden on it could not be told, so nothing of it shows. */
+  hidesAll: boolean;
+}
+
 export interface Surroundings {
   packages: Packages;
   library: Library;
@@ -56,6 +67,10 @@ export interface Surroundings {
    * Waits until they are known.
    */
   coverOf?(digest: string): Promise<Buffer | null>;
+  /** The blurs that an edit left unwritten, of the first SOP whose token fits; undefined without any. */
+  blursLeft?(fits: (token: string) => boolean): unknown;
+  /** Finds such blurs on pictures again, and answers those that they cover. */
+  coversLeft?(blurs: unknown, photos: PictureToCover[]): Promise<Map<string, LeftCover>>;
   /** Gives an SOP's blurred title to the processes that use it. True when one keeps the old. Must not fail. */
   keepsOldTitle?(sop: Omit<BlurredSop, 'token'>): Promise<boolean>;
   saveOpinion?: SaveOpinion;

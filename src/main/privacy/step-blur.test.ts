@@ -247,6 +247,21 @@ describe('the pictures of an SOP', () => {
     ]);
   });
 
+  test('that still wait for their covers when the editor closes are not handed out clear', async () => {
+    const png = await secretPicture();
+    const rig = startBlurs();
+    const reading = Promise.withResolvers<void>();
+    rig.reader.before = () => reading.promise;
+    await rig.sop.open();
+    await rig.sop.op({ op: 'text', text: 'acme' });
+    await rig.sop.give([{ key: 'new', src: asDataUrl(png) }]);
+    const cover = rig.coverOf((await digestOfBytes(png)).slice(0, 20));
+    const refused = expect(cover).rejects.toThrow('the blurs were closed');
+    await rig.ask('step-blur-close', { scope: 'sop' });
+    reading.resolve();
+    await refused;
+  });
+
   test('get back what was blurred and not written when the program ended, and nothing once it is written', async () => {
     const photos = [{ key: 's', src: asDataUrl(await secretPicture()) }];
     const { sop, home, shutDown } = await editing(photos);

@@ -8,8 +8,10 @@ import { sideBySide } from '../kit/side-by-side.ts';
 import type { Pictures } from '../pictures/frame-cache.ts';
 import { loadSharp } from '../pictures/load-sharp.ts';
 import { orFailure } from '../shell/or-failure.ts';
+import type { PhotoItem } from './session/intake.ts';
 import type { StepBlur } from './session/session.ts';
 import { applyOp, okKey, photoFrom, UNKNOWN_STEP } from './steps/from-page.ts';
+import { leftCovers } from './steps/left-covers.ts';
 import { createScopes, type Scopes, type ScopesDeps } from './steps/scopes.ts';
 import { createSendGate } from './steps/send-gate.ts';
 
@@ -117,5 +119,8 @@ export function createStepBlurs(deps: StepBlursDeps) {
     ...{ gate, shutDown: scopes.shutDown },
     /** For the SOP's file: see the session. */
     coverOf: async (digest: string) => scopes.session('sop')?.coverOf(digest) ?? null,
+    /** For an edit that the program's end cut off. */
+    blursLeft: deps.unwritten.find,
+    coversLeft: (blurs: unknown, photos: PhotoItem[]) => leftCovers(blurs, photos, scopes.withSession),
   };
 }

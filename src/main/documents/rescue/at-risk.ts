@@ -7,10 +7,10 @@ import { retryBusy } from '../../kit/busy-retry.ts';
 import type { Files } from '../../kit/files.ts';
 import { writeFileSafely } from '../../kit/write-file.ts';
 import { rewriteFramePaths } from '../../packages/frame-paths.ts';
-import type { Disk } from '../surroundings.ts';
+import type { Disk, Surroundings } from '../surroundings.ts';
 import { type Baseline, hasUnsealedEdits, readBaseline } from '../working/baseline.ts';
-import { pictureIn, RESCUE_DIR } from '../working/working-area.ts';
-import { workingManifestIn, writeWorkingManifest } from '../working/working-manifest.ts';
+import { openDir, pictureIn, RESCUE_DIR } from '../working/working-area.ts';
+import { readRecord, workingManifestIn, writeWorkingManifest } from '../working/working-manifest.ts';
 
 export const RECORD = '.ostrel-rescue.json';
 export const SLOT_LENGTH = 40;
@@ -47,9 +47,25 @@ export function withOwnPaths(manifest: StoredManifest, folder: string): StoredMa
   return own;
 }
 
+/** With where to ask for blurs that are in no file yet. */
+export type Keeper = Disk & Pick<Surroundings, 'blursLeft'>;
+
+/** Those of the SOP that a working folder belongs to. An edit that went on in a copy keeps them under the first id. */
+export function blursLeftOn(folder: string, doc: StoredManifest | null, { blursLeft }: Keeper): unknown {
+  const slot = path.basename(folder).slice(0, SLOT_LENGTH);
+  const firstId = doc?.kept_copy ? doc.parent_version_id : null;
+  return blursLeft?.((sop) => path.basename(openDir('', sop)) === slot || sop === firstId) ?? null;
+}
+
+/** Those with which the folder was set aside: a later edit of its SOP may have settled them since. */
+export async function blursKeptWith(folder: string, doc: StoredManifest, keeper: Keeper): Promise<unknown> {
+  const record = await readRecord(path.join(folder, RECORD), keeper.files);
+  return record && 'blurs' in record ? record.blurs : blursLeftOn(folder, doc, keeper);
+}
+
 /** Answers the folder's new place. The one rename decides; what follows it only helps, and a full disk must not undo the rescue. */
-export async function setAside(folder: string, reason: Risk, area: string, disk: Disk): Promise<string> {
-  const { files, clock } = disk;
+export async function setAside(folder: string, reason: Risk, area: string, keeper: Keeper): Promise<string> {
+  const { files, clock } = keeper;
   const keptAtMs = clock.now();
   const slot = path.basename(folder).slice(0, SLOT_LENGTH);
   const kept = path.join(area, RESCUE_DIR, `${slot}-${keptAtMs}-${randomBytes(4).toString('hex')}`);
@@ -61,9 +77,10 @@ export async function setAside(folder: string, reason: Risk, area: string, disk:
   });
 
   try {
-    await writeFileSafely(path.join(kept, RECORD), JSON.stringify({ keptAtMs, reason }), { files, clock });
-    const working = await workingManifestIn(kept, files);
-    if (working) await writeWorkingManifest(kept, { ...working, doc: withOwnPaths(working.doc, kept) }, disk);
+    const working = await workingManifestIn(kept, files).catch(() => null);
+    const record = { keptAtMs, reason, blurs: blursLeftOn(kept, working?.doc ?? null, keeper) };
+    await writeFileSafely(path.join(kept, RECORD), JSON.stringify(record), { files, clock });
+    if (working) await writeWorkingManifest(kept, { ...working, doc: withOwnPaths(working.doc, kept) }, keeper);
   } catch {
     // The folder's name tells its age, and its paths are set right again when it is returned.
   }

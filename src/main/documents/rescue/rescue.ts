@@ -16,7 +16,7 @@ import { type Baseline, hasUnsealedEdits } from '../working/baseline.ts';
 import { EXPORT_DIR, OPEN_DIR } from '../working/working-area.ts';
 import type { WorkingFolders } from '../working/working-folders.ts';
 import { type WorkingManifest, workingManifestIn } from '../working/working-manifest.ts';
-import { assessWorkingCopy, setAside } from './at-risk.ts';
+import { assessWorkingCopy, blursLeftOn, setAside } from './at-risk.ts';
 import { isKeptElsewhere } from './kept-elsewhere.ts';
 import { listPending } from './kept-folders.ts';
 import { wipeWorkingArea, workingCopiesIn } from './wipe.ts';
@@ -32,7 +32,7 @@ interface Replaced {
 }
 
 export function createRescue(around: Surroundings, folders: WorkingFolders, fork: Fork) {
-  const { library, workingDir, capabilities, asWrite, send, log, startupLog, files, clock } = around;
+  const { library, workingDir, capabilities, asWrite, send, log, startupLog, files } = around;
   /** The folders known to hold nothing from before the last wipe. */
   const cleared = new Set<string>();
   /** Working folder → where an open has put its unsealed edits. */
@@ -42,7 +42,7 @@ export function createRescue(around: Surroundings, folders: WorkingFolders, fork
     return folders.locks.runAlone(async () => {
       cleared.clear();
       folders.forkedSessions.clear();
-      await wipeWorkingArea(workingDir, scope, { files, clock, log: (line) => to(`[working-rescue] ${line}`) });
+      await wipeWorkingArea(workingDir, scope, { ...around, log: (line) => to(`[working-rescue] ${line}`) });
     });
   }
 
@@ -66,6 +66,8 @@ export function createRescue(around: Surroundings, folders: WorkingFolders, fork
   async function keepAsCopy({ wd, pkg, baseline, disk }: Replaced, working: WorkingManifest): Promise<string | null> {
     if (!mayForkVisible(capabilities())) return 'no permission to add a version';
     if (library.index.pathOf(textOr(disk.id)) !== pkg) return 'not the listed file';
+    // Finding them on its pictures again takes longer than an open may.
+    if (blursLeftOn(wd, working.doc, around)) return 'its blurs are not written yet';
     try {
       const copy = { wd, pkg, ...working };
       const kept = await asWrite('a kept copy', () => fork(copy, { baseline, theirs: disk }));

@@ -4,7 +4,7 @@
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { mayForkVisible } from '../../gate/library-rights.ts';
 import { createLocks } from '../../kit/locks.ts';
-import { liesInReview, placeInReview } from '../in-review.ts';
+import { liesInReview, placeInReview, type SealInto } from '../in-review.ts';
 import { type Fork, KEPT_DIVERGED_CHANGE, KEPT_UNSAVED_CHANGE } from '../saving/fork.ts';
 import type { SopWriter } from '../saving/sop-writer.ts';
 import { codeOf } from '../sentences.ts';
@@ -14,6 +14,7 @@ import { workingManifestIn } from '../working/working-manifest.ts';
 import { riskOf, tagOf, withOwnPaths } from './at-risk.ts';
 import { createLossTest, type KeptWork } from './is-lost.ts';
 import { boundsToDiscard, isKeptFolder, listPending } from './kept-folders.ts';
+import { withLeftBlurs } from './left-blurs.ts';
 
 type Outcome = 'safe' | 'returned' | 'waiting';
 
@@ -25,7 +26,8 @@ export function createEditReturner(around: Surroundings, fork: Fork, writer: Sop
 
   /** Work on a draft comes back to Review, whatever the role. */
   async function returnDraft(wd: string, { working, baseline }: KeptWork): Promise<Outcome> {
-    const seal = writer.sealerOf(wd, 'rescue');
+    const seal: SealInto = async (dest, doc) =>
+      writer.sealerOf(wd, 'rescue')(dest, await withLeftBlurs(wd, doc, around));
     const beside = await review().returnBeside(baseline.pkgPath, withOwnPaths(working, wd), seal);
     if (beside === null) return 'waiting';
     log(`returned edits of a draft ${tagOf(wd)} to Review`);
@@ -36,7 +38,7 @@ export function createEditReturner(around: Surroundings, fork: Fork, writer: Sop
     if (!mayForkVisible(capabilities())) return 'waiting';
     const risk = riskOf(copy.doc, baseline);
     const change = risk === 'unsealed-edits' ? KEPT_UNSAVED_CHANGE : KEPT_DIVERGED_CHANGE;
-    const doc = withOwnPaths(copy.doc, copy.wd);
+    const doc = await withLeftBlurs(copy.wd, withOwnPaths(copy.doc, copy.wd), around);
     try {
       const { id } = await fork({ ...copy, doc }, { baseline, theirs, change });
       log(`returned edits that were not saved before Ostrel closed ${tagOf(copy.wd)} as copy ${id} (${risk})`);

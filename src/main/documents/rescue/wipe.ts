@@ -4,12 +4,11 @@ import path from 'node:path';
 import type { Files } from '../../kit/files.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { codeOf } from '../sentences.ts';
-import type { Disk } from '../surroundings.ts';
 import { OPEN_DIR, RESCUE_DIR } from '../working/working-area.ts';
 import { foldersIn, namesIn } from '../working/working-manifest.ts';
-import { assessWorkingCopy, SLOT_LENGTH, setAside, tagOf } from './at-risk.ts';
+import { assessWorkingCopy, type Keeper, SLOT_LENGTH, setAside, tagOf } from './at-risk.ts';
 
-type WipeOptions = Disk & { log: LogLine };
+type WipeOptions = Keeper & { log: LogLine };
 
 const SLOT_OR_BACKUP = /^[0-9a-f]{40}(?:\.backup-\d+-(\d+)-[0-9a-f]{8})?$/;
 

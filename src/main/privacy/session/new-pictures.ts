@@ -38,6 +38,8 @@ export function createNewPictures(state: SessionState, { queue, photosTaken, box
         if (photosOf(digest).length === 0) await photosTaken();
         if (active.some(isSearching)) await queue.untilRead(photosOf(digest).map(({ key }) => key));
       }
+      // The save fails and its edit is kept: without the session, nobody knows what this picture must hide.
+      if (state.closed && active.length > 0) throw new Error('the blurs were closed while a picture waited for them');
       const photos = photosOf(digest);
       const boxes = boxesOf(photos);
       inFile.set(digest, String(boxes));

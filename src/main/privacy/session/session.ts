@@ -128,6 +128,7 @@ export function createStepBlur(deps: StepBlurDeps) {
     setPhotos: intake.setPhotos,
     retry: intake.retry,
     need: queue.need,
+    untilRead: () => queue.untilRead([...state.photos.keys()]),
     snapshot: () => placedBlurs().map(toSavedBlur),
     covered: () => [...placement().per.keys()].filter((key) => boxesOn(key).length > 0),
     photo: (key: string): (Size & { sig: string }) | undefined => state.photos.get(key),

@@ -1,5 +1,5 @@
-// At most one blur session for the capture and one for the open SOP. They share one text reader, and each has a folder
-// of clear copies that lives no longer than it does.
+// At most one blur session for the capture and one for the open SOP, and short ones for edits that a crash left. They share
+// one text reader, and each has a folder of clear copies that lives no longer than it does.
 
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
@@ -30,10 +30,15 @@ export interface ScopesDeps {
   log: LogLine;
 }
 
+interface Opened {
+  session: StepBlur;
+  scratchDir: string;
+}
+
 export type Scopes = ReturnType<typeof createScopes>;
 
 export function createScopes({ store, makeReader, pictures, scratchRoot, unwritten, clock, log }: ScopesDeps) {
-  const open = new Map<BlurScope, { session: StepBlur; scratchDir: string }>();
+  const open = new Map<BlurScope, Opened>();
   const turns = createLocks();
   let covers: CaptureCovers | undefined;
   let reader: ReturnType<typeof makeReader> | undefined;
@@ -63,13 +68,31 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
     return scope === 'capture' && type === 'png' ? bytes : pictures.reencodePng(bytes, { maxPixels: MAX_PIXELS });
   }
 
-  function openSession(scope: BlurScope, own: Pick<StepBlurDeps, 'restore' | 'retryMs' | 'onChange'>): StepBlur {
+  function makeSession(scope: BlurScope, own: Pick<StepBlurDeps, 'restore' | 'retryMs' | 'onChange'>): Opened {
     mkdirSync(scratchRoot, { recursive: true, mode: 0o700 });
     const scratchDir = mkdtempSync(path.join(scratchRoot, 'ostrel-blur-'));
     const shared = { scratchDir, readPhoto, clock, log };
-    const session = createStepBlur({ ...own, ...shared, normalise: (bytes) => normalise(scope, bytes) });
-    open.set(scope, { session, scratchDir });
-    return session;
+    return {
+      session: createStepBlur({ ...own, ...shared, normalise: (bytes) => normalise(scope, bytes) }),
+      scratchDir,
+    };
+  }
+
+  function dismiss({ session, scratchDir }: Opened): void {
+    session.close();
+    rm(scratchDir, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
+  }
+
+  function openSession(...how: Parameters<typeof makeSession>): StepBlur {
+    const opened = makeSession(...how);
+    open.set(how[0], opened);
+    return opened.session;
+  }
+
+  /** For pictures of an SOP that nobody has open. */
+  async function withSession<T>(restore: unknown, work: (session: StepBlur) => Promise<T>): Promise<T> {
+    const opened = makeSession('sop', { restore, retryMs: [] });
+    return work(opened.session).finally(() => dismiss(opened));
   }
 
   /** False when it is not open. */
@@ -77,8 +100,7 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
     const ending = open.get(scope);
     if (!ending) return false;
     open.delete(scope);
-    ending.session.close();
-    rm(ending.scratchDir, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
+    dismiss(ending);
     return true;
   }
 
@@ -122,7 +144,7 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
   store.onChange(() => covers?.session.opened() && !live() && void close('capture'));
 
   return {
-    ...{ openCapture, openSop, close, live },
+    ...{ openCapture, openSop, close, live, withSession },
     session: (scope: BlurScope) => open.get(scope)?.session,
     baked: (scope: BlurScope) => (scope === 'capture' && covers?.baked()) || 0,
     async shutDown(): Promise<void> {

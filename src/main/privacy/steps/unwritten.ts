@@ -16,6 +16,11 @@ export function createUnwrittenBlurs(file: string) {
   let lastChange: Promise<unknown> = Promise.resolve();
 
   return {
+    find: (isOne: (sop: string) => boolean): unknown =>
+      record
+        .get()
+        .entries()
+        .find(([sop]) => isOne(sop))?.[1],
     of: (sop: string): unknown => record.get().get(sop),
     /** With none, nothing of the SOP is kept. Ends when the disk holds this change and all before it. */
     async keep(sop: string, blurs: readonly SavedBlur[]): Promise<void> {

@@ -1,0 +1,71 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { asDataUrl, secretPicture, startBlurs } from '../../../../test/support/blur-rig.ts';
+import { sopsIn } from '../../../../test/support/documents-room.ts';
+import { hasRedPixel } from '../../../../test/support/exported-files.ts';
+import { sopInRoom, startsPackage } from '../../../../test/support/sop-in-room.ts';
+import { pngPicture } from '../../../../test/support/sop-package.ts';
+import { failWith } from '../../../../test/support/watched-files.ts';
+
+/** A photo was added under a text blur, and the program ended before it was read or packed. */
+async function cutOff() {
+  const made = await sopInRoom({ steps: [{ instruction: 'first', picture: pngPicture() }] });
+  const { room, view, id } = made;
+  const photo = { id: 'new', instruction: 'mine', has_screenshot: true, image_data: asDataUrl(await secretPicture()) };
+  const steps = [...view.steps, photo];
+  const before = startBlurs();
+  await before.ask('step-blur-open', { scope: 'sop', sop: id });
+  await before.sop.op({ op: 'text', text: 'acme' });
+  room.set.onFileCall = failWith('ENOSPC', startsPackage);
+  await room.save(view, { steps });
+  await expect.poll(() => readdirSync(before.home)).toContain('unwritten.json');
+  const blurs = startBlurs(before.home);
+  async function copies() {
+    const kept = (await sopsIn(room.root)).filter(({ manifest }) => manifest.kept_copy);
+    return Promise.all(
+      kept.map(async ({ manifest, pictures }) => ({
+        texts: manifest.steps.map(({ instruction }) => instruction),
+        red: await Promise.all([...pictures.values()].map(hasRedPixel)),
+      })),
+    );
+  }
+  return { ...made, steps, blurs, copies };
+}
+
+const COVERED = [{ texts: ['first', 'mine'], red: [false, false] }];
+
+test.for([
+  ['reads', []],
+  ['down', [true]],
+] as const)('a new photo comes back covered when the reader %s, and is never lost', async ([mood, inBin]) => {
+  const { blurs, restart, copies } = await cutOff();
+  blurs.reader.mood = mood;
+  const { bin } = await restart({ blurs });
+  expect(await copies()).toEqual(COVERED);
+  const binned = readdirSync(bin).map((name) => hasRedPixel(readFileSync(path.join(bin, name))));
+  expect(await Promise.all(binned)).toEqual(inBin);
+});
+
+test('work that has to wait keeps its blurs, also when the next edit of its SOP settles them', async () => {
+  const { id, blurs, restart, copies } = await cutOff();
+  const room = await restart({ blurs, role: 'reader' });
+  expect(await blurs.ask('step-blur-open', { scope: 'sop', sop: id })).toEqual({ ok: true, restored: 1 });
+  await blurs.ask('step-blur-close', { scope: 'sop' });
+  room.set.role = 'editor';
+  await room.documents.rescueKeptEdits('capabilities');
+  expect(await copies()).toEqual(COVERED);
+});
+
+test('a save that another file replaced is not set beside it before its blurs are found again', async () => {
+  const { id, file, steps, blurs, restart, copies } = await cutOff();
+  const old = readFileSync(file);
+  const room = await restart({ blurs, role: 'reader' });
+  room.set.role = 'editor';
+  await room.save(await room.open(id), { steps });
+  writeFileSync(file, old);
+  await room.open(id);
+  expect(await copies()).toEqual([]);
+  await room.documents.rescueKeptEdits('capabilities');
+  expect(await copies()).toEqual([...COVERED, ...COVERED]);
+});

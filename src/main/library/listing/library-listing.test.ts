@@ -134,6 +134,10 @@ describe('the tree', () => {
     const plan = JSON.stringify(
       createProcess({ title: 'Plan', steps: [makeTextStep({ text_body: 'Go' })] }, { id: 'p' }),
     );
+    const [earlier, later] = [1, 2].map((n) =>
+      plan.replaceAll('"p"', '"w"').replace(/("updated_at":)"[^"]*"/, `$1"${day(n)}"`),
+    );
+    putFiles(root, { 'A/week.osproc': `${earlier}`, 'Z/week_1.osproc': `${later}` });
     putFiles(root, { 'plan (1).osproc': plan, 'Z/plan.osproc': plan, 'bad.osproc': 'secret', 'empty.osproc': '' });
 
     const rows = Object.fromEntries(allProcesses((await ask('library-list')).tree).map((row) => [row.slug, row]));
@@ -141,10 +145,11 @@ describe('the tree', () => {
     expect(rows).toMatchObject({
       plan: { id: 'p', title: 'Plan', step_count: 1, folder: 'Z', syncing: false },
       'plan (1)': { id: 'p', copy: true, copyLabel: 'Copy' },
+      week: { id: 'w', copy: true },
       bad: { id: null, title: 'bad', step_count: null, unreadable: true, syncing: false },
       empty: { id: null, syncing: true },
     });
-    expect([rows.plan?.copy, rows.empty?.copy]).toEqual([undefined, undefined]);
+    expect([rows.plan?.copy, rows.week_1?.copy, rows.empty?.copy]).toEqual([undefined, undefined, undefined]);
     expect(lines.join()).toContain('[walk] bad.osproc: materialized but unparseable');
     expect(lines.join()).not.toContain('secret');
   });

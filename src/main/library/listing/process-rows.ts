@@ -45,11 +45,15 @@ function rowOf({ stem, folder }: WalkedFile, state: ProcessFileState): ProcessRo
   };
 }
 
-/** The same on every computer, whatever its language. A copy that was renamed no longer tells that it is one. */
+/**
+ * The same on every computer, whatever its language. A copy that was renamed no longer tells that it is one; and where
+ * the name says nothing, as after a move that met an edit, the later text counts.
+ */
 function byOriginality(a: ProcessRow, b: ProcessRow): number {
-  const key = ({ title, slug, folder }: ProcessRow) =>
-    [Number(isConflictName(slug)), Number(slug !== deriveStem(title)), folder, slug].join('\0');
-  return key(a) < key(b) ? -1 : 1;
+  const naming = ({ title, slug }: ProcessRow) => 2 * Number(isConflictName(slug)) + Number(slug !== deriveStem(title));
+  const place = ({ folder, slug }: ProcessRow) => [folder, slug].join('\0');
+  const later = a.updated_at === b.updated_at ? place(a) < place(b) : a.updated_at > b.updated_at;
+  return naming(a) - naming(b) || (later ? -1 : 1);
 }
 
 function markCopies(rows: ProcessRow[]): void {

@@ -41,9 +41,13 @@ export function createFilePlaces({ index, store, userDataDir, settleFile }: Deps
   ): { move: OwnMove; moved: string } | null {
     for (const move of moves.list()) {
       const place = placeAfterMove(file, move);
-      const there =
-        place === null ? [] : siblings.filter((one) => one.path !== file && liesWhereItWent(one.path, move));
-      const moved = there.find((one) => one.id === id) ?? there.find((one) => one.path === place) ?? there[0];
+      if (place === null) continue;
+      const others = siblings.filter((one) => one.path !== file);
+      const moved =
+        // It may have followed the move before, and have come back once more.
+        others.find((one) => one.id === id && path.dirname(one.path) === path.dirname(place)) ??
+        others.find((one) => one.path === place) ??
+        others.find((one) => liesWhereItWent(one.path, move));
       if (moved) return { move, moved: moved.path };
     }
     return null;
@@ -57,6 +61,7 @@ export function createFilePlaces({ index, store, userDataDir, settleFile }: Deps
 
   async function settleMoves(): Promise<boolean> {
     let settled = false;
+    await moves.forgetUndone();
     for (const lineageId of moves.list().length > 0 ? index.lineageIds() : []) {
       const siblings = index.siblingsOf(lineageId);
       for (const sibling of siblings.length > 1 ? siblings : []) {

@@ -149,6 +149,17 @@ describe.each(['Ann', 'Bo'])('what %s has moved stays moved', (who) => {
     }
   });
 
+  test('when a new version that was moved meets an edit: that is a copy beside it, once', async () => {
+    const { ann, bo, id, mover, writer, lands } = await scene();
+    const [token = ''] = await mover.grow(id, 'second');
+    await move(mover, token);
+    await writer.edit(id, { steps: stepsSaying('edited') });
+    await lands();
+    await lands();
+    for (const office of [ann, bo]) expect(await textsInHistory(office, token)).toEqual(['edited', 'first', 'second']);
+    expect(await textsBelow(ann.room.root)).toEqual(['edited', 'first', 'second']);
+  });
+
   test('when both have written: each text is in its history, once', async () => {
     const { ann, bo, id, mover, writer, lands } = await scene();
     await move(mover, id);

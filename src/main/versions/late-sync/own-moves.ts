@@ -3,6 +3,7 @@
 
 import path from 'node:path';
 import { fieldsOf, finiteOrNull, listOf } from '../../../shared/plain.ts';
+import { pathExists } from '../../kit/files.ts';
 import { createStateFile } from '../../kit/state-file.ts';
 import type { Store } from '../store.ts';
 
@@ -35,6 +36,14 @@ export function createOwnMoves({ store, userDataDir }: { store(): Store; userDat
     list(): OwnMove[] {
       const now = store().clock.now();
       return file.get().filter(({ at }) => now - at < KEPT_FOR_MS);
+    },
+    /** Somebody has moved it back. */
+    async forgetUndone(): Promise<void> {
+      const { files } = store();
+      const undone = new Set<OwnMove>();
+      for (const move of file.get())
+        if ((await pathExists(move.from, files)) && !(await pathExists(move.to, files))) undone.add(move);
+      if (undone.size > 0) await file.set(file.get().filter((move) => !undone.has(move)));
     },
     note(from: string, to: string): void {
       const move = { from, to, at: store().clock.now() };

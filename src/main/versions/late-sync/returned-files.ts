@@ -4,6 +4,7 @@
 import path from 'node:path';
 import { pathExists } from '../../kit/files.ts';
 import { nextFreeStem, stemOfPackage } from '../../packages/ids.ts';
+import { isMarked } from '../../packages/kept-copy.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { ordinaryNameFor } from '../../storage/cloud/ordinary-names.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
@@ -18,7 +19,11 @@ const isMadeFrom = ({ manifest }: SeenPackage, { manifest: { id } }: SeenPackage
 /** Where else all that this file holds can be found: in the other file of the SOP, or in the history of that. */
 async function holderOf(store: Store, seen: SeenPackage, other: SeenPackage): Promise<SeenPackage | null> {
   if (other.manifest.id === seen.manifest.id) return isHeldBy(seen, other) ? other : null;
-  const slot = isMadeFrom(other, seen) ? archivedFileOf(store, other.manifest, seen.manifest.id) : null;
+  // A copy does not stand for the SOP, whatever it was made from.
+  const slot =
+    isMadeFrom(other, seen) && !isMarked(other.manifest)
+      ? archivedFileOf(store, other.manifest, seen.manifest.id)
+      : null;
   const archived = slot === null ? null : await store.packages.seePackage(slot).catch(() => null);
   return archived && archived.manifest.id === seen.manifest.id && addsNothing(seen, archived) ? archived : null;
 }
@@ -79,11 +84,15 @@ export async function settleConflictName(store: Store, file: string, siblings: S
   return true;
 }
 
-/** `returned` lies where the SOP was moved away from, `moved` where it belongs. The caller holds the lineage's lock. */
+/**
+ * `returned` lies where the SOP was moved away from, `moved` where it belongs. The caller holds the lineage's lock. Where
+ * both hold the same, the one that stays is written anew: a colleague who moved it the other way may be removing it now,
+ * and a sync client lets a change win over a removal.
+ */
 export async function followMove(store: Store, returned: SeenPackage, moved: SeenPackage): Promise<void> {
+  if (await holderOf(store, moved, returned)) return moveTo(store, returned, moved.file, moved);
   const holder = await holderOf(store, returned, moved);
   if (holder) return removeSeen(store, returned, { onlyWhile: holder });
-  if (await holderOf(store, moved, returned)) return moveTo(store, returned, moved.file, moved);
   if (await joinNotes(store, returned, moved)) return;
   return moveTo(store, returned, await freeName(store, path.dirname(moved.file), stemOfPackage(returned.file)));
 }

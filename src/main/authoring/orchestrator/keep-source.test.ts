@@ -38,6 +38,7 @@ test('what a model leaves out of a document comes back at its place, and nothing
     'Have ready: tweezers.',
     '== 2. Open it',
     'Lift the lid to open the press. / Here is the code: / 4711 / Never while it is hot! / [SCREENSHOT 1] / Figure 1: the lid',
+    '== 3. Oil it',
     'Oil it / One drop is enough.',
   ]);
   expect({ beside, warnings }).toEqual({ beside: ['Owner: Ines'], warnings: ['It burns.'] });
@@ -65,7 +66,7 @@ test('a text that was written in another language is not put in again, but its f
   expect(keep(source, steps).shown).toEqual([...steps.map(({ instruction }) => instruction), source[2]?.slice(3)]);
 });
 
-test('a heading stands over all its steps, also if the first says more or no more than it', () => {
+test('a heading stands over all its steps, also if the first says more than it, or just as much', () => {
   const source = [
     ...['## The press', 'You need two people and a free afternoon for it.', '## 1. Preparation'],
     ...['Take the gasket out of its groove.', 'Look for cracks.', '## 2. Close the lid', 'Close the lid.'],
@@ -85,6 +86,7 @@ test('a heading stands over all its steps, also if the first says more or no mor
     '== 2. Close the lid',
     'Close the lid.',
     'Hang the sign on the left handle.',
+    '== 3. Tell Tom',
     'Tell Tom.',
   ]);
 });

@@ -34,8 +34,7 @@ function firstPlaceOf(section: Section, previous: Section | undefined, places: r
 
 /**
  * A heading stands nowhere when the SOP's title says it, or a step does. After the first that stands there all others
- * follow, or their steps would seem to be under it; only a step that says nothing but its heading needs none. Answers
- * those that have no step after them.
+ * follow, or their steps would seem to be under it. Answers those that have no step after them.
  */
 export function placeHeadings(
   sections: readonly Section[],
@@ -49,11 +48,7 @@ export function placeHeadings(
     const { heading = '', places: own, passages } = section;
     const words = wordsOf(withoutNumber(heading));
     const says = (text: string) => scale.shareOf(words, wordsOf(text)) >= SAID;
-    const isAll = (text: string) => scale.shareOf(wordsOf(text), words) >= SAID;
-    const isOnly = own.length === 1;
-    const isStep = own.some(
-      ({ step }) => says(step.instruction) && (!hasHeadings || (isOnly && isAll(step.instruction))),
-    );
+    const isStep = !hasHeadings && own.some(({ step }) => says(step.instruction));
     const isSaid = words.size === 0 || says(title) || isStep;
     const first = firstPlaceOf(section, sections[at - 1], places, scale);
     // Over nothing but further headings it goes with the first of these.

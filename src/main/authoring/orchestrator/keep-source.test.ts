@@ -6,9 +6,9 @@ const written = (...steps: [instruction: string, notes?: string][]) =>
   steps.map(([instruction, notes = '']) => ({ instruction, notes, image_caption: '' }));
 
 /** A heading as "== Text", and after a step its notes. */
-function keep(source: string[], steps: ReturnType<typeof written>, beside = {}) {
+function keep(source: string[], steps: ReturnType<typeof written>, beside = {}, hasHeadings = false) {
   const text = source.join('\n');
-  const setting = { beginning: true, isPlainList: isPlainList(text) };
+  const setting = { beginning: true, isPlainList: isPlainList(text), hasHeadings };
   const kept = keepSource(text, steps, { ...NOTHING, ...beside }, setting);
   const shown = kept.steps.map(({ instruction, notes, is_section_header: isHeader }) =>
     isHeader ? `== ${instruction}` : [instruction, ...notes.split('\n')].filter(Boolean).join(' / '),
@@ -89,4 +89,9 @@ test('a heading stands over all its steps, also if the first says more than it, 
     '== 3. Tell Tom',
     'Tell Tom.',
   ]);
+});
+
+test('headings that stand over the steps of one portion go on in the next', () => {
+  const last = keep(['## 9. Lock up', 'Lock up and go home.'], written(['Lock up and go home.']), {}, true);
+  expect(last.shown).toEqual(['== 9. Lock up', 'Lock up and go home.']);
 });

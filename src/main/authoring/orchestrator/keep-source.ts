@@ -36,6 +36,8 @@ export interface Setting {
   beginning: boolean;
   /** It has neither headings nor numbers, and so each short line is one step. */
   isPlainList: boolean;
+  /** Headings stand over the steps from what is before it. */
+  hasHeadings: boolean;
 }
 
 const RULES = Object.freeze({ shortLine: 160, fewestWords: 3, near: 3 });
@@ -170,7 +172,9 @@ export function keepSource(source: string, written: readonly ModelStep[], beside
   const reading = readPassages(source, places, beside, setting);
   const sections = sectionsOf(reading.passages);
   const kept = createKeeper(places, reading, setting)(sections);
-  const atEnd = reading.isTranslated ? [] : placeHeadings(sections, places, reading.scale, beside.title);
+  const atEnd = reading.isTranslated
+    ? []
+    : placeHeadings(sections, places, reading.scale, { ...setting, title: beside.title });
   const steps = places.flatMap(({ headings, step }) => [...headings.map(headerFor), step]);
   return { ...kept, steps: [...steps, ...atEnd.map(headerFor)] };
 }

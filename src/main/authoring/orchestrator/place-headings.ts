@@ -12,7 +12,8 @@ const SAID = 0.8;
  * stands. A step that the model took out of its order, and so stands in no section, belongs to the one that says more
  * of it.
  */
-function firstPlaceOf(section: Section, previous: Section | undefined, places: readonly Place[], scale: Scale) {
+function firstPlaceOf(sections: readonly Section[], section: Section, places: readonly Place[], scale: Scale) {
+  const previous = sections[sections.indexOf(section) - 1];
   const nearness = (words: Words, to: Section | undefined) =>
     Math.max(0, ...(to?.passages.map(({ text }) => scale.shareOf(wordsOf(text), words)) ?? []));
   function beginsHere(place: Place): boolean {
@@ -25,7 +26,8 @@ function firstPlaceOf(section: Section, previous: Section | undefined, places: r
   const first = places.find(beginsHere);
   if (!first) return undefined;
   let at = places.indexOf(first);
-  for (let before = places[at - 1]; before && !previous?.places.includes(before); before = places[at - 1]) {
+  const standsInNone = (place: Place) => !sections.some((one) => one.places.includes(place));
+  for (let before = places[at - 1]; before && standsInNone(before); before = places[at - 1]) {
     if (nearness(before.words, section) <= nearness(before.words, previous)) break;
     at--;
   }
@@ -40,17 +42,17 @@ export function placeHeadings(
   sections: readonly Section[],
   places: readonly Place[],
   scale: Scale,
-  title: string,
+  { title, hasHeadings: areBefore }: { title: string; hasHeadings: boolean },
 ): string[] {
   const waiting: string[] = [];
-  let hasHeadings = false;
-  for (const [at, section] of sections.entries()) {
+  let hasHeadings = areBefore;
+  for (const section of sections) {
     const { heading = '', places: own, passages } = section;
     const words = wordsOf(withoutNumber(heading));
     const says = (text: string) => scale.shareOf(words, wordsOf(text)) >= SAID;
     const isStep = !hasHeadings && own.some(({ step }) => says(step.instruction));
     const isSaid = words.size === 0 || says(title) || isStep;
-    const first = firstPlaceOf(section, sections[at - 1], places, scale);
+    const first = firstPlaceOf(sections, section, places, scale);
     // Over nothing but further headings it goes with the first of these.
     if (!isSaid && !waiting.includes(heading) && (first || passages.length === 0)) waiting.push(heading);
     first?.headings.push(...waiting.splice(0));

@@ -53,7 +53,8 @@ export async function putTogether(
   const isPlain = portions.every(({ text }) => isPlainList(text));
   const kept: Kept[] = [];
   for (const [at, { text, steps }] of portions.entries()) {
-    kept.push(keepSource(text, steps, beside, { beginning: at === 0, isPlainList: isPlain }));
+    const hasHeadings = kept.some((one) => one.steps.some((step) => step.is_section_header));
+    kept.push(keepSource(text, steps, beside, { beginning: at === 0, isPlainList: isPlain, hasHeadings }));
     // Some take a twentieth of a second, and there may be dozens.
     await nextTurn();
   }

@@ -42,7 +42,10 @@ test('a numbered heading is one step with all that stands under it, and what com
     ],
   );
   expect(shown(outline)).toEqual([
-    ['Put on gloves', 'Check them.', '• The long ones.', '[SCREENSHOT 1]', 'Figure 1: the box'],
+    [
+      ...['Put on gloves', 'Check them.', '• The long ones.', '[SCREENSHOT 1]', 'Figure 1: the box'],
+      ...['WARNING: It is sharp.', 'Achtung: heiß!'],
+    ],
     ['Clean it', '1. Rinse.', '2. Wipe.'],
     ['Write it down'],
     ['Ask Ines.'],

@@ -7,10 +7,8 @@ import { fileNamedIn } from './source-text.ts';
 
 export interface OutlineStep {
   instruction: string;
-  /** Line by line, each picture's marker at its place. */
+  /** Line by line, each warning and each picture's marker at its place. */
   notes: string[];
-  /** Those that stand before the step, as they were written; the last step also has those after it. */
-  warnings: string[];
 }
 
 export interface Outline {
@@ -88,12 +86,13 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
   const otherTitle = titleLine?.text.replace(/:$/, '') ?? file?.replace(/\.\w+$/, '') ?? '';
   const title = heading === undefined ? otherTitle : withoutNumber(heading);
   const outline: Outline = { title, beside: [], steps: [], warnings: [], history: [] };
+  /** The warnings before the next step. */
   const waiting: string[] = [];
   const firstSection = beginning ? firstSectionIn(sections, title) : 0;
   const singleSteps = singleStepsIn(sections).filter((section) => sections.indexOf(section) >= firstSection);
 
   function addStep(instruction: string): OutlineStep {
-    const step = { instruction, notes: [], warnings: waiting.splice(0) };
+    const step = { instruction, notes: waiting.splice(0) };
     outline.steps.push(step);
     return step;
   }
@@ -130,14 +129,18 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
     let follows = false;
     for (const line of lines) {
       const isText = line.kind === 'text' || line.kind === 'item';
-      if (setAside(line, isText && at < firstSection)) continue;
+      if (setAside(line, isText && at < firstSection)) {
+        if (isWhole) step?.notes.push(...waiting.splice(0));
+        continue;
+      }
       if (step && (isWhole || (follows && line.kind === 'text'))) step.notes.push(line.text);
       else step = addLine(line, wordsOfLine(line), step);
       follows = line.kind === 'step' || (follows && line.kind !== 'item');
     }
+    step?.notes.push(...waiting.splice(0));
   }
 
   for (const [at, section] of sections.entries()) addSection(section, at);
-  outline.steps.at(-1)?.warnings.push(...waiting);
+  outline.steps.at(-1)?.notes.push(...waiting);
   return outline;
 }

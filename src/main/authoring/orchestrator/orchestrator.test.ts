@@ -32,7 +32,7 @@ test('by rule, the form of the lines decides', async () => {
   );
   expect(sop).toMatchObject({ title: 'Pump care', author: 'Ada', warnings: [WRITTEN_BY_RULE, 'The pipe is hot.'] });
   expect(textsOf(sop)).toEqual([
-    'Get gloves.',
+    'Get gloves. Warning: The pipe is hot.',
     'Get a key.',
     'Close valve 2. Then wait. [SCREENSHOT 1]',
     'Do what this picture shows. [SCREENSHOT 2]',

@@ -21,14 +21,10 @@ function asOneStep(text: string): string {
   return lines.map((line) => (line.kind === 'heading' ? wordsOfLine(line) : line.text)).join('\n');
 }
 
-const stepsIn = (text: string, { steps }: Pick<Outline, 'steps'>, withWarnings: boolean) =>
-  (steps.length > 0 ? steps : [{ instruction: asOneStep(text), notes: [], warnings: [] }]).map(
-    ({ instruction, notes, warnings }, at) => ({
-      step_number: at + 1,
-      instruction,
-      notes: [...(withWarnings ? warnings : []), ...notes].join('\n'),
-    }),
-  );
+const stepsIn = (text: string, { steps }: Pick<Outline, 'steps'>) =>
+  (steps.length > 0 ? steps : [{ instruction: asOneStep(text), notes: [] }]).map(({ instruction, notes }, at) => ({
+    ...{ step_number: at + 1, instruction, notes: notes.join('\n') },
+  }));
 
 function detailsIn({ title, beside, steps, warnings, history }: Outline) {
   const factIn = (form: RegExp) => beside.flatMap((line) => form.exec(line)?.[1]?.trim() ?? [])[0];
@@ -46,10 +42,9 @@ export const document: Rule = ({ text }) => {
   const { body } = partAt(SOURCE_MARKS.input, text);
   const input = body.slice(0, body.lastIndexOf(SOURCE_MARKS.closing));
   const outline = outlineOf(readSourceLines(input));
-  return asJson(wholeSop({ ...detailsIn(outline), steps: stepsIn(input, outline, false) }));
+  return asJson(wholeSop({ ...detailsIn(outline), steps: stepsIn(input, outline) }));
 };
 
-/** A portion's answer has no place for warnings, so each stays in the notes of its step. */
 export const portion: Rule = ({ text }) => {
   const { line, body } = partAt(SOURCE_MARKS.portion, text);
   // The first pass wrote every line. A second would only write some of them twice.
@@ -58,7 +53,7 @@ export const portion: Rule = ({ text }) => {
   // What goes on under a numbered heading belongs to its step, and the program joins the two.
   const heading = lineAfter(SOURCE_MARKS.under, text).split(HEADINGS_BETWEEN).at(-1);
   const source = heading ? `## ${heading}\n${body}` : body;
-  return asJson(stepsIn(source, outlineOf(readSourceLines(source, { beginning }), { beginning }), true));
+  return asJson(stepsIn(source, outlineOf(readSourceLines(source, { beginning }), { beginning })));
 };
 
 export const details: Rule = ({ text }) => {

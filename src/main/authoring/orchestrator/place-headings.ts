@@ -24,7 +24,7 @@ function firstPlaceOf(sections: readonly Section[], section: Section, places: re
     return !previous?.places.includes(place) || saidIn(section) > saidIn(previous);
   }
   const first = places.find(beginsHere);
-  if (!first) return undefined;
+  if (!first || previous?.places.includes(first)) return first;
   let at = places.indexOf(first);
   const standsInNone = (place: Place) => !sections.some((one) => one.places.includes(place));
   for (let before = places[at - 1]; before && standsInNone(before); before = places[at - 1]) {

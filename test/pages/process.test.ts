@@ -36,7 +36,7 @@ async function openWeek(fields: PlainRecord = {}) {
   });
   await item(page, 'week').click();
   await stepAt(page, 1).waitFor();
-  return { page, main, root: room.root, stored: () => readProcess(room.root, 'week') };
+  return { page, main, room, sops, root: room.root, stored: () => readProcess(room.root, 'week') };
 }
 
 test('steps are selected, moved, added, picked and removed from the keyboard alone', async () => {
@@ -95,6 +95,19 @@ test('running down the list never leaves an earlier SOP in the right pane', asyn
     main.answer('document-load', () => answer);
     main.emit('library-changed');
     await page.getByText('Drain it first.').waitFor();
+  }
+});
+
+test('an open process says what a new version of its SOP changes, also when that is written down later', async () => {
+  const { page, main, room, sops } = await openWeek();
+  const { lineage_id } = sops[0] ?? {};
+  for (const [at, change] of ['Updated to v2.0', 'Badges are blue now.'].entries()) {
+    const changelog = [{ version: '2.0', date: '2026-02-01', change }];
+    const version = { id: 'badge-2', lineage_id, version: '2.0', manifest_rev: at + 1, changelog };
+    await writeSop(path.join(room.root, 'Badge.ostrel'), { steps: ['About Badge.'], ...version });
+    await room.library.index.refresh();
+    main.emit('library-changed');
+    await page.getByRole('status').getByText(change).waitFor();
   }
 });
 

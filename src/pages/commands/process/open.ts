@@ -2,7 +2,7 @@
 
 import { counted } from '../../../shared/counted.ts';
 import { errorMessage } from '../../../shared/errors.ts';
-import { rowsByLineage } from '../../../shared/listing.ts';
+import { type ListingRow, rowsByLineage } from '../../../shared/listing.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { CascadeSummary, ProcessOpenReply } from '../../../shared/requests/processes.ts';
 import { navOpen, navStep } from '../../rules/nav-stack.ts';
@@ -86,7 +86,10 @@ export function followProcessMembers(app: App): void {
       const { ref, loaded, edit } = process.get();
       if (!ref || !loaded || edit || !earlier || !listing) return;
       const [was, is] = [rowsByLineage(earlier.tree), rowsByLineage(listing.tree)];
-      const hasChanged = (lineageId: string | null) => lineageId && was.get(lineageId)?.id !== is.get(lineageId)?.id;
+      /** What a new version changes is written into it a moment after it is there. */
+      const stateOf = (row: ListingRow | undefined) => row && `${row.id} ${row.manifest_rev}`;
+      const hasChanged = (lineageId: string | null) =>
+        lineageId && stateOf(was.get(lineageId)) !== stateOf(is.get(lineageId));
       if (loaded.steps.some((step) => 'refLineageId' in step && hasChanged(step.refLineageId))) void readAgain(ref);
     },
   );

@@ -107,7 +107,7 @@ test('an open process says what a new version of its SOP changes, also when that
     await writeSop(path.join(room.root, 'Badge.ostrel'), { steps: ['About Badge.'], ...version });
     await room.library.index.refresh();
     main.emit('library-changed');
-    await page.getByRole('status').getByText(change).waitFor();
+    await page.getByRole('status').getByText(change, { exact: true }).waitFor();
   }
 });
 

@@ -87,6 +87,8 @@ describe.runIf(canMakeScreen)('a capture session', () => {
       .poll(() => screen.run('xdotool', 'search', '--onlyvisible', '--class', 'Ostrel').catch(() => ''))
       .not.toBe('');
     await expect.poll(() => activeWindow(screen)).toBe(sheet);
+    const stack = () => screen.run('xprop', '-root', '_NET_CLIENT_LIST_STACKING');
+    await expect.poll(stack).toMatch(new RegExp(`0x${sheet.toString(16)}$`));
 
     // Whoever goes on typing while a screenshot is taken loses no letter to our window.
     const heard = () => other.keysHeard.filter((key) => key === X_KEY).length;

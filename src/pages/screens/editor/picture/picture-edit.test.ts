@@ -91,6 +91,12 @@ test('a turn takes the marks along and frames the whole height; four turns send 
   expect(patchOf(turn(turn(turn(once))))).toBeNull();
 });
 
+test('a tool that is chosen while the picture turns stays chosen', () => {
+  expect(turn(switchTool(editOf(BOX), 'blur'))).toMatchObject({ tool: 'blur', turns: 1 });
+  const framed = turn(switchTool(editOf(BOX), 'frame'));
+  expect(framed.snapshot).toEqual(framed.framing);
+});
+
 test('a turn that is older than the last hundred changes is not undone without its marks', () => {
   let edit = drag(turn(editOf(BOX)), 'select', [70, 20, 70, 20]);
   for (let count = 0; count < 100; count++) edit = chooseColor(edit, count % 2 ? 'red' : 'blue');

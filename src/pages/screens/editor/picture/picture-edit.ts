@@ -181,14 +181,15 @@ export function switchTool(edit: PictureEdit, tool: ToolId): PictureEdit {
   return { ...settled, tool, selection, snapshot: tool === 'frame' ? edit.framing : null };
 }
 
-/** A quarter turn clockwise. `size` is the picture's once it is turned. */
+/** A quarter turn clockwise. `size` is the picture's once it is turned. A tool chosen meanwhile stays chosen. */
 export function withTurn(edit: PictureEdit, size: Size): PictureEdit {
   const settled = switchTool(finishLabel(edit), 'select');
   const { framing, turns } = settled;
-  return {
+  const turned = {
     ...record(settled, turnMarks(settled.history.present), { framing, turns }),
     ...{ framing: turnedFraming(size), turns: quarterTurns(turns + 1), selection: -1, note: '' },
   };
+  return switchTool(turned, edit.tool);
 }
 
 export function withBlurRemoved(edit: PictureEdit, blur: BlurOpPair): PictureEdit {

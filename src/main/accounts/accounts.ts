@@ -183,11 +183,11 @@ export function createAccounts(deps: AccountsDeps) {
     onAccount: (listener: () => unknown): void => void accountListeners.push(listener),
     /** Once the program is ready. Nothing waits for the key store, which may have to be unlocked by hand. */
     start(): void {
+      proofs.start();
       void inBackground(async () => {
         await deps.vault.unlock();
         if (authStorage.warmEncryptionKey()) log('[auth] secure-storage key warmed');
         loadToken();
-        proofs.start();
         void ender.endLeftOver();
         log(`[update] sign-out: ${await updateSignOut.run()}`);
       });

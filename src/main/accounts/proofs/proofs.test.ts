@@ -145,6 +145,17 @@ test('a library without a proof gets one only from a folder that this computer t
   expect([await ada.ask('library-proof-get'), isSet()]).toEqual([{ kind: 'none' }, true]);
 });
 
+test('a copy is trusted no more when the key store is unlocked only after it was opened', async () => {
+  const { service, computer } = await withoutProof();
+  const other = teamComputer(service, copyOf(computer.library));
+  const unlocked = Promise.withResolvers<void>();
+  other.vault.unlock = () => unlocked.promise;
+  const ada = await other.start();
+  unlocked.resolve();
+  await ada.signIn();
+  expect((await readSecrets(ada.root())).state).toBe('absent');
+});
+
 test('a service that wants a fresh sign-in gets one prompt, at a quiet moment, and none for a week after one', async () => {
   const { computer, ada } = await withoutProof();
   const results = [{ id: ada.openId(), status: 'sign_in_again' }];

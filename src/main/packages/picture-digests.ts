@@ -1,6 +1,6 @@
 // Tells the pictures of an SOP's file by their SHA-256, as the cache of cleaned pictures names them.
 
-import { hash } from 'node:crypto';
+import { digestOfBytes } from '../kit/file-digest.ts';
 import { PROCESS_EXT } from '../storage/library-names.ts';
 import { contentsOf } from './package-reader.ts';
 import type { Packages } from './packages.ts';
@@ -11,7 +11,7 @@ export async function pictureDigestsOf({ withPackage }: Pick<Packages, 'withPack
   return withPackage(file, async (opened) => {
     const digests: string[] = [];
     for (const entry of (await contentsOf(opened, file)).others)
-      digests.push(hash('sha256', await opened.unpacked(entry)));
+      digests.push(await digestOfBytes(await opened.unpacked(entry)));
     return digests;
   }).catch(() => null);
 }

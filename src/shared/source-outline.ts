@@ -21,9 +21,10 @@ export interface Outline {
   history: string[];
 }
 
-interface Section {
+/** What stands under one heading, or before the first. */
+export interface Section<Line extends SourceLine = SourceLine> {
   heading?: string;
-  lines: SourceLine[];
+  lines: Line[];
 }
 
 const PICTURE_ALONE = 'Do what this picture shows.';
@@ -50,8 +51,8 @@ function singleStepsIn(sections: readonly Section[]): Section[] {
   });
 }
 
-function sectionsOf(lines: readonly SourceLine[]): Section[] {
-  const sections: Section[] = [{ lines: [] }];
+export function sectionsOf<Line extends SourceLine>(lines: readonly Line[]): Section<Line>[] {
+  const sections: Section<Line>[] = [{ lines: [] }];
   for (const line of lines) {
     if (line.kind === 'heading') sections.push({ heading: wordsOfLine(line), lines: [] });
     else if (line.kind === 'file') sections.push({ lines: [] });
@@ -97,7 +98,7 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
     return step;
   }
 
-  /** Answers whether the line is a step's own business. */
+  /** Answers whether the line has its own place in an SOP, apart from the steps. */
   function setAside(line: SourceLine, isIntroduction: boolean): boolean {
     const words = wordsOfLine(line);
     if (line.kind === 'warning') {

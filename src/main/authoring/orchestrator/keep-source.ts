@@ -2,7 +2,7 @@
 // captions and pictures. What it only said in other words is not put in twice.
 
 import { readSourceLines, sentencesOf } from '../../../shared/source-lines.ts';
-import { outlineOf, withoutNumber } from '../../../shared/source-outline.ts';
+import { outlineOf, sectionsOf, withoutNumber } from '../../../shared/source-outline.ts';
 import type { ModelStep } from '../../shell/ai/model-sop.ts';
 import { wordsOf } from '../../shell/ai/said-words.ts';
 import {
@@ -13,7 +13,6 @@ import {
   type Reading,
   readPassages,
   type Section,
-  sectionsOf,
   textOfStep,
 } from './passages.ts';
 import { placeHeadings } from './place-headings.ts';
@@ -170,7 +169,9 @@ const headerFor = (heading: string): KeptStep => ({
 export function keepSource(source: string, written: readonly ModelStep[], beside: Beside, setting: Setting): Kept {
   const places = written.map(placeFor);
   const reading = readPassages(source, places, beside, setting);
-  const sections = sectionsOf(reading.passages);
+  const sections = sectionsOf(reading.passages).map(
+    ({ heading, lines }): Section => ({ heading, passages: lines, places: [] }),
+  );
   const kept = createKeeper(places, reading, setting)(sections);
   const atEnd = reading.isTranslated
     ? []

@@ -93,16 +93,6 @@ function matchInOrder(sentences: readonly Words[], places: readonly Place[], sca
   return found;
 }
 
-export function sectionsOf(passages: readonly Passage[]): Section[] {
-  const sections: Section[] = [{ passages: [], places: [] }];
-  for (const passage of passages) {
-    const heading = passage.kind === 'heading' ? wordsOfLine(passage) : undefined;
-    if (heading !== undefined || passage.kind === 'file') sections.push({ heading, passages: [], places: [] });
-    else sections.at(-1)?.passages.push(passage);
-  }
-  return sections;
-}
-
 /** As the user wrote it; a warning or a fact goes where its mark would only be repeated. */
 function lostOf(line: SourceLine, sentences: readonly Sentence[]): string {
   const lost = sentences.filter(({ isSaid }) => !isSaid).map(({ text }) => text);

@@ -5,7 +5,7 @@ import type { Step } from '../../../shared/manifest.ts';
 import { markersIn } from '../../../shared/picture-markers.ts';
 import { readSourceLines, type SourceLine, sentencesOf, wordsOfLine } from '../../../shared/source-lines.ts';
 import { NUMBERED_RE } from '../../../shared/source-text.ts';
-import { createScale, placesOf, wordsOf } from '../../shell/ai/said-words.ts';
+import { createScale, placesOf, withNextWords, wordsOf } from '../../shell/ai/said-words.ts';
 
 type Written = Pick<Step, 'instruction' | 'notes'>;
 
@@ -48,8 +48,7 @@ const scaleFor = (lines: readonly SourceLine[]) => createScale(lines.flatMap(({ 
 function checkLines(lines: SourceLine[], steps: readonly Written[]): LineCheck[] {
   const written = markersOfSteps(steps);
   const scale = scaleFor(lines);
-  // A model may spread one line over two steps.
-  const neighbours = placesOf(wordsOfSteps(steps).map((words, at, all) => words.union(all[at + 1] ?? words)));
+  const neighbours = placesOf(withNextWords(wordsOfSteps(steps)));
   return lines.flatMap((line, i) => {
     if (!isCheckable(line)) return [];
     const next = lines[i + 1];

@@ -3,7 +3,15 @@
 import { readSourceLines, type SourceLine, sentencesOf, wordsOfLine } from '../../../shared/source-lines.ts';
 import { titleLineOf, withoutNumber } from '../../../shared/source-outline.ts';
 import type { ModelStep } from '../../shell/ai/model-sop.ts';
-import { createScale, isTranslated, placesOf, type Scale, type Words, wordsOf } from '../../shell/ai/said-words.ts';
+import {
+  createScale,
+  isTranslated,
+  placesOf,
+  type Scale,
+  type Words,
+  withNextWords,
+  wordsOf,
+} from '../../shell/ai/said-words.ts';
 
 /** What the model wrote beside the steps. */
 export interface Beside {
@@ -114,8 +122,7 @@ export function readPassages(
 ): Reading {
   const lines = linesOf(source, beginning);
   const scale = createScale(lines.flatMap(({ text }) => sentencesOf(text)));
-  // A model may spread one line over two steps.
-  const neighbours = places.map(({ words }, at) => words.union(places[at + 1]?.words ?? words));
+  const neighbours = withNextWords(places.map(({ words }) => words));
   const others = placesOf([...neighbours, ...[...beside.warnings, beside.history].map(wordsOf)]);
   const overview = placesOf([wordsOf(`${beside.title} ${beside.overview}`)]);
   const everywhere = placesOf([...others.each, ...overview.each]);

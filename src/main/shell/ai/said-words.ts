@@ -43,6 +43,10 @@ export const placesOf = (each: readonly Words[]): Places => ({
   all: new Set(each.flatMap((place) => [...place])),
 });
 
+/** Of each step the words with those of the next: a model may spread one line over two. */
+export const withNextWords = (steps: readonly Words[]): Words[] =>
+  steps.map((words, at) => words.union(steps[at + 1] ?? words));
+
 export type Scale = ReturnType<typeof createScale>;
 
 /** `texts` are all sentences of the user: a word tells the more of one the fewer others have it. */

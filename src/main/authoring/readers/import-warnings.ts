@@ -18,5 +18,6 @@ export const textlessWarning = (filename: string, pictures: number): string =>
 
 const UNMATCHED = /^\d+ screenshots? from the uploaded document could not be matched to a step\./;
 
+/** The two that a rules engine knows as well. `withWordsBeside` brings all others along. */
 export const isImportWarning = (text: unknown): boolean =>
-  typeof text === 'string' && (text === SKIPPED_WARNING || text === UNSHOWN_WARNING || UNMATCHED.test(text));
+  typeof text === 'string' && (text === SKIPPED_WARNING || UNMATCHED.test(text));

@@ -156,7 +156,9 @@ export function readSourceLines(source: string, { beginning = true } = {}): Sour
 
 const sentences = new Intl.Segmenter('en', { granularity: 'sentence' });
 /** "(e.g. the red one)" is no end of a sentence. */
-const GOES_ON = /\b(?:e\.g|i\.e|no|nr|fig|approx|ca|z\.B|d\.h|bzw)\.\s*$|\([^)]*$/i;
+const GOES_ON = /\b(?:e\.g|i\.e|approx|ca|z\.B|d\.h|bzw)\.\s*$|\([^)]*$/i;
+/** Nor is "valve no. 5", but "Click No." is one. */
+const COUNTS = /\b(?:no|nr|fig)\.\s*$/i;
 
 /** With the white space after each, so that they join to the text again. A table's row is one. */
 export function sentencesOf(text: string): string[] {
@@ -164,7 +166,8 @@ export function sentencesOf(text: string): string[] {
   const found: string[] = [];
   for (const { segment } of sentences.segment(text)) {
     const last = found.at(-1);
-    if (last !== undefined && GOES_ON.test(last)) found[found.length - 1] = last + segment;
+    const goesOn = last !== undefined && (GOES_ON.test(last) || (COUNTS.test(last) && /^\d/.test(segment)));
+    if (goesOn) found[found.length - 1] = last + segment;
     else found.push(segment);
   }
   return found;

@@ -57,6 +57,13 @@ test('a numbered heading is one step with all that stands under it, and what com
   });
 });
 
+test('a sentence ends after "No.", but not before a number or within brackets', () => {
+  const outline = outlined('Click No. Then open valve no. 5. Hold a key (e.g. Esc. Not Tab). Wait.');
+  expect(shown(outline).flat()).toEqual([
+    ...['Click No.', 'Then open valve no. 5.', 'Hold a key (e.g. Esc. Not Tab).', 'Wait.'],
+  ]);
+});
+
 test('only what says what to do is a step', () => {
   const outline = outlined(
     ...[

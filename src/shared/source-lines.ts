@@ -48,9 +48,9 @@ const FIGURE =
 const AFTER_FIGURE = /^\s*(?:[:.–—-]|\p{Lu}|$)/u;
 const FENCE = /^\s*(?:`{3}|~{3})/;
 /** "---", "====" and "|---|:--:|" only divide. */
-const DIVIDER = /^\s*(?:([-*_=])\1{2,}|(?=.*--)[\s|:+-]+)\s*$/;
+const DIVIDER = /^(?:([-*_=])\1{2,}|(?=.*--)[\s|:+-]+)$/;
 /** "Prev | Contents | Next" leads through the pages of a saved website. */
-const NAVIGATION = /^\s*prev(?:ious)?\s*\|.*\|\s*next\s*$/i;
+const NAVIGATION = /^prev(?:ious)?\s*\|.*\|\s*next$/i;
 const DATE = /\b(?:\d{1,2}[/.]\d{1,2}[/.]\d{2,4}|\d{4}-\d{2}-\d{2})\b/;
 const VERSION = /^(?:v|version|rev|revision)?\.?\s*(?:\d{1,3}(?:\.\d{1,3})*|[A-Z])$/i;
 const NUMBER_IN_LINE = /(?<=^|\s)(?<!\bstep )(\d{1,3})[.)](?=\s+\S)/gi;
@@ -63,7 +63,7 @@ export function isCaption(line: string): boolean {
 const withoutWarning = (text: string) => text.replace(BULLET, '').replace(WARNING, '').replace(SHOUTED_WARNING, '');
 
 /** "| a | b |", as Markdown writes a row. */
-const withoutOuterBars = (line: string) => line.replace(/^\s*\|\s+(.*?)\s+\|\s*$/, '$1');
+const withoutOuterBars = (line: string) => (/^\s*\|\s.*\s\|\s*$/.test(line) ? line.trim().slice(1, -1).trim() : line);
 
 interface RawLine {
   text: string;
@@ -73,9 +73,10 @@ interface RawLine {
 function rawLinesOf(text: string): RawLine[] {
   let isCode = false;
   return text.split(/[\r\n]+/).flatMap((line) => {
+    const trimmed = line.trim();
     const isFence = FENCE.test(line);
     if (isFence) isCode = !isCode;
-    return isFence || line.trim() === '' || (!isCode && (DIVIDER.test(line) || NAVIGATION.test(line)))
+    return isFence || trimmed === '' || (!isCode && (DIVIDER.test(trimmed) || NAVIGATION.test(trimmed)))
       ? []
       : { text: isCode ? line : withoutOuterBars(line), isCode };
   });

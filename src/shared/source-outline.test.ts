@@ -64,6 +64,12 @@ test('a sentence ends after "No.", but not before a number or within brackets', 
   ]);
 });
 
+test('lines that are padded with thousands of blanks are read at once', () => {
+  const blanks = ' '.repeat(4000);
+  const lines = readSourceLines(`${blanks}a -- b\n|${blanks}c\n| d${blanks}|\n${blanks}---${blanks}`);
+  expect(lines.map(({ text }) => text.trim())).toEqual(['a -- b', `|${blanks}c`, 'd']);
+});
+
 test('only what says what to do is a step', () => {
   const outline = outlined(
     ...[

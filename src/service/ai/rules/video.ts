@@ -2,6 +2,7 @@
 // A request that is asked again has a note before or after its text, so all material is found by its marks.
 
 import { NOTHING_SAID, VIDEO_MARKS, WRITTEN_BY_RULE } from '../../../shared/prompt-kinds.ts';
+import { sentencesOf } from '../../../shared/source-lines.ts';
 import { asJson, lineAfter, type Rule } from '../prompt.ts';
 
 const TITLE_WORDS = 8;
@@ -18,7 +19,6 @@ const FRAME_LABEL = new RegExp(
   `^${VIDEO_MARKS.frame}(\\d+) at [\\d:]+${RegExp.escape(VIDEO_MARKS.narration)}(?:"(.*)"$)?`,
   's',
 );
-const SENTENCES = new Intl.Segmenter('en', { granularity: 'sentence' });
 
 const titleFrom = (text: string) =>
   text
@@ -60,9 +60,9 @@ const hint: Rule = ({ text }) => {
   return asJson({ match: matching.map(([, number]) => Number(number)), why: 'Matched by shared words.' });
 };
 
-function sentencesOf(label: string): string[] {
-  const speech = FRAME_LABEL.exec(label)?.[2] ?? '';
-  return Array.from(SENTENCES.segment(speech), ({ segment }) => segment.trim()).filter(Boolean);
+function heardIn(label: string): string[] {
+  const sentences = sentencesOf(FRAME_LABEL.exec(label)?.[2] ?? '');
+  return sentences.map((sentence) => sentence.trim()).filter(Boolean);
 }
 
 /**
@@ -79,8 +79,8 @@ const frames: Rule = ({ blocks: [instruction = '', ...labels] }) => {
   const steps = labels.flatMap((label, at) => {
     const frame = FRAME_LABEL.exec(label)?.[1];
     if (frame === undefined) return [];
-    const [instruction = NOTHING_SAID, ...others] = sentencesOf(label).map(untold).filter(Boolean);
-    const next = sentencesOf(labels[at + 1] ?? '');
+    const [instruction = NOTHING_SAID, ...others] = heardIn(label).map(untold).filter(Boolean);
+    const next = heardIn(labels[at + 1] ?? '');
     const notes = others.filter((sentence) => !next.includes(sentence));
     for (const sentence of [instruction, ...notes]) used.add(sentence);
     return { frame: Number(frame), skip: false, instruction, notes: notes.join(' ') };

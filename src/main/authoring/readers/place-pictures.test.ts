@@ -40,6 +40,17 @@ test('each picture stays at its own step, a further one right after it, and one 
   expect([unmatched, document.warnings]).toEqual([0, undefined]);
 });
 
+test('a caption stays with its own picture, and that of a picture that was left out among the notes', () => {
+  const notes = ['[SCREENSHOT 1]', 'Figure 1: the lid', '[SCREENSHOT 2]', 'Figure 2: the rotor', '[SCREENSHOT 3]'];
+  const step = { instruction: '[SCREENSHOT 1] [SCREENSHOT 2]', notes: [...notes, 'Figure 3: the key'].join('\n') };
+  const document: StoredManifest = { steps: [step] };
+  attachDocxImages(document, images(1, 2));
+  expect(document.steps).toMatchObject([
+    { image_caption: 'Figure 1: the lid', notes: '' },
+    { image_caption: 'Figure 2: the rotor', notes: 'Figure 3: the key' },
+  ]);
+});
+
 test('a picture for which no text tells a place comes last, and is warned of', () => {
   const document: StoredManifest = { steps: [{ instruction: 'Plain' }] };
   expect(attachDocxImages(document, images(1)).unmatched).toBe(1);

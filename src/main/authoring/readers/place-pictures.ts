@@ -61,7 +61,9 @@ function splitAtPictures(step: StoredStep, hasPicture: (number: number) => boole
       between = '';
     }
     addNotes(last, between);
-    between = takeCaption(last, after[at] ?? '');
+    const text = after[at] ?? '';
+    const shown = placed.find((one) => one.number === number);
+    between = shown ? takeCaption(shown, text) : text;
   }
   addNotes(last, between);
   return placed;

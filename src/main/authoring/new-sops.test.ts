@@ -132,6 +132,17 @@ test('what later material says beside its steps comes along: its warnings, and w
   });
 });
 
+test('a file whose only picture cannot be shown is not called empty', async () => {
+  const room = await startAuthoring();
+  const drawn = await makeDocx(paragraph('', drawing('c')), { pictures: { c: Buffer.from('a drawing for printers') } });
+  await room.ask('capture-upload', { files: [upload('a.md', Buffer.from('1. One')), upload('plan.docx', drawn)] });
+  const { warnings } = await room.onlySop();
+  expect(warnings?.slice(1)).toEqual([
+    expect.stringContaining('“plan.docx” has pictures but no text'),
+    UNSHOWN_WARNING,
+  ]);
+});
+
 test('a scan beside a readable file keeps its place, and is told of like an empty file', async () => {
   const room = await startAuthoring();
   const scan = await makeDocx(paragraph('', drawing('p')) + paragraph('', drawing('q')), {

@@ -11,8 +11,8 @@ export const UNSHOWN_WARNING =
 export const unmatchedWarning = (count: number): string =>
   `${counted(count, 'screenshot')} from the uploaded document could not be matched to a step. Add them by hand where they belong.`;
 
-export const textlessWarning = (filename: string, pictures: number): string =>
-  pictures === 0
+export const textlessWarning = (filename: string, isEmpty: boolean): string =>
+  isEmpty
     ? `“${filename}” is empty, so nothing of it is in this SOP.`
     : `“${filename}” has pictures but no text. Write what to do at each of them.`;
 

@@ -45,11 +45,13 @@ async function readFiles({ helpers, log, onlooker }: Surroundings, files: Upload
   const warnings: string[] = [];
   let hasText = false;
   for (const { buffer, filename, note = '' } of files) {
-    const { text, images } = budget.place(await readUpload(buffer, filename, { helpers, log, onlooker, signal }));
+    const read = await readUpload(buffer, filename, { helpers, log, onlooker, signal });
+    const { text, images } = budget.place(read);
     pictures.push(...images);
     const isTextless = withoutMarkers(text) === '';
     hasText ||= !isTextless;
-    if (isTextless) warnings.push(textlessWarning(filename, images.length));
+    const isEmpty = read.images.length + read.imagesSkipped + read.imagesUnshown === 0;
+    if (isTextless) warnings.push(textlessWarning(filename, isEmpty));
     const noteLines = note.trim() ? [authorNoteLine(note.trim())] : [];
     texts.push([...noteLines, fileLine(filename), text].join('\n'));
   }

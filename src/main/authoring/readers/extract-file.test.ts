@@ -39,3 +39,8 @@ test.each([
   const file = Buffer.from(`{\\rtf1\\ansi\\ansicpg1252${FONTS}${body}}\0 rest`, 'latin1');
   expect((await extractFile(file, 'a.rtf')).trimStart()).toBe(text);
 });
+
+test('an RTF file that was cut off keeps its text up to there', async () => {
+  const file = Buffer.from(String.raw`{\rtf1\ansi{\fonttbl{\f0 Calibri;}}\f0 Close it.\par Then wa`);
+  expect(await extractFile(file, 'a.rtf')).toBe('Close it.\nThen wa');
+});

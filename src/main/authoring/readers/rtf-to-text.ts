@@ -176,15 +176,17 @@ function createConverter() {
     toPassOver = word === 'u' ? group.standIns : 0;
   }
 
-  return { brace, bytes, control, output };
+  return { brace, bytes, control, output, isInGroup: () => outer.length > 0 };
 }
 
 export async function rtfToText(file: Uint8Array): Promise<string> {
-  const whole = Buffer.from(file.buffer, file.byteOffset, file.length).toString('latin1');
-  const source = whole.slice(0, whole.lastIndexOf('}') + 1) || whole;
+  const source = Buffer.from(file.buffer, file.byteOffset, file.length).toString('latin1');
+  const lastBrace = source.lastIndexOf('}');
   const tokens = new RegExp(TOKEN);
   const converter = createConverter();
   for (let count = 1, token = tokens.exec(source); token; count++, token = tokens.exec(source)) {
+    // What follows the document is none of its text. One that was cut off goes on to the end of the file.
+    if (lastBrace !== -1 && token.index > lastBrace && !converter.isInGroup()) break;
     const [, word, digits, hex, symbol, brace, text] = token;
     if (brace) converter.brace(brace);
     else if (hex) converter.bytes(String.fromCharCode(Number.parseInt(hex, 16)));

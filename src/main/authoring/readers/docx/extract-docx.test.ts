@@ -29,6 +29,11 @@ test.each([
   ],
   ['commands line by line', COMMANDS + table(cell(COMMANDS)), ' # sync\n # swapon\n # sync # swapon'],
   [
+    'a line that ends below a picture',
+    `<w:p>${run('One')}<w:r><w:br w:type="textWrapping" w:clear="all"/></w:r>${run('Two')}</w:p>`,
+    'One\nTwo',
+  ],
+  [
     'a text box once',
     paragraph('Out', `<w:r>${twice(`<w:txbxContent>${paragraph('In')}</w:txbxContent>`)}</w:r>${run('On')}`),
     'Out In On',

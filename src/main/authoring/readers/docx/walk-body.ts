@@ -94,7 +94,8 @@ function readParagraph(paragraph: Element, setting: Setting): Paragraph {
 
   const addBlank = () => /\s$/.test(texts.at(-1) ?? '') || texts.push(' ');
   /** A break between pages or columns is none between lines. */
-  const addBreak = (element: Element) => (attributeOf(element, 'w', 'type') ? addBlank() : texts.push('\n'));
+  const addBreak = (element: Element) =>
+    ['page', 'column'].includes(attributeOf(element, 'w', 'type')) ? addBlank() : texts.push('\n');
   function addText(text: string): void {
     if (number !== '' && text.trim() !== '') {
       texts.push(`${number} `);

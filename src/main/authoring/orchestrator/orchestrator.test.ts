@@ -110,3 +110,11 @@ test('a text whose answer is cut off is written portion by portion, and these in
   expect(stepsOf(sop).map(({ instruction }) => `・${instruction}`)).toEqual(lines);
   expect(asked.slice(0, 2)).toEqual([30, 30]);
 });
+
+const linesFor = (count: number) => Array.from({ length: count }, (_, at) => `Turn knob${at} until gauge${at} rests.`);
+
+test('a long file does not go on under the last heading of the file before it', async () => {
+  const lines = linesFor(500);
+  const sop = await write(['--- a.md ---', '## 1. Oil it', 'One drop.', '', '--- b.txt ---', ...lines].join('\n'));
+  expect(textsOf(sop).slice(-500)).toEqual(lines);
+});

@@ -1,7 +1,7 @@
 // Cuts a long text into portions that the model can write out in full, where possible just before a heading.
 
 import { isMarkerLine, withoutMarkers } from '../../../shared/picture-markers.ts';
-import { fileNamedIn, HEADING_RE } from '../../../shared/source-text.ts';
+import { fileNamedIn, HEADING_RE, isAuthorNote } from '../../../shared/source-text.ts';
 
 const EARLIEST = Object.freeze({ heading: 0.6, other: 0.5 });
 const SENTENCE_END = /[.!?][)"”’']*\s|[。！？]/g;
@@ -42,11 +42,14 @@ function depthOf(heading: string): number {
   return signs.length * 10 + number.split('.').length;
 }
 
-/** The headings, from the highest, under which a portion goes on that does not begin with one itself. */
+/** The headings, from the highest, under which a portion goes on that begins with neither one itself nor a file. */
 export function headingsBefore(earlier: readonly string[], portion: string): string[] {
-  if (HEADING_RE.test(portion)) return [];
+  const isFile = (line: string) => fileNamedIn(line) !== undefined;
+  const first = portion.split('\n').find((line) => !isAuthorNote(line)) ?? '';
+  if (HEADING_RE.test(first) || isFile(first)) return [];
   const open: string[] = [];
   for (const line of earlier.join('\n').split('\n')) {
+    if (isFile(line)) open.length = 0;
     if (!HEADING_RE.test(line)) continue;
     while (open.length > 0 && depthOf(open.at(-1) ?? '') >= depthOf(line)) open.pop();
     open.push(line);

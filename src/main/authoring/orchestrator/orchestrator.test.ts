@@ -118,3 +118,10 @@ test('a long file does not go on under the last heading of the file before it', 
   const sop = await write(['--- a.md ---', '## 1. Oil it', 'One drop.', '', '--- b.txt ---', ...lines].join('\n'));
   expect(textsOf(sop).slice(-500)).toEqual(lines);
 });
+
+test('a step that goes on in the next portion is one, and a step that comes again is another', async () => {
+  const long = await write(['## 1. Set the knobs', ...linesFor(500)].join('\n'));
+  expect(stepsOf(long)).toMatchObject([{ instruction: 'Set the knobs', notes: linesFor(500).join('\n') }]);
+  const again = await write(`## Install\n${'Click Next.\n'.repeat(1400)}`);
+  expect(stepsOf(again)).toHaveLength(1400);
+});

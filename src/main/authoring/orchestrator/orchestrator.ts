@@ -107,12 +107,12 @@ async function processLargeDocument(text: string, run: Orchestration): Promise<S
   const texts = splitIntoPortions(text, CHUNK_SIZE).filter((portion) => portion.trim() !== '');
   run.print(`Large document detected: ${text.length} chars. Processing ${texts.length} chunk(s) for steps...`);
   const portions: WrittenPortion[] = [];
-  for (const [at, portion] of texts.entries()) {
+  for (const [at, piece] of texts.entries()) {
     const startNumber = portions.reduce((sum, { steps }) => sum + steps.length, 1);
-    const label = `${at + 1}/${texts.length}`;
-    const under = headingsBefore(texts.slice(0, at), portion);
-    const steps = await firstPass(run, { text: portion, label, startNumber, under });
-    portions.push({ text: portion, label, steps: await secondPass(run, { text: portion, label, steps }, startNumber) });
+    const under = headingsBefore(texts.slice(0, at), piece);
+    const portion = { text: piece, label: `${at + 1}/${texts.length}`, under };
+    const steps = await firstPass(run, { ...portion, startNumber });
+    portions.push({ ...portion, steps: await secondPass(run, { ...portion, steps }, startNumber) });
   }
 
   const instructions = portions.flatMap(({ steps }) => steps.map(({ instruction }) => instruction));

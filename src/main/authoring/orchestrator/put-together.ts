@@ -3,15 +3,14 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
+import { withoutNumber } from '../../../shared/source-outline.ts';
 import { unguardHashes } from '../../../shared/source-text.ts';
 import { type KnownFacts, type ModelSop, type ModelStep, withKnownFacts } from '../../shell/ai/model-sop.ts';
 import { isPlainList, joined, type Kept, type KeptStep, keepSource } from './keep-source.ts';
+import type { Portion } from './prompts.ts';
 
 /** A piece of the text, with the steps that were written from it. */
-export interface WrittenPortion {
-  text: string;
-  /** "2/5" */
-  label: string;
+export interface WrittenPortion extends Omit<Portion, 'startNumber'> {
   steps: ModelStep[];
 }
 
@@ -22,12 +21,14 @@ export interface Aimed extends KnownFacts {
   isAddition?: boolean;
 }
 
-/** A step that goes on in the next portion is one. */
-function joinSteps(portions: readonly KeptStep[][]): KeptStep[] {
+/** The step of a numbered heading that goes on in the next portion is one. Others that are alike stand there twice. */
+function joinSteps(kept: readonly Kept[], portions: readonly WrittenPortion[]): KeptStep[] {
   const all: KeptStep[] = [];
-  for (const [first, ...others] of portions) {
+  for (const [at, { steps }] of kept.entries()) {
+    const [first, ...others] = steps;
     const last = all.at(-1);
-    const goesOn = first !== undefined && first.instruction === last?.instruction;
+    const heading = withoutNumber(portions[at]?.under?.at(-1)?.trim() ?? '');
+    const goesOn = first?.instruction === heading && last?.instruction === heading;
     if (goesOn) last.notes = joined(last.notes, first.notes);
     all.push(...(first && !goesOn ? [first] : []), ...others);
   }
@@ -66,7 +67,7 @@ export async function putTogether(
     ...withKnownFacts(details, aim),
     overview: joined(hasOverview ? overview : '', ...told),
     warnings: [...new Set([...warnings, ...kept.flatMap((one) => one.warnings)])],
-    steps: numbered(joinSteps(kept.map((one) => one.steps))),
+    steps: numbered(joinSteps(kept, portions)),
     ...(aim.detectChangelog && earlier && { source_changelog_raw: earlier }),
   };
 }

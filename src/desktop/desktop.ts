@@ -229,7 +229,8 @@ export interface PageRequest {
 }
 
 export type FoundFile = { path: string } | { error: number };
-export type FindFile = (url: string) => FoundFile | Promise<FoundFile>; // asked again when the file has just gone
+/** `purpose` is "image" for an element that draws it, and "empty" for a script that reads it. */
+export type FindFile = (url: string, purpose: string) => FoundFile | Promise<FoundFile>; // again when it has just gone
 
 export interface Profile {
   allowRequests(decide: (request: PageRequest) => boolean): void; // the latest one counts

@@ -40,6 +40,8 @@ const FILE_TYPES: Record<string, string> = {
   '.webp': 'image/webp',
 };
 
+const purposeOf = ({ headers }: IncomingMessage) => String(headers['sec-fetch-dest'] ?? 'other');
+
 export function createProfile({ grantOf, icon, log }: ProfileDeps): ProfileHost {
   const schemes = new Map<string, SchemeRoute>();
   const parcelDesks = new Map<string, Route>();
@@ -61,7 +63,7 @@ export function createProfile({ grantOf, icon, log }: ProfileDeps): ProfileHost 
     const { protocol = '', pathname = '' } = URL.parse(url) ?? {};
     const scheme = protocol.slice(0, -1);
     const answer = schemes.get(scheme);
-    const purpose = String(request.headers['sec-fetch-dest'] ?? 'other');
+    const purpose = purposeOf(request);
     const sameOrigin = request.headers['sec-fetch-site'] === 'same-origin';
 
     if (answer && sameOrigin && pathname.startsWith(PARCEL_PATH)) {
@@ -109,9 +111,9 @@ export function createProfile({ grantOf, icon, log }: ProfileDeps): ProfileHost 
       });
     },
     serveFiles(scheme, find) {
-      schemes.set(scheme, async (url, _request, response) => {
+      schemes.set(scheme, async (url, request, response) => {
         for (let looks = 0; looks < 2; looks++) {
-          const found = await find(url);
+          const found = await find(url, purposeOf(request));
           if ('error' in found) return refuse(response, found.error === FILE_NOT_FOUND ? 404 : 500);
           const file = await open(found.path).catch(() => null);
           if (file) return sendFile(file, found.path, response, replacedHeaders);

@@ -1,12 +1,14 @@
 import { symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
+import { fakeProfile } from '../../../../test/support/fake-desktop.ts';
 import { pngPicture, writeSop } from '../../../../test/support/sop-package.ts';
 import { tempFolder } from '../../../../test/support/temp-folder.ts';
 import { watchedFiles } from '../../../../test/support/watched-files.ts';
+import type { FindFile } from '../../../desktop/desktop.ts';
 import { fieldsOf, listOf, textOr } from '../../../shared/plain.ts';
 import { createPackages } from '../../packages/packages.ts';
-import { findFrame, resolveFrameRequest } from './frame-protocol.ts';
+import { findFrame, resolveFrameRequest, serveFrames } from './frame-protocol.ts';
 
 function resolve(name: string, ending = '') {
   const top = tempFolder({ 'root/a?#1.png': '', 'root/prefs.json': '', 'outside/secret.png': '', 'rooted/b.png': '' });
@@ -35,6 +37,22 @@ test.each([
 
 test('a malformed escape is a fault, not a refusal', () => {
   expect(resolve('root/a.png', '%E0%A4').answer).toEqual({ error: -2 });
+});
+
+test('a page draws a smaller copy of a huge picture, and reads the picture itself, as for Undo', async () => {
+  const root = tempFolder({ 'a.png': '' });
+  const finders: FindFile[] = [];
+  serveFrames(
+    { ...fakeProfile(), serveFiles: (_, find) => void finders.push(find) },
+    {
+      folders: () => ({ roots: [root], baseDir: root }),
+      swapOver: () => undefined,
+      fileToShow: async () => 'smaller.jpg',
+      print() {},
+    },
+  );
+  const found = ['image', 'empty'].map((purpose) => finders[0]?.('ostrel://frame/a.png', purpose));
+  expect(await Promise.all(found)).toEqual([{ path: 'smaller.jpg' }, { path: path.join(root, 'a.png') }]);
 });
 
 test('a picture’s path answers at every moment while its folder is replaced', async () => {

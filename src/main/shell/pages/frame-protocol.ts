@@ -56,10 +56,11 @@ export interface FrameServing {
 }
 
 export function serveFrames(profile: Profile, { folders, swapOver, fileToShow, print }: FrameServing): void {
-  profile.serveFiles(FRAME_SCHEME.name, async (url) => {
+  profile.serveFiles(FRAME_SCHEME.name, async (url, purpose) => {
     const answer = await findFrame(url, folders, swapOver);
     if ('blocked' in answer) print(`[ostrel-protocol] blocked (${answer.blocked}): ${answer.filePath}`);
-    if ('error' in answer) return answer;
+    // What a page reads, it saves again: an undone or a turned picture stays as large as it was.
+    if ('error' in answer || purpose !== 'image') return answer;
     return fileToShow(answer.path).then(
       (path) => ({ path }),
       // A file that has just gone is looked for again.

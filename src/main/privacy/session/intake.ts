@@ -57,7 +57,7 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     const grey = await greyCopy(picture);
     const png = path.join(deps.scratchDir, `p-${randomBytes(8).toString('hex')}.png`);
     await fs.writeFile(png, picture, { mode: 0o600 });
-    const unread = { state: 'queued' as const, lines: [], found: new Map() };
+    const unread = { state: 'queued' as const, lines: [], sameAreas: new Map() };
     return { key, digest, sig: digest.slice(0, 32), png, grey, w: grey.w, h: grey.h, ...unread };
   }
 

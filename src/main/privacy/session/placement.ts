@@ -12,12 +12,6 @@ export interface Placement {
   at: Map<Blur, Places>;
 }
 
-function remembered(photo: StepPhoto, question: string, search: () => Rect[]): Rect[] {
-  const boxes = photo.found.get(question) ?? search();
-  photo.found.set(question, boxes);
-  return boxes;
-}
-
 /** A box aimed at a photo that the reader never saw says nothing about what lies under it. */
 export const isAimedBlind = ({ down, photos }: SessionState, { key, texts }: BoxBlur): boolean =>
   down !== null && texts.length === 0 && photos.get(key)?.state !== 'read';
@@ -25,9 +19,10 @@ export const isAimedBlind = ({ down, photos }: SessionState, { key, texts }: Box
 function carriedTo(photo: StepPhoto, blur: BoxBlur, state: SessionState): Rect[] {
   const own = state.photos.get(blur.key);
   if (!own || blur.mode === 'here' || !blur.aimed || blur.texts.length > 0 || isAimedBlind(state, blur)) return [];
-  return remembered(photo, `area ${own.sig} ${blur.box}`, () =>
-    samePatch(patchOf(own.grey, blur.box), patchOf(photo.grey, blur.box)) ? [blur.box] : [],
-  );
+  const area = `${own.sig} ${blur.box}`;
+  const isSame = photo.sameAreas.get(area) ?? samePatch(patchOf(own.grey, blur.box), patchOf(photo.grey, blur.box));
+  photo.sameAreas.set(area, isSame);
+  return isSame ? [blur.box] : [];
 }
 
 function placesOn(photo: StepPhoto, blur: Blur, state: SessionState): Rect[] {

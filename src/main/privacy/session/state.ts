@@ -2,7 +2,7 @@
 
 import type { Blur, BoxBlur } from '../../../shared/blurs.ts';
 import type { TextLine } from '../../../shared/reading.ts';
-import type { Rect, Size } from '../../../shared/rects.ts';
+import type { Size } from '../../../shared/rects.ts';
 import type { GreyCopy } from '../spot-carry.ts';
 
 export interface StepPhoto extends Size {
@@ -15,8 +15,8 @@ export interface StepPhoto extends Size {
   grey: GreyCopy;
   state: 'queued' | 'reading' | 'read' | 'unread';
   lines: TextLine[];
-  /** What has been searched for on it already, and where that is. */
-  found: Map<string, Rect[]>;
+  /** Whether it looks as another photo does in one of its areas, by that photo and the area. */
+  sameAreas: Map<string, boolean>;
 }
 
 export type SessionChange = 'photos' | 'read' | 'blurs' | 'reread' | 'retried';

@@ -33,6 +33,17 @@ const redSquare = (color: [number, number, number]): Promise<Buffer> =>
     .png()
     .toBuffer();
 
+/** A box over the red square of that step's picture, on this step alone. */
+async function blurSquare({ page }: Program, step: number): Promise<void> {
+  const box = lightboxOn(page);
+  await box.open(step);
+  await box.control('Blur').click();
+  await box.dialog.getByText('Here', { exact: true }).click();
+  await box.drag([36, 15], [49, 35]);
+  await box.dialog.locator('.blur-cover').waitFor(SLOW);
+  await box.control('Done').click();
+}
+
 async function exportAs(program: Program, format: RegExp): Promise<string> {
   const { page } = program;
   await screenOf(page).button('Export').click();
@@ -114,15 +125,10 @@ test('a photo is in the file only as it is covered, whatever happens to its step
   });
   const program = await startSignedIn(computer);
   const { page } = program;
-  const [{ button, step, edit, addPhoto }, box] = [screenOf(page), lightboxOn(page)];
+  const { button, step, edit, addPhoto } = screenOf(page);
   const redInFile = async () => Promise.all([...(await readSop(file)).pictures.values()].map(hasRedPixel));
   async function blur(number: number) {
-    await box.open(number);
-    await box.control('Blur').click();
-    await box.dialog.getByText('Here', { exact: true }).click();
-    await box.drag([36, 15], [49, 35]);
-    await box.dialog.locator('.blur-cover').waitFor(SLOW);
-    await box.control('Done').click();
+    await blurSquare(program, number);
     await page.locator(`img[alt="Step ${number}"][src^="data:image/jpeg"]`).waitFor(SLOW);
   }
 
@@ -163,18 +169,13 @@ test('a photo whose edit a full disk and a kill kept from its file comes back in
   await writeSop(path.join(library, 'goods.ostrel'), { title: 'Receive goods', steps: ['One.'] });
   const program = await startSignedIn(computer);
   const { page } = program;
-  const [{ button, edit, addPhoto, says }, box] = [screenOf(page), lightboxOn(page)];
+  const { button, edit, addPhoto, says } = screenOf(page);
   await edit('Receive goods');
   await button('+ Image').last().click();
   await page.keyboard.insertText('Two.');
   writeFileSync(fault, 'full');
   await addPhoto(2, await redSquare([255, 0, 1]));
-  await box.open(2);
-  await box.control('Blur').click();
-  await box.dialog.getByText('Here', { exact: true }).click();
-  await box.drag([36, 15], [49, 35]);
-  await box.dialog.locator('.blur-cover').waitFor(SLOW);
-  await box.control('Done').click();
+  await blurSquare(program, 2);
   await says('Couldn’t save');
   await expect.poll(() => existsSync(path.join(computer.userData, 'unwritten_blurs.json'))).toBe(true);
   await program.kill();

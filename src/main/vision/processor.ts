@@ -83,19 +83,20 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
   async function processSession(session: Session & { frames: SubmitFrame[] }) {
     const { author, department, assumed, frames, signal } = session;
     const { language } = voice();
+    const writer = writerFor(frames, 'screenshots', signal);
     const { folder, frames_dir } = placesFor(session);
     log(`processSession: called with ${frames.length} frame(s), screenSize=${JSON.stringify(screenSize())}`);
 
     const prepared = await prepare(frames, folder, signal);
     const written = await writeUp(
-      writerFor(frames, 'screenshots', signal),
+      writer,
       prepared.map(([, shown]) => shown),
     );
     const { title, overview, category, subcategory, tags, warnings = [] } = written.details;
     const withNote = createNoteKeeper(frames, warnings);
 
     const original_frames: SavedFrame[] = [];
-    const steps = written.steps.map(({ frame, proposedCrop, number: _, ...words }, at) => {
+    const steps = written.steps.map(({ frame, proposedCrop, ...words }, at) => {
       const [file] = prepared[frame ?? -1] ?? [];
       if (file) original_frames.push({ ...file, step_number: at + 1 });
       return {

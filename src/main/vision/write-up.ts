@@ -14,7 +14,7 @@ import {
   thinkingOffFor,
 } from '../shell/ai/ai-messages.ts';
 import { extractJsonValue } from '../shell/ai/json-value.ts';
-import { isWritten, type ModelDetails, type ReadStep, readModelSop } from '../shell/ai/model-sop.ts';
+import { isWritten, type ModelDetails, type ModelStep, type ReadStep, readModelSop } from '../shell/ai/model-sop.ts';
 import {
   firstPartInstruction,
   laterPartInstruction,
@@ -32,7 +32,17 @@ export interface Shown {
   label: string;
 }
 
-export interface WrittenStep extends ReadStep {
+/** What a document takes of a step that the model wrote. */
+type Words = ModelStep & Pick<ReadStep, 'proposedCrop'>;
+
+const wordsOf = ({ instruction, notes, image_caption, proposedCrop }: ReadStep): Words => ({
+  instruction,
+  notes,
+  image_caption,
+  proposedCrop,
+});
+
+export interface WrittenStep extends Words {
   /** The place of its screenshot; null for one that the model wrote beyond them. */
   frame: number | null;
 }
@@ -53,12 +63,7 @@ export interface Writer {
   signal?: AbortSignal;
 }
 
-export const UNWRITTEN: Readonly<ReadStep> = Object.freeze({
-  instruction: '',
-  notes: '',
-  image_caption: '',
-  number: null,
-});
+export const UNWRITTEN: Readonly<Words> = Object.freeze({ instruction: '', notes: '', image_caption: '' });
 
 const MISCOUNTED =
   'The AI did not write exactly one text for each photo — kept the current version unchanged. Try again in a moment.';
@@ -108,8 +113,9 @@ async function askForSteps(
   if (!steps?.some(isWritten)) throw notWritten(context);
   if (writer.kind === 'reprocess' && steps.length !== span.count) throw codedError('EAICOUNT', MISCOUNTED);
   const analysis = textOr(record.procedure_analysis).trim();
+  const words = steps.map(wordsOf);
   const pairings = pairSteps(steps, span, context !== undefined);
-  const paired = pairings.map(({ step, frame }) => ({ ...(steps[step ?? -1] ?? UNWRITTEN), frame }));
+  const paired = pairings.map(({ step, frame }) => ({ ...(words[step ?? -1] ?? UNWRITTEN), frame }));
   return { details, analysis, steps: paired };
 }
 

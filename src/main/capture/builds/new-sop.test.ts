@@ -44,7 +44,9 @@ test('a build by hand takes the frames that it names, in that order, and leaves 
   await rig.ask('capture-build-manual', {
     sequence: [c, { kind: 'note', text: 'Wait.' }, { kind: 'frame', key: '/etc/passwd' }, a],
   });
-  expect((await stepsIn(rig)).map((step) => [step.instruction, !!step.frame_path])).toEqual([
+  const steps = await stepsIn(rig);
+  expect(steps.flatMap(Object.keys)).not.toContain('number');
+  expect(steps.map((step) => [step.instruction, !!step.frame_path])).toEqual([
     ['c', true],
     ['Wait.', false],
     ['a', true],

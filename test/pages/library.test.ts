@@ -179,6 +179,13 @@ test('a folder made in the move dialog is where the SOP goes', async () => {
   await press(page, 'Escape');
   await button(page, 'New folder here').click();
   await page.keyboard.type('Shifts');
+  const mend = main.answer('folder-create', () => failure('The disk is full.'));
+  for (const presses of [1, 2]) {
+    await button(page, 'Move here').click();
+    await expect.poll(() => main.calls('folder-create').length).toBe(presses);
+    await page.getByText('The disk is full.').waitFor();
+  }
+  mend();
   const making = main.hold('folder-create');
   // Nobody has to press Enter first.
   await button(page, 'Move here').click();

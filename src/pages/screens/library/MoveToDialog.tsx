@@ -54,7 +54,6 @@ export function MoveToDialog({ subject, listing, onCreateFolder, onConfirm, onCl
   async function create(name: string) {
     making.current = onCreateFolder(rel, name);
     const reply = await making.current;
-    making.current = undefined;
     if (!reply.ok) return reply.error;
     setIsNaming(false);
     setRel(reply.rel);
@@ -64,9 +63,10 @@ export function MoveToDialog({ subject, listing, onCreateFolder, onConfirm, onCl
   /** The press that came here has left the name field, and with that made the folder that was meant. */
   async function confirm() {
     setMoving(true);
-    const made = await making.current;
+    const made = isNaming ? await making.current : undefined;
     setMoving(false);
-    if (made?.ok === false) return;
+    // The refused name still stands in its field, and the next press tries it again.
+    if (made?.ok === false) return list.current?.querySelector('input')?.focus();
     onClose();
     onConfirm(made?.rel ?? rel);
   }

@@ -6,6 +6,7 @@ import type { DeepLink } from '../../shared/requests/shell.ts';
 import { isReady } from '../rules/gates.ts';
 import { isBlankSop } from '../rules/save.ts';
 import { type Store, untilStore } from '../state/store.ts';
+import { leaveField } from '../ui/leave-field.ts';
 import type { App } from './app.ts';
 import { cancelAiDraft, keepForLater } from './capture/ending.ts';
 import { leavePlace, settleOpenSop } from './leave.ts';
@@ -43,12 +44,6 @@ async function untilNothingHoldsThePage({ stores }: App): Promise<void> {
   ];
   const firstHeld = () => holds.find(({ isFree }) => !isFree());
   for (let held = firstHeld(); held; held = firstHeld()) await held.end();
-}
-
-/** Notes, tags and the like go where they belong when their field is left. One that is merely taken away says nothing. */
-function leaveField(): void {
-  const field = globalThis.document?.activeElement;
-  if (field && field instanceof HTMLElement) field.blur();
 }
 
 /** False when the user stays where they are. */

@@ -5,6 +5,7 @@ import { X } from 'lucide-react';
 import { type ReactNode, useEffectEvent, useId, useLayoutEffect, useRef } from 'react';
 import { IconButton } from './Button.tsx';
 import { classes } from './classes.ts';
+import { leaveField } from './leave-field.ts';
 import './SidePanel.css';
 
 interface SidePanelProps {
@@ -23,8 +24,7 @@ export function SidePanel({ title, className, children, footer, onClose }: SideP
   const keepKey = useEffectEvent((event: KeyboardEvent) => {
     event.stopPropagation();
     if (event.key !== 'Escape' || event.defaultPrevented || event.repeat || event.isComposing) return;
-    // A field keeps what was typed when it is left, and hears nothing of it once it is gone.
-    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    leaveField();
     onClose();
   });
   useLayoutEffect(() => {

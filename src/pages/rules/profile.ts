@@ -17,23 +17,23 @@ type Person = Profile & { email?: string };
 
 const authorSet = (managed: ManagedSettingsView | null, user: Person | null) =>
   decide(managed?.fields[AUTHOR], user?.display_name);
-const departmentSet = (managed: ManagedSettingsView | null, user: Person | null) =>
-  decide(managed?.fields[DEPARTMENT], user?.department);
+
+/** Empty when the organisation wants none. Null while nobody has set it. */
+function departmentSet(managed: ManagedSettingsView | null, user: Person | null): string | null {
+  const field = managed?.fields[DEPARTMENT];
+  return field?.locked && field.blank ? '' : decide(field, user?.department) || null;
+}
 
 export const defaultAuthor = (managed: ManagedSettingsView | null, user: Person | null): string =>
   authorSet(managed, user) || user?.email?.split('@')[0] || 'Author';
 
-export function defaultDepartment(managed: ManagedSettingsView | null, user: Person | null): string {
-  const field = managed?.fields[DEPARTMENT];
-  if (field?.locked && field.blank) return '';
-  return departmentSet(managed, user) || 'General';
-}
+export const defaultDepartment = (managed: ManagedSettingsView | null, user: Person | null): string =>
+  departmentSet(managed, user) ?? 'General';
 
 /** Which of the two nobody has set: a document that becomes an SOP may name its own. */
 export function assumedOf(managed: ManagedSettingsView | null, user: Person | null): Assumed | undefined {
-  const isBlank = managed?.fields[DEPARTMENT]?.locked && managed.fields[DEPARTMENT].blank;
   const assumed: Assumed = [];
   if (!authorSet(managed, user)) assumed.push('author');
-  if (!departmentSet(managed, user) && !isBlank) assumed.push('department');
+  if (departmentSet(managed, user) === null) assumed.push('department');
   return assumed.length > 0 ? assumed : undefined;
 }

@@ -76,9 +76,11 @@ export function createApp(bridge: AppBridge, clock: Clock = systemClock, capture
     profile() {
       const { managed } = stores.settings.get();
       const { user } = stores.session.get();
-      const assumed = assumedOf(managed, user);
-      const signed = { author: defaultAuthor(managed, user), department: defaultDepartment(managed, user) };
-      return assumed ? { ...signed, assumed } : signed;
+      return {
+        author: defaultAuthor(managed, user),
+        department: defaultDepartment(managed, user),
+        assumed: assumedOf(managed, user),
+      };
     },
   };
   return app;

@@ -9,6 +9,7 @@ import { type EntryRow, panelRows } from '../../../rules/capture/panel-rows.ts';
 import { frameKey } from '../../../rules/capture/staged-order.ts';
 import { useStore } from '../../../state/store.ts';
 import { Button } from '../../../ui/Button.tsx';
+import { KeptText } from '../KeptText.tsx';
 import { ShortcutKeys } from '../ShortcutKeys.tsx';
 import { ExistingStepRow } from './ExistingStepRow.tsx';
 import { InsertHereBar, SlotBar } from './InsertBars.tsx';
@@ -28,12 +29,16 @@ function NothingStaged() {
         Or <b>Upload</b> pictures or a document, or write a <b>Note</b>. You can also drop files here, or paste a
         picture.
       </p>
-      <p>
-        {isKept ? 'The text or files that you handed in are still here.' : 'Is it written down already?'}{' '}
-        <Button kind="link" onClick={() => writeUpFromText(app)}>
-          {isKept ? 'Go on with them' : 'Paste the text'}
-        </Button>
-      </p>
+      {isKept ? (
+        <KeptText />
+      ) : (
+        <p>
+          Is it written down already?{' '}
+          <Button kind="link" onClick={() => writeUpFromText(app)}>
+            Paste the text
+          </Button>
+        </p>
+      )}
     </div>
   );
 }

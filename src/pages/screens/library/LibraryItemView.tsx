@@ -176,7 +176,7 @@ function Extent({ item }: { item: LibraryItem }) {
   if (item.syncing) return <span title="In your cloud storage — open it to download">In cloud</span>;
   if (item.unreadable) return <span>Unreadable</span>;
   return (
-    <span className="figure library-version" title={`Current version ${versionOf(item)}`}>
+    <span className="figure cut library-version" title={`Current version ${versionOf(item)}`}>
       v{versionOf(item)}
     </span>
   );

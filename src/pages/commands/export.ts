@@ -79,7 +79,10 @@ async function settled(app: App, target: ExportTarget): Promise<ExportTarget | n
  * A new version gets its change text when somebody has edited it and leaves it. On paper that would be too late, so a
  * version that was edited here is finished first. Answers whether it was.
  */
-async function finishEdited({ bridge, clock, stores }: App, { id, versionId }: ExportTarget): Promise<boolean> {
+async function finishEdited(
+  { bridge, clock, stores }: App,
+  { id, versionId }: Omit<ExportTarget, 'language'>,
+): Promise<boolean> {
   const top = navTop(stores.reader.get().nav);
   if (versionId !== null || top?.id !== id || !top.promoted || top.held) return false;
   const late = Promise.withResolvers<Awaited<ReturnType<typeof bridge.documentFinalizeVersion>>>();
@@ -145,7 +148,7 @@ export async function openPopout(
   isDark: boolean,
 ): Promise<void> {
   const stopTelling = app.clock.after(SLOW_TEXT_MS, () => app.toast(SLOW_TEXT));
-  const isFinished = await finishEdited(app, { id, versionId, language: '' }).finally(stopTelling);
+  const isFinished = await finishEdited(app, { id, versionId }).finally(stopTelling);
   const loaded = isFinished ? await app.bridge.documentLoad(id).catch(() => null) : null;
   const shown = loaded?.ok ? loaded : doc;
   const reply = await app.bridge.popoutOpen(id, shown, versionId, isDark ? 'dark' : 'light').catch(() => null);

@@ -6,7 +6,7 @@ import type { RangeReader } from '../mp4/ranges.ts';
 import { readTrack } from '../mp4/track.ts';
 import { openTrackFrames } from './track-frames.ts';
 
-export interface CutStills {
+interface CutStills {
   /** How the pictures have to be turned, in quarters to the right. */
   turns: number;
   /** The picture at a time of the recording, for the caller to close. */

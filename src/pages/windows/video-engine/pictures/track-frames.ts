@@ -33,7 +33,10 @@ function samplesThere(track: Track, ranges: RangeReader): TrackSample[] {
   return there;
 }
 
-/** As they are stored, and so maybe turned. Times are the track's own. The pictures begin with the key picture before `from`; the caller closes each. */
+/**
+ * Times are the track's own. The pictures begin with the key picture before `from`, and lie as they are stored, which
+ * may be turned; the caller closes each.
+ */
 export async function openTrackFrames(track: Track, ranges: RangeReader) {
   if (!('VideoDecoder' in globalThis)) throw new Error('no WebCodecs');
   if (track.turns === null) throw new Error('mirrored picture');

@@ -30,6 +30,16 @@ test('an id in two files goes to the one that was written from the other, whatev
   expect(['same', 'p'].map(library.index.pathOf)).toEqual([at('Beta/x.ostrel'), at('Beta/plan.ostrel')]);
 });
 
+test('what was merged into an SOP is told by its current version, not by a copy from before the last merge', async () => {
+  const { library, put } = openLibrary();
+  const merge_layers = ['M', 'N'].map((consumed_lineage_id, at) => ({ seq: at + 1, consumed_lineage_id }));
+  const kept_copy = { of: 'v1', from: null, at: null };
+  await put('report', { id: 'v1', lineage_id: 'L', merge_layers });
+  await put('report_01', { id: 'k', lineage_id: 'L', merge_layers: merge_layers.slice(0, 1), kept_copy });
+  await library.index.refresh();
+  expect(library.index.lineagesMeaning('L')).toEqual(['L', 'M', 'N']);
+});
+
 test('an id that went to the archive leads on to the visible version; one that was deleted does not', async () => {
   const { library, put, at } = openLibrary();
   await put('report', { id: 'v1', lineage_id: 'L' });

@@ -29,10 +29,7 @@ export interface IndexTables {
 export function buildIndexTables(found: Member[]): IndexTables {
   const packages = found.filter(({ facts }) => facts.id !== null);
   const titles = new Map(packages.map(({ abs, facts }) => [abs, facts.title]));
-  const merged = new Map(
-    packages.flatMap(({ facts }) => (facts.merged && facts.lineage_id ? [[facts.lineage_id, facts.absorbed]] : [])),
-  );
-  const tables: IndexTables = { paths: new Map(), duplicates: [], lineages: new Map(), titles, merged };
+  const tables: IndexTables = { paths: new Map(), duplicates: [], lineages: new Map(), titles, merged: new Map() };
 
   for (const [id, holders] of Map.groupBy(packages, ({ facts }) => facts.id)) {
     const [owner] = holders.sort(byStanding);
@@ -46,7 +43,10 @@ export function buildIndexTables(found: Member[]): IndexTables {
     const siblings = members.map(({ abs, facts }) => ({ path: abs, id: facts.id ?? '', created_at: facts.created_at }));
     const [best] = members.sort((a, b) => byIndexPreference(a.facts, b.facts) || byStanding(a, b));
     const preferred = siblings.find(({ path }) => path === best?.abs);
-    if (lineageId !== null && preferred) tables.lineages.set(lineageId, { preferred, siblings });
+    if (lineageId === null || !best || !preferred) continue;
+    tables.lineages.set(lineageId, { preferred, siblings });
+    // A copy may be older than the last merge.
+    if (members.some(({ facts }) => facts.merged)) tables.merged.set(lineageId, best.facts.absorbed);
   }
   return tables;
 }

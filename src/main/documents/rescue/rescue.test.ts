@@ -114,6 +114,17 @@ describe('the next start', () => {
     expect(await textsIn((await restart()).root)).toEqual({ 'guide.ostrel': ['first'], 'guide (1).ostrel': ['mine'] });
   });
 
+  test('still knows a save that was overwritten after a duplicate of its file had been deleted', async () => {
+    const { room, file, save, oldFileReturns, restart, copies } = await scene();
+    await save();
+    writeFileSync(file.replace('guide', 'guide (1)'), readFileSync(file));
+    await room.library.index.refresh();
+    expect(await room.ask('document-delete', libraryCopyToken('', 'guide (1)'))).toEqual({ ok: true });
+    oldFileReturns();
+    await restart();
+    expect(await copies()).toEqual(OVERWRITTEN);
+  });
+
   test('returns the edits of an old SOP that has no id', async () => {
     const { room, restart, copies } = await scene();
     await writeZip(path.join(room.root, 'old.ostrel'), { 'manifest.json': '{"title":"Old","steps":[]}' });

@@ -6,13 +6,14 @@ import { errorMessage } from '../../../shared/errors.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
 import { mayForkVisible } from '../../gate/library-rights.ts';
+import { pathExists } from '../../kit/files.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { stemOfPackage } from '../../packages/ids.ts';
 import { findWorkingOrphans } from '../../packages/working-folder.ts';
 import type { Fork } from '../saving/fork.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { overwrittenSave } from '../working/ancestry.ts';
-import { type Baseline, hasUnsealedEdits } from '../working/baseline.ts';
+import { type Baseline, hasUnsealedEdits, readBaseline } from '../working/baseline.ts';
 import { EXPORT_DIR, OPEN_DIR } from '../working/working-area.ts';
 import type { WorkingFolders } from '../working/working-folders.ts';
 import { type WorkingManifest, workingManifestIn } from '../working/working-manifest.ts';
@@ -119,14 +120,16 @@ export function createRescue(around: Surroundings, folders: WorkingFolders, fork
   }
 
   /**
-   * The user has deleted this version, and must not find it again as a copy of what they saved. Edits that never reached
-   * it stay. The caller holds the lineage's lock.
+   * The user has deleted a file of this version, and must not find it again as a copy of what they saved. Edits that
+   * never reached it stay, and so do saves into another file with the same id. The caller holds the lineage's lock.
    */
   async function dropSavesOf(id: string): Promise<void> {
     const rescued = (await listPending(workingDir, files)).map(({ dir }) => dir);
     for (const folder of [...(await workingCopiesIn(path.join(workingDir, OPEN_DIR), files)).values(), ...rescued]) {
       const working = await workingManifestIn(folder, files).catch(() => null);
       if (working?.doc.id !== id || (await assessWorkingCopy(folder, files)) !== 'own-save') continue;
+      const savedInto = (await readBaseline(folder, files))?.pkgPath;
+      if (savedInto && (await pathExists(savedInto, files))) continue;
       // In one step: another token's open may be about to replace the folder.
       const gone = `${folder}.gone`;
       await files.rename(folder, gone).then(

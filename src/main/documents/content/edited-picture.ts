@@ -1,9 +1,9 @@
 // Pictures that were changed on the page arrive as data URIs and rest as files, named by their content.
 // They go back as paths: a hundred photos as text are more than one reply can hold.
 
-import { subtle } from 'node:crypto';
 import path from 'node:path';
 import { textOrNull } from '../../../shared/plain.ts';
+import { digestOfBytes } from '../../kit/file-digest.ts';
 import { type Files, pathExists } from '../../kit/files.ts';
 import { isLexicallyUnderRoots } from '../../kit/path-confine.ts';
 import { writeFileSafely } from '../../kit/write-file.ts';
@@ -34,8 +34,8 @@ export const digestIn = (file: string): string | null =>
 /** After a failed save or an Undo the page sends a picture again, and its file is already there. */
 export async function writeEditedImage(wd: string, { mime, base64 }: SentPicture, { files, clock }: Disk) {
   const bytes = Buffer.from(base64, 'base64');
-  const digest = Buffer.from(await subtle.digest('SHA-256', bytes)).toString('hex');
-  const file = path.join(wd, FRAMES_DIR, `edited_${digest.slice(0, DIGEST_LENGTH)}${extForImageMime(mime)}`);
+  const digest = (await digestOfBytes(bytes)).slice(0, DIGEST_LENGTH);
+  const file = path.join(wd, FRAMES_DIR, `edited_${digest}${extForImageMime(mime)}`);
   if ((await files.stat(file).catch(() => null))?.size !== bytes.length) {
     await files.mkdir(path.dirname(file), { recursive: true });
     await writeFileSafely(file, bytes, { files, clock });

@@ -26,10 +26,10 @@ export function readDataUri(uri: string): SentPicture | null {
 }
 
 const DIGEST_LENGTH = 20;
+const EDITED_NAME = new RegExp(`^edited_([0-9a-f]{${DIGEST_LENGTH}})\\.\\w+$`);
 
 /** The beginning of the digest of a picture that a page sent; null for any other. */
-export const digestIn = (file: string): string | null =>
-  /^edited_([0-9a-f]{20})\.\w+$/.exec(path.basename(file))?.[1] ?? null;
+export const digestIn = (file: string): string | null => EDITED_NAME.exec(path.basename(file))?.[1] ?? null;
 
 /** After a failed save or an Undo the page sends a picture again, and its file is already there. */
 export async function writeEditedImage(wd: string, { mime, base64 }: SentPicture, { files, clock }: Disk) {

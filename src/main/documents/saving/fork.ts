@@ -10,6 +10,7 @@ import { isLexicallyUnder } from '../../kit/path-confine.ts';
 import { mintDocId } from '../../packages/ids.ts';
 import { keptCopyMarker } from '../../packages/kept-copy.ts';
 import type { Surroundings } from '../surroundings.ts';
+import { nextEditSessions } from '../working/ancestry.ts';
 import {
   type Baseline,
   baselineFor,
@@ -86,7 +87,7 @@ export function createFork(around: Surroundings, writer: SopWriter) {
     const [id, nowIso, keptOf] = [mintDocId(), new Date(clock.now()).toISOString(), textOrNull(theirs?.id)];
     const fields = buildForkFields({ forkId: id, baseline, doc, nowIso, keptOf, keptFrom: accountName(), change });
     // By this the rescue knows the edit again, should the working folder not hear of its copy.
-    const edit_sessions = [...textsOf(doc.edit_sessions), textOr(doc.updated_at)];
+    const edit_sessions = nextEditSessions(textsOf(doc.edit_sessions), textOrNull(doc.updated_at));
     const copy = { wd, slug, doc: { ...doc, ...fields, edit_sessions } };
     const sealed = await writer.sealUnderFreeName(copy, await nearestFolder(pkg), { context: 'fork' });
     library.index.record(id, sealed.pkg);

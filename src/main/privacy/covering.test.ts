@@ -100,6 +100,14 @@ test.for([
   ['Kjær', 'Kjcer'],
   ['Győző', 'Gy6z?'],
   ['Anna', 'byAnna'],
+  ['Nowak', 'Mr Nowak'],
+  ['Werner', 'Werner Meier'],
+  ['Ludwig', 'Call Ludwig'],
+  ['Cornelia', 'Cor nelia'],
+  ['Peter Novak', 'PeterNovak'],
+  ["O'Reilly", 'done?by=Siobhan+O%27Reilly'],
+  ['Müller', 'find=M%C3%BCller%2C'],
+  ['Vogt', 'find=Anna%2BVogt'],
 ] as const)('%s is found where the reader gives %s', ([value, read]) => {
   const screens = [{ t: 0, lines: [lineAt(read)] }];
   expect(collectItems({ screens, custom: [{ text: value, words: true }] })).toMatchObject([{ count: 1 }]);

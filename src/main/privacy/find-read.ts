@@ -66,33 +66,53 @@ function characterOf(written: string): Character {
 /** Screens hold few different ones, again and again. */
 const characters = new Map<string, Character>();
 
+function knownCharacter(written: string): Character {
+  const character = characters.get(written) ?? characterOf(written);
+  characters.set(written, character);
+  return character;
+}
+
+/** A web address writes some characters as numbers, as in "Marta%20Kowalczyk". */
+const WRITTEN = /(?:%[\da-f]{2})+|./gisu;
+
+function charactersIn(written: string): string[] {
+  if (written.length < 3) return [written];
+  try {
+    return [...decodeURIComponent(written)];
+  } catch {
+    return [...written];
+  }
+}
+
 /** An "rn" is also read as "m" or "rm", and of several strokes or equal digits in a row one is lost or doubled. */
-function mergedWith(letters: readonly string[], letter: string): string | null {
-  const last = letters.at(-1);
+function mergedWith(word: readonly string[], letter: string): string | null {
+  const last = word.at(-1);
   if (last === 'r' && (letter === 'n' || letter === 'm')) return 'm';
-  return last === letter && letters.at(-2) === letter ? letter : null;
+  return last === letter && word.at(-2) === letter ? letter : null;
 }
 
 function lettersOf(written: string, kind: 'plain' | 'folded'): Letters {
   const letters: string[] = [];
   const found: Omit<Letters, 'text'> = { sources: [], from: [], to: [] };
-  let at = 0;
-  for (const character of written) {
-    const source = characters.get(character) ?? characterOf(character);
-    characters.set(character, source);
-    for (const letter of source[kind].split('')) {
-      const merged = kind === 'folded' ? mergedWith(letters, letter) : null;
-      if (merged) {
-        letters[letters.length - 1] = merged;
-        found.to[letters.length - 1] = at + character.length;
-        continue;
+  // What ends one word and begins the next, as in "Mr Nowak", is never merged.
+  let wordBegins = 0;
+  for (const { 0: piece, index: at } of written.matchAll(WRITTEN)) {
+    for (const source of charactersIn(piece).map(knownCharacter)) {
+      if (source[kind] === '') wordBegins = letters.length;
+      for (const letter of source[kind].split('')) {
+        const merged =
+          kind === 'folded' ? mergedWith(letters.slice(Math.max(wordBegins, letters.length - 2)), letter) : null;
+        if (merged) {
+          letters[letters.length - 1] = merged;
+          found.to[letters.length - 1] = at + piece.length;
+          continue;
+        }
+        letters.push(letter);
+        found.sources.push(source);
+        found.from.push(at);
+        found.to.push(at + piece.length);
       }
-      letters.push(letter);
-      found.sources.push(source);
-      found.from.push(at);
-      found.to.push(at + character.length);
     }
-    at += character.length;
   }
   return { text: letters.join(''), ...found };
 }
@@ -168,7 +188,7 @@ function startsOf(value: Letters, text: string, most: Mistakes): Set<number> {
 function isEdge(text: string, at: number): boolean {
   const [before = '', after = ''] = [text[at - 1], text[at]];
   const isNewKind = /\d/.test(before) !== /\d/.test(after) || (/\p{Ll}/u.test(before) && /\p{Lu}/u.test(after));
-  return isNewKind || wordAt(text, at, at);
+  return isNewKind || wordAt(text, at, at) || /%[\da-f]{2}/i.test(text.slice(Math.max(0, at - 3), at));
 }
 
 const countBlanks = (text: string) => text.match(/\s+/g)?.length ?? 0;
@@ -199,8 +219,14 @@ function spellingsOf(value: string): string[] {
   return spellings;
 }
 
-function findSpelled(read: ReadText, value: string, words: boolean): Found[] {
-  const kind = mayBeMisread(value) ? 'folded' : 'plain';
+/** Letters that may be merged are also searched as they are: a reader may have lost or added a blank between them. */
+function kindsFor(value: string): ('folded' | 'plain')[] {
+  if (!mayBeMisread(value)) return ['plain'];
+  const joined = lettersOf(value, 'plain').text;
+  return lettersOf(joined, 'folded').text.length < joined.length ? ['folded', 'plain'] : ['folded'];
+}
+
+function findSpelled(read: ReadText, value: string, words: boolean, kind: 'folded' | 'plain'): Found[] {
   const letters = lettersOf(value, kind);
   const { text } = read;
   const most = mistakesIn(letters);
@@ -221,7 +247,9 @@ export function findRead(read: ReadText, value: string, words: boolean): TextRan
   const count = countLettersAndDigits(value);
   if (count < MIN_LETTERS) return findAll(withoutAccents(read.text), withoutAccents(value), words);
   const spellings = count < (LETTERS_FOR_MISTAKES[0] ?? 0) ? spellingsOf(value) : [value];
-  const found = spellings.flatMap((spelling) => findSpelled(read, spelling, words));
+  const found = spellings.flatMap((spelling) =>
+    kindsFor(spelling).flatMap((kind) => findSpelled(read, spelling, words, kind)),
+  );
   const ranges: TextRange[] = [];
   for (const { range } of found.sort((a, b) => a.mistakes - b.mistakes)) {
     if (ranges.every(([from, to]) => to <= range[0] || range[1] <= from)) ranges.push(range);

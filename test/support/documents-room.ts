@@ -141,7 +141,7 @@ export async function startRoom({
     asWrite: writes.asWrite,
     pruneDuplicateRecords: async (lineageId) =>
       set.duplicates?.pruneLineage(lineageId) ?? { verdicts: 0, crossrefs: 0, explains: 0 },
-    hasVersionLeft: eventLog?.hasVersionLeft,
+    versionsThatLeft: eventLog?.versionsThatLeft,
     onNewSop: (pkg) => versions.recordNewSop(pkg),
     beforeSopGoes: (pkg) => versions.beforeSopGoes(pkg),
     onSopDeleted: (lineageId) =>
@@ -168,7 +168,7 @@ export async function startRoom({
     clock,
     review: () => review.forVersions,
     record: eventLog?.record,
-    hasVersionLeft: eventLog?.hasVersionLeft,
+    versionsThatLeft: eventLog?.versionsThatLeft,
     mintMergeRecord: eventLog && ((merge) => eventLog.mint('lineage-merged', merge)),
   });
   const ownerKeys = (salt: string | null) => ownerKeysFor({ userId: user, salt });

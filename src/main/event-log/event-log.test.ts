@@ -131,22 +131,24 @@ async function twoOffices() {
   return { ann, bo, sync };
 }
 
-test('a version that a colleague deleted is not listed by the one that was made meanwhile, nor does it come back', async () => {
+test('versions that a colleague deleted are not listed by the one that was made meanwhile, nor do they come back', async () => {
   const { ann, bo, sync } = await twoOffices();
   const id = await newSop(ann, 'Drain');
-  const [second = '', third = ''] = await ann.grow(id, 'two', 'three');
+  const [second = '', third = '', fourth = ''] = await ann.grow(id, 'two', 'three', 'four');
   await sync();
-  done(await bo.ask('version-delete', { token: third, versionId: second }));
-  const [fourth = ''] = await ann.grow(third, 'four');
+  for (const versionId of [second, third]) done(await bo.ask('version-delete', { token: fourth, versionId }));
+  const [fifth = ''] = await ann.grow(fourth, 'five');
   await sync();
   for (const { versions } of [ann, bo, ann]) {
     await versions.settleLateSync();
     await sync();
   }
   for (const office of [ann, bo]) {
-    const { versions } = await office.history(fourth);
+    const { versions } = await office.history(fifth);
     expect(versions.filter(({ copy, missing }) => copy || missing)).toEqual([]);
-    expect(versions.map((row) => row.id)).not.toContain(second);
+    const ids = versions.map((row) => row.id);
+    expect(ids).toEqual([id, fourth, fifth]);
+    expect(versions.map((row) => row.parent_version_id)).toEqual([null, id, fourth]);
   }
 });
 

@@ -90,8 +90,8 @@ export function createEventLog(deps: EventLogDeps) {
     /** False when the log cannot tell in time. */
     hasEnded: async (lineageId: string): Promise<boolean> =>
       (await aside(PATIENCE_MS.ask, (own) => own.hasEnded(lineageId))) ?? false,
-    hasVersionLeft: async (id: string): Promise<boolean | 'unknown'> =>
-      (await aside(PATIENCE_MS.ask, (own) => own.hasVersionLeft(id))) ?? 'unknown',
+    /** Null when the log cannot tell in time. */
+    versionsThatLeft: () => aside(PATIENCE_MS.ask, (own) => own.versionsThatLeft()),
     records: async () => (await (await ofOpenLibrary().log).read()).records,
     leaveLibrary,
 

@@ -61,8 +61,8 @@ export interface Surroundings {
   review(): VersionsInReview;
   /** Hears of what has happened to a lineage. */
   record?(event: VersionEvent, payload: PlainRecord | Promise<PlainRecord | null>): Promise<unknown>;
-  /** Whether somebody deleted this version, or made an SOP of its own of it. */
-  hasVersionLeft?(id: string): Promise<boolean | 'unknown'>;
+  /** The versions that somebody deleted, or made SOPs of their own. Null when that cannot be told just now. */
+  versionsThatLeft?(): Promise<ReadonlySet<unknown> | null>;
   /** Asked before a merge writes anything, so that the hash of its record can stand in its layer. */
   mintMergeRecord?: MintMergeRecord;
   /** Must return at once. */

@@ -69,7 +69,7 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
   } = ground;
   const { log, submitLog } = run;
   const scheduleFingerprint = (pkg: string) => later.duplicates().scheduleFingerprint(pkg);
-  const hasVersionLeft: EventLog['hasVersionLeft'] = (id) => later.logging().eventLog.hasVersionLeft(id);
+  const versionsThatLeft: EventLog['versionsThatLeft'] = () => later.logging().eventLog.versionsThatLeft();
   const record: EventLog['record'] = (event, payload) => later.logging().eventLog.record(event, payload);
 
   const ownPackages = createPackages({ libraryRoot: root, schemaLog: run.schemaLog });
@@ -118,7 +118,7 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
     looseOpenPath: ground.looseOpenPath,
     decide: gate.decide,
     asWrite: gate.asWrite,
-    hasVersionLeft,
+    versionsThatLeft,
     onNewSop: (pkg) => versions.recordNewSop(pkg),
     beforeSopGoes: (pkg) => versions.beforeSopGoes(pkg),
     onSopDeleted: (lineageId) =>
@@ -146,7 +146,7 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
     ai,
     review: () => review.forVersions,
     record,
-    hasVersionLeft,
+    versionsThatLeft,
     mintMergeRecord: (merge) => later.logging().eventLog.mint('lineage-merged', merge),
     onHistoryRead: (read) => later.logging().onHistoryRead?.(read),
   });

@@ -75,8 +75,8 @@ export function createLossTest(around: Surroundings) {
   async function wasSwallowed({ id, kept_copy }: StoredManifest): Promise<boolean | null> {
     // A copy has a file to itself, which only a person removes.
     if (kept_copy || !isValidDocId(id)) return false;
-    const hasLeft = (await around.hasVersionLeft?.(id)) ?? false;
-    return hasLeft === 'unknown' ? null : !hasLeft;
+    const left = await around.versionsThatLeft?.();
+    return left === null ? null : !left?.has(id);
   }
 
   /** `disk` is the file that stands for the SOP now: this version, or one that came after it. */

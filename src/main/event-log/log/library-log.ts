@@ -140,14 +140,14 @@ export function createLibraryLog({ root, userDataDir, appVersion, log, isShadowe
     );
   }
 
-  /** Whether somebody deleted the version, or made an SOP of its own of it. */
-  async function hasVersionLeft(id: string): Promise<boolean> {
-    const { records } = await read();
-    return records.some(
-      ({ type, subject }) =>
-        (type === 'tombstone' && subject.target_kind === 'version' && subject.target_id === id) ||
-        (type === 'split' && subject.version_id === id),
-    );
+  /** The versions that somebody deleted, or made SOPs of their own. */
+  async function versionsThatLeft(): Promise<ReadonlySet<unknown>> {
+    const left = new Set<unknown>();
+    for (const { type, subject } of (await read()).records) {
+      if (type === 'split') left.add(subject.version_id);
+      else if (type === 'tombstone' && subject.target_kind === 'version') left.add(subject.target_id);
+    }
+    return left;
   }
 
   /** Ends when the greeting and the clock's state have been written. */
@@ -156,5 +156,5 @@ export function createLibraryLog({ root, userDataDir, appVersion, log, isShadowe
     await greeted;
   }
 
-  return { root, clock, mint, emit, emitUnmerge, read, stateOf, hasEnded, hasVersionLeft, flush };
+  return { root, clock, mint, emit, emitUnmerge, read, stateOf, hasEnded, versionsThatLeft, flush };
 }

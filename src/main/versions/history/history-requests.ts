@@ -21,7 +21,7 @@ const LONGEST_NOTE = 20_000;
 export const NO_SUCH_VERSION = 'That version can’t be opened.';
 
 export function createHistory(
-  { documents, library, packages, send, store, onHistoryRead, hasVersionLeft }: Surroundings,
+  { documents, library, packages, send, store, onHistoryRead, versionsThatLeft }: Surroundings,
   access: Access,
 ) {
   async function opened(token: string): Promise<Tip | null> {
@@ -34,14 +34,18 @@ export function createHistory(
    * never come.
    */
   async function withoutDeleted(rows: HistoryRow[]): Promise<HistoryRow[]> {
-    let left = rows;
-    for (const { id, parent_version_id } of rows.filter(({ missing }) => missing)) {
-      if ((await hasVersionLeft?.(id)) !== true) continue;
-      left = left
-        .filter((row) => row.id !== id)
-        .map((row) => (row.parent_version_id === id ? { ...row, parent_version_id } : row));
+    const deleted = rows.some(({ missing }) => missing) ? await versionsThatLeft?.() : null;
+    if (!deleted) return rows;
+    const staying: HistoryRow[] = [];
+    // Of each deleted version, for its children, which come after it.
+    const parents = new Map<string | null, string | null>();
+    for (const row of rows) {
+      const inherited = parents.get(row.parent_version_id);
+      const parent_version_id = inherited === undefined ? row.parent_version_id : inherited;
+      if (row.missing && deleted.has(row.id)) parents.set(row.id, parent_version_id);
+      else staying.push({ ...row, parent_version_id });
     }
-    return left;
+    return staying;
   }
 
   async function lineageHistoryOp(token: unknown): Promise<ReplyOf<'lineage-history'>> {

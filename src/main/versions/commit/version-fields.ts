@@ -132,6 +132,10 @@ function contentOf({ manifest, others }: Content) {
 
 export const hasSameContent = (a: Content, b: Content): boolean => isDeepStrictEqual(contentOf(a), contentOf(b));
 
+/** The two may still have different places or lists, as a merge gives them that is under way. */
+export const isSameState = (a: Content, b: Content): boolean =>
+  a.manifest.updated_at === b.manifest.updated_at && hasSameContent(a, b);
+
 /** Such a version may be filled with other content: all that it holds is in the archive. */
 export function isUnconsumedNewVersion(current: Content | null, archivedParent: Content | null): boolean {
   if (!current || !archivedParent) return false;

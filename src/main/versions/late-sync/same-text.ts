@@ -5,7 +5,7 @@ import { fieldsOf, listOf, textOr } from '../../../shared/plain.ts';
 import { holdsSave } from '../../documents/working/ancestry.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { isUserNote, logWithNotes, type StoredEntry, updateChangelogText } from '../changes/change-log.ts';
-import { hasSameContent } from '../commit/version-fields.ts';
+import { hasSameContent, isSameState } from '../commit/version-fields.ts';
 import type { StoredLayer } from '../lineage/nodes.ts';
 import { revOf } from '../plans/rewrite-plan.ts';
 
@@ -23,9 +23,6 @@ export const addsNothing = (seen: SeenPackage, other: SeenPackage): boolean =>
 
 const mergesOf = ({ manifest }: SeenPackage): unknown[] =>
   listOf(manifest.merge_layers).map((layer) => fieldsOf<StoredLayer>(layer).consumed_lineage_id);
-
-const isSameState = (a: SeenPackage, b: SeenPackage): boolean =>
-  a.manifest.updated_at === b.manifest.updated_at && hasSameContent(a, b);
 
 /** Nor has the one version been through a merge or a deletion, which only stamp it, that the other has not heard of. */
 export function isHeldBy(seen: SeenPackage, other: SeenPackage): boolean {

@@ -13,7 +13,7 @@ import type { Source } from '../../packages/package-writer.ts';
 import { type StatSignature, signatureChanged } from '../../storage/cloud/package-integrity.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { versionsSegments } from '../../storage/library-store.ts';
-import { hasSameContent } from '../commit/version-fields.ts';
+import { hasSameContent, isSameState } from '../commit/version-fields.ts';
 import {
   changedElsewhere,
   isUnchanged,
@@ -133,7 +133,7 @@ async function archiveTip(store: Store, tip: SeenPackage): Promise<Outcome<Archi
   note('slot', held ? 'held' : 'free');
   if (!held) await noted('copy', () => store.packages.replacePackage(slot, tip, { expect: 'absent' }), archivedId);
   if (!held || (await compareFiles(tip.file, slot)) === 'same') return archived;
-  if (await isOnlyRestamped(store, held, tip)) {
+  if (isSameState(held, tip)) {
     await noted('replace', () => store.packages.replacePackage(slot, tip, { expect: held.signature }));
     return archived;
   }
@@ -156,12 +156,6 @@ export const archiveTipVerbatim: typeof archiveTip = (store, tip) =>
     ['advanceReplay', 'commitReplay', 'restoreReplay'],
   );
 
-/** The same state with another place or other lists, as a merge gives it that is still under way. */
-export async function isOnlyRestamped({ packages }: Store, held: SeenPackage, source: Source): Promise<boolean> {
-  const original = await packages.seePackage(source.file);
-  return held.manifest.updated_at === original.manifest.updated_at && hasSameContent(held, original);
-}
-
 /** Copies any version into the archive of a lineage that it is about to join. */
 export async function archivePackageInto(
   store: Store,
@@ -176,7 +170,8 @@ export async function archivePackageInto(
   if (!(await isUnchanged(source))) throw changedElsewhere();
   const { slot, held } = opened;
   const existed = held !== null && (await compareFiles(source.file, slot)) === 'same';
-  if (held && !existed && !(await isOnlyRestamped(store, held, source))) await keepEarlierCopy(store, held);
+  if (held && !existed && !isSameState(held, await store.packages.seePackage(source.file)))
+    await keepEarlierCopy(store, held);
   if (!existed) await store.packages.replacePackage(slot, source, { expect: held?.signature ?? 'absent' });
   return { ok: true, archivePath: slot, existed };
 }

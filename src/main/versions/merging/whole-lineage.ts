@@ -4,7 +4,8 @@ import type { StoredManifest } from '../../../shared/manifest.ts';
 import { listOf, textOr } from '../../../shared/plain.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { entriesOf } from '../changes/change-log.ts';
-import { archiveTipVerbatim, isOnlyRestamped } from '../lineage/archive.ts';
+import { isSameState } from '../commit/version-fields.ts';
+import { archiveTipVerbatim } from '../lineage/archive.ts';
 import { historyEntryOf } from '../lineage/cached-history.ts';
 import { inOwnOrder, type LineageNode, normalizeMergeLayers, type StoredLayer } from '../lineage/nodes.ts';
 import { archivedFileOf, readLineageVersions, UNLISTED } from '../lineage/read-lineage.ts';
@@ -48,7 +49,7 @@ export async function clearOwnSlot(store: Store, tip: SeenPackage): Promise<Outc
   const slot = archivedFileOf(store, { lineage_id: tip.manifest.lineage_id }, tip.manifest.id);
   if (slot === null) return { ok: true, tip };
   const held = await store.packages.seePackage(slot).catch(() => null);
-  if (held && (await isOnlyRestamped(store, held, tip))) {
+  if (held && isSameState(held, tip)) {
     await removeSeen(store, held, { onlyWhile: tip });
     return { ok: true, tip };
   }

@@ -9,7 +9,7 @@ import type { SeenPackage } from '../../packages/package-reader.ts';
 import { ordinaryNameFor } from '../../storage/cloud/ordinary-names.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { entriesOf } from '../changes/change-log.ts';
-import { archivedFileOf, isSameFile, readSibling, type Siblings } from '../lineage/read-lineage.ts';
+import { archivedFileOf, type Siblings, seeOthers } from '../lineage/read-lineage.ts';
 import { removeSeen, type Store } from '../store.ts';
 import { addsNothing, isHeldBy, withNotesOfBoth } from './same-text.ts';
 
@@ -26,16 +26,6 @@ async function holderOf(store: Store, seen: SeenPackage, other: SeenPackage): Pr
       : null;
   const archived = slot === null ? null : await store.packages.seePackage(slot).catch(() => null);
   return archived && archived.manifest.id === seen.manifest.id && addsNothing(seen, archived) ? archived : null;
-}
-
-async function othersOf(store: Store, seen: SeenPackage, siblings: Siblings): Promise<SeenPackage[]> {
-  const others: SeenPackage[] = [];
-  for (const sibling of siblings) {
-    if (isSameFile(sibling.path, seen.file)) continue;
-    const node = await readSibling(store, sibling.path, seen.manifest.lineage_id);
-    if (node) others.push(await store.packages.seePackage(sibling.path));
-  }
-  return others;
 }
 
 async function moveTo(store: Store, seen: SeenPackage, place: string, over?: SeenPackage): Promise<void> {
@@ -66,7 +56,7 @@ export async function settleConflictName(store: Store, file: string, siblings: S
   const ordinary = ordinaryNameFor(file);
   if (ordinary === null || !(await pathExists(file, store.files))) return false;
   const seen = await store.packages.seePackage(file);
-  for (const other of await othersOf(store, seen, siblings)) {
+  for (const other of await seeOthers(store, seen, siblings)) {
     const holder = await holderOf(store, seen, other);
     const isSpare = holder && (staysBefore(other.file, file) || !(await holderOf(store, other, seen)));
     if (isSpare) {

@@ -11,6 +11,7 @@ import { sideBySide } from '../../kit/side-by-side.ts';
 import { FILES_AT_ONCE, filesIn } from '../../library/listing/library-walk.ts';
 import { isoTime } from '../../library/listing/sop-rows.ts';
 import { docIdOrNull, isValidDocId, stemOfPackage } from '../../packages/ids.ts';
+import type { SeenPackage } from '../../packages/package-reader.ts';
 import { readdirEntries } from '../../storage/cloud/cloud-entries.ts';
 import { type CloudOptions, detectPackageState, placeholderReason } from '../../storage/cloud/sync-state.ts';
 import { nameBehindStub, OSTREL_EXT } from '../../storage/library-names.ts';
@@ -138,6 +139,16 @@ export async function readSibling(store: Store, file: string, lineageId: unknown
 
 export const isSameFile = (a: string, b: string): boolean =>
   a === b || (realPathOrNull(a) ?? a) === (realPathOrNull(b) ?? b);
+
+/** The other visible packages of its lineage that lie on this disk. */
+export async function seeOthers(store: Store, seen: SeenPackage, siblings: Siblings): Promise<SeenPackage[]> {
+  const others: SeenPackage[] = [];
+  for (const { path: file } of siblings) {
+    const node = isSameFile(file, seen.file) ? null : await readSibling(store, file, seen.manifest.lineage_id);
+    if (node) others.push(await store.packages.seePackage(file));
+  }
+  return others;
+}
 
 /** A visible file takes the place of the archived copy of its version. */
 async function addSibling(store: Store, lineage: Lineage, file: string): Promise<void> {

@@ -5,20 +5,10 @@ import type { StoredManifest } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
 import { isMarked, keptCopyMarker } from '../../packages/kept-copy.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
-import { isSameFile, readSibling, type Siblings } from '../lineage/read-lineage.ts';
+import { type Siblings, seeOthers } from '../lineage/read-lineage.ts';
 import { type Rewrite, rewriteOf } from '../plans/rewrite-plan.ts';
 import { fieldsNamed, MERGE_FIELDS, NEVER_MERGED, NO_MERGE_FIELDS } from '../removing/tip-lists.ts';
 import type { Store } from '../store.ts';
-
-/** Each visible file of the lineage but the current version's. */
-async function copiesBeside(store: Store, tip: SeenPackage, siblings: Siblings): Promise<SeenPackage[]> {
-  const copies: SeenPackage[] = [];
-  for (const { path } of siblings) {
-    const node = isSameFile(path, tip.file) ? null : await readSibling(store, path, tip.manifest.lineage_id);
-    if (node) copies.push(await store.packages.seePackage(node.path));
-  }
-  return copies;
-}
 
 /** Marked as copies, or the newest of them could pass for the merged SOP's current version. */
 export async function copiesJoin(
@@ -27,7 +17,7 @@ export async function copiesJoin(
   siblings: Siblings,
   into: { lineageId: string; lists: StoredManifest },
 ): Promise<Rewrite[]> {
-  return (await copiesBeside(store, tip, siblings)).map((copy) => {
+  return (await seeOthers(store, tip, siblings)).map((copy) => {
     const { id, updated_at, lineage_id } = copy.manifest;
     const marker = keptCopyMarker({ of: id, from: null, nowIso: textOr(updated_at) });
     return rewriteOf(copy, copy.file, {
@@ -44,7 +34,7 @@ export async function copiesLeave(
   siblings: Siblings,
   lineageId: string,
 ): Promise<Rewrite[]> {
-  const leaving = (await copiesBeside(store, tip, siblings)).filter(
+  const leaving = (await seeOthers(store, tip, siblings)).filter(
     ({ manifest }) => manifest.prior_lineage_id === lineageId,
   );
   return leaving.map((copy) =>

@@ -12,7 +12,7 @@ import { hashOrNull } from '../merging/merge.ts';
 import { fieldsNamed, MERGE_FIELDS } from '../removing/tip-lists.ts';
 import { changedElsewhere, manifestOrNull, removeSeen, type Store, tipOf } from '../store.ts';
 import { fieldsOfCopy } from './overtaken-edits.ts';
-import { addsNothing } from './same-text.ts';
+import { addsNothing, mergesOf } from './same-text.ts';
 import { visibleVersion } from './stray-versions.ts';
 
 export interface VisibleLineage {
@@ -31,9 +31,6 @@ export async function consumedBy(store: Store, { lineageId, siblings }: VisibleL
   return [...consumed];
 }
 
-const hasConsumed = ({ manifest }: SeenPackage, lineageId: string): boolean =>
-  listOf(manifest.merge_layers).some((layer) => fieldsOf<StoredLayer>(layer).consumed_lineage_id === lineageId);
-
 async function mergedTip(
   store: Store,
   { lineageId, siblings }: VisibleLineage,
@@ -42,7 +39,7 @@ async function mergedTip(
   for (const { path } of siblings) {
     const node = await readSibling(store, path, lineageId);
     const seen = node && (await store.packages.seePackage(node.path));
-    if (seen && hasConsumed(seen, consumed)) return seen;
+    if (seen && mergesOf(seen).includes(consumed)) return seen;
   }
   return null;
 }

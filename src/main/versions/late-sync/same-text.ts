@@ -21,7 +21,8 @@ export const addsNothing = (seen: SeenPackage, other: SeenPackage): boolean =>
   (hasSameContent(seen, other) || holdsSave(seen.manifest, other.manifest)) &&
   notesIn(seen).every(isKnownIn(notesIn(other)));
 
-const mergesOf = ({ manifest }: SeenPackage): unknown[] =>
+/** The lineages that were merged into its own. */
+export const mergesOf = ({ manifest }: SeenPackage): unknown[] =>
   listOf(manifest.merge_layers).map((layer) => fieldsOf<StoredLayer>(layer).consumed_lineage_id);
 
 /** Nor has the one version been through a merge or a deletion, which only stamp it, that the other has not heard of. */

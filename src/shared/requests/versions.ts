@@ -103,7 +103,6 @@ export interface Restored {
   consumed: boolean;
   /** It was the first version, which always stays. */
   genesisPreserved: boolean;
-  versionBaselineMissing?: true;
 }
 
 export interface PriorDeleted {

@@ -12,7 +12,6 @@ const NOT_ENTERED = ['log', 'blobs', 'snapshots'];
 
 const PATTERNS = [
   /(\.ostrel|\.osproc|\.json)\.tmp\.\d+\.[0-9a-f]{8}$/, // writeFileSafely
-  /^[0-9a-f]{64}\.tmp\.\d+\.[0-9a-f]{8}$/, // a blob, which has no ending
   /(\.osproc|^library\.json)\.tmp\.\d+\.\d{10,16}$/,
   /^\.consolidated\.tmp\.\d+(\.[0-9a-f]{8})?$/,
   /^\.sync-conflict-[\dA-Z-]+\.consolidated$/, // two computers left their marker at once

@@ -10,7 +10,7 @@ import { FILES_AT_ONCE } from '../../library/listing/library-walk.ts';
 import { entriesOrNone } from '../../storage/cloud/cloud-entries.ts';
 import { type StatSignature, signatureChanged, statSignature } from '../../storage/cloud/package-integrity.ts';
 import { nameBehindStub } from '../../storage/library-names.ts';
-import { foldersIn, foldersOfStore, refused, type Stored, storeOnce } from '../store-files.ts';
+import { foldersIn, foldersOfStore, type Refused, refused, type Stored, storeOnce } from '../store-files.ts';
 import { isValidDeviceId, UNBELIEVABLE_LC } from './device-clock.ts';
 import { type ReadRecord, readRecords, type UnreadFile } from './read-records.ts';
 import type { EngineRecord, ParsedRecord } from './record.ts';
@@ -127,11 +127,11 @@ export async function readLog({ root, cache = new Map(), signal }: Reading): Pro
     unread.push(...(await takeKnown(month, log, known)));
   }
 
-  const refused: ReadRecord[] = [];
+  const strange: Extract<ReadRecord, Refused>[] = [];
   function hear(read: ReadRecord[]): void {
     log.opened += read.length;
     for (const one of read) {
-      if (!one.ok) refused.push(one);
+      if (!one.ok) strange.push(one);
       else {
         log.records.push(one.record);
         cache.get(one.folder)?.records.set(one.name, one.record);
@@ -139,8 +139,7 @@ export async function readLog({ root, cache = new Map(), signal }: Reading): Pro
     }
   }
   await readRecords(unread, hear, signal);
-  for (const { folder, name, ...read } of refused) {
-    const reason = read.ok ? '' : read.reason;
+  for (const { folder, name, reason } of strange) {
     log.dropped.push({ name, reason });
     const signature = await statSignature(folder + path.sep + name);
     cache.get(folder)?.refused.set(name, { reason, signature });

@@ -16,15 +16,10 @@ export const placementOf = (root: string, pkg: string) => ({
 });
 
 export function createEvents({ record, packages, library, store, log }: Surroundings) {
-  async function tell(
-    event: VersionEvent,
-    describe: () => PlainRecord | null | Promise<PlainRecord | null>,
-  ): Promise<void> {
+  async function tell(event: VersionEvent, describe: () => PlainRecord | Promise<PlainRecord | null>): Promise<void> {
     if (!record) return;
-    const given = describe();
-    if (!given) return;
     // A large package takes seconds to hash, and the listener says how long it is waited for.
-    const payload = Promise.resolve(given).catch((error: unknown) => {
+    const payload = Promise.try(describe).catch((error: unknown) => {
       log(`[engine] ${event} record skipped: ${errorMessage(error)}`);
       return null;
     });
@@ -45,11 +40,10 @@ export function createEvents({ record, packages, library, store, log }: Surround
       };
     });
 
-  const recordPlacement = (lineageId: string, given?: string) =>
-    tell('doc-placed', () => {
-      const pkg = given ?? library.index.siblingsOf(lineageId)[0]?.path;
-      return pkg === undefined ? null : { lineageId, ...placementOf(store().root, pkg) };
-    });
+  async function recordPlacement(lineageId: string, given?: string): Promise<void> {
+    const pkg = given ?? library.index.siblingsOf(lineageId)[0]?.path;
+    if (pkg !== undefined) await tell('doc-placed', () => ({ lineageId, ...placementOf(store().root, pkg) }));
+  }
 
   const lineageOf = async (pkg: string) =>
     record && docIdOrNull((await packages.readManifest(pkg).catch(() => null))?.lineage_id);

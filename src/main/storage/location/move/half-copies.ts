@@ -30,7 +30,7 @@ export interface HalfCopy {
 
 export type HalfCopies = ReturnType<typeof createHalfCopies>;
 
-type Test = (copy: string) => Promise<boolean>;
+type Test = () => Promise<boolean>;
 
 const NOTES_KEPT = 20;
 
@@ -72,7 +72,10 @@ export function createHalfCopies({ file, log, files = diskFiles }: { file: strin
       if (!found?.isFile() || found.size > size) continue;
       const digests = await Promise.all([digestOf(copy), digestOf(original, found.size)]).catch(() => []);
       if (digests.length === 0 || digests[0] !== digests[1]) continue;
-      left.set(copy, async () => stampOf(await files.lstat(original, { bigint: true })) === stamp);
+      left.set(copy, async () => {
+        const now = await files.lstat(original, { bigint: true }).catch(() => null);
+        return now !== null && stampOf(now) === stamp;
+      });
     }
     return left;
   }
@@ -96,7 +99,7 @@ export function createHalfCopies({ file, log, files = diskFiles }: { file: strin
     }
     const left = await leftFiles(note, signal);
     const folders = note.folders.map((folder) => path.join(target, folder));
-    const isStillCopied: Test = (copy) => left.get(copy)?.(copy) ?? Promise.resolve(false);
+    const isStillCopied = async (copy: string) => (await left.get(copy)?.()) ?? false;
     const stayed = await takeBack({ files: [...left.keys()], folders }, target, files, isStillCopied);
     log(`half a copy taken back: ${left.size - stayed} file(s) removed, ${stayed} stayed`);
     return stayed === 0;

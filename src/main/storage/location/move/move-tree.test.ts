@@ -261,6 +261,11 @@ test('a copy outlives its original when that goes while half a copy is taken bac
   await halfCopies.clearAway([sourceRoot]);
   expect(contentsOf(target)).toMatchObject({ 'Plant/pump.ostrel': 'start the pump' });
   expect(existsSync(path.join(target, 'vat.ostrel'))).toBe(false);
+
+  // As when a sync client has only replaced it.
+  writeFileSync(pump, 'start the pump');
+  await halfCopies.clearAway([sourceRoot]);
+  expect(contentsOf(target)).toEqual({ Plant: true, 'Plant/theirs.txt': 'was here' });
 });
 
 describe('the old folder', () => {

@@ -24,7 +24,7 @@ import {
   type WholeLineage,
 } from './whole-lineage.ts';
 
-export interface PlannedUnmerge {
+interface PlannedUnmerge {
   plan: RewritePlan;
   result: Unmerged;
 }

@@ -14,6 +14,7 @@ async function write(text: string, model?: Parameters<typeof startAiClient>[0], 
 }
 
 const textsOf = (sop: object) => stepsOf(sop).map(({ instruction, notes }) => `${instruction} ${notes}`.trim());
+const linesFor = (count: number) => Array.from({ length: count }, (_, at) => `Turn knob${at} until gauge${at} rests.`);
 const numbered = (count: number) =>
   Array.from({ length: count }, (_, at) => `${at + 1}. Turn knob${at} left`).join('\n');
 
@@ -111,7 +112,18 @@ test('a text whose answer is cut off is written portion by portion, and these in
   expect(asked.slice(0, 2)).toEqual([30, 30]);
 });
 
-const linesFor = (count: number) => Array.from({ length: count }, (_, at) => `Turn knob${at} until gauge${at} rests.`);
+test('half a portion is told of the heading that it goes on under, not of the one before it all', async () => {
+  const under: (string | undefined)[] = [];
+  const model = await startScriptedModel(({ text }) => {
+    if (text.includes('THE WRITTEN STEPS')) return says({ title: 'T' });
+    const lines = text.match(/^Turn.+/gm) ?? [];
+    if (lines.length > 80) return says([], 'max_tokens');
+    if (!text.includes('missed')) under.push(/(?<=^IT STANDS UNDER: ).+/m.exec(text)?.[0]);
+    return says(lines);
+  });
+  await write(['## Left', ...linesFor(10), '## Right', ...linesFor(140)].join('\n'), model.setting);
+  expect(under).toEqual([undefined, 'Right']);
+});
 
 test('a long file does not go on under the last heading of the file before it', async () => {
   const lines = linesFor(500);

@@ -12,7 +12,7 @@ import { type MessageReply, responseText, SOP_MODEL, thinkingOffFor } from '../.
 import { extractJsonValue } from '../../shell/ai/json-value.ts';
 import { isWritten, type ModelSop, type ModelStep, readModelSop } from '../../shell/ai/model-sop.ts';
 import { findMissedParts, withoutDoubles, withoutRepeats, withRecovered } from './coverage.ts';
-import { headingsBefore, splitIntoPortions, withoutScans } from './portions.ts';
+import { halvesOf, headingsBefore, splitIntoPortions, withoutScans } from './portions.ts';
 import * as prompts from './prompts.ts';
 import { type Aimed, putTogether, type WrittenPortion } from './put-together.ts';
 
@@ -71,22 +71,29 @@ function stepsIn(run: Orchestration, reply: MessageReply, label: string, mayBeNo
   return null;
 }
 
-/** Nothing when the answer holds no steps: the portion is put back as it was written. */
-async function firstPass(run: Orchestration, portion: prompts.Portion): Promise<ModelStep[]> {
+/**
+ * `earlier` is the text before the portion. Nothing when the answer holds no steps: the portion is put back as it was
+ * written.
+ */
+async function firstPass(
+  run: Orchestration,
+  portion: prompts.Portion,
+  earlier: readonly string[],
+): Promise<ModelStep[]> {
   const text = withoutScans(portion.text);
   if (text.trim() === '') return [];
   try {
-    const reply = await ask(run, 'portion', prompts.forPortion({ ...portion, text }, run));
+    const under = headingsBefore(earlier, text);
+    const reply = await ask(run, 'portion', prompts.forPortion({ ...portion, text, under }, run));
     return withoutDoubles(stepsIn(run, reply, portion.label, false) ?? [], text);
   } catch (error) {
     if (errorCode(error) !== 'EAIOVERFLOW' || text.length < 2 * SMALLEST_PORTION) throw error;
   }
   // Some languages need many more tokens for as many characters.
-  const steps: ModelStep[] = [];
-  for (const half of splitIntoPortions(text, Math.ceil(text.length / 2) + 1)) {
-    steps.push(...(await firstPass(run, { ...portion, text: half, startNumber: portion.startNumber + steps.length })));
-  }
-  return steps;
+  const [half, rest] = halvesOf(text);
+  const steps = await firstPass(run, { ...portion, text: half }, earlier);
+  const startNumber = portion.startNumber + steps.length;
+  return [...steps, ...(await firstPass(run, { ...portion, text: rest, startNumber }, [...earlier, half]))];
 }
 
 /** The steps with those that a second asking brings for what they lack. */
@@ -109,9 +116,8 @@ async function processLargeDocument(text: string, run: Orchestration): Promise<S
   const portions: WrittenPortion[] = [];
   for (const [at, piece] of texts.entries()) {
     const startNumber = portions.reduce((sum, { steps }) => sum + steps.length, 1);
-    const under = headingsBefore(texts.slice(0, at), piece);
-    const portion = { text: piece, label: `${at + 1}/${texts.length}`, under };
-    const steps = await firstPass(run, { ...portion, startNumber });
+    const portion = { text: piece, label: `${at + 1}/${texts.length}` };
+    const steps = await firstPass(run, { ...portion, startNumber }, texts.slice(0, at));
     portions.push({ ...portion, steps: await secondPass(run, { ...portion, steps }, startNumber) });
   }
 

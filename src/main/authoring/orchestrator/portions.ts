@@ -26,15 +26,19 @@ function cutOf(text: string, size: number): number {
   return heading ?? free.find((at) => text[at + 1] === '\n') ?? free[0] ?? breaks[0] ?? cutInLine(text, size);
 }
 
+const cutAt = (text: string, at: number): [string, string] => [text.slice(0, at), text.slice(at).replace(/^\n+/, '')];
+
 export function splitIntoPortions(text: string, size: number): string[] {
   const portions: string[] = [];
   for (let rest = text; rest !== ''; ) {
-    const cut = rest.length <= size ? rest.length : cutOf(rest, size);
-    portions.push(rest.slice(0, cut));
-    rest = rest.slice(cut).replace(/^\n+/, '');
+    const [portion, after] = cutAt(rest, rest.length <= size ? rest.length : cutOf(rest, size));
+    portions.push(portion);
+    rest = after;
   }
   return portions;
 }
+
+export const halvesOf = (text: string): [string, string] => cutAt(text, cutOf(text, Math.ceil(text.length / 2)));
 
 /** Deeper headings have more signs, or a longer number: "6.3.1." */
 function depthOf(heading: string): number {
@@ -54,7 +58,7 @@ export function headingsBefore(earlier: readonly string[], portion: string): str
     while (open.length > 0 && depthOf(open.at(-1) ?? '') >= depthOf(line)) open.pop();
     open.push(line);
   }
-  return open.map((heading) => heading.replace(/^#+\s+/, ''));
+  return open.map((heading) => heading.replace(/^#+\s+/, '').trim());
 }
 
 /** The text without files that have only pictures: the model cannot see these, and would invent their steps. */

@@ -7,10 +7,13 @@ import { withoutNumber } from '../../../shared/source-outline.ts';
 import { unguardHashes } from '../../../shared/source-text.ts';
 import { type KnownFacts, type ModelSop, type ModelStep, withKnownFacts } from '../../shell/ai/model-sop.ts';
 import { isPlainList, joined, type Kept, type KeptStep, keepSource } from './keep-source.ts';
-import type { Portion } from './prompts.ts';
+import { headingsBefore } from './portions.ts';
 
 /** A piece of the text, with the steps that were written from it. */
-export interface WrittenPortion extends Omit<Portion, 'startNumber'> {
+export interface WrittenPortion {
+  text: string;
+  /** "2/5" */
+  label: string;
   steps: ModelStep[];
 }
 
@@ -23,12 +26,13 @@ export interface Aimed extends KnownFacts {
 
 /** The step of a numbered heading that goes on in the next portion is one. Others that are alike stand there twice. */
 function joinSteps(kept: readonly Kept[], portions: readonly WrittenPortion[]): KeptStep[] {
+  const texts = portions.map(({ text }) => text);
+  const headingBefore = (at: number) => withoutNumber(headingsBefore(texts.slice(0, at), texts[at] ?? '').at(-1) ?? '');
   const all: KeptStep[] = [];
   for (const [at, { steps }] of kept.entries()) {
     const [first, ...others] = steps;
     const last = all.at(-1);
-    const heading = withoutNumber(portions[at]?.under?.at(-1)?.trim() ?? '');
-    const goesOn = first?.instruction === heading && last?.instruction === heading;
+    const goesOn = first && first.instruction === last?.instruction && first.instruction === headingBefore(at);
     if (goesOn) last.notes = joined(last.notes, first.notes);
     all.push(...(first && !goesOn ? [first] : []), ...others);
   }

@@ -60,9 +60,11 @@ export function createUsers(db: Database, now: () => number) {
     setProfile(id: string, displayName: string | null, department: string | null): void {
       db.run('UPDATE user SET displayName = ?, department = ? WHERE id = ?', displayName, department, id);
     },
-    /** Anybody can sign up under any address, so an account that nobody verifies is forgotten. */
+    /** Anybody can sign up under any address, so an account that nobody verifies is forgotten once no code waits. */
     sweep(): void {
-      const stale = 'SELECT id FROM user WHERE emailVerifiedAt IS NULL AND createdAt <= ?';
+      const stale = `
+        SELECT id FROM user WHERE emailVerifiedAt IS NULL AND createdAt <= ?
+        AND NOT EXISTS (SELECT 1 FROM code WHERE userId = user.id)`;
       db.atomically(() => {
         for (const { id } of db.all<{ id: string }>(stale, now() - UNVERIFIED_LIFE_MS)) {
           db.run('DELETE FROM org WHERE id = ?', id);

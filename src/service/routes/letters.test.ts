@@ -53,6 +53,14 @@ test('a code is over after a day, and a new one can be asked for', async () => {
   expect(await verify(service.secretFor(email, 'verify'))).toBe(200);
 });
 
+test('a code that is asked for shortly before the account would be forgotten still verifies it', async () => {
+  const { clock, service, verify, statusOf } = await signedUp();
+  await clock.advance(7 * DAY - MINUTE);
+  await statusOf('resend-verification', { email });
+  await clock.advance(DAY / 2);
+  expect(await verify(service.secretFor(email, 'verify'))).toBe(200);
+});
+
 test.each(['resend-verification', 'request-password-reset'])(
   '%s: one a minute, five an hour, and no hint of who has an account',
   async (path) => {

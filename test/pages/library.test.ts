@@ -230,7 +230,18 @@ test('"Select all" takes the SOPs that were found, and no process', async () => 
   ]);
   const merged = { lineageId: 'shift', tipId: 'shift', mergedCount: 2, archivedOther: 1, removedVisible: null };
   merge.release({ ok: true, ...merged, edges: null, renumbered: [] });
-  await button(page, 'Delete (1)').waitFor();
+  const deletes = main.hold('document-delete');
+  await button(page, 'Delete (1)').click();
+  await button(page, 'Delete 1').click();
+  const deletion = await deletes.next();
+
+  // Who has gone on to another folder chooses there undisturbed.
+  await folder(page, 'Office').click();
+  await button(page, 'Select').click();
+  await item(page, 'Approve a supplier invoice').click();
+  deletion.release();
+  await page.getByText('1 document deleted').waitFor();
+  expect(await button(page, 'Delete (1)').count()).toBe(1);
 });
 
 test('when the folder on screen vanishes its parent shows; a failed listing changes nothing', async () => {

@@ -17,8 +17,10 @@ export function useSelection(rel: string) {
     /** `endsWhenEmpty`: select mode ends with the last of them. */
     drop: (dropped: string[], endsWhenEmpty: boolean) =>
       setSelection((now) => {
-        const ids = now?.ids.difference(new Set(dropped));
-        return ids && (ids.size > 0 || !endsWhenEmpty) ? { rel, ids } : null;
+        // By now the user may be choosing in another folder.
+        if (now?.rel !== rel) return now;
+        const ids = now.ids.difference(new Set(dropped));
+        return ids.size > 0 || !endsWhenEmpty ? { rel, ids } : null;
       }),
     end: () => setSelection(null),
   };

@@ -51,6 +51,12 @@ test('a caption stays with its own picture, and that of a picture that was left 
   ]);
 });
 
+test('a picture that an instruction names twice is shown once', () => {
+  const document: StoredManifest = { steps: [{ instruction: 'Open [SCREENSHOT 1] and close [SCREENSHOT 1]' }] };
+  attachDocxImages(document, images(1));
+  expect(document.steps).toMatchObject([{ instruction: 'Open and close' }]);
+});
+
 test('a picture for which no text tells a place comes last, and is warned of', () => {
   const document: StoredManifest = { steps: [{ instruction: 'Plain' }] };
   expect(attachDocxImages(document, images(1)).unmatched).toBe(1);

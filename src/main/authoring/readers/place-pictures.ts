@@ -43,7 +43,7 @@ function takeCaption({ step }: Placed, text: string): string {
  */
 function splitAtPictures(step: StoredStep, hasPicture: (number: number) => boolean): Placed[] {
   const [instruction, notes] = [textOr(step.instruction), textOr(step.notes)];
-  const inInstruction = markerNumbersIn(instruction).filter(hasPicture);
+  const inInstruction = [...new Set(markerNumbersIn(instruction))].filter(hasPicture);
   const inNotes = markerNumbersIn(notes);
   if (markerNumbersIn(instruction).length + inNotes.length === 0) return [{ step }];
   const [before = '', ...after] = piecesAroundMarkers(notes);

@@ -43,10 +43,11 @@ const TITLE_WORDS = 8;
 /** A title for want of a better. */
 export const firstWords = (text = '') =>
   text
+    .trim()
     .split(/\s+/, TITLE_WORDS)
     .join(' ')
     .slice(0, 80)
-    .replace(/[.,:;]$/, '');
+    .replace(/[.,:;!?]+$/, '');
 
 /** A whole SOP, with the warning that no model has written it. */
 export function wholeSop(fields: PlainRecord & { warnings?: string[] }): PlainRecord {

@@ -3,9 +3,8 @@
 
 import { NOTHING_SAID, VIDEO_MARKS, WRITTEN_BY_RULE } from '../../../shared/prompt-kinds.ts';
 import { sentencesOf } from '../../../shared/source-lines.ts';
-import { asJson, lineAfter, type Rule } from '../prompt.ts';
+import { asJson, firstWords, lineAfter, type Rule } from '../prompt.ts';
 
-const TITLE_WORDS = 8;
 const FILLER = new Set(
   `a about all also an and any are as at be bit but by can did do does for from get here how i in into is it just me my
   need now of on only or our part please procedure recording section show so step steps that the their them then there
@@ -20,13 +19,6 @@ const FRAME_LABEL = new RegExp(
   's',
 );
 
-const titleFrom = (text: string) =>
-  text
-    .trim()
-    .split(/\s+/, TITLE_WORDS)
-    .join(' ')
-    .replace(/[.,;:!?]+$/, '');
-
 function spanAfter(mark: string, text: string) {
   const [, start = 0, end = 0] = new RegExp(`^${mark}${SPAN}`, 'm').exec(text) ?? [];
   return { start: Number(start), end: Number(end) };
@@ -36,7 +28,7 @@ function spanAfter(mark: string, text: string) {
 function wholeStretch(mark: string, text: string) {
   const { start, end } = spanAfter(mark, text);
   const inside = [...text.matchAll(HEARD_LINE)].filter(([, from, to]) => Number(to) > start && Number(from) < end);
-  return { title: titleFrom(inside.map((line) => line[3]).join(' ')), start, end };
+  return { title: firstWords(inside.map((line) => line[3]).join(' ')), start, end };
 }
 
 const oneProcedure = (mark: string, text: string) => ({ procedures: [wholeStretch(mark, text)], detours: [] });
@@ -101,7 +93,7 @@ const tasks: Rule = ({ text }) => asJson({ procedures: [{ first: 1, last: unchan
 
 const head: Rule = ({ text }) => {
   const telling = unchangedSteps(text).find(({ instruction }) => instruction !== NOTHING_SAID);
-  const title = titleFrom(telling?.instruction ?? '') || 'Steps from a recording';
+  const title = firstWords(telling?.instruction) || 'Steps from a recording';
   return asJson({ title, purpose: '', overview: WRITTEN_BY_RULE, tags: [] });
 };
 

@@ -37,6 +37,9 @@ export type ProcessStep = SopStep | TextStep | UnsupportedStep;
 
 export const isUnsupportedStep = (step: ProcessStep): step is UnsupportedStep => '_unsupported' in step;
 
+/** One that is not understood may bear the same type. */
+export const isSopStep = (step: ProcessStep): step is SopStep => !isUnsupportedStep(step) && step.type === 'sop';
+
 export interface ProcessIntro {
   heading: string;
   body: string;

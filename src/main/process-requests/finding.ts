@@ -2,7 +2,7 @@
 
 import path from 'node:path';
 import { isOneOf, textOr, type Untested } from '../../shared/plain.ts';
-import { isUnsupportedStep, type Process } from '../../shared/process.ts';
+import { isSopStep, type Process } from '../../shared/process.ts';
 import { failure, type Reply } from '../../shared/reply.ts';
 import type { ContainingProcess, ProcessPlace } from '../../shared/requests/processes.ts';
 import { isSymlinkAsync } from '../kit/path-confine.ts';
@@ -26,9 +26,7 @@ export const SAYS = Object.freeze({
 });
 
 const uses = ({ steps }: Process, lineageIds: string[]) =>
-  steps.some(
-    (step) => !isUnsupportedStep(step) && step.type === 'sop' && lineageIds.includes(step.ref_lineage_id ?? ''),
-  );
+  steps.some((step) => isSopStep(step) && lineageIds.includes(step.ref_lineage_id ?? ''));
 
 export function createFinder({ library, root, platform }: Surroundings) {
   /** A folder on the way may be a link that leads out of the library. */

@@ -4,7 +4,7 @@
 import path from 'node:path';
 import { errorMessage } from '../../shared/errors.ts';
 import { allDocs, type LibraryTree, type ListingRow, rowsByLineage } from '../../shared/listing.ts';
-import { isUnsupportedStep, type Process } from '../../shared/process.ts';
+import { isSopStep, type Process } from '../../shared/process.ts';
 import type { CascadeSummary } from '../../shared/requests/processes.ts';
 import { pathExists } from '../kit/files.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
@@ -35,11 +35,9 @@ const stemOf = (row: ListingRow) => path.basename(row.filename, '.json');
 export const packageOfRow = (root: string, row: ListingRow) => path.join(root, row.folder, stemOf(row) + OSTREL_EXT);
 
 const membersOf = ({ steps }: Pick<Process, 'steps'>): Member[] =>
-  steps.flatMap((step) =>
-    !isUnsupportedStep(step) && step.type === 'sop' && step.ref_lineage_id
-      ? [{ lineageId: step.ref_lineage_id, title: step.title_snapshot }]
-      : [],
-  );
+  steps
+    .filter(isSopStep)
+    .flatMap(({ ref_lineage_id: lineageId, title_snapshot: title }) => (lineageId ? [{ lineageId, title }] : []));
 
 /** Guesses, for one open, which file an unlisted member may be. No placeholder is offered twice. */
 function createGuesser({ library: { index }, root, files }: Surroundings, placeholders: ListingRow[]) {

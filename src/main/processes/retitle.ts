@@ -1,7 +1,7 @@
 // A process notes the titles of its SOPs: with each step, and in the lines of its history. One that was just blurred
 // must stay in neither.
 
-import { isUnsupportedStep, type Process, type ProcessStep } from '../../shared/process.ts';
+import { isSopStep, type Process, type ProcessStep, type SopStep } from '../../shared/process.ts';
 import { VERBATIM } from './kept-content.ts';
 
 export interface Retitling {
@@ -13,12 +13,9 @@ export interface Retitling {
 
 /** Null when nothing of it holds an old title. Its time stays as it was, for nobody has edited it. */
 export function retitled(process: Process, { lineageIds, title, formerTitle }: Retitling): Process | null {
-  const isStale = (step: ProcessStep) =>
-    !isUnsupportedStep(step) &&
-    step.type === 'sop' &&
-    lineageIds.includes(step.ref_lineage_id ?? '') &&
-    step.title_snapshot !== title;
-  const noted = process.steps.flatMap((step) => ('title_snapshot' in step && isStale(step) ? step.title_snapshot : []));
+  const isStale = (step: ProcessStep): step is SopStep =>
+    isSopStep(step) && lineageIds.includes(step.ref_lineage_id ?? '') && step.title_snapshot !== title;
+  const noted = process.steps.filter(isStale).map((step) => step.title_snapshot);
   const former = [...new Set([formerTitle, ...noted].map((name) => name.trim()))].filter(
     (name) => name !== '' && name !== title.trim(),
   );

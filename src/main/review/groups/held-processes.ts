@@ -4,7 +4,7 @@ import path from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
 import { shownTitle } from '../../../shared/manifest.ts';
-import { isUnsupportedStep, type Process, type ProcessStep, type SopStep } from '../../../shared/process.ts';
+import { isSopStep, isUnsupportedStep, type Process } from '../../../shared/process.ts';
 import { failure, type Reply } from '../../../shared/reply.ts';
 import type { ReplyOf } from '../../../shared/requests/declared.ts';
 import { shownText } from '../../kit/shown-text.ts';
@@ -38,7 +38,6 @@ const MAX_TITLES = 50;
 const DROP_TRIES = 3;
 
 const fileOf = ({ dir, id }: ItemPlace) => path.join(dir, id + PROCESS_EXT);
-const isSopStep = (step: ProcessStep): step is SopStep => !isUnsupportedStep(step) && step.type === 'sop';
 
 export const sopMembers = ({ steps }: Process): string[] =>
   steps.filter(isSopStep).flatMap(({ ref_lineage_id }) => ref_lineage_id ?? []);

@@ -7,11 +7,11 @@ import { asUuid } from '../../packages/ids.ts';
 
 /** In the order of the steps. */
 export function stepIdsOf(manifest: StoredManifest): string[] {
-  const taken = new Set<string | null>([null]);
+  const taken = new Set<string>();
   return stepsOf(manifest).map((step, position) => {
     const own = textOrNull(step.id);
-    const made = asUuid(`${textOr(manifest.id)}:${position}:${textOr(step.instruction)}`);
-    const id = taken.has(own) ? made : (own ?? made);
+    const isFree = own !== null && !taken.has(own);
+    const id = isFree ? own : asUuid(`${textOr(manifest.id)}:${position}:${textOr(step.instruction)}`);
     taken.add(id);
     return id;
   });

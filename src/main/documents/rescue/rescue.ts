@@ -17,7 +17,7 @@ import { type Baseline, hasUnsealedEdits, readBaseline } from '../working/baseli
 import { EXPORT_DIR, OPEN_DIR } from '../working/working-area.ts';
 import type { WorkingFolders } from '../working/working-folders.ts';
 import { type WorkingManifest, workingManifestIn } from '../working/working-manifest.ts';
-import { assessWorkingCopy, blursLeftOn, setAside } from './at-risk.ts';
+import { assessWorkingCopy, blursLeftOn, riskOf, setAside } from './at-risk.ts';
 import { isKeptElsewhere } from './kept-elsewhere.ts';
 import { listPending } from './kept-folders.ts';
 import { wipeWorkingArea, workingCopiesIn } from './wipe.ts';
@@ -126,10 +126,10 @@ export function createRescue(around: Surroundings, folders: WorkingFolders, fork
   async function dropSavesOf(id: string): Promise<void> {
     const rescued = (await listPending(workingDir, files)).map(({ dir }) => dir);
     for (const folder of [...(await workingCopiesIn(path.join(workingDir, OPEN_DIR), files)).values(), ...rescued]) {
-      const working = await workingManifestIn(folder, files).catch(() => null);
-      if (working?.doc.id !== id || (await assessWorkingCopy(folder, files)) !== 'own-save') continue;
-      const savedInto = (await readBaseline(folder, files))?.pkgPath;
-      if (savedInto && (await pathExists(savedInto, files))) continue;
+      const read = Promise.all([workingManifestIn(folder, files), readBaseline(folder, files)]);
+      const [working, baseline] = await read.catch(() => []);
+      if (working?.doc.id !== id || !baseline || riskOf(working.doc, baseline) !== 'own-save') continue;
+      if (await pathExists(baseline.pkgPath, files)) continue;
       // In one step: another token's open may be about to replace the folder.
       const gone = `${folder}.gone`;
       await files.rename(folder, gone).then(

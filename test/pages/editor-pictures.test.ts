@@ -78,6 +78,20 @@ test('a pasted picture goes to the zone under the pointer, and pasted text to th
   expect(file.doc.steps).toMatchObject([{ notes: 'Words.', image_data: null }, { image_data: expect.any(String) }]);
 });
 
+test('a chosen photo arrives, however long the choosing took', async () => {
+  const { page, step, file } = await openEditor();
+  const browser = await page.context().newCDPSession(page);
+  await browser.send('Page.enable');
+  await browser.send('Page.setInterceptFileChooserDialog', { enabled: true });
+  const asked = new Promise<{ backendNodeId?: number }>((ask) => browser.once('Page.fileChooserOpened', ask));
+  await zoneOf(step(1)).click();
+  const { backendNodeId } = await asked;
+  // Playwright's own chooser would keep the input alive.
+  await browser.send('HeapProfiler.collectGarbage');
+  await browser.send('DOM.setFileInputFiles', { files: [DETAIL], backendNodeId });
+  await expect.poll(() => file.doc.steps[0]?.image_data).toBe(dataUrlOf(DETAIL));
+});
+
 test('a photo is replaced and removed, and Undo brings back the file that the package no longer has', async () => {
   const { page, step, button, saves, saved } = await openEditor({ steps: [{ frame_path: '/frames/portal-list.png' }] });
   const lastSaved = () => saves().at(-1)?.data.steps[0];

@@ -312,3 +312,24 @@ test('a blur that is refused says why', async () => {
   await box.draw('Blur', [30, 30], [60, 60]);
   await box.dialog.getByRole('status').getByText('That blur could not be changed.').waitFor();
 });
+
+test('a drawn box stays covered while the blur session still takes in the pictures', async () => {
+  const { main, box, button } = await editPictures(WIDE);
+  await box.control('Done').click();
+  await button('Done').click();
+  for (const channel of ['step-blur-open', 'step-blur-photos', 'step-blur-op'] as const) {
+    main.answer(channel, () => ({ ok: true }));
+  }
+  const photos = main.hold('step-blur-photos');
+  await button('Edit').click();
+  await box.open(1);
+  await box.draw('Blur', [30, 30], [60, 60]);
+  const cover = box.dialog.locator('.blur-cover');
+  await cover.waitFor();
+  await box.control('Select').click();
+  expect(await cover.count()).toBe(1);
+  expect(main.calls('step-blur-op')).toEqual([]);
+  photos.end();
+  // The session of this test knows of no cover.
+  await cover.waitFor({ state: 'detached' });
+});

@@ -16,7 +16,10 @@ export interface BlurSessionState {
   view: StepBlurView | null;
   /** "sop": the covered pictures by key, for showing only. */
   previews: ReadonlyMap<string, { signature: string; url: string | null }>;
+  /** Drawn boxes that are still on their way: the first ones wait until the session has taken in all pictures. */
+  coming: readonly BoxOp[];
 }
+type BoxOp = Extract<StepBlurOp, { op: 'box' }>;
 
 /** One opening. Replies that come after its end are dropped. */
 interface Activation {
@@ -32,7 +35,7 @@ interface Activation {
 export type BlurSession = ReturnType<typeof createBlurSession>;
 
 export function createBlurSession(scope: BlurScope, bridge: AppBridge, clock: Clock) {
-  const { set, ...store } = createStore<BlurSessionState>({ view: null, previews: new Map() });
+  const { set, ...store } = createStore<BlurSessionState>({ view: null, previews: new Map(), coming: [] });
   let current: Activation | null = null;
 
   const isOpen = async (own: Activation | null) => own !== null && (await own.opened) && own === current;
@@ -79,7 +82,7 @@ export function createBlurSession(scope: BlurScope, bridge: AppBridge, clock: Cl
     if (!current) return;
     current.cancelPoll?.();
     current = null;
-    set({ view: null, previews: new Map() });
+    set({ view: null, previews: new Map(), coming: [] });
     bridge.stepBlurClose(scope).catch(() => {});
   }
 
@@ -116,7 +119,11 @@ export function createBlurSession(scope: BlurScope, bridge: AppBridge, clock: Cl
 
   function apply(op: StepBlurOp): Promise<BlurOpReply> {
     const own = current;
-    const sending = send(own, op).finally(() => own?.operations.delete(sending));
+    if (own && op.op === 'box') set({ coming: [...store.get().coming, op] });
+    const sending = send(own, op).finally(() => {
+      own?.operations.delete(sending);
+      if (op.op === 'box') set({ coming: store.get().coming.filter((one) => one !== op) });
+    });
     if (op.op !== 'need') own?.operations.add(sending);
     return sending;
   }

@@ -5,7 +5,8 @@ import { type PointerEvent, useState } from 'react';
 import type { Rect } from '../../../shared/rects.ts';
 import type { BlurCover } from '../../../shared/requests/step-blur.ts';
 import { useApp } from '../../commands/context.ts';
-import { boxFromDrag, coverBoxStyle } from '../../rules/blur/view.ts';
+import { boxFromDrag, coverBoxStyle, turnCoverBox } from '../../rules/blur/view.ts';
+import type { BlurSession } from '../../state/blur-session.ts';
 import { useStore } from '../../state/store.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Segmented } from '../../ui/Segmented.tsx';
@@ -35,6 +36,14 @@ function pointOf({ currentTarget, clientX, clientY }: PointerEvent) {
 /** Covers that take no pointer. */
 export function Covers({ covers }: { covers: readonly BlurCover[] }) {
   return covers.map((cover, at) => <span key={at} className="blur-cover" style={coverBoxStyle(cover.box)} />);
+}
+
+/** What was drawn stays covered until its blur is there. */
+export function ComingCovers({ session, of: key, turns = 0 }: { session: BlurSession; of: string; turns?: number }) {
+  const coming = useStore(session, (state) => state.coming).filter((op) => op.key === key);
+  return coming.map(({ box }, at) => (
+    <span key={at} className="blur-cover" style={coverBoxStyle(turnCoverBox(box, turns))} />
+  ));
 }
 
 export function BlurBoxLayer({ covers, onDraw, onRemoveHere, stepWord = 'step', zoom = 1 }: BlurBoxLayerProps) {

@@ -7,7 +7,7 @@ import { coversOn, removeHereOps } from '../../rules/blur/view.ts';
 import { useStore } from '../../state/store.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Dialog } from '../../ui/Dialog.tsx';
-import { BlurBoxLayer, BlurScopeToggle } from './BlurBoxLayer.tsx';
+import { BlurBoxLayer, BlurScopeToggle, ComingCovers } from './BlurBoxLayer.tsx';
 import './BlurWindow.css';
 
 interface BlurWindowProps {
@@ -46,6 +46,7 @@ export function BlurWindow({ what, number, pictureKey: key, src, onClose }: Blur
     >
       <div className="blur-window-picture">
         <img src={src} alt={`${what === 'step' ? 'Step' : 'Screenshot'} ${number}`} draggable={false} />
+        <ComingCovers session={session} of={key} />
         <BlurBoxLayer
           covers={coversOn(view, key)}
           stepWord={what}

@@ -5,7 +5,7 @@ import { useEffect } from 'react';
 import { useApp } from '../../../commands/context.ts';
 import { coversOn, removeHereOps, turnCoverBox } from '../../../rules/blur/view.ts';
 import { useStore } from '../../../state/store.ts';
-import { BlurBoxLayer, Covers } from '../../blur/BlurBoxLayer.tsx';
+import { BlurBoxLayer, ComingCovers, Covers } from '../../blur/BlurBoxLayer.tsx';
 import type { PictureSession } from './picture-session.ts';
 
 export function PictureBlurs({
@@ -24,12 +24,22 @@ export function PictureBlurs({
   useEffect(() => void (isBlurring && blurs.sop.apply({ op: 'need', key })), [blurs, isBlurring, key]);
 
   const covers = coversOn(view, key).map((cover) => ({ ...cover, box: turnCoverBox(cover.box, turns) }));
-  if (!isBlurring) return <Covers covers={covers} />;
   return (
-    <BlurBoxLayer
-      {...{ covers, zoom }}
-      onDraw={(box) => session.sendBlur({ op: 'box', key, box: turnCoverBox(box, -turns), mode: blurs.get().where })}
-      onRemoveHere={({ id, box }) => session.removeBlurHere(removeHereOps({ id, key, box: turnCoverBox(box, -turns) }))}
-    />
+    <>
+      <ComingCovers session={blurs.sop} of={key} turns={turns} />
+      {isBlurring ? (
+        <BlurBoxLayer
+          {...{ covers, zoom }}
+          onDraw={(box) =>
+            session.sendBlur({ op: 'box', key, box: turnCoverBox(box, -turns), mode: blurs.get().where })
+          }
+          onRemoveHere={({ id, box }) =>
+            session.removeBlurHere(removeHereOps({ id, key, box: turnCoverBox(box, -turns) }))
+          }
+        />
+      ) : (
+        <Covers covers={covers} />
+      )}
+    </>
   );
 }

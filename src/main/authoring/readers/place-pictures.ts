@@ -6,9 +6,11 @@ import { framesOf, type StoredManifest, type StoredStep, stepsOf } from '../../.
 import { markerNumbersIn, piecesAroundMarkers, withoutMarkers } from '../../../shared/picture-markers.ts';
 import { integerOrNull, listOf, textOr } from '../../../shared/plain.ts';
 import { isCaption } from '../../../shared/source-lines.ts';
+import { wholeFraming } from '../../../shared/whole-framing.ts';
 import { diskFiles } from '../../kit/files.ts';
 import { FRAMES_DIR } from '../../packages/package-limits.ts';
 import { extForImageMime } from '../../packages/step-image.ts';
+import { pictureSize } from '../../pictures/picture-size.ts';
 import type { ImportedImage } from './import-records.ts';
 import { unmatchedWarning } from './import-warnings.ts';
 
@@ -29,11 +31,11 @@ const addNotes = ({ step }: Placed, text: string) => {
   if (text) step.notes = [textOr(step.notes), text].filter(Boolean).join('\n');
 };
 
-/** A caption that follows the marker is the picture's. Answers the rest of the text. */
-function takeCaption({ step }: Placed, text: string): string {
+/** A caption that follows the marker stays with the picture, where it can be read. Answers the rest of the text. */
+function takeCaption(placed: Placed, text: string): string {
   const [first = '', ...others] = text.split('\n');
   if (!isCaption(first)) return text;
-  step.image_caption = first.trim();
+  addNotes(placed, first.trim());
   return others.join('\n').trim();
 }
 
@@ -114,7 +116,10 @@ export async function materializeImportedImages(
     const number = integerOrNull(step.step_number) ?? frames.length + 1;
     const file = path.join(wd, FRAMES_DIR, `import_${number}_${digest}${extForImageMime(image.contentType)}`);
     await files.writeFile(file, image.imageBytes);
-    Object.assign(step, { frame_path: file, has_screenshot: true });
+    const size = pictureSize(image.imageBytes);
+    // A photo is mostly taller than a step's frame, and the reader knew all of it.
+    const crop_hint = step.crop_hint ?? (size && wholeFraming(size.width, size.height));
+    Object.assign(step, { frame_path: file, has_screenshot: true, crop_hint });
     frames.push({ step_number: step.step_number, original_path: file, media_type: image.contentType });
   }
   document.original_frames = frames;

@@ -1,5 +1,6 @@
 // What a request will cost, guessed before it is sent.
 
+import { jpegSize } from '../../../pictures/picture-size.ts';
 import type { VideoAiRequest } from './request.ts';
 
 const MAX_IMAGE_TOKENS = 1850;
@@ -23,20 +24,6 @@ export const imageTokens = (size: Size | null): number =>
 export function fitInside({ width, height }: Size, edge: number): Size {
   const scale = Math.min(1, edge / Math.max(width, height));
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
-}
-
-const startsFrame = (marker: number) => marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
-const hasNoLength = (marker: number) => marker === 0x01 || (marker >= 0xd0 && marker <= 0xd8);
-
-export function jpegSize(bytes: Buffer): Size | null {
-  if (bytes.length < 4 || bytes.readUInt16BE(0) !== 0xffd8) return null;
-  for (let at = 2; at + 9 < bytes.length; ) {
-    const marker = bytes.readUInt8(at + 1);
-    if (bytes[at] !== 0xff) at++;
-    else if (startsFrame(marker)) return { width: bytes.readUInt16BE(at + 7), height: bytes.readUInt16BE(at + 5) };
-    else at += hasNoLength(marker) ? 2 : 2 + bytes.readUInt16BE(at + 2);
-  }
-  return null;
 }
 
 export function estimateTokens({ system, content }: Pick<VideoAiRequest, 'system' | 'content'>): number {

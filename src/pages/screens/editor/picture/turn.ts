@@ -1,9 +1,8 @@
 // The arithmetic of turning a picture by quarter turns clockwise.
 
-import { cropHeightFor, FRAME_ASPECT, type Framing, WHOLE_PICTURE } from '../../../sheet/framing.ts';
+import { wholeFraming } from '../../../../shared/whole-framing.ts';
+import { type Framing, WHOLE_PICTURE } from '../../../sheet/framing.ts';
 import type { Size } from '../../../sheet/lightbox/view.ts';
-
-const WIDEST_FRAMING = 4;
 
 export const quarterTurns = (count: number): number => ((Math.round(count) % 4) + 4) % 4;
 
@@ -27,9 +26,5 @@ export function pictureMime(address: string): 'image/jpeg' | 'image/png' {
   return isJpeg.test(address) ? 'image/jpeg' : 'image/png';
 }
 
-/** The first framing of a turned picture: its whole height, centred, as far as a framing may be widened. */
-export function turnedFraming({ w, h }: Size): Framing {
-  if (!(w > 0 && h > 0) || w / h >= FRAME_ASPECT - 1e-9) return WHOLE_PICTURE;
-  const width = Math.min(WIDEST_FRAMING, FRAME_ASPECT / (w / h));
-  return { x: (1 - width) / 2, y: 0, width, height: cropHeightFor(w, h) * width };
-}
+/** The first framing of a turned picture. */
+export const turnedFraming = ({ w, h }: Size): Framing => wholeFraming(w, h) ?? WHOLE_PICTURE;

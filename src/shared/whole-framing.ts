@@ -1,0 +1,14 @@
+// The framing that shows a whole picture in a step's 16:9 frame, which would else cut off what is taller than it.
+
+import type { CropHint } from './manifest.ts';
+
+const FRAME_ASPECT = 16 / 9;
+const WIDEST_FRAMING = 4;
+
+/** The picture's whole height, centred, as far as a framing may be widened; null for a picture that needs none. */
+export function wholeFraming(width: number, height: number): CropHint | null {
+  const shownHeight = width / height / FRAME_ASPECT;
+  if (!(width > 0 && height > 0) || shownHeight >= 1 - 1e-9) return null;
+  const wide = Math.min(WIDEST_FRAMING, 1 / shownHeight);
+  return { x: (1 - wide) / 2, y: 0, width: wide, height: shownHeight * wide };
+}

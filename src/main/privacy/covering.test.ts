@@ -128,6 +128,12 @@ test.for([
   );
 });
 
+test('a long sentence full of accents takes no time where it is not', { timeout: 5000 }, () => {
+  const text = `Đọc kỹ điều lệ${' để được đổi đồ ở đó'.repeat(3)} để được đổi`;
+  const lines = Array(5).fill(lineAt('Doc ky dieu khoan de duoc doi mat khau o day.'));
+  expect(collectItems({ screens: [{ t: 0, lines }], custom: [{ text, words: true }] })).toEqual([]);
+});
+
 test('a name is found over two lines of one block, and in a line that was read in pieces', () => {
   const find = (...lines: TextLine[]) => boxesOfValue(lines, 'Anne-Marie Lefort', true);
   const [first, second] = [lineAt('ask Anne-', 100, 0), lineAt('Marie Lefort', 100, 24)];

@@ -136,25 +136,41 @@ function mistakesIn({ sources }: Letters): Mistakes {
   return { plain, all: isAccented ? Math.max(plain, Math.floor(letters.length * MOST_MISTAKEN)) : plain };
 }
 
-/** Where the value, from `v` on, ends in the text if it goes on at `t`; -1 when it doesn't. A digit is never a mistake. */
-function endFrom(value: Letters, v: number, text: Letters, t: number, plain: number, all: number): number {
-  while (v < value.text.length && value.text[v] === text.text[t]) {
-    v++;
-    t++;
+type EndFrom = (v: number, t: number, plain: number, all: number) => number;
+
+/** Gives where the value, from `v` on, ends in the text if it goes on at `t`; -1 when it doesn't. A digit is never a mistake. */
+function createEndFinder(value: Letters, text: Letters): EndFrom {
+  /** With how many mistakes each was tried. In a long value with many accents, countless ways lead to the same one. */
+  const deadEnds = new Map<string, number>();
+
+  function endAfterMistake(v: number, t: number, plain: number, all: number): number {
+    const letter = value.sources[v];
+    const other = text.sources[t];
+    let end = -1;
+    const left = letter?.isAccented ? plain : plain - 1;
+    if (left >= 0 && !letter?.isDigit) {
+      if (other) end = endFrom(v + 1, t + 1, left, all - 1);
+      if (end === -1) end = endFrom(v + 1, t, left, all - 1);
+    }
+    if (end !== -1 || v === 0 || !other || other.isDigit) return end;
+    const leftAfter = value.sources[v - 1]?.isAccented ? plain : plain - 1;
+    return leftAfter < 0 ? -1 : endFrom(v, t + 1, leftAfter, all - 1);
   }
-  const letter = value.sources[v];
-  const other = text.sources[t];
-  if (!letter) return t;
-  if (all === 0) return -1;
-  let end = -1;
-  const left = letter.isAccented ? plain : plain - 1;
-  if (left >= 0 && !letter.isDigit) {
-    if (other) end = endFrom(value, v + 1, text, t + 1, left, all - 1);
-    if (end === -1) end = endFrom(value, v + 1, text, t, left, all - 1);
+
+  function endFrom(v: number, t: number, plain: number, all: number): number {
+    while (v < value.text.length && value.text[v] === text.text[t]) {
+      v++;
+      t++;
+    }
+    if (v === value.text.length) return t;
+    if (all === 0) return -1;
+    const place = `${v} ${t} ${plain}`;
+    if (all <= (deadEnds.get(place) ?? 0)) return -1;
+    const end = endAfterMistake(v, t, plain, all);
+    if (end === -1) deadEnds.set(place, all);
+    return end;
   }
-  if (end !== -1 || v === 0 || !other || other.isDigit) return end;
-  const leftAfter = value.sources[v - 1]?.isAccented ? plain : plain - 1;
-  return leftAfter < 0 ? -1 : endFrom(value, v, text, t + 1, leftAfter, all - 1);
+  return endFrom;
 }
 
 /** More pieces than there may be plain mistakes, so that one of them is read as it is. */
@@ -201,8 +217,8 @@ interface Found {
 }
 
 /** With as few mistakes as can be. */
-function findAt(start: number, value: Letters, text: Letters, most: Mistakes): Found | null {
-  const endWith = (mistakes: number) => endFrom(value, 0, text, start, Math.min(most.plain, mistakes), mistakes);
+function findAt(start: number, text: Letters, endFrom: EndFrom, most: Mistakes): Found | null {
+  const endWith = (mistakes: number) => endFrom(0, start, Math.min(most.plain, mistakes), mistakes);
   if (start < 0 || endWith(most.all) === -1) return null;
   let mistakes = 0;
   while (endWith(mistakes) === -1) mistakes++;
@@ -236,8 +252,9 @@ function findSpelled(read: ReadText, value: string, words: boolean, kind: 'folde
     const added = Math.max(0, countBlanks(text.slice(...range)) - countGaps(value));
     return mistakes === 0 || mistakes + added <= most.all;
   }
+  const endFrom = createEndFinder(letters, read[kind]);
   return [...startsOf(letters, read[kind].text, most)]
-    .map((start) => findAt(start, letters, read[kind], most))
+    .map((start) => findAt(start, read[kind], endFrom, most))
     .filter((one) => one !== null)
     .filter(isLikely);
 }

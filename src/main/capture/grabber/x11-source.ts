@@ -71,26 +71,29 @@ function windowManager({ client, screen: [{ root }] }: Server) {
   const appOf = async (window: number) => (await property(window, 'WM_CLASS')).toString('latin1').split('\0')[1] ?? '';
 
   return {
-    appOf,
     activeId: async () => (await numbers(root, '_NET_ACTIVE_WINDOW'))[0] ?? 0,
     async activate(window: number): Promise<void> {
       const type = await atom('_NET_ACTIVE_WINDOW');
       await calledBack((done) => client.SendClientMessage(root, window, type, 32, [FROM_A_PAGER, 0, 0], done));
     },
-    /** Everybody may change it, and the manager listens. */
-    async takeKeys(window: number, takes: boolean): Promise<void> {
-      const hints = Buffer.alloc(WM_HINTS.bytes);
-      (await property(window, 'WM_HINTS')).copy(hints);
-      hints.writeUInt32LE(hints.readUInt32LE(0) | WM_HINTS.inputCounts, 0);
-      hints.writeUInt32LE(takes ? 1 : 0, 4);
-      client.ChangeProperty(0, window, WM_HINTS.atom, WM_HINTS.atom, 32, hints);
+    /** Everybody may change it, and the manager listens. One of them may have closed meanwhile. */
+    async takeKeys(windows: number[], takes: boolean): Promise<void> {
+      const change = async (window: number) => {
+        const hints = Buffer.alloc(WM_HINTS.bytes);
+        (await property(window, 'WM_HINTS')).copy(hints);
+        hints.writeUInt32LE(hints.readUInt32LE(0) | WM_HINTS.inputCounts, 0);
+        hints.writeUInt32LE(takes ? 1 : 0, 4);
+        client.ChangeProperty(0, window, WM_HINTS.atom, WM_HINTS.atom, 32, hints);
+      };
+      await Promise.allSettled(windows.map(change));
     },
     windowsOf: async (app: string): Promise<number[]> => {
       const all = await numbers(root, '_NET_CLIENT_LIST');
       const apps = await Promise.all(all.map((window) => appOf(window).catch(() => '')));
       return all.filter((_, at) => apps[at] === app);
     },
-    isShown,
+    isAnyShown: async (windows: number[]): Promise<boolean> =>
+      (await Promise.all(windows.map((window) => isShown(window).catch(() => false)))).some(Boolean),
     /** From front to back. One that closes while it is being asked about is left out. */
     async shownWindows() {
       const describe = async (id: number) => {
@@ -169,18 +172,16 @@ export async function openX11Source(): Promise<ScreenSource> {
     },
 
     async refuseFocus({ own }) {
-      for (const window of await manager.windowsOf(own.name)) await manager.takeKeys(window, false);
+      await manager.takeKeys(await manager.windowsOf(own.name), false);
     },
 
     async giveFocusBack({ own }, windowId) {
       const ours = await manager.windowsOf(own.name);
-      const isBack = async () => (await Promise.all(ours.map(manager.isShown))).some(Boolean);
-      try {
-        for (let look = 0; look < RETURNING.looks && !(await isBack()); look++) await sleep(RETURNING.pauseMs);
-        await sleep(RETURNING.restMs);
-      } finally {
-        for (const window of ours) await manager.takeKeys(window, true);
+      for (let look = 0; look < RETURNING.looks && !(await manager.isAnyShown(ours)); look++) {
+        await sleep(RETURNING.pauseMs);
       }
+      await sleep(RETURNING.restMs);
+      await manager.takeKeys(ours, true);
       // Ours has come back on top, where the next click would meet it; and not every manager heeds a window that wants
       // no keys. Whoever has gone on to a third window stays there.
       if ([windowId, ...ours].includes(await manager.activeId())) await manager.activate(windowId);

@@ -50,6 +50,8 @@ export function factsOf(manifest: StoredManifest) {
     manifest_rev: integerOrNull(manifest.manifest_rev),
     parent_manifest_rev: integerOrNull(manifest.parent_manifest_rev),
     parent_opened_updated_at: shownOrNull(manifest.parent_opened_updated_at),
+    /** Not finished yet. */
+    pending: Boolean(manifest.version_pending),
     ...keptCopyFields(manifest),
     /** The states from which it was last written on. */
     sessions: listOf(manifest.edit_sessions).slice(-SESSIONS_KNOWN).map(shownText),

@@ -31,6 +31,7 @@ export async function finishApproved(
 
 /** Once in each run, for every SOP of the library that has left a note or a file in an owner folder. */
 export function createLeftFinisher(around: Surroundings, lookups: Lookups) {
+  const { index, probe } = around.library;
   const seen = new Set<string>();
 
   return async function finishLeft(dir: string): Promise<void> {
@@ -42,8 +43,11 @@ export function createLeftFinisher(around: Surroundings, lookups: Lookups) {
       .catch(() => []);
     const ids = new Set(names.flatMap((name) => docIdOrNull(name.slice(0, ID_LENGTH)) ?? []));
     await sideBySide([...ids], AT_ONCE, async (id) => {
-      const pkg = around.library.index.pathOf(id);
-      if (pkg !== null) await finishApproved(around, id, pkg);
+      const pkg = index.pathOf(id);
+      if (pkg === null) return;
+      // The listing has read it already.
+      const { facts } = await probe(pkg);
+      if (typeof facts === 'object' && facts.pending) await finishApproved(around, id, pkg);
     });
   };
 }

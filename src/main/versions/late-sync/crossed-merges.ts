@@ -7,7 +7,7 @@ import type { SeenPackage } from '../../packages/package-reader.ts';
 import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
 import { moveIntoArchive } from '../lineage/archive.ts';
 import type { StoredLayer } from '../lineage/nodes.ts';
-import { archivedFileOf, readLineageVersions, readSibling } from '../lineage/read-lineage.ts';
+import { archivedFileOf, readLineageVersions, readSibling, seeVisible } from '../lineage/read-lineage.ts';
 import { hashOrNull } from '../merging/merge.ts';
 import { fieldsNamed, MERGE_FIELDS } from '../removing/tip-lists.ts';
 import { changedElsewhere, manifestOrNull, removeSeen, type Store, tipOf } from '../store.ts';
@@ -36,12 +36,8 @@ async function mergedTip(
   { lineageId, siblings }: VisibleLineage,
   consumed: string,
 ): Promise<SeenPackage | null> {
-  for (const { path } of siblings) {
-    const node = await readSibling(store, path, lineageId);
-    const seen = node && (await store.packages.seePackage(node.path));
-    if (seen && mergesOf(seen).includes(consumed)) return seen;
-  }
-  return null;
+  const visible = await seeVisible(store, lineageId, siblings);
+  return visible.find((seen) => mergesOf(seen).includes(consumed)) ?? null;
 }
 
 /** Of two merges that crossed each other, the event log's record of the one that gives way. */
@@ -99,10 +95,8 @@ async function takeIn(store: Store, joining: Joining, other: SeenPackage): Promi
     const moved = await moveIntoArchive(store, version, { lineageId: into.lineageId, visible, keepsTwins });
     if (!moved.ok) throw changedElsewhere();
   }
-  for (const { path } of leaving.siblings) {
-    const node = await readSibling(store, path, leaving.lineageId);
-    if (node) await joinVisible(store, await store.packages.seePackage(node.path), joining);
-  }
+  for (const seen of await seeVisible(store, leaving.lineageId, leaving.siblings))
+    await joinVisible(store, seen, joining);
   for (const folder of versionsLineageSourceDirs(store.root, leaving.lineageId))
     await store.files.rmdir(folder).catch(() => {});
   return true;

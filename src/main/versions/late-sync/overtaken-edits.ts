@@ -11,7 +11,7 @@ import type { SeenPackage } from '../../packages/package-reader.ts';
 import { hasSameContent } from '../commit/version-fields.ts';
 import { CROSSED_NOTE, giveWay } from '../lineage/archive.ts';
 import { deriveTip } from '../lineage/nodes.ts';
-import { archivedFileOf, isSameFile, readLineageVersions, readSibling } from '../lineage/read-lineage.ts';
+import { archivedFileOf, isSameFile, readLineageVersions, seeVisible } from '../lineage/read-lineage.ts';
 import { type Store, tipOf } from '../store.ts';
 import { addsNothing } from './same-text.ts';
 
@@ -34,11 +34,7 @@ export async function settleOvertakenEdits(
   lineageId: string,
   siblings: readonly Sibling[],
 ): Promise<number> {
-  const visible: SeenPackage[] = [];
-  for (const sibling of siblings) {
-    const node = await readSibling(store, sibling.path, lineageId);
-    if (node) visible.push(await store.packages.seePackage(node.path));
-  }
+  const visible = await seeVisible(store, lineageId, siblings);
   const [first] = visible;
   const lineage = first && (await readLineageVersions(store, tipOf(first), siblings));
   const current = lineage && deriveTip(lineage.nodes).tip;

@@ -140,14 +140,17 @@ export async function readSibling(store: Store, file: string, lineageId: unknown
 export const isSameFile = (a: string, b: string): boolean =>
   a === b || (realPathOrNull(a) ?? a) === (realPathOrNull(b) ?? b);
 
-/** The other visible packages of its lineage that lie on this disk. */
-export async function seeOthers(store: Store, seen: SeenPackage, siblings: Siblings): Promise<SeenPackage[]> {
-  const others: SeenPackage[] = [];
-  for (const { path: file } of siblings) {
-    const node = isSameFile(file, seen.file) ? null : await readSibling(store, file, seen.manifest.lineage_id);
-    if (node) others.push(await store.packages.seePackage(file));
-  }
-  return others;
+/** The visible packages of a lineage that lie on this disk. */
+export async function seeVisible(store: Store, lineageId: unknown, siblings: Siblings): Promise<SeenPackage[]> {
+  const visible: SeenPackage[] = [];
+  for (const { path: file } of siblings)
+    if (await readSibling(store, file, lineageId)) visible.push(await store.packages.seePackage(file));
+  return visible;
+}
+
+export function seeOthers(store: Store, seen: SeenPackage, siblings: Siblings): Promise<SeenPackage[]> {
+  const others = siblings.filter(({ path: file }) => !isSameFile(file, seen.file));
+  return seeVisible(store, seen.manifest.lineage_id, others);
 }
 
 /** A visible file takes the place of the archived copy of its version. */

@@ -1,6 +1,7 @@
 // Finds the files that a sync client has put where nobody would have put them, and sees to each.
 
 import path from 'node:path';
+import { isLexicallyUnder } from '../../kit/path-confine.ts';
 import type { IdIndex } from '../../library/id-index.ts';
 import type { Sibling } from '../../library/index-tables.ts';
 import { ordinaryNameFor } from '../../storage/cloud/ordinary-names.ts';
@@ -16,7 +17,7 @@ interface Deps {
   settleFile(lineageId: string, what: string, settle: () => Promise<boolean>): Promise<boolean>;
 }
 
-const liesWhereItWent = (file: string, { to }: OwnMove): boolean => file === to || file.startsWith(to + path.sep);
+const liesWhereItWent = (file: string, { to }: OwnMove): boolean => isLexicallyUnder(file, to);
 
 export function createFilePlaces({ index, store, userDataDir, settleFile }: Deps) {
   const moves = createOwnMoves({ store, userDataDir });
@@ -55,8 +56,7 @@ export function createFilePlaces({ index, store, userDataDir, settleFile }: Deps
 
   /** The folder that was renamed is there again only because of what has come back into it. */
   async function removeEmptied(folder: string, { from }: OwnMove): Promise<void> {
-    for (let at = folder; at === from || at.startsWith(from + path.sep); at = path.dirname(at))
-      await store().files.rmdir(at);
+    for (let at = folder; isLexicallyUnder(at, from); at = path.dirname(at)) await store().files.rmdir(at);
   }
 
   async function settleMoves(): Promise<boolean> {

@@ -1,4 +1,4 @@
-// The labels of versions ("1.4") and the order of a lineage, as the history, the listing and the pages all show them.
+// The labels of versions ("1.4"), as the history, the listing and the pages all show them.
 
 import { textOr } from './plain.ts';
 

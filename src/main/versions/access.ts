@@ -38,7 +38,7 @@ export function createAccess({ documents, library, packages, store, review }: Su
     return pkg !== null && manifest !== null && isValidDocId(manifest.id) && documents.isListedCopy(pkg, manifest);
   }
 
-  /** Null when the versions of these SOPs may be changed. Ask before any lock is taken: a merge that was left half done is finished first. */
+  /** Null when the versions of these SOPs may be changed. Ask before any lock is taken: what was left half done is finished first. */
   async function admit(tokens: string[], viewOnlySentence: string): Promise<VersionFailure | null> {
     if (tokens.some(documents.isLooseOpen)) return failure(viewOnlySentence);
     for (const token of tokens) if (await review().isHeld(token)) return { ...failure(HELD_REFUSAL), held: true };

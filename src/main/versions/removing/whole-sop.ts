@@ -11,6 +11,7 @@ import { type Store, tipOf } from '../store.ts';
 export async function beforeSopGoes(store: Store, plans: PlanRunner, pkg: string): Promise<() => Promise<void>> {
   const tip = await store.packages.seePackage(pkg);
   const { nodes } = await readLineageVersions(store, tipOf(tip));
+  // Out of an archive a version goes to the Trash by its id alone, so none is opened for this.
   const rewrites = nodes
     .filter(({ archived, syncing }) => archived && !syncing)
     .map(({ id, path: file }): Rewrite => ({ ...rewriteOf(tip, null), id, from: { file, signature: tip.signature } }));

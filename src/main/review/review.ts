@@ -179,6 +179,5 @@ export function createReview(options: ReviewOptions) {
     holdArrivalsProcess: grouping.holdArrivalsProcess,
     scope: lookups.scope,
     listHeld: lookups.listVisible,
-    heldPathFor: async (token: string) => (await lookups.heldFor(token))?.file ?? null,
   };
 }

@@ -35,3 +35,16 @@ test('a picture comes back upright and with its own pixels; a broken, huge or ha
   expect([plain.width, plain.height, ...plain.data.subarray(-4)]).toEqual([40, 10, 16, 32, 48, 255]);
   expect([photo.width, photo.height]).toEqual([10, 40]);
 });
+
+test('a picture that asks to be shown at half its size comes back whole', async () => {
+  const decode = createSandboxDecoder({ desktop: rig.desktop, clock: systemClock });
+  const dense = await sharp(await plainPicture({ width: 40, height: 10 }))
+    .jpeg()
+    .withMetadata({ density: 144 })
+    .toBuffer();
+  const setSide = (tag: number, side: number) => dense.writeUInt8(side, dense.indexOf(Buffer.from([tag, 0xa0, 4])) + 8);
+  setSide(2, 20);
+  setSide(3, 5);
+  const { width, height } = await decode(dense);
+  expect([width, height]).toEqual([40, 10]);
+});

@@ -28,10 +28,12 @@ const decodingScript = ({ maxPixels, longestSide }: Required<DecodeOptions>) => 
   const probe = Object.assign(new Image(), { src: URL.createObjectURL(blob) });
   await new Promise((resolve) => (probe.onload = probe.onerror = resolve));
   if (probe.naturalWidth * probe.naturalHeight > ${maxPixels}) throw 'too large';
-  const by = Math.min(1, ${longestSide} / Math.max(probe.naturalWidth, probe.naturalHeight));
-  const [width, height] = [probe.naturalWidth, probe.naturalHeight].map((side) => Math.max(1, Math.round(side * by)));
-  const smaller = by < 1 && { resizeWidth: width, resizeHeight: height, resizeQuality: 'medium' };
-  const bitmap = await createImageBitmap(blob, smaller || {});
+  const shown = [probe.naturalWidth, probe.naturalHeight];
+  const by = Math.min(1, ${longestSide} / Math.max(...shown));
+  const [resizeWidth, resizeHeight] = shown.map((side) => Math.max(1, Math.round(side * by)));
+  const bitmap = await createImageBitmap(blob, by < 1 ? { resizeWidth, resizeHeight, resizeQuality: 'medium' } : {});
+  // Not the element's size, which is the one at which the picture asks to be shown.
+  const { width, height } = bitmap;
   const canvas = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true });
   canvas.drawImage(bitmap, 0, 0);
   const body = new Blob([canvas.getImageData(0, 0, width, height).data]);

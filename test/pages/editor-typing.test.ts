@@ -284,3 +284,25 @@ test('in a long SOP the step being read stays in its place through Edit and Done
     expect(await settledDistance(), `after ${press}`).toBeLessThan(10);
   }
 });
+
+test('a text to blur can follow another before that one is answered, and a refused one comes back', async () => {
+  const { page, main, button } = await openEditor();
+  await button('Done').click();
+  for (const channel of ['step-blur-open', 'step-blur-photos', 'step-blur-op'] as const) {
+    main.answer(channel, () => ({ ok: true }));
+  }
+  await button('Edit').click();
+  await page.getByRole('tab', { name: 'Blurs' }).click();
+  const answers = main.hold('step-blur-op');
+  const typed = page.getByLabel('Text to blur');
+  await typed.click();
+  await page.keyboard.type('Ada Lovelace\nGrace Hopper\n');
+  answers.end();
+  const texts = () => main.calls('step-blur-op').flatMap(([op]) => (op.op === 'text' ? [op.text] : []));
+  await expect.poll(texts).toEqual(['Ada Lovelace', 'Grace Hopper']);
+
+  main.answer('step-blur-op', () => failure('Type at least two letters or digits.'));
+  await page.keyboard.type('x\n');
+  await page.getByRole('alert').getByText('Type at least two letters').waitFor();
+  expect(await typed.inputValue()).toBe('x');
+});

@@ -81,10 +81,13 @@ export function BlursPanel({ sources, rows, word, texts, onText, tools, notes }:
 
   async function submit(event: FormEvent) {
     event.preventDefault();
-    if (!typed.trim()) return;
-    const reply = await onText(typed.trim());
+    const text = typed.trim();
+    if (!text) return;
+    // The next text may be typed before the answer is there.
+    setTyped('');
+    const reply = await onText(text);
     setError(reply.ok ? null : reply.error || 'Could not add that.');
-    if (reply.ok) setTyped((now) => (now === typed ? '' : now));
+    if (!reply.ok) setTyped((now) => now || text);
   }
 
   return (

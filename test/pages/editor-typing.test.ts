@@ -23,8 +23,8 @@ test('a save that comes back moves neither text nor caret, even when the file ti
   expect(await textWithCaret(field('Title'))).toBe('New hire| day');
 });
 
-test('a step that a colleague has added leaves the caret where it is', async () => {
-  const { page, main, file, field, step, expectFocusIn } = await openEditor();
+test('a step that a colleague has added leaves the caret where it is, and one of my own takes it', async () => {
+  const { page, main, file, field, button, step, expectFocusIn } = await openEditor();
   const reread = main.hold('document-load');
   await field('Title').click();
   await page.keyboard.type('!');
@@ -33,6 +33,14 @@ test('a step that a colleague has added leaves the caret where it is', async () 
   read.release({ ...file.doc, steps, updated_at: '2040-01-01T00:00:00.000Z' });
   await step(3).waitFor();
   await expectFocusIn('Title');
+
+  await page.keyboard.type('!');
+  const readAgain = await reread.next();
+  const reworded = steps.map((one) => ({ ...one, instruction: 'Reworded.' }));
+  readAgain.release({ ...file.doc, steps: reworded, updated_at: '2041-01-01T00:00:00.000Z' });
+  await expect.poll(() => field('Step 1 instruction').inputValue()).toBe('Reworded.');
+  await button('+ Text').last().click();
+  await expectFocusIn('Step 4 instruction');
 });
 
 test('a date can be typed anew, and one left empty comes back', async () => {

@@ -5,6 +5,7 @@ import { useApp } from '../../commands/context.ts';
 import { SheetNote, StepList } from '../../sheet/Sheet.tsx';
 import type { EditorApi } from '../../state/open-sop/edit-session.ts';
 import type { EditorStep, StepKind } from '../../state/open-sop/steps.ts';
+import { useStore } from '../../state/store.ts';
 import { Button } from '../../ui/Button.tsx';
 import { classes } from '../../ui/classes.ts';
 import { EditableStep, type EditableStepProps } from './EditableStep.tsx';
@@ -90,10 +91,9 @@ function InsertLine({ edit, afterIndex, isLast }: { edit: EditorApi; afterIndex:
 
 /** One step that was inserted, or brought back by Undo, is where the user goes on. A colleague’s is not. */
 function useFocusOnNewStep(ids: string[]) {
-  const { openSop } = useApp().stores;
-  const before = useRef({ ids, historyNo: openSop.get().historyNo });
+  const historyNo = useStore(useApp().stores.openSop, (openSop) => openSop.historyNo);
+  const before = useRef({ ids, historyNo });
   useLayoutEffect(() => {
-    const { historyNo } = openSop.get();
     const known = new Set(before.current.ids);
     const isColleagues = historyNo !== before.current.historyNo;
     before.current = { ids, historyNo };
@@ -102,5 +102,5 @@ function useFocusOnNewStep(ids: string[]) {
     const row = added && !another ? document.querySelector(`[data-step-id="${CSS.escape(added)}"]`) : null;
     row?.querySelector('textarea')?.focus({ preventScroll: true });
     row?.closest('.edit-row')?.scrollIntoView({ block: 'nearest' });
-  }, [ids, openSop]);
+  }, [ids, historyNo]);
 }

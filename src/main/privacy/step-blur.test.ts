@@ -237,6 +237,8 @@ describe('the pictures of an SOP', () => {
     expect(ended).not.toHaveBeenCalled();
     reading.resolve();
     expect([await hasRedPixel((await waiting) ?? png), await inFile(old)]).toEqual([false, null]);
+    // The next autosave has it from here.
+    expect(await inFile(png)).toBe(await waiting);
 
     expect((await sop.view()).isFileBehind).toBe(false);
     await sop.op({ op: 'eye', id: 'b1', on: false });

@@ -17,8 +17,8 @@ interface Deps {
 }
 
 export function createNewPictures(state: SessionState, { queue, photosTaken, boxesOn }: Deps) {
-  /** The boxes under which each picture lies in the file, by the beginning of its digest. */
-  const inFile = new Map<string, string>();
+  /** Under which boxes each picture lies in the file, by the beginning of its digest. Every autosave asks for it again. */
+  const inFile = new Map<string, { boxes: string; cover: Promise<Buffer> | null }>();
   /** The digests of the pictures that were covered for good here. */
   const finished = new Set<string>();
 
@@ -26,6 +26,7 @@ export function createNewPictures(state: SessionState, { queue, photosTaken, box
   const photosOf = (digest: string) =>
     [...state.photos.values()].filter((photo) => state.brought.has(photo.digest) && photo.digest.startsWith(digest));
   const boxesOf = (photos: StepPhoto[]) => photos.flatMap(({ key }) => boxesOn(key));
+  const coverWith = async ({ png }: StepPhoto, boxes: Rect[]) => blurStill(await readFile(png), boxes);
 
   return {
     noteFinished: async (png: Uint8Array) => void finished.add(await digestOfBytes(png)),
@@ -42,13 +43,17 @@ export function createNewPictures(state: SessionState, { queue, photosTaken, box
       if (state.closed && active.length > 0) throw new Error('the blurs were closed while a picture waited for them');
       const photos = photosOf(digest);
       const boxes = boxesOf(photos);
-      inFile.set(digest, String(boxes));
-      return photos[0] && boxes.length > 0 ? blurStill(await readFile(photos[0].png), boxes) : null;
+      const before = inFile.get(digest);
+      if (before?.boxes === String(boxes)) return before.cover;
+      const cover = photos[0] && boxes.length > 0 ? coverWith(photos[0], boxes) : null;
+      inFile.set(digest, { boxes: String(boxes), cover });
+      cover?.catch(() => inFile.delete(digest));
+      return cover;
     },
 
     /** The file shows a picture of this edit with other covers than it has now. */
     isFileBehind: () =>
-      inFile.entries().some(([digest, boxes]) => {
+      inFile.entries().some(([digest, { boxes }]) => {
         const photos = photosOf(digest);
         return photos.length > 0 && boxes !== String(boxesOf(photos));
       }),

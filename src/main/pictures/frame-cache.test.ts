@@ -80,7 +80,7 @@ test('a page gets a smaller copy of a picture that it could not draw, and any ot
     expect(options?.longestSide).toBe(4000);
     return decodeInProcess(await plainPicture({ width: 40, height: 25 }));
   });
-  const shown = await fileToShow(huge);
+  const [shown = ''] = await Promise.all([fileToShow(huge), fileToShow(huge)]);
   expect([await fileToShow(huge), (await sharp(shown).metadata()).width]).toEqual([shown, 40]);
   expect(decode).toHaveBeenCalledOnce();
 });

@@ -4,6 +4,7 @@ import { open, readFile } from 'node:fs/promises';
 import { errorMessage } from '../../shared/errors.ts';
 import { stopIfCancelled } from '../kit/cancelled.ts';
 import { digestOfBytes } from '../kit/file-digest.ts';
+import { createLocks } from '../kit/locks.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import { createCacheFolder } from './cache-folder.ts';
 import { pixelsToUnpack, sniffImageType } from './picture-type.ts';
@@ -30,6 +31,7 @@ export type Pictures = ReturnType<typeof createFrameCache>;
 export function createFrameCache({ dir, decode, progress, print, maxBytes = CACHE_MAX_BYTES }: FrameCacheDeps) {
   const folder = createCacheFolder(dir, maxBytes);
   const underWay = new Map<string, Promise<Buffer>>();
+  const reducing = createLocks();
   let generation = 0;
 
   async function findOrClean(bytes: Uint8Array, key: string, began: number, options: DecodeOptions): Promise<Buffer> {
@@ -88,10 +90,13 @@ export function createFrameCache({ dir, decode, progress, print, maxBytes = CACH
     if (pixelsToUnpack(buffer) <= MOST_PIXELS_SHOWN) return file;
     const bytes = await opened.readFile();
     const key = reducedKey(await digestOfBytes(bytes));
-    if (await folder.has(key)) return folder.fileOf(key);
-    const reduced = await reencode(bytes, 'jpeg', { decode, longestSide: REDUCED_SIDE });
-    if (began === generation) await folder.store(key, key, reduced);
-    return folder.fileOf(key);
+    // It takes seconds, and an SOP that is opened anew asks again.
+    return reducing.run(key, async () => {
+      if (await folder.has(key)) return folder.fileOf(key);
+      const reduced = await reencode(bytes, 'jpeg', { decode, longestSide: REDUCED_SIDE });
+      if (began === generation) await folder.store(key, key, reduced);
+      return folder.fileOf(key);
+    });
   }
 
   return {

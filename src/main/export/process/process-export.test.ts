@@ -28,14 +28,19 @@ const stepOf = (lineage_id: string, title = 'Old title') => sopStep({ lineage_id
 async function start(options?: Parameters<typeof startExportRoom>[0]) {
   const { room, exports, ...rig } = await startExportRoom(options);
   const offline = new Set<string>();
+  const meanwhile = { onDownload: async (_file: string) => {} };
   const { exportProcess } = createProcessExport({
     ...{ exports, library: room.library, root: () => room.root },
     guardedHandle: fakeGate().guardedHandle,
     desktop: fakeDesktop().desktop,
     findProcess: addProcessRequests(room).findProcess,
     documents: {
-      hydratePathIfPlaceholder: async (file) =>
-        offline.has(path.basename(file)) ? { ok: false, error: 'No connection.' } : { ok: true, hydrated: false },
+      async hydratePathIfPlaceholder(file) {
+        await meanwhile.onDownload(path.basename(file));
+        return offline.has(path.basename(file))
+          ? { ok: false, error: 'No connection.' }
+          : { ok: true, hydrated: false };
+      },
     },
   });
   const ask = (format: string, fields: PlainRecord, choice: PlainRecord = {}) =>
@@ -46,7 +51,7 @@ async function start(options?: Parameters<typeof startExportRoom>[0]) {
     if (!reply.ok) throw new Error(reply.error);
     return { ...reply, bytes: readFileSync(reply.path) };
   }
-  return { ...rig, room, offline, ask, exported };
+  return { ...rig, room, offline, meanwhile, ask, exported };
 }
 
 /** The form's fields with their values, and every piece of text that lies outside the margins. */
@@ -204,6 +209,20 @@ test('an SOP whose download fails is said to be on its way, not withdrawn', asyn
     expect.stringContaining('is still downloading'),
     '2. Old title',
     expect.stringContaining('is no longer available'),
+  ]);
+});
+
+test('the sheet names the version that follows it, also when that came during the export', async () => {
+  const { add, exported, meanwhile } = await start();
+  const ids = [await add({ title: 'Vat' }, 'vat'), await add({ title: 'Log' }, 'log')];
+  meanwhile.onDownload = async (file) => {
+    if (file === 'vat.ostrel') await add({ id: ids[1], title: 'Log', version: '1.1' }, 'log');
+  };
+  const { bytes } = await exported('docx', { steps: ids.map((id) => stepOf(id)) }, { mode: 'package' });
+  const { paragraphs } = await readWord(bytes);
+  expect(paragraphs.filter((text) => /version 1|v1/i.test(text))).toEqual([
+    ...['Version 1.0', 'Version 1.1'],
+    ...['v1.0', 'v1.1'].map((version) => expect.stringContaining(version)),
   ]);
 });
 

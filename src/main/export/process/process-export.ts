@@ -27,6 +27,7 @@ import {
   buildSignoffModel,
   type PackageMember,
   type SignoffModel,
+  sheetText,
   signoffRow,
 } from './signoff-model.ts';
 
@@ -68,40 +69,48 @@ export function createProcessExport(deps: ProcessExportDeps) {
   }
 
   /** One at a time. `finish` turns an SOP into what the writer takes, before the next is loaded. */
-  async function loadMembers<Sop>({ steps, lang, job }: Order, finish: (sop: ExportSop) => Promise<Sop>) {
+  async function loadMembers<Sop>({ sheet, steps, lang, job }: Order, finish: (sop: ExportSop) => Promise<Sop>) {
     const members: PackageMember<Sop>[] = [];
+    const rows = [...sheet.rows];
     const of = steps.length;
     for (const [index, step] of steps.entries()) {
-      const { num, title, body } = signoffRow(step, index + 1);
+      const row = signoffRow(step, index + 1);
+      const { num, title, body } = row;
       if (!('doc' in step)) {
         members.push({ kind: 'text', num, title, body });
         continue;
       }
       const tell: ExportJob['tell'] = (progress) => job.tell({ ...progress, member: { at: index + 1, of } });
       const sop = step.state === 'ok' ? await loadSop(step.doc, lang, { ...job, tell }) : step.state;
-      if (typeof sop === 'string') members.push({ kind: 'note', num, title, reason: sop });
-      else members.push({ kind: 'sop', num, sop: await finish(sop) });
+      if (typeof sop === 'string') {
+        members.push({ kind: 'note', num, title, reason: sop });
+        continue;
+      }
+      // People sign for the version that follows, and a new one may have come since the sheet was drawn up.
+      rows[index] = { ...row, version: sheetText(sop.version) };
+      members.push({ kind: 'sop', num, sop: await finish(sop) });
     }
-    return members;
+    return { members, sheet: { ...sheet, rows } };
   }
 
   async function write(order: Order): Promise<{ content: FileContent; members: { kind: string }[] }> {
-    const { sheet, format, job } = order;
+    const { format, job } = order;
     const { signal, tell } = job;
     const branding = await deps.exports.branding();
-    const around = { sheet, branding, lang: getLanguage(order.lang).code };
+    const around = { branding, lang: getLanguage(order.lang).code };
     if (format === 'pdf') {
       const print = async (sop: ExportSop) => {
         const page = await unlessCancelled(signal, workshop.run('sopHtml', sop, branding, 'standard'));
         return printPdf(page, signal);
       };
-      const members = await loadMembers(order, print);
+      const loaded = await loadMembers(order, print);
       tell({ stage: 'writing' });
-      return { members, content: await unlessCancelled(signal, workshop.run('processPdf', { ...around, members })) };
+      const writing = workshop.run('processPdf', { ...around, ...loaded });
+      return { members: loaded.members, content: await unlessCancelled(signal, writing) };
     }
-    const members = await loadMembers(order, async (sop) => sop);
+    const whole = { ...around, ...(await loadMembers(order, async (sop) => sop)) };
+    const { members } = whole;
     tell({ stage: 'writing' });
-    const whole = { ...around, members };
     if (format === 'md') return { members, content: (imagesFolder) => processMarkdown(whole, imagesFolder) };
     const writing = workshop.run(format === 'docx' ? 'processWord' : 'processHtml', whole);
     return { members, content: await unlessCancelled(signal, writing) };

@@ -314,7 +314,7 @@ test('a blur that is refused says why', async () => {
 });
 
 test('a drawn box stays covered while the blur session still takes in the pictures', async () => {
-  const { main, box, button } = await editPictures(WIDE);
+  const { main, box, button, step } = await editPictures(WIDE);
   await box.control('Done').click();
   await button('Done').click();
   for (const channel of ['step-blur-open', 'step-blur-photos', 'step-blur-op'] as const) {
@@ -324,12 +324,14 @@ test('a drawn box stays covered while the blur session still takes in the pictur
   await button('Edit').click();
   await box.open(1);
   await box.draw('Blur', [30, 30], [60, 60]);
-  const cover = box.dialog.locator('.blur-cover');
+  const [cover, onSheet] = [box.dialog.locator('.blur-cover'), step(1).locator('.blur-cover')];
   await cover.waitFor();
   await box.control('Select').click();
   expect(await cover.count()).toBe(1);
+  await box.control('Done').click();
+  await onSheet.waitFor();
   expect(main.calls('step-blur-op')).toEqual([]);
   photos.end();
   // The session of this test knows of no cover.
-  await cover.waitFor({ state: 'detached' });
+  await onSheet.waitFor({ state: 'detached' });
 });

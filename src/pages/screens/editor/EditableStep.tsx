@@ -3,6 +3,7 @@
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
 import type { ComponentProps, MouseEvent } from 'react';
 import { flushSync } from 'react-dom';
+import { useApp } from '../../commands/context.ts';
 import { textBlurKey } from '../../rules/blur/text-blurs.ts';
 import { BlurredText } from '../../sheet/BlurredText.tsx';
 import { stepPictureSource } from '../../sheet/picture.ts';
@@ -11,7 +12,7 @@ import { StepImage } from '../../sheet/StepImage.tsx';
 import type { EditorApi } from '../../state/open-sop/edit-session.ts';
 import { type EditorStep, stepIndex } from '../../state/open-sop/steps.ts';
 import { IconButton } from '../../ui/Button.tsx';
-import { BlurMark } from '../blur/BlurBoxLayer.tsx';
+import { BlurMark, ComingCovers } from '../blur/BlurBoxLayer.tsx';
 import { useBlurredPreview, useMask, useMaskedMarks } from '../blur/use-shown.ts';
 import { InlineTextField } from './InlineTextField.tsx';
 import { ImageDropZone } from './photos/ImageDropZone.tsx';
@@ -71,6 +72,7 @@ function ShownPicture({ src, step, ...rest }: ComponentProps<typeof StepImage> &
   const annotations = useMaskedMarks(step.id, step.annotations);
   return (
     <StepImage {...rest} src={preview ?? src} step={annotations === step.annotations ? step : { ...step, annotations }}>
+      <ComingCovers session={useApp().stores.blurs.sop} of={step.id} />
       <BlurMark of={step.id} />
     </StepImage>
   );

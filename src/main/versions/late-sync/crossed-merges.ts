@@ -7,10 +7,10 @@ import type { SeenPackage } from '../../packages/package-reader.ts';
 import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
 import { moveIntoArchive } from '../lineage/archive.ts';
 import type { StoredLayer } from '../lineage/nodes.ts';
-import { archivedFileOf, readLineageVersions, readSibling, seeVisible } from '../lineage/read-lineage.ts';
+import { archivedFileOf, readLineageVersions, seeSibling, seeVisible } from '../lineage/read-lineage.ts';
 import { hashOrNull } from '../merging/merge.ts';
 import { fieldsNamed, MERGE_FIELDS } from '../removing/tip-lists.ts';
-import { changedElsewhere, manifestOrNull, removeSeen, type Store, tipOf } from '../store.ts';
+import { changedElsewhere, removeSeen, type Store, tipOf } from '../store.ts';
 import { fieldsOfCopy } from './overtaken-edits.ts';
 import { addsNothing, mergesOf } from './same-text.ts';
 import { visibleVersion } from './stray-versions.ts';
@@ -22,13 +22,8 @@ export interface VisibleLineage {
 
 /** The lineages that were merged into this one and are visible all the same. */
 export async function consumedBy(store: Store, { lineageId, siblings }: VisibleLineage): Promise<string[]> {
-  const consumed = new Set<string>();
-  for (const { path } of siblings) {
-    const node = await readSibling(store, path, lineageId);
-    const layers = node && (await manifestOrNull(store, node.path))?.merge_layers;
-    for (const layer of listOf(layers)) consumed.add(textOr(fieldsOf<StoredLayer>(layer).consumed_lineage_id));
-  }
-  return [...consumed];
+  const consumed = (await seeVisible(store, lineageId, siblings)).flatMap(mergesOf);
+  return [...new Set(consumed.map((id) => textOr(id)))];
 }
 
 async function mergedTip(
@@ -152,8 +147,7 @@ export async function mergeAgain(
   const tip = await mergedTip(store, into, back.lineageId);
   const file = tip && back.siblings[0]?.path;
   // The index may still name a file that has joined the merged SOP meanwhile.
-  const node = file ? await readSibling(store, file, back.lineageId) : null;
-  const other = node && (await store.packages.seePackage(node.path));
+  const other = file ? await seeSibling(store, file, back.lineageId) : null;
   return tip && other && (await takeIn(store, { into, tip, leaving: back, keepsTwins: true, ...how }, other))
     ? tip
     : null;

@@ -10,8 +10,8 @@ import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
 import { entriesOf } from '../changes/change-log.ts';
 import { archivePackageInto } from '../lineage/archive.ts';
-import { readSibling, type Siblings } from '../lineage/read-lineage.ts';
-import { manifestOrNull, type Store } from '../store.ts';
+import { type Siblings, seeVisible } from '../lineage/read-lineage.ts';
+import type { Store } from '../store.ts';
 
 const KEPT_FOR_MS = 30 * 24 * 60 * 60 * 1000;
 /** A library on another drive is copied from, and a deletion must not wait for gigabytes. */
@@ -68,12 +68,7 @@ export function createDeletedHistories({ store, userDataDir }: { store(): Store;
 
   /** Whether the SOP that is back still lacks this version. Somebody may have taken it out of the history since. */
   async function whatIsWanted(lineageId: string, siblings: Siblings) {
-    const manifests: StoredManifest[] = [];
-    for (const sibling of siblings) {
-      const node = await readSibling(store(), sibling.path, lineageId);
-      const manifest = node && (await manifestOrNull(store(), node.path));
-      if (manifest) manifests.push(manifest);
-    }
+    const manifests = (await seeVisible(store(), lineageId, siblings)).map(({ manifest }) => manifest);
     const names = ({ version_history: listed }: StoredManifest, id: unknown) =>
       !Array.isArray(listed) || entriesOf(listed).some((entry) => entry.version_id === id);
     const isWanted = ({ id, version_note }: StoredManifest) =>

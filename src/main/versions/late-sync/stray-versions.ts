@@ -7,7 +7,7 @@ import type { SeenPackage } from '../../packages/package-reader.ts';
 import { detectPackageState } from '../../storage/cloud/sync-state.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { moveIntoArchive } from '../lineage/archive.ts';
-import { readSibling, type Siblings } from '../lineage/read-lineage.ts';
+import { type Siblings, seeVisible } from '../lineage/read-lineage.ts';
 import type { Store } from '../store.ts';
 
 /** The visible package that holds this version of the lineage. */
@@ -17,11 +17,8 @@ export async function visibleVersion(
   lineageId: string,
   siblings: Siblings,
 ): Promise<SeenPackage | null> {
-  for (const sibling of siblings) {
-    const node = await readSibling(store, sibling.path, lineageId);
-    if (node !== null && node.id === id) return store.packages.seePackage(node.path);
-  }
-  return null;
+  const visible = await seeVisible(store, lineageId, siblings);
+  return visible.find(({ manifest }) => manifest.id === id) ?? null;
 }
 
 /** Answers whether it was moved. The caller holds the lineage's lock. */

@@ -128,23 +128,39 @@ async function addArchive(store: Store, lineage: Lineage, lineageId: string): Pr
   }
 }
 
+/** The file's real path, when it lies in the library and on this disk. */
+async function placeOf({ root }: Store, file: string): Promise<string | null> {
+  const found = confinedRealFile(file, root);
+  return found.ok && (await detectPackageState(found.safePath)).materialized ? found.safePath : null;
+}
+
+const isVersionOf = (lineageId: unknown, { id, lineage_id }: StoredManifest): boolean =>
+  isValidDocId(id) && lineage_id === lineageId;
+
 /** A visible package of the lineage that lies in the library and on this disk. */
 export async function readSibling(store: Store, file: string, lineageId: unknown): Promise<LineageNode | null> {
-  const found = confinedRealFile(file, store.root);
-  if (!found.ok || !(await detectPackageState(found.safePath)).materialized) return null;
-  const manifest = await manifestOrNull(store, found.safePath);
-  if (!manifest || !isValidDocId(manifest.id) || manifest.lineage_id !== lineageId) return null;
-  return nodeOf(manifest, { path: found.safePath, isTip: false, archived: false });
+  const place = await placeOf(store, file);
+  const manifest = place && (await manifestOrNull(store, place));
+  return place && manifest && isVersionOf(lineageId, manifest)
+    ? nodeOf(manifest, { path: place, isTip: false, archived: false })
+    : null;
+}
+
+/** The same, for work on the whole package. */
+export async function seeSibling(store: Store, file: string, lineageId: unknown): Promise<SeenPackage | null> {
+  const seen = (await placeOf(store, file)) && (await store.packages.seePackage(file).catch(() => null));
+  return seen && isVersionOf(lineageId, seen.manifest) ? seen : null;
 }
 
 export const isSameFile = (a: string, b: string): boolean =>
   a === b || (realPathOrNull(a) ?? a) === (realPathOrNull(b) ?? b);
 
-/** The visible packages of a lineage that lie on this disk. */
 export async function seeVisible(store: Store, lineageId: unknown, siblings: Siblings): Promise<SeenPackage[]> {
   const visible: SeenPackage[] = [];
-  for (const { path: file } of siblings)
-    if (await readSibling(store, file, lineageId)) visible.push(await store.packages.seePackage(file));
+  for (const { path: file } of siblings) {
+    const seen = await seeSibling(store, file, lineageId);
+    if (seen) visible.push(seen);
+  }
   return visible;
 }
 

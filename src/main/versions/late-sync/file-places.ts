@@ -13,13 +13,13 @@ interface Deps {
   index: Pick<IdIndex, 'lineageIds' | 'siblingsOf'>;
   store(): Store;
   userDataDir: string;
-  /** Runs the work under the lineage's lock unless somebody edits, and logs what it was. Never fails. */
-  settleFile(lineageId: string, what: string, settle: () => Promise<boolean>): Promise<boolean>;
+  /** Runs the work under the lineages' locks unless somebody edits, and logs what it was. Never fails. */
+  settle(lineageIds: string[], what: string, work: () => Promise<boolean>): Promise<boolean>;
 }
 
 const liesWhereItWent = (file: string, { to }: OwnMove): boolean => isLexicallyUnder(file, to);
 
-export function createFilePlaces({ index, store, userDataDir, settleFile }: Deps) {
+export function createFilePlaces({ index, store, userDataDir, settle }: Deps) {
   const moves = createOwnMoves({ store, userDataDir });
 
   async function settleConflictNames(): Promise<boolean> {
@@ -27,9 +27,8 @@ export function createFilePlaces({ index, store, userDataDir, settleFile }: Deps
     for (const lineageId of index.lineageIds()) {
       const siblings = index.siblingsOf(lineageId);
       for (const { path: file } of siblings.filter((one) => ordinaryNameFor(one.path) !== null)) {
-        const settle = () => settleConflictName(store(), file, siblings);
-        settled =
-          (await settleFile(lineageId, 'a conflict copy got an ordinary name, or was spare', settle)) || settled;
+        const what = 'a conflict copy got an ordinary name, or was spare';
+        settled = (await settle([lineageId], what, () => settleConflictName(store(), file, siblings))) || settled;
       }
     }
     return settled;
@@ -67,13 +66,13 @@ export function createFilePlaces({ index, store, userDataDir, settleFile }: Deps
       for (const sibling of siblings.length > 1 ? siblings : []) {
         const found = findMove(sibling, siblings);
         if (!found) continue;
-        const settle = async () => {
+        const follow = async () => {
           const { packages } = store();
           await followMove(store(), await packages.seePackage(sibling.path), await packages.seePackage(found.moved));
           await removeEmptied(path.dirname(sibling.path), found.move).catch(() => {});
           return true;
         };
-        settled = (await settleFile(lineageId, 'what had come back after a move has followed it', settle)) || settled;
+        settled = (await settle([lineageId], 'what had come back after a move has followed it', follow)) || settled;
       }
     }
     return settled;

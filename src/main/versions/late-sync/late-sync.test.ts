@@ -337,3 +337,14 @@ test('an edit that begins during a sweep keeps the file that it began with', asy
   await room.versions.settleLateSync();
   expect(unsettled()).toEqual([]);
 });
+
+test('an SOP that cannot be put in order keeps no other from it', async () => {
+  const { add, slot, visible, room } = await versionedLibrary();
+  const ids = [await add('a', 'a'), await add('b', 'b')];
+  for (const id of ids) await writeSop(slot(id, id), { id, steps: ['another state'] });
+  await add(`c${conflictMarks()()}`, 'c');
+  room.set.onFileCall = failWith('EIO', ({ writes, file }) => writes && file.includes(`versions/${ids[0]}`));
+  await room.versions.settleLateSync();
+  expect(ids.filter((id) => existsSync(slot(id, id)))).toEqual([ids[0]]);
+  expect(readdirSync(path.dirname(visible('c'))).filter((name) => name.includes('sync-conflict'))).toEqual([]);
+});

@@ -26,7 +26,7 @@ export function createLateSync(
 ) {
   const { index } = library;
   const deleted = createDeletedHistories({ store, userDataDir });
-  const places = createFilePlaces({ index, store, userDataDir, settleFile });
+  const places = createFilePlaces({ index, store, userDataDir, settle });
   const say = (lineageId: string, line: string) => log(`[late-sync] ${lineageId}: ${line}`);
 
   /** The caller holds the lineage's lock. */
@@ -59,7 +59,6 @@ export function createLateSync(
     const mergeRecordHash = await recordGivingWay(store(), visibleIn(into), visibleIn(leaving));
     const settled = await settleCrossedMerge(store(), visibleIn(into), visibleIn(leaving), places.wasMovedHere);
     if (settled && mergeRecordHash) await events.happened('lineage-unmerged', { mergeRecordHash });
-    if (settled) say(into, `and ${leaving} are one SOP again: their merge had met another merge, or an edit`);
     return settled;
   }
 
@@ -88,21 +87,29 @@ export function createLateSync(
     }
   }
 
-  /** A file must not change its id under the editor, and an edit may begin during a sweep. */
-  const unlessEditing =
-    <Result>(settle: () => Promise<Result>) =>
-    async (): Promise<Result | null> =>
-      documents.isAnyEditOpen() ? null : settle();
+  /** Under the lineages' locks. Never fails; what cannot be settled now waits for the next sweep. */
+  async function settle(lineageIds: string[], what: string, work: () => Promise<boolean>): Promise<boolean> {
+    const names = lineageIds.join(' and ');
+    // A file must not change its id under the editor, and an edit may begin during a sweep.
+    const unlessEditing = async () => !documents.isAnyEditOpen() && (await work());
+    try {
+      const settled = await documents.lineageLocks.runUnderAll(lineageIds, unlessEditing);
+      if (settled) say(names, what);
+      return settled;
+    } catch (error) {
+      say(names, `not yet: ${what} (${errorMessage(error)})`);
+      return false;
+    }
+  }
 
   async function showHiddenStates(lineageIds: string[], archive: Archive): Promise<boolean> {
     let settled = false;
     for (const [at, lineageId] of lineageIds.entries()) {
       if (at % LINEAGES_AT_A_TIME === 0) await nextTurn();
       if (!index.siblingsOf(lineageId).some(({ id }) => archive.get(lineageId)?.has(id))) continue;
-      const settle = unlessEditing(() => settleOvertakenEdits(store(), lineageId, index.siblingsOf(lineageId)));
-      const count = (await documents.lineageLocks.run(lineageId, settle)) ?? 0;
-      if (count > 0) say(lineageId, `${count} version(s) that another state of them had hidden can be seen again`);
-      settled ||= count > 0;
+      const show = async () => (await settleOvertakenEdits(store(), lineageId, index.siblingsOf(lineageId))) > 0;
+      const what = 'what another state of the same version had hidden can be seen again';
+      settled = (await settle([lineageId], what, show)) || settled;
     }
     return settled;
   }
@@ -114,25 +121,13 @@ export function createLateSync(
       for (const other of consumed.filter((id) => index.siblingsOf(id).length > 0)) {
         // The smaller id takes in the other, on every computer.
         const [into, leaving] = other < lineageId ? [other, lineageId] : [lineageId, other];
-        const settle = unlessEditing(() => settleCrossed(into, leaving));
-        if (!(await documents.lineageLocks.runUnderAll([into, leaving], settle))) continue;
+        const what = 'they are one SOP again: their merge had met another merge, or an edit';
+        if (!(await settle([into, leaving], what, () => settleCrossed(into, leaving)))) continue;
         settled = true;
         await index.refresh();
       }
     }
     return settled;
-  }
-
-  /** Under the lineage's lock. Never fails; what cannot be settled now waits for the next sweep. */
-  async function settleFile(lineageId: string, what: string, settle: () => Promise<boolean>): Promise<boolean> {
-    try {
-      const settled = (await documents.lineageLocks.run(lineageId, unlessEditing(settle))) ?? false;
-      if (settled) say(lineageId, what);
-      return settled;
-    } catch (error) {
-      say(lineageId, `not yet: ${what} (${errorMessage(error)})`);
-      return false;
-    }
   }
 
   /** Part of the background sweep. Never fails. */

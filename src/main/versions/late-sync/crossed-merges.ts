@@ -83,9 +83,10 @@ async function takeIn(store: Store, joining: Joining, other: SeenPackage): Promi
   const { into, leaving, keepsTwins } = joining;
   const lineage = await readLineageVersions(store, tipOf(other));
   if (lineage.unlisted || lineage.skippedSyncing > 0) return false;
+  const inSight = await seeVisible(store, into.lineageId, into.siblings);
   for (const { path, archived, id } of lineage.nodes) {
     if (!archived) continue;
-    const visible = await visibleVersion(store, id, into.lineageId, into.siblings);
+    const visible = inSight.find(({ manifest }) => manifest.id === id) ?? null;
     const version = await store.packages.seePackage(path);
     const moved = await moveIntoArchive(store, version, { lineageId: into.lineageId, visible, keepsTwins });
     if (!moved.ok) throw changedElsewhere();

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { boxOf, lightboxOn } from '../support/lightbox.ts';
 import { button, item, press, waitForFocus } from '../support/locators.ts';
 import { fakeSop } from '../support/pages/sample-library.ts';
+import { pngPicture } from '../support/sop-package.ts';
 import { openWindow } from './window.ts';
 
 const [LIST, DETAIL] = [{ frame_path: '/frames/portal-list.png' }, { frame_path: '/frames/portal-detail.png' }];
@@ -85,4 +86,16 @@ test('a tag of an SOP from outside the library searches the library', async () =
   await page.getByTitle('Show library items tagged "night"').click();
   await item(page, 'Hand over the night shift').waitFor();
   expect(await item(page, 'Receive a short delivery').count()).toBe(0);
+});
+
+test('an upright picture is there from top to bottom, unless somebody has framed it', async () => {
+  const photo = { image_data: `data:image/png;base64,${pngPicture(90, 160).toString('base64')}` };
+  const framed = { ...photo, crop_hint: { x: 0, y: 0, width: 1, height: 0.3, source: 'user' } };
+  const { page, box } = await read({ steps: [photo, framed] });
+  const heightInFrame = async () => (await boxOf(box.picture)).height / (await boxOf(box.frame)).height;
+  await box.open(1);
+  await expect.poll(heightInFrame).toBeCloseTo(1);
+  await press(page, 'ArrowRight');
+  await box.shows(2);
+  await expect.poll(heightInFrame).toBeCloseTo(256 / 81);
 });

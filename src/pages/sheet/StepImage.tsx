@@ -1,6 +1,6 @@
 // A step's picture as it stands on the sheet: in a 16:9 frame, cropped as its author chose, with its marks.
 
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, type SyntheticEvent, useState } from 'react';
 import type { StepView } from '../../shared/sop-view.ts';
 import { MarkLayer } from './MarkLayer.tsx';
 import { cropStyle, cropWidth } from './picture.ts';
@@ -11,13 +11,14 @@ interface StepImageProps {
   step: Pick<StepView, 'crop_hint' | 'annotations'>;
   number: number;
   onOpen?: (() => void) | undefined;
+  onLoad?(event: SyntheticEvent<HTMLImageElement>): void;
   /** Stands in for a picture that cannot be loaded. */
   fallback?: ReactNode;
   /** Lies on the picture, and follows its framing. */
   children?: ReactNode;
 }
 
-export function StepImage({ src, step, number, onOpen, fallback, children }: StepImageProps) {
+export function StepImage({ src, step, number, onOpen, onLoad, fallback, children }: StepImageProps) {
   // The file may only have been away while its SOP was unpacked anew, so each loading of the step gets a try of its own.
   const [attempt, setAttempt] = useState({ step, no: 0, failedSrc: '' });
   if (attempt.failedSrc && attempt.step !== step) setAttempt({ step, no: attempt.no + 1, failedSrc: '' });
@@ -31,6 +32,7 @@ export function StepImage({ src, step, number, onOpen, fallback, children }: Ste
         alt={`Step ${number}`}
         loading="lazy"
         draggable={false}
+        onLoad={onLoad}
         onError={() => setAttempt({ ...attempt, failedSrc: src })}
       />
       {step.annotations.length > 0 && <MarkLayer marks={step.annotations} cropWidth={cropWidth(step.crop_hint)} />}

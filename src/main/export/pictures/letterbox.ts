@@ -3,8 +3,7 @@
 // nobody has framed is there as a whole: in the reader a click shows what the frame leaves out, on paper nothing does.
 
 import { clamp } from '../../../shared/numbers.ts';
-import { fieldsOf, finiteOrNull } from '../../../shared/plain.ts';
-import type { CropView } from '../../../shared/sop-view.ts';
+import { cropOf, isFramed } from '../../../shared/whole-framing.ts';
 
 interface Size {
   width: number;
@@ -23,19 +22,6 @@ export interface Letterbox {
 const VIEWPORT_RATIO = 9 / 16;
 /** A phone's photo would otherwise take 8 MB, and a screenshot that is zoomed far out more pixels than can be held. */
 export const MAX_CANVAS_WIDTH = 2560;
-
-export function cropOf(hint: unknown) {
-  const { x, y, width } = fieldsOf<CropView>(hint);
-  const share = finiteOrNull(width) ?? 1;
-  return { x: finiteOrNull(x) ?? 0, y: finiteOrNull(y) ?? 0, width: share > 0 ? share : 1 };
-}
-
-/** Screenshots were framed when they were taken. */
-function isFramed(hint: unknown): boolean {
-  const { x, y, width } = cropOf(hint);
-  const { source } = fieldsOf<CropView>(hint);
-  return source === 'user' || source === 'capture' || x !== 0 || y !== 0 || width !== 1;
-}
 
 /** The crop that holds an upright or nearly square picture from its top to its bottom, in the middle. */
 function wholeOf({ width, height }: Size) {

@@ -1,8 +1,9 @@
 // The pieces of the lightbox that only draw.
 
 import { ImageOff, Minus, Plus, X } from 'lucide-react';
-import { memo, type ReactNode } from 'react';
-import type { StepView } from '../../../shared/sop-view.ts';
+import { memo, type ReactNode, useMemo, useState } from 'react';
+import type { CropView, StepView } from '../../../shared/sop-view.ts';
+import { isFramed, wholeFraming } from '../../../shared/whole-framing.ts';
 import { Button, IconButton } from '../../ui/Button.tsx';
 import { Icon } from '../../ui/Icon.tsx';
 import { BlurredText } from '../BlurredText.tsx';
@@ -90,7 +91,25 @@ export function PictureMissing() {
   );
 }
 
-/** The picture without a tool: at scale 1 it shows the step's framing, as the sheet does. */
+/**
+ * The picture without a tool: at scale 1 it shows the step's framing, as the sheet does. Where there is none, the sheet
+ * cuts off what is taller than its frame, and here is all of it.
+ */
 export const LightboxPicture = memo(function LightboxPicture(props: { step: StepView; src: string; number: number }) {
-  return <StepImage {...props} fallback={<PictureMissing />} />;
+  const { step } = props;
+  const [whole, setWhole] = useState<CropView | null>(null);
+  const shown = useMemo(
+    () => (whole && !isFramed(step.crop_hint) ? { ...step, crop_hint: whole } : step),
+    [step, whole],
+  );
+  return (
+    <StepImage
+      {...props}
+      step={shown}
+      onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
+        setWhole(wholeFraming(naturalWidth, naturalHeight))
+      }
+      fallback={<PictureMissing />}
+    />
+  );
 });

@@ -27,6 +27,7 @@ const ALSO_READ: Record<string, readonly string[]> = {
   ...{ ó: ['6'], ö: ['6'], ő: ['6', ''], ư: ['ur'] },
 };
 const MOST_SPELLINGS = 50;
+const SEARCHES_KEPT = 2000;
 
 interface Character {
   /** In lower case and without accents; empty for a sign. */
@@ -190,9 +191,9 @@ function surePieces({ text, sources }: Letters, { plain: mistakes, all }: Mistak
 }
 
 /** Where in the text the value may begin. */
-function startsOf(value: Letters, text: string, most: Mistakes): Set<number> {
+function startsOf({ pieces, most }: Search, text: string): Set<number> {
   const starts = new Set<number>();
-  for (const { piece, at } of surePieces(value, most)) {
+  for (const { piece, at } of pieces) {
     for (let found = text.indexOf(piece); found !== -1; found = text.indexOf(piece, found + 1)) {
       for (let shift = -most.all; shift <= most.all; shift++) starts.add(found - at + shift);
     }
@@ -210,6 +211,15 @@ function isEdge(text: string, at: number): boolean {
 const countBlanks = (text: string) => text.match(/\s+/g)?.length ?? 0;
 /** Where it has a blank, or a sign that may be read as one. */
 const countGaps = (value: string) => value.match(/[^\p{L}\p{N}]+/gu)?.length ?? 0;
+
+/** One way in which a value may be read. */
+interface Search {
+  kind: 'folded' | 'plain';
+  letters: Letters;
+  most: Mistakes;
+  pieces: { piece: string; at: number }[];
+  gaps: number;
+}
 
 interface Found {
   range: TextRange;
@@ -242,18 +252,38 @@ function kindsFor(value: string): ('folded' | 'plain')[] {
   return lettersOf(joined, 'folded').text.length < joined.length ? ['folded', 'plain'] : ['folded'];
 }
 
-function findSpelled(read: ReadText, value: string, words: boolean, kind: 'folded' | 'plain'): Found[] {
-  const letters = lettersOf(value, kind);
+function searchesFor(value: string): Search[] {
+  const spellings = countLettersAndDigits(value) < (LETTERS_FOR_MISTAKES[0] ?? 0) ? spellingsOf(value) : [value];
+  return spellings.flatMap((spelling) =>
+    kindsFor(spelling).map((kind) => {
+      const letters = lettersOf(spelling, kind);
+      const most = mistakesIn(letters);
+      return { kind, letters, most, pieces: surePieces(letters, most), gaps: countGaps(spelling) };
+    }),
+  );
+}
+
+const searches = new Map<string, Search[]>();
+
+/** Every value is searched in thousands of lines. */
+function knownSearches(value: string): Search[] {
+  const known = searches.get(value) ?? searchesFor(value);
+  if (searches.size >= SEARCHES_KEPT) searches.clear();
+  searches.set(value, known);
+  return known;
+}
+
+function find(search: Search, read: ReadText, words: boolean): Found[] {
+  const { kind, letters, most, gaps } = search;
   const { text } = read;
-  const most = mistakesIn(letters);
   const mayCut = !words || letters.text.length >= MIN_LETTERS_TO_CUT;
   function isLikely({ range, mistakes }: Found): boolean {
     if (!mayCut && !range.every((at) => isEdge(text, at))) return false;
-    const added = Math.max(0, countBlanks(text.slice(...range)) - countGaps(value));
+    const added = Math.max(0, countBlanks(text.slice(...range)) - gaps);
     return mistakes === 0 || mistakes + added <= most.all;
   }
   const endFrom = createEndFinder(letters, read[kind]);
-  return [...startsOf(letters, read[kind].text, most)]
+  return [...startsOf(search, read[kind].text)]
     .map((start) => findAt(start, read[kind], endFrom, most))
     .filter((one) => one !== null)
     .filter(isLikely);
@@ -261,12 +291,10 @@ function findSpelled(read: ReadText, value: string, words: boolean, kind: 'folde
 
 /** With `words`, no match cuts a word. */
 export function findRead(read: ReadText, value: string, words: boolean): TextRange[] {
-  const count = countLettersAndDigits(value);
-  if (count < MIN_LETTERS) return findAll(withoutAccents(read.text), withoutAccents(value), words);
-  const spellings = count < (LETTERS_FOR_MISTAKES[0] ?? 0) ? spellingsOf(value) : [value];
-  const found = spellings.flatMap((spelling) =>
-    kindsFor(spelling).flatMap((kind) => findSpelled(read, spelling, words, kind)),
-  );
+  if (countLettersAndDigits(value) < MIN_LETTERS) {
+    return findAll(withoutAccents(read.text), withoutAccents(value), words);
+  }
+  const found = knownSearches(value).flatMap((search) => find(search, read, words));
   const ranges: TextRange[] = [];
   for (const { range } of found.sort((a, b) => a.mistakes - b.mistakes)) {
     if (ranges.every(([from, to]) => to <= range[0] || range[1] <= from)) ranges.push(range);

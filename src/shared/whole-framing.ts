@@ -15,6 +15,11 @@ export function wholeFraming(width: number, height: number): CropHint | null {
   return { x: (1 - wide) / 2, y: 0, width: wide, height: shownHeight * wide };
 }
 
+/** What nobody has framed is shown whole. */
+export function orWhole<Hint>(hint: Hint, size: { width: number; height: number } | null | undefined): Hint | CropHint {
+  return (size && !isFramed(hint) && wholeFraming(size.width, size.height)) || hint;
+}
+
 /** A width that is not above 0 counts as 1. */
 export function cropOf(hint: unknown) {
   const { x, y, width } = fieldsOf<CropView>(hint);

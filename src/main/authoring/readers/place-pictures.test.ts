@@ -49,8 +49,8 @@ test('a caption stays with its own picture, and that of a picture that was left 
   const document: StoredManifest = { steps: [step] };
   attachDocxImages(document, images(1, 2));
   expect(document.steps).toMatchObject([
-    { image_caption: 'Figure 1: the lid', notes: '' },
-    { image_caption: 'Figure 2: the rotor', notes: 'Figure 3: the key' },
+    { notes: 'Figure 1: the lid' },
+    { notes: 'Figure 2: the rotor\nFigure 3: the key' },
   ]);
 });
 

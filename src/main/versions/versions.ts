@@ -47,14 +47,14 @@ export function createVersions({
   const around: Surroundings = { ...rest, store };
 
   const events = createEvents(around);
-  const plans = createPlanRunner(around, events);
+  const lateSync = createLateSync(around, events);
+  const plans = createPlanRunner(around, { ...events, beforeHistoryGoes: lateSync.beforeHistoryGoes });
   const access = createAccess(around, plans);
   const commits = createCommits(around, access, events);
   const changes = createChangeRequests(around, access);
   const history = createHistory(around, access);
   const removals = createRemovals(around, { access, events, plans });
   const restorer = createRestorer(around, { access, commits, plans });
-  const lateSync = createLateSync(around, events);
   const merging = createMerging(around, { access, runner: plans, lateSync });
 
   /** What is thrown goes to the log; the page gets a sentence. */

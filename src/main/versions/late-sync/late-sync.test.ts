@@ -1,6 +1,6 @@
 // Two computers on one library, between which a sync program carries changes over only after both have made theirs.
 
-import { copyFileSync, existsSync, readdirSync, renameSync, truncateSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readdirSync, renameSync, truncateSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { stepsSaying } from '../../../../test/support/documents-room.ts';
@@ -318,6 +318,27 @@ test('an SOP that comes back out of the Trash gets its versions from another dri
     [second, undefined],
     [tip, undefined],
   ]);
+});
+
+test('killed in the middle of its deletion, an SOP that comes back elsewhere gets its versions too', async () => {
+  let library = await versionedLibrary();
+  const id = await library.add('guide', 'first');
+  const [tip = ''] = await library.grow(id, 'second');
+  const killed = Promise.withResolvers<void>();
+  library.room.set.onFileCall = ({ name, to }) => {
+    if (name !== 'link' || !to.includes('deleted-histories')) return;
+    killed.resolve();
+    return new Promise(() => {});
+  };
+  void library.ask('document-delete', tip);
+  await killed.promise;
+  const { room } = library;
+  mkdirSync(path.join(room.root, 'Lab'));
+  renameSync(path.join(room.bin, '0-guide.ostrel'), path.join(room.root, 'Lab', 'guide.ostrel'));
+
+  library = await library.restart();
+  await library.room.versions.settleLateSync();
+  expect(await library.chains()).toEqual([['1.0 first', '1.1 second']]);
 });
 
 test('an edit that begins during a sweep keeps the file that it began with', async () => {

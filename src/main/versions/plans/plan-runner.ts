@@ -31,7 +31,7 @@ const WILL_GO_ON = 'Nothing is lost, and Ostrel puts this right when you try aga
 
 export function createPlanRunner(
   { documents, library, userDataDir, store, trash, startupLog }: Surroundings,
-  events: Pick<Events, 'happened' | 'recordPlacement'>,
+  events: Pick<Events, 'happened' | 'recordPlacement'> & { beforeHistoryGoes(lineageId: string): Promise<void> },
 ) {
   const plans = () => planFolder(store(), userDataDir);
   const recycle = (file: string) => recycleVersion(store(), trash, file);
@@ -86,6 +86,8 @@ export function createPlanRunner(
   async function resume(plan: RewritePlan): Promise<Progress> {
     try {
       if (plan.givenUp || (await isSopBack(plan))) return await giveUp(plan, CHANGED);
+      // The SOP may be back in another folder, which only the index can tell.
+      if (plan.deletedSop) for (const lineageId of plan.lineageIds) await events.beforeHistoryGoes(lineageId);
       return await run(plan, { isWritten: await isWritten(store(), plan) });
     } catch (error) {
       return waiting(whyStopped(error));

@@ -137,7 +137,7 @@ test('a name typed in an older SOP, and boxes on a photo that is turned, stay ou
   await box.control('Blur').click();
   await box.dialog.getByText('Here', { exact: true }).click();
   await box.drag([38, 17], [47, 32]);
-  await box.dialog.locator('.blur-cover').waitFor();
+  await box.dialog.locator('button.blur-cover').waitFor();
   await box.control('Rotate').click({ ...READING, trial: true });
   await box.rotate();
   await box.control('Done').click();
@@ -150,7 +150,7 @@ test('a name typed in an older SOP, and boxes on a photo that is turned, stay ou
   await expect.poll(box.zoom).not.toBe('100%');
   await box.frame.evaluate((frame) => Promise.all(frame.getAnimations({ subtree: true }).map((one) => one.finished)));
   await box.drag([43, 29], [52, 42]);
-  await expect.poll(() => box.dialog.locator('.blur-cover').count()).toBe(2);
+  await expect.poll(() => box.dialog.locator('button.blur-cover').count()).toBe(2);
   expect([await program.quit(), program.faults]).toEqual([0, []]);
 
   const pdf = await readPdf(readFileSync(exported));

@@ -40,7 +40,7 @@ async function blurSquare({ page }: Program, step: number): Promise<void> {
   await box.control('Blur').click();
   await box.dialog.getByText('Here', { exact: true }).click();
   await box.drag([36, 15], [49, 35]);
-  await box.dialog.locator('.blur-cover').waitFor(SLOW);
+  await box.dialog.locator('button.blur-cover').waitFor(SLOW);
   await box.control('Done').click();
 }
 

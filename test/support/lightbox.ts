@@ -60,6 +60,8 @@ export function lightboxOn(page: Page) {
       const before = await picture.getAttribute('src');
       await control('Rotate').click();
       await page.waitForFunction((src) => document.querySelector('.lightbox img')?.getAttribute('src') !== src, before);
+      // A save that ends meanwhile gives the picture another address too.
+      await control('Rotate').click({ trial: true });
     },
   };
 }

@@ -16,6 +16,8 @@ export type ModelStep = Required<Pick<Step, 'instruction' | 'notes' | 'image_cap
 export interface ReadStep extends ModelStep {
   /** As the model counted; null when it gave none. */
   number: number | null;
+  /** The numbers of the pieces that it was written from (`named-pieces.ts`). */
+  from: number[];
   /** The model says that its picture shows nothing to be done. */
   isSkipped?: true;
   proposedCrop?: unknown;
@@ -57,8 +59,13 @@ function numberIn(record: PlainRecord): number | null {
   return found === undefined ? null : Number(found);
 }
 
+/** Some models write them as texts: "12", "{12}". */
+const piecesIn = (value: unknown) => listOf(value).flatMap((entry) => `${entry}`.match(/\d{1,6}/)?.map(Number) ?? []);
+
 function readModelStep(entry: unknown): ReadStep {
-  if (typeof entry === 'string') return { instruction: entry.trim(), notes: '', image_caption: '', number: null };
+  if (typeof entry === 'string') {
+    return { instruction: entry.trim(), notes: '', image_caption: '', number: null, from: [] };
+  }
   const record = fieldsOf(entry);
   const beside = new Set(NAMES.notes.map((name) => textIn(record[name])).filter(Boolean));
   const instruction = firstText(record, NAMES.instruction) || ([...beside][0] ?? '');
@@ -68,6 +75,7 @@ function readModelStep(entry: unknown): ReadStep {
     notes: [...beside].join('\n'),
     image_caption: firstText(record, NAMES.image_caption),
     number: numberIn(record),
+    from: piecesIn(record.from),
     ...(record.skip === true && { isSkipped: true }),
     ...(record.crop_hint !== undefined && { proposedCrop: record.crop_hint }),
   };
@@ -109,6 +117,8 @@ export interface ModelSop {
   details: ModelDetails;
   /** An entry that is no step keeps its place, without words: it may stand for a picture. Null without any list. */
   steps: ReadStep[] | null;
+  /** The numbers of the pieces that stand beside the steps. */
+  elsewhere: number[];
   /** The record itself, for a field that only one road asks for. */
   record: PlainRecord;
 }
@@ -116,7 +126,8 @@ export interface ModelSop {
 export function readModelSop(value: unknown): ModelSop {
   const document = documentIn(value);
   const record = fieldsOf(document);
-  return { details: readDetails(record), steps: stepListIn(document)?.map(readModelStep) ?? null, record };
+  const steps = stepListIn(document)?.map(readModelStep) ?? null;
+  return { details: readDetails(record), steps, elsewhere: piecesIn(record.elsewhere), record };
 }
 
 /** What no reply decides: when an SOP was made, its first version, and whatever the user has set. */

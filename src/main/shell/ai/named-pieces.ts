@@ -1,0 +1,102 @@
+// What a model was given stands in numbered pieces, and each of its steps names those that it was written from. So the
+// program knows what the model left out, and where that belongs, whatever the words and the language.
+
+import { type ModelSop, type ModelStep, type ReadStep, readModelSop } from './model-sop.ts';
+
+/** For the schema of a step, and of the document around it. */
+export const PIECES_SCHEMA = Object.freeze({
+  from: {
+    type: 'array',
+    items: { type: 'integer' },
+    description: 'The numbers of all pieces whose content this step carries, in its instruction or its notes.',
+  },
+  elsewhere: {
+    type: 'array',
+    items: { type: 'integer' },
+    description: 'The numbers of the pieces whose content stands beside the steps: in another field of the document.',
+  },
+});
+
+export const PIECES_RULE =
+  '- Each piece of the input begins with its number, such as {12}. Name each number where the content of its piece stands: in the list "from" of its step, or of several, and in "elsewhere" when it stands beside the steps. A number that you list nowhere tells that you left its content out: there should be none. Never copy the numbers into a text, and keep every figure, code and address as it is written.';
+
+type Naming = Pick<ReadStep, 'from'>;
+
+/** What the model wrote beside its steps, and the pieces that it named for it. */
+export interface Elsewhere {
+  text: string;
+  pieces: readonly number[];
+}
+
+export interface LeftOut {
+  /** From 1. */
+  piece: number;
+  /** The place of the step after which it stood; -1 before all. A named piece belongs to the step that names it. */
+  step: number;
+  isNamed: boolean;
+}
+
+/** Figures, codes, addresses and the markers of pictures are the same in every language. */
+const SAME_EVERYWHERE =
+  /\[SCREENSHOT \d+\]|(?<![^\s(<"“„«])[^\s(<"“„«]+(?:@|:\/\/)\S*[^\s.,;:!?)>\]"”“’»]|\d+(?:[.,:'’\u00a0\u202f]\d+)*/g;
+/** "1,000" in one language is "1.000" in another, and "09" may become "9". */
+const plainFigure = (found: string) =>
+  /^\d/.test(found) && !/[@/]/.test(found) ? found.replace(/\D+/g, '').replace(/^0+(?=\d)/, '') : found;
+const figuresIn = (text: string) => (text.match(SAME_EVERYWHERE) ?? []).map(plainFigure);
+
+const textOf = ({ instruction, notes, image_caption }: ModelStep) => `${instruction}\n${notes}\n${image_caption}`;
+
+/** The piece at which each step stands in the source: the first that it alone names. Others may lead to several steps. */
+export function piecesAtSteps(steps: readonly Naming[], elsewhere: readonly number[] = []): number[] {
+  const named = new Map<number, number>();
+  for (const number of [...elsewhere, ...steps.flatMap(({ from }) => from)]) {
+    named.set(number, (named.get(number) ?? 0) + 1);
+  }
+  return steps.map(({ from }) => from.find((number) => named.get(number) === 1) ?? from[0] ?? 0);
+}
+
+/** In the order of the source: the pieces that nobody names, and the named ones whose figures stand nowhere. */
+export function leftOut(
+  pieces: readonly string[],
+  steps: readonly (ModelStep & Naming)[],
+  elsewhere: Elsewhere = { text: '', pieces: [] },
+): LeftOut[] {
+  const beside = new Set(elsewhere.pieces);
+  const besideFigures = new Set(figuresIn(elsewhere.text));
+  const figures = steps.map((step) => new Set(figuresIn(textOf(step))));
+  const namedBy = Map.groupBy(
+    steps.flatMap(({ from }, step) => from.map((piece) => ({ piece, step }))),
+    ({ piece }) => piece,
+  );
+  const stepAt = new Map(piecesAtSteps(steps, elsewhere.pieces).map((piece, step) => [piece, step]));
+  let here = -1;
+  return pieces.flatMap((text, at): LeftOut[] => {
+    const piece = at + 1;
+    here = stepAt.get(piece) ?? here;
+    const own = namedBy.get(piece)?.map(({ step }) => step) ?? [];
+    if (own.length === 0 && !beside.has(piece)) return [{ piece, step: here, isNamed: false }];
+    const isSaid = (figure: string) => besideFigures.has(figure) || own.some((step) => figures[step]?.has(figure));
+    return figuresIn(text).every(isSaid) ? [] : [{ piece, step: own[0] ?? here, isNamed: true }];
+  });
+}
+
+/** An answer without numbers is asked for them once, by themselves. */
+export const forNumbers = (source: string, steps: readonly ModelStep[]) => ({
+  system: `You are told a text, whose pieces are numbered, and the steps that were written from it. Tell from which pieces each step was written.
+
+${PIECES_RULE}
+- Reply with valid JSON alone, such as {"steps": [{"step_number": 1, "from": [2, 3]}], "elsewhere": [1]}.`,
+  content: `THE TEXT:
+${source}
+
+THE STEPS:
+${steps.map((step, at) => `${at + 1}. ${textOf(step).replace(/\s+/g, ' ').trim()}`).join('\n')}`,
+});
+
+/** The SOP with the numbers that were asked for by themselves. */
+export function withNumbers(sop: ModelSop, answer: unknown): ModelSop {
+  const { steps: numbered, elsewhere } = readModelSop(answer);
+  const from = new Map(numbered?.map((step, at) => [step.number ?? at + 1, step.from]));
+  const steps = sop.steps?.map((step, at) => ({ ...step, from: from.get(at + 1) ?? step.from })) ?? null;
+  return { ...sop, steps, elsewhere: [...sop.elsewhere, ...elsewhere] };
+}

@@ -31,7 +31,7 @@ test('the newest value of each entry is read from tables and logs, and no damage
     places: fc.array(place, { minLength: 1 }),
     byte: fc.nat(255),
   });
-  fc.assert(
+  await fc.assert(
     fc.property(damage, ({ name, cut, places, byte }) => {
       const file = path.join(database, name);
       const whole = readFileSync(file);

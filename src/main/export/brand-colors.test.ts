@@ -3,10 +3,10 @@ import { expect, test } from 'vitest';
 import { contrastRatio, type Rgb, tintOver, toHex, WHITE } from '../../shared/color.ts';
 import { accentTextColor, accentTextColorOnDark, brandRgb, stepNumberInk } from './brand-colors.ts';
 
-test('text can be read on its ground, whatever colour a user picks', () => {
+test('text can be read on its ground, whatever colour a user picks', async () => {
   const channel = fc.integer({ min: 0, max: 255 });
   const reads = (text: string, ground: Rgb) => contrastRatio(brandRgb(text), ground);
-  fc.assert(
+  await fc.assert(
     fc.property(fc.tuple(channel, channel, channel), (color) => {
       const fill = toHex(color);
       expect(reads(accentTextColor(fill), tintOver(color, WHITE, 0.15))).toBeGreaterThanOrEqual(4.5);

@@ -17,13 +17,13 @@ test.each([
   [5, 'untitled'],
 ])('the title %j gives the stem %j', (title, stem) => expect(deriveStem(title)).toBe(stem));
 
-test('no title gives a stem that the program refuses or hides', () => {
+test('no title gives a stem that the program refuses or hides', async () => {
   const piece = fc.oneof(fc.constantFrom('.', '..', ' ', '/', 'nul', 'COM1', '_', '?'), fc.string({ unit: 'binary' }));
   const property = fc.property(fc.array(piece), (pieces) => {
     const stem = deriveStem(pieces.join(''));
     return isSafeFileStem(stem) && !stem.startsWith('.') && !isDeviceName(stem) && stem.length <= 50;
   });
-  fc.assert(property, { numRuns: 2000 });
+  await fc.assert(property, { numRuns: 2000 });
 });
 
 test('a taken stem gets a number, and after a hundred some random digits', async () => {

@@ -62,7 +62,7 @@ describe('odd values', () => {
   });
 });
 
-test('editing the title of any newer file changes nothing else, not even the order', () => {
+test('editing the title of any newer file changes nothing else, not even the order', async () => {
   const text = fc.string();
   const anything = fc.jsonValue({ maxDepth: 2 });
   const unknownName = fc.oneof(
@@ -110,7 +110,7 @@ test('editing the title of any newer file changes nothing else, not even the ord
     const edited = { ...parseProcess(JSON.stringify(original)), title };
     expect(serializeProcessForWrite(edited)).toBe(`${JSON.stringify({ ...original, title }, null, 2)}\n`);
   });
-  fc.assert(property, { numRuns: 300 });
+  await fc.assert(property, { numRuns: 300 });
 });
 
 describe('limits', () => {

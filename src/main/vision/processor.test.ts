@@ -37,9 +37,9 @@ async function processorRig(script?: Parameters<typeof startScriptedModel>[0], g
   return { build, logged, requests: model?.requests ?? [] };
 }
 
-test('every screenshot and every written step is there once and in order, for any counts', () => {
+test('every screenshot and every written step is there once and in order, for any counts', async () => {
   const upTo = (count: number) => Array.from({ length: count }, (_, at) => at);
-  fc.assert(
+  await fc.assert(
     fc.property(fc.nat(40), fc.nat(40), (steps, frames) => {
       const pairings = reconcileFramesToSteps(steps, frames);
       expect(pairings.flatMap(({ frame }) => frame ?? [])).toEqual(upTo(frames));

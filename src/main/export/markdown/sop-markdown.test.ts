@@ -27,7 +27,7 @@ const TRAPS = [
 const PIECES = [...'#>-+=*_`~|[]()<&;!:\\.1a \t\n\r\u200b', '    ', '\n\n', '&#35;', '---', '```'];
 const typed = fc.array(fc.constantFrom(...PIECES), { minLength: 1, maxLength: 12 }).map((pieces) => pieces.join(''));
 
-test('whatever is typed reads as itself, and makes no element', () => {
+test('whatever is typed reads as itself, and makes no element', async () => {
   const property = fc.property(typed, (text) => {
     fc.pre(words(text) !== '');
     const elements = readMarkdown(
@@ -55,7 +55,7 @@ test('whatever is typed reads as itself, and makes no element', () => {
     expect(textsIn('h1', 'h3', 'h4', 'li', 'td')).toEqual([same, same, `Step 1: ${same}`, same, 'v2', '', same]);
     expect(textsIn('p').join(' ')).toBe([same, same, same, same].join(' '));
   });
-  fc.assert(property, { examples: TRAPS.map((trap) => [trap]), numRuns: 400 });
+  await fc.assert(property, { examples: TRAPS.map((trap) => [trap]), numRuns: 400 });
 });
 
 test('steps are counted anew, keep their line breaks, and stand one level below what holds them', () => {

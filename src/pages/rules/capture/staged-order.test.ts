@@ -13,9 +13,9 @@ test.each([
   expect(mergeStagedOrder(orderOf('B X n A B'), ['A', 'B', 'C'], ['m', 'n'], insertBefore)).toEqual(orderOf(merged));
 });
 
-test('the moves bring any list into any order', () => {
+test('the moves bring any list into any order', async () => {
   const keys = [...'abcdefg'];
-  fc.assert(
+  await fc.assert(
     fc.property(fc.shuffledSubarray(keys), (wanted) => {
       const moved = reorderMoves(keys, ['gone', ...wanted]).reduce(
         (list, [from, to]) => moveListItem(list, from - 1, to - 1),

@@ -48,7 +48,7 @@ test.each([1, 2, 3])('the limits hold under random arrivals, failures and cancel
   }
 
   // Both places are still there.
-  for (const _ of [1, 2, 3]) pacer.session().run(callWith(), () => new Promise<typeof REPLY>(() => flying.now++));
+  for (const _ of [1, 2, 3]) void pacer.session().run(callWith(), () => new Promise<typeof REPLY>(() => flying.now++));
   await clock.advance(0);
   expect(flying.now).toBe(2);
 });

@@ -48,13 +48,13 @@ test.for([
   expect(made).toEqual(wanted);
 });
 
-test('wherever the pointer goes, the mark can be saved', () => {
+test('wherever the pointer goes, the mark can be saved', async () => {
   const point = fc.record({
     x: fc.integer({ min: -400, max: 400 }),
     y: fc.double({ min: -400, max: 400, noNaN: true }),
   });
   const handle = fc.constantFrom('start', 'end', 'nw', 'ne', 'sw', 'se');
-  fc.assert(
+  await fc.assert(
     fc.property(fc.constantFrom(...DRAG_MARKS), point, point, point, handle, (type, a, b, c, grip) => {
       const made = [makeDragMark(type, a, b), makePenMark([a.x, a.y, b.x, b.y, c.x, c.y])].filter(
         (mark) => mark !== null,

@@ -18,6 +18,7 @@ import { createServiceClient } from './service-client.ts';
 import { createArrivalsOwner } from './sign-in/arrivals-owner.ts';
 import { createAuthStorage } from './sign-in/auth-storage.ts';
 import { createSessionEnder } from './sign-in/end-session.ts';
+import { createKnownAccount } from './sign-in/known-account.ts';
 import { owesMemoryOnlyNotice } from './sign-in/memory-only-notice.ts';
 import { registerSignInRequests } from './sign-in/sign-in-requests.ts';
 import { vaultOfService } from './sign-in/token-envelope.ts';
@@ -98,6 +99,7 @@ export function createAccounts(deps: AccountsDeps) {
     void inBackground(deps.clearPictures);
     void inBackground(() => fs.rm(path.join(userDataDir, ARRIVAL_THUMBS_DIRNAME), { recursive: true, force: true }));
   }
+  const knownAccount = createKnownAccount(userDataDir, loadToken);
   const arrivalsOwner = createArrivalsOwner({ stateDir: userDataDir, onOtherUser: forgetPictures });
 
   /** Each receiver only starts its work. Whoever calls this has stored or cleared the token first. */
@@ -108,12 +110,19 @@ export function createAccounts(deps: AccountsDeps) {
       inBackground(() => deps.identity().resetRegistration(roles.sessionKey())),
     ]);
     const others = [picker.noteToken, picker.list, () => managedSettings.noteToken(token)];
-    const atSignOut = [forgetPictures, arrivalsOwner.noteSignedOut, proofs.onSignedOut, ...signOutListeners];
+    const atSignOut = [
+      forgetPictures,
+      knownAccount.forget,
+      arrivalsOwner.noteSignedOut,
+      proofs.onSignedOut,
+      ...signOutListeners,
+    ];
     for (const receive of token ? others : [...others, ...atSignOut]) void inBackground(receive);
   }
 
   function onAccountChecked(token: string, account: Account): Promise<unknown> {
     checked = { token, email: account.email.slice(0, MAX_EMAIL_LENGTH), userId: account.user_id };
+    knownAccount.note(account);
     arrivalsOwner.noteAuth(account);
     accountListeners.forEach(inBackground);
     const firstRunNoted = rightsKnown.then(
@@ -147,6 +156,7 @@ export function createAccounts(deps: AccountsDeps) {
     ...{ guardedHandle, call, authStorage, updateSignOut, fanOut, onAccountChecked },
     keyStoreAnswer: (how) => within(UNLOCK_PATIENCE_MS, deps.vault.unlock(how), clock),
     onSignedIn: () => void inBackground(proofs.onSignedIn),
+    lastKnown: knownAccount.get,
     activeOrgHeaders: () => activeOrgHeaders(picker.activeOrgId()),
     owesMemoryOnlyNotice: (kept) => owesMemoryOnlyNotice(userDataDir, kept),
   });
@@ -155,7 +165,11 @@ export function createAccounts(deps: AccountsDeps) {
   registerBoardRequests(guardedHandle, call, loadToken);
   registerUpkeepRequests({
     ...{ guardedHandle, call, loadToken },
-    noteProfile: (token, profile) => token === loadToken() && arrivalsOwner.noteAuth(profile),
+    noteProfile(token, profile) {
+      if (token !== loadToken()) return;
+      knownAccount.noteProfile(profile);
+      arrivalsOwner.noteAuth(profile);
+    },
   });
 
   return {

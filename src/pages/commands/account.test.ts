@@ -15,7 +15,23 @@ import { openSop, selectSop } from './open.ts';
 import { newProcess } from './process/open.ts';
 import { postSignInLoad } from './startup.ts';
 
-const OFFLINE = { authenticated: true, state: 'offline_cached', offline: true, offline_reason: 'network' } as const;
+const OFFLINE = {
+  authenticated: true,
+  state: 'offline_cached',
+  offline: true,
+  offline_reason: 'network',
+  lastKnown: null,
+} as const;
+
+test.each([
+  ['signs as the person who is known', true, ['Ines Duarte', 'Ines Duarte']],
+  ['has no name to put over an author’s while nobody is', false, ['Author', '']],
+])('a start without the service %s', async (_name, isKnown, names) => {
+  const main = createFakeMain();
+  main.answer('auth-check', () => ({ ...OFFLINE, lastKnown: isKnown ? main.device.account : null }));
+  const { app, gate } = await startedApp(main);
+  expect([gate(), app.profile().author, app.signer()]).toEqual([null, ...names]);
+});
 
 describe('coming back to the window', () => {
   test('asks for a sign-in that ended elsewhere, and keeps what is open', async () => {

@@ -35,8 +35,9 @@ export function sessionEnded(app: App) {
 export function takeAuthCheck(app: App, check: AuthCheckResult): boolean {
   const { session } = app.stores;
   if (!check.authenticated) sessionEnded(app);
-  else if (check.email_verified === false) session.awaitVerification(check.email);
-  else session.signedIn(check.offline ? null : check);
+  else if (check.offline) session.signedIn(session.get().user ?? check.lastKnown);
+  else if (!check.email_verified) session.awaitVerification(check.email);
+  else session.signedIn(check);
   return session.get().authState === 'authenticated-verified';
 }
 
@@ -48,10 +49,11 @@ export async function refreshAuth(app: App) {
   if (check && isLatest()) takeAuthCheck(app, check);
 }
 
-/** A check without the service names nobody; then the address tells with which they have just signed in. */
+/** Where the service has not yet said who it is, the address tells with which they have just signed in. */
 function isLastUser({ stores }: App, check: Extract<AuthCheckResult, { authenticated: true }>): boolean {
   const { lastUser, user, signInEmail } = stores.session.get();
-  if (!lastUser || !check.offline) return !lastUser || check.id === lastUser.id;
+  const person = check.offline ? check.lastKnown : check;
+  if (!lastUser || person) return !lastUser || person?.id === lastUser.id;
   return user !== null || signInEmail.trim().toLowerCase() === lastUser.email.toLowerCase();
 }
 

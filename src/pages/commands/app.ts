@@ -57,4 +57,6 @@ export interface App {
   stillOpen(id: string): boolean;
   /** Who signs new content, and what of it nobody has set. */
   profile(): { author: string; department: string; assumed?: Assumed };
+  /** Who signs a change to what is there already; empty when nobody is known. */
+  signer(): string;
 }

@@ -1,16 +1,18 @@
 // What stands between the user and the app. The first gate that holds is the one that shows.
 
-import type { Account } from '../../shared/requests/accounts.ts';
+import type { Account, KnownAccount } from '../../shared/requests/accounts.ts';
 import { TERMS_VERSION } from '../../shared/terms.ts';
 
 export type Gate = 'checking' | 'agreement' | 'sign-in' | 'reset' | 'verify' | 'terms' | 'connection';
 
 export type AuthState = 'loading' | 'unauthenticated' | 'authenticated-unverified' | 'authenticated-verified';
 
+export type SignedInUser = KnownAccount & Partial<Account>;
+
 export interface GateFacts {
   authState: AuthState;
-  /** The account as the service last described it. Null while signed out, and after a start without network. */
-  user: Account | null;
+  /** As the service last described it. After a start without the service only the person is known. */
+  user: SignedInUser | null;
   /** Shows in place of the sign-in form. */
   resetShowing: boolean;
   /** Null until this computer's record is read. */

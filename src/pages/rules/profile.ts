@@ -24,8 +24,12 @@ function departmentSet(managed: ManagedSettingsView | null, user: Person | null)
   return field?.locked && field.blank ? '' : decide(field, user?.department) || null;
 }
 
+/** Who changes something that has an author already. Empty when nobody is known, and then it keeps its author. */
+export const signerOf = (managed: ManagedSettingsView | null, user: Person | null): string =>
+  authorSet(managed, user) || user?.email?.split('@')[0] || '';
+
 export const defaultAuthor = (managed: ManagedSettingsView | null, user: Person | null): string =>
-  authorSet(managed, user) || user?.email?.split('@')[0] || 'Author';
+  signerOf(managed, user) || 'Author';
 
 export const defaultDepartment = (managed: ManagedSettingsView | null, user: Person | null): string =>
   departmentSet(managed, user) ?? 'General';

@@ -1,7 +1,6 @@
 // Who is signed in, what they have agreed to, and how far the start has come.
 
-import type { Account } from '../../shared/requests/accounts.ts';
-import type { GateFacts } from '../rules/gates.ts';
+import type { GateFacts, SignedInUser } from '../rules/gates.ts';
 import { createStore } from './store.ts';
 
 export interface SessionState extends GateFacts {
@@ -12,7 +11,7 @@ export interface SessionState extends GateFacts {
   signInNotice: string | null;
   resetToken: string;
   /** Whoever was signed in last. What is open behind the sign-in form is theirs. */
-  lastUser: Account | null;
+  lastUser: SignedInUser | null;
 }
 
 export type SessionStore = ReturnType<typeof createSessionStore>;
@@ -36,7 +35,7 @@ export function createSessionStore() {
   return {
     ...store,
     /** Without an account (the service is out of reach) the known one stays. */
-    signedIn(account: Account | null) {
+    signedIn(account: SignedInUser | null) {
       const user = account ?? store.get().user;
       set({ authState: 'authenticated-verified', user, lastUser: user ?? store.get().lastUser, signInNotice: null });
     },

@@ -18,15 +18,23 @@ export interface Account {
   first_run_pending: boolean;
 }
 
-type NoAccount = { [Field in keyof Account]?: undefined };
+/** The person, as far as they sign their work. It is remembered with the sign-in, for starts without the service. */
+export type KnownAccount = Pick<Account, 'id' | 'user_id' | 'email' | 'display_name' | 'department'>;
 
 /** "verified" means that the service knows the token; whether it knows the address is `email_verified`. */
 export type AuthCheckResult =
   | ({ authenticated: true; state: 'verified'; offline: false } & Account)
-  | ({ authenticated: true; state: 'offline_cached'; offline: true; offline_reason: OfflineReason } & NoAccount)
+  | OfflineSignIn
   | { authenticated: false; state: 'signed_out' | 'invalid' };
 
-export type OfflineReason = 'server_error' | 'network';
+export interface OfflineSignIn {
+  authenticated: true;
+  state: 'offline_cached';
+  offline: true;
+  offline_reason: 'server_error' | 'network';
+  /** Null when the service has not yet said whose sign-in this is. */
+  lastKnown: KnownAccount | null;
+}
 
 export interface Credentials {
   email: string;

@@ -7,6 +7,7 @@ import { fakeClock } from '../../../../test/support/fake-clock.ts';
 import { fakeVault } from '../../../../test/support/fake-vault.ts';
 import { accountsComputer } from '../../../../test/support/test-accounts.ts';
 import { ADA, startTestService } from '../../../../test/support/test-service.ts';
+import { fieldsOf } from '../../../shared/plain.ts';
 import { createServiceClient } from '../service-client.ts';
 import { createSessionEnder } from './end-session.ts';
 
@@ -17,6 +18,7 @@ const offline = (offline_reason: string) => ({
   state: 'offline_cached',
   offline: true,
   offline_reason,
+  lastKnown: null,
 });
 
 async function signedIn(network = fetch) {
@@ -124,6 +126,19 @@ test.each([
   const run = computer.start(network);
   expect([await run.ask('auth-check'), await run.ask('auth-login', ADA)]).toEqual([checked, login]);
   expect(run.fannedOut).toEqual([token]);
+});
+
+test('a start without the service knows whose sign-in it is, until they sign out', async () => {
+  const { computer, run } = await signedIn();
+  await run.ask('auth-check');
+  await run.ask('auth-update-profile', { displayName: 'Ada Lovelace', department: 'Mill' });
+
+  const noNetwork = () => computer.start(() => Promise.reject(new Error('no network')));
+  const asked = async () => fieldsOf(await noNetwork().ask('auth-check')).lastKnown;
+  const ada = { email: ADA.email, display_name: 'Ada Lovelace', department: 'Mill' };
+  await expect.poll(asked).toMatchObject(ada);
+  await computer.start().ask('auth-login', ADA);
+  expect(await asked()).toBeNull();
 });
 
 test('a "yes" without a token is no sign-in', async () => {

@@ -3,7 +3,13 @@
 
 import { fieldsOf, finiteOrNull, type PlainRecord, textOr, textOrNull } from '../../../shared/plain.ts';
 import { failure, type Reply } from '../../../shared/reply.ts';
-import type { Account, AuthCheckResult, Credentials, SignedIn } from '../../../shared/requests/accounts.ts';
+import type {
+  Account,
+  AuthCheckResult,
+  Credentials,
+  KnownAccount,
+  SignedIn,
+} from '../../../shared/requests/accounts.ts';
 import type { GuardedHandle } from '../../gate/handle.ts';
 import { CHECK_CONNECTION, NOT_AUTHENTICATED, refusalOf } from '../refusals.ts';
 import type { CallService, ServiceAnswer } from '../service-client.ts';
@@ -25,6 +31,7 @@ export interface SignInDeps {
   onAccountChecked(token: string, account: Account): Promise<unknown>;
   /** Resolves when the key store can be asked, or when the person has left it locked for long. */
   keyStoreAnswer(how?: { anew: true }): Promise<unknown>;
+  lastKnown(): KnownAccount | null;
   onSignedIn(): void;
   activeOrgHeaders(): Record<string, string>;
   owesMemoryOnlyNotice(signInWasKept: boolean): boolean;
@@ -61,7 +68,7 @@ export function registerSignInRequests(deps: SignInDeps): void {
       return { ...account, authenticated: true, state: 'verified', offline: false };
     }
     const offline_reason = answer && !answer.ok ? 'server_error' : 'network';
-    return { authenticated: true, state: 'offline_cached', offline: true, offline_reason };
+    return { authenticated: true, state: 'offline_cached', offline: true, offline_reason, lastKnown: deps.lastKnown() };
   }
 
   async function adoptSession(answer: ServiceAnswer | null, whenRefused: string): Promise<Reply<SignedIn>> {

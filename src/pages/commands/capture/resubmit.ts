@@ -107,6 +107,7 @@ async function mergeContentIntoSop(app: App, { prepare, told, rewordsOnly, ...lo
       if ('error' in change) return change;
       const reply = await app.bridge.documentMergeContent({
         ...app.profile(),
+        author: app.signer(),
         targetId,
         basedOn,
         blurAnyway,

@@ -52,7 +52,7 @@ function send(
     ...content,
     id: process.id,
     expectUpdatedAt: process.updated_at || null,
-    editor: app.profile().author,
+    editor: app.signer(),
   };
   return slug === null
     ? app.bridge.arrivalsProcessUpdate(update)

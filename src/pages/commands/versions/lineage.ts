@@ -44,8 +44,7 @@ function change<Done>(
 }
 
 export function restoreAsCurrent(app: App, token: string, versionId: string): Promise<boolean> {
-  const request = () =>
-    app.bridge.documentRevertToVersion(token, versionId, undefined, undefined, app.profile().author);
+  const request = () => app.bridge.documentRevertToVersion(token, versionId, undefined, undefined, app.signer());
   return change<Waits>(app, request, 'Could not restore that version', ({ id, heldForReview }) => {
     if (heldForReview) return app.toast(RESTORE_HELD_TEXT, LONG_TOAST_MS);
     app.toast('Restored as the current version');

@@ -45,7 +45,7 @@ export async function reloadAfterSave(app: App, id: string): Promise<DocumentVie
 async function commitAndOpen(app: App, token: string, choice: NewVersionChoice): Promise<boolean> {
   const { openSop, reader, versions } = app.stores;
   const isWanted = beginMove(app);
-  const request = app.bridge.documentCommitVersion({ token, ...choice, author: app.profile().author });
+  const request = app.bridge.documentCommitVersion({ token, ...choice, author: app.signer() });
   const reply = await answerOf(request, 'Failed to create the new version');
   if (!reply.ok) {
     app.toast(reply.error);

@@ -7,7 +7,7 @@ import type { App, Stores } from '../../commands/app.ts';
 import { writeEditorStepBlurs } from '../../commands/blur/write.ts';
 import { refreshLibrary, scheduleLibraryRefresh } from '../../commands/library.ts';
 import { navTop } from '../../rules/nav-stack.ts';
-import { assumedOf, defaultAuthor, defaultDepartment } from '../../rules/profile.ts';
+import { assumedOf, defaultAuthor, defaultDepartment, signerOf } from '../../rules/profile.ts';
 import { stepPictureSource } from '../../sheet/picture.ts';
 import { stepPictureToDataUrl } from '../../sheet/picture-data.ts';
 import { createBlursStore } from '../../state/blurs.ts';
@@ -82,6 +82,7 @@ export function createApp(bridge: AppBridge, clock: Clock = systemClock, capture
         assumed: assumedOf(managed, user),
       };
     },
+    signer: () => signerOf(stores.settings.get().managed, stores.session.get().user),
   };
   return app;
 }

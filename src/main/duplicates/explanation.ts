@@ -4,8 +4,8 @@ import { type StoredManifest, stepsOf } from '../../shared/manifest.ts';
 import { listOf, textOr } from '../../shared/plain.ts';
 import { PAIR_MARKS } from '../../shared/prompt-kinds.ts';
 import { hurrySignal } from '../gate/running-writes.ts';
-import { HAIKU_MODEL, responseText, thinkingOffFor } from '../shell/ai/ai-messages.ts';
-import type { Asker } from '../versions/changes/ai-sentence.ts';
+import { HAIKU_MODEL } from '../shell/ai/ai-messages.ts';
+import { type Asker, askModel } from '../shell/ai/ask-model.ts';
 
 const LIMITS = Object.freeze({ steps: 40, field: 600, title: 300, tokens: 200 });
 
@@ -37,21 +37,16 @@ function documentBlock(heading: string, doc: StoredManifest): string {
 }
 
 /** Fails when the model does, or says nothing. The page is told of neither a rate limit nor an ended session. */
-export async function explainDuplicate(
+export function explainDuplicate(
   client: Asker,
   docA: StoredManifest,
   docB: StoredManifest,
   similarity: number | null,
-) {
+): Promise<string> {
   const content = [task(similarity), documentBlock(PAIR_MARKS.a, docA), documentBlock(PAIR_MARKS.b, docB)].join('\n\n');
-  const model = HAIKU_MODEL;
-  const reply = await client.messages.create(
-    { model, max_tokens: LIMITS.tokens, thinking: thinkingOffFor(model), messages: [{ role: 'user', content }] },
-    { kind: 'duplicate', suppressAuthEvents: true, signal: hurrySignal() },
-  );
-  const explanation = responseText(reply, ' ')
-    .replace(/```[a-z]*/gi, '')
-    .trim();
-  if (explanation === '') throw new Error('Empty duplicate explanation from model');
-  return explanation;
+  return askModel(client, {
+    ...{ kind: 'duplicate', model: HAIKU_MODEL, maxTokens: LIMITS.tokens, content, isProse: true },
+    ...{ suppressAuthEvents: true, signal: hurrySignal() },
+    sentences: { EAIREPLY: 'Empty duplicate explanation from model' },
+  });
 }

@@ -8,7 +8,7 @@ import type { ReplyOf } from '../../shared/requests/declared.ts';
 import type { DupFailure } from '../../shared/requests/duplicates.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import type { Packages } from '../packages/packages.ts';
-import type { Asker } from '../versions/changes/ai-sentence.ts';
+import type { Asker } from '../shell/ai/ask-model.ts';
 import type { DecisionStores, Lineages } from './decisions/decision-stores.ts';
 import { activityEvents, latestVerdictByPair, liveCrossRefsFor } from './decisions/verdicts.ts';
 import { explainDuplicate } from './explanation.ts';

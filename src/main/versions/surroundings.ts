@@ -10,7 +10,7 @@ import type { LogLine } from '../kit/log-file.ts';
 import type { Library } from '../library/library.ts';
 import type { SeenPackage } from '../packages/package-reader.ts';
 import type { Packages } from '../packages/packages.ts';
-import type { Asker } from './changes/ai-sentence.ts';
+import type { Asker } from '../shell/ai/ask-model.ts';
 import type { LineageNode } from './lineage/nodes.ts';
 import type { MintMergeRecord } from './merging/merge.ts';
 import type { Store } from './store.ts';

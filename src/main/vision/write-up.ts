@@ -5,14 +5,8 @@ import { codedError, errorCode } from '../../shared/errors.ts';
 import { fieldsOf, textOr } from '../../shared/plain.ts';
 import type { PromptKind } from '../../shared/prompt-kinds.ts';
 import type { LogLine } from '../kit/log-file.ts';
-import type { AiClient } from '../shell/ai/ai-client.ts';
-import {
-  type ContentBlock,
-  type MessageReply,
-  responseText,
-  SOP_MODEL,
-  thinkingOffFor,
-} from '../shell/ai/ai-messages.ts';
+import type { ContentBlock } from '../shell/ai/ai-messages.ts';
+import { type Asker, askModel } from '../shell/ai/ask-model.ts';
 import { extractJsonValue } from '../shell/ai/json-value.ts';
 import { isWritten, type ModelDetails, type ModelStep, type ReadStep, readModelSop } from '../shell/ai/model-sop.ts';
 import {
@@ -55,7 +49,7 @@ export interface WriteUp {
 }
 
 export interface Writer {
-  client: Pick<AiClient, 'messages'>;
+  client: Asker;
   system: string;
   /** "reprocess" for pictures that have their steps: a reply that doesn't write exactly one for each has failed. */
   kind: 'screenshots' | 'reprocess';
@@ -68,22 +62,10 @@ export const UNWRITTEN: Readonly<Words> = Object.freeze({ instruction: '', notes
 const MISCOUNTED =
   'The AI did not write exactly one text for each photo — kept the current version unchanged. Try again in a moment.';
 
-const notWritten = (context: string | undefined) =>
-  codedError(
-    'EAIREFUSAL',
-    `The AI did not write this ${context ? `part (${context})` : 'SOP'}. Your captures have been kept, so you can try again or build it yourself.`,
-  );
-
-function parseModelResponse(reply: MessageReply, context?: string): unknown {
-  if (reply.stop_reason === 'max_tokens') {
-    throw codedError(
-      'EAIOVERFLOW',
-      `The AI write-up was too long to finish${context ? ` (${context})` : ''}. This happens when a session has a lot of screenshots. Your captures have been kept — try again, or split the session into two shorter SOPs.`,
-    );
-  }
-  if (reply.stop_reason === 'refusal') throw notWritten(context);
-  return extractJsonValue(responseText(reply));
-}
+const sentencesFor = (context: string | undefined) => ({
+  EAIREFUSAL: `The AI did not write this ${context ? `part (${context})` : 'SOP'}. Your captures have been kept, so you can try again or build it yourself.`,
+  EAIOVERFLOW: `The AI write-up was too long to finish${context ? ` (${context})` : ''}. This happens when a session has a lot of screenshots. Your captures have been kept — try again, or split the session into two shorter SOPs.`,
+});
 
 async function ask(
   { client, system, signal }: Writer,
@@ -91,10 +73,9 @@ async function ask(
   content: ContentBlock[],
   context?: string,
 ) {
-  const max_tokens = kind === 'overview' ? MAX_TOKENS.overview : MAX_TOKENS.screenshots;
-  const settings = { model: SOP_MODEL, thinking: thinkingOffFor(SOP_MODEL), max_tokens, system };
-  const reply = await client.messages.create({ ...settings, messages: [{ role: 'user', content }] }, { kind, signal });
-  return parseModelResponse(reply, context);
+  const maxTokens = kind === 'overview' ? MAX_TOKENS.overview : MAX_TOKENS.screenshots;
+  const sentences = sentencesFor(context);
+  return extractJsonValue(await askModel(client, { kind, system, content, maxTokens, sentences, signal }));
 }
 
 async function askForSteps(
@@ -110,7 +91,7 @@ async function askForSteps(
   ]);
   const value = await ask(writer, writer.kind, [...blocks, { type: 'text', text: instruction }], context);
   const { details, steps, record } = readModelSop(value);
-  if (!steps?.some(isWritten)) throw notWritten(context);
+  if (!steps?.some(isWritten)) throw codedError('EAIREFUSAL', sentencesFor(context).EAIREFUSAL);
   if (writer.kind === 'reprocess' && steps.length !== span.count) throw codedError('EAICOUNT', MISCOUNTED);
   const analysis = textOr(record.procedure_analysis).trim();
   const words = steps.map(wordsOf);

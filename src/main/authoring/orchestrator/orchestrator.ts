@@ -2,13 +2,12 @@
 // portion by portion, and a last request writes the details. What the model passed over is asked for again, and what is
 // lost even then is put back.
 
-import { codedError, errorCode, errorMessage } from '../../../shared/errors.ts';
+import { errorCode, errorMessage } from '../../../shared/errors.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import type { PromptKind } from '../../../shared/prompt-kinds.ts';
 import { SOURCE_MARKS } from '../../../shared/source-text.ts';
 import type { LogLine } from '../../kit/log-file.ts';
-import type { AiClient } from '../../shell/ai/ai-client.ts';
-import { type MessageReply, responseText, SOP_MODEL, thinkingOffFor } from '../../shell/ai/ai-messages.ts';
+import { type Asker, askModel, isNoAnswer } from '../../shell/ai/ask-model.ts';
 import { extractJsonValue } from '../../shell/ai/json-value.ts';
 import { isWritten, type ModelSop, type ModelStep, readModelSop } from '../../shell/ai/model-sop.ts';
 import { findMissedParts, withoutDoubles, withoutRepeats, withRecovered } from './coverage.ts';
@@ -17,7 +16,7 @@ import * as prompts from './prompts.ts';
 import { type Aimed, putTogether, type WrittenPortion } from './put-together.ts';
 
 export interface Orchestration extends prompts.Style, Aimed {
-  client: Pick<AiClient, 'messages'>;
+  client: Asker;
   /** Progress, for the console: it names no word of the text. */
   print: LogLine;
   signal?: AbortSignal;
@@ -29,7 +28,10 @@ const LARGE = Object.freeze({ steps: 40, characters: 15_000 });
 const MAX_TOKENS = Object.freeze({ steps: 8192, details: 2048 });
 
 const REFUSED = 'The AI did not turn this into steps. Try again, or build the SOP yourself.';
-const CUT_OFF = 'The AI’s answer was cut off. Try again with less text at a time.';
+const SENTENCES = Object.freeze({
+  EAIREFUSAL: REFUSED,
+  EAIOVERFLOW: 'The AI’s answer was cut off. Try again with less text at a time.',
+});
 const NO_DETAILS = 'The AI did not return the document details. Please try again.';
 
 /** Each count begins at the last line break before its number, so that blank lines cost nothing. */
@@ -37,35 +39,22 @@ export const estimateStepCount = (text: string): number =>
   text.match(/(?:^|\n)[^\S\n]*(?:step\s*)?\d{1,3}[.):\s]/gi)?.length ?? 1;
 
 /** A failed request ends the run, so the client reports it to the page just once. */
-function ask(run: Orchestration, kind: PromptKind, { system, content }: prompts.Prompt): Promise<MessageReply> {
-  return run.client.messages.create(
-    {
-      model: SOP_MODEL,
-      max_tokens: kind === 'details' ? MAX_TOKENS.details : MAX_TOKENS.steps,
-      thinking: thinkingOffFor(SOP_MODEL),
-      system,
-      messages: [{ role: 'user', content }],
-    },
-    { kind, signal: run.signal },
+async function ask({ client, signal }: Orchestration, kind: PromptKind, prompt: prompts.Prompt): Promise<ModelSop> {
+  const maxTokens = kind === 'details' ? MAX_TOKENS.details : MAX_TOKENS.steps;
+  return readModelSop(
+    extractJsonValue(await askModel(client, { ...prompt, kind, maxTokens, signal, sentences: SENTENCES })),
   );
 }
 
-/** A cut-off reply may still hold some complete list or record, which is not the document. */
-function sopIn(reply: MessageReply): ModelSop {
-  if (reply.stop_reason === 'refusal') throw codedError('EAIREFUSAL', REFUSED);
-  if (reply.stop_reason === 'max_tokens') throw codedError('EAIOVERFLOW', CUT_OFF);
-  return readModelSop(extractJsonValue(responseText(reply)));
-}
-
 /** Null when the reply holds no steps. An empty list is one only for `mayBeNone`. */
-function stepsIn(run: Orchestration, reply: MessageReply, label: string, mayBeNone: boolean): ModelStep[] | null {
+async function stepsIn(run: Orchestration, asked: Promise<ModelSop>, label: string, mayBeNone: boolean) {
   try {
-    const { steps } = sopIn(reply);
+    const { steps } = await asked;
     const written = steps?.filter(isWritten) ?? [];
     if (written.length > 0 || (mayBeNone && steps?.length === 0)) return written;
     run.print(`  ${label}: the answer holds no steps`);
   } catch (error) {
-    if (errorCode(error) === 'EAIOVERFLOW') throw error;
+    if (errorCode(error) === 'EAIOVERFLOW' || !isNoAnswer(error)) throw error;
     run.print(`  ${label}: ${errorMessage(error)}`);
   }
   return null;
@@ -84,8 +73,8 @@ async function firstPass(
   if (text.trim() === '') return [];
   try {
     const under = headingsBefore(earlier, text);
-    const reply = await ask(run, 'portion', prompts.forPortion({ ...portion, text, under }, run));
-    return withoutDoubles(stepsIn(run, reply, portion.label, false) ?? [], text);
+    const asked = ask(run, 'portion', prompts.forPortion({ ...portion, text, under }, run));
+    return withoutDoubles((await stepsIn(run, asked, portion.label, false)) ?? [], text);
   } catch (error) {
     if (errorCode(error) !== 'EAIOVERFLOW' || text.length < 2 * SMALLEST_PORTION) throw error;
   }
@@ -101,8 +90,8 @@ async function secondPass(run: Orchestration, { text, label, steps: first }: Wri
   let steps = first;
   for (const missed of steps.length > 0 ? findMissedParts(text, steps).reverse() : []) {
     const missing = { text: missed.text, label: label + SOURCE_MARKS.missed, startNumber, written: first };
-    const answer = await ask(run, 'portion', prompts.forMissedPart(missing, run));
-    const reply = stepsIn(run, answer, missing.label, true);
+    const asked = ask(run, 'portion', prompts.forMissedPart(missing, run));
+    const reply = await stepsIn(run, asked, missing.label, true);
     const recovered = withoutRepeats(withoutDoubles(reply ?? [], missed.text), steps);
     steps = withRecovered(text, steps, recovered, missed.firstLine);
     run.print(`  Chunk ${label}: ${missed.lineCount} missed line(s) re-asked, ${recovered.length} step(s) recovered`);
@@ -122,7 +111,7 @@ async function processLargeDocument(text: string, run: Orchestration): Promise<S
   }
 
   const instructions = portions.flatMap(({ steps }) => steps.map(({ instruction }) => instruction));
-  const details = sopIn(await ask(run, 'details', prompts.forDetails(text, instructions, run)));
+  const details = await ask(run, 'details', prompts.forDetails(text, instructions, run));
   if (Object.keys(details.details).length === 0) throw new Error(NO_DETAILS);
   run.print(`Large document processing complete: ${instructions.length} total steps`);
   return putTogether(run, portions, details);
@@ -131,9 +120,11 @@ async function processLargeDocument(text: string, run: Orchestration): Promise<S
 /** Fails with a sentence, or with the client's error. */
 export async function processDocument(text: string, run: Orchestration): Promise<StoredManifest> {
   if (text.length > LARGE.characters || estimateStepCount(text) > LARGE.steps) return processLargeDocument(text, run);
-  const reply = await ask(run, 'document', prompts.forDocument(withoutScans(text), run));
-  if (reply.stop_reason === 'max_tokens') return processLargeDocument(text, run);
-  const sop = sopIn(reply);
+  const sop = await ask(run, 'document', prompts.forDocument(withoutScans(text), run)).catch((error: unknown) => {
+    if (errorCode(error) === 'EAIOVERFLOW') return null;
+    throw error;
+  });
+  if (!sop) return processLargeDocument(text, run);
   const written = sop.steps?.filter(isWritten) ?? [];
   if (written.length === 0) throw new Error(REFUSED);
   const portion = { text, label: '1/1', steps: withoutDoubles(written, text) };

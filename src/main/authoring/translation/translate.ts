@@ -4,8 +4,8 @@ import { errorMessage } from '../../../shared/errors.ts';
 import { languageName } from '../../../shared/languages.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { createLog, type LogLine } from '../../kit/log-file.ts';
-import type { AiClient } from '../../shell/ai/ai-client.ts';
-import { DEFAULT_MODEL, type MessageRequest, responseText, thinkingOffFor } from '../../shell/ai/ai-messages.ts';
+import { DEFAULT_MODEL, type MessageRequest } from '../../shell/ai/ai-messages.ts';
+import { type Asker, askModel, isNoAnswer } from '../../shell/ai/ask-model.ts';
 import { extractTranslatable, type TranslationPayload } from './payload.ts';
 import { buildRetryInstruction, buildSystemPrompt } from './prompts.ts';
 import { describeFailure, parseAndValidate } from './reply.ts';
@@ -15,33 +15,30 @@ export interface TranslationJob {
   /** Absent counts as English. */
   sourceLang?: string;
   targetLang: string;
-  client: Pick<AiClient, 'messages'>;
+  client: Asker;
   signal?: AbortSignal;
   log?: LogLine;
 }
 
 const MAX_TOKENS = 16_384;
-const TRUNCATED =
-  'Translation failed: the response was truncated (document too long to translate in one request). Try splitting the document into smaller SOPs.';
+const SENTENCES = Object.freeze({
+  EAIREFUSAL: 'Translation failed: the AI declined to translate this document.',
+  EAIOVERFLOW:
+    'Translation failed: the response was truncated (document too long to translate in one request). Try splitting the document into smaller SOPs.',
+  EAIREPLY: 'Translation failed: empty response from model',
+});
 
 const translateLog: LogLine = (line) => void createLog('translate', { prefix: '[translate] ' }).write(line);
 
-async function ask(job: TranslationJob, messages: MessageRequest['messages']): Promise<string> {
-  const request: MessageRequest = {
-    model: DEFAULT_MODEL,
-    max_tokens: MAX_TOKENS,
-    thinking: thinkingOffFor(DEFAULT_MODEL),
-    system: buildSystemPrompt(languageName(job.sourceLang), languageName(job.targetLang)),
-    messages,
-  };
-  const options = { kind: 'translation', signal: job.signal } as const;
-  const reply = await job.client.messages.create(request, options).catch((error: unknown) => {
+function ask(job: TranslationJob, talk: MessageRequest['messages'], content: string): Promise<string> {
+  const system = buildSystemPrompt(languageName(job.sourceLang), languageName(job.targetLang));
+  return askModel(job.client, {
+    ...{ kind: 'translation', model: DEFAULT_MODEL, maxTokens: MAX_TOKENS, sentences: SENTENCES },
+    ...{ system, talk, content, signal: job.signal },
+  }).catch((error: unknown) => {
+    if (isNoAnswer(error)) throw error;
     throw new Error(`Translation request failed: ${errorMessage(error)}`, { cause: error });
   });
-  if (reply.stop_reason === 'max_tokens') throw new Error(TRUNCATED);
-  const text = responseText(reply);
-  if (text === '') throw new Error('Translation failed: empty response from model');
-  return text;
 }
 
 /** Lay the result over the document with `applyTranslationToDocument`. Fails with a sentence. */
@@ -49,21 +46,19 @@ export async function translateDocument(job: TranslationJob): Promise<Translatio
   const { doc, targetLang, log = translateLog } = job;
   if (!targetLang) throw new Error('translateDocument: no target language');
   const sent = extractTranslatable(doc);
-  let messages: MessageRequest['messages'] = [{ role: 'user', content: JSON.stringify(sent) }];
+  const talk: MessageRequest['messages'] = [];
+  let content = JSON.stringify(sent);
   let problem = '';
   for (const stage of ['initial', 'retry']) {
-    const text = await ask(job, messages);
+    const text = await ask(job, talk, content);
     try {
       return parseAndValidate(text, sent);
     } catch (error) {
       problem = errorMessage(error);
     }
     log(`parse failure [${stage}]: ${describeFailure(text, problem)}`);
-    messages = [
-      ...messages,
-      { role: 'assistant', content: text },
-      { role: 'user', content: buildRetryInstruction(problem) },
-    ];
+    talk.push({ role: 'user', content }, { role: 'assistant', content: text });
+    content = buildRetryInstruction(problem);
   }
   throw new Error(`Translation failed: model did not return valid JSON after one retry (${problem})`);
 }

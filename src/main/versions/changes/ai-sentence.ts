@@ -3,16 +3,13 @@
 import { hasBlurredText, splitBlurredText } from '../../../shared/blurred-runs.ts';
 import { textOr } from '../../../shared/plain.ts';
 import { hurrySignal } from '../../gate/running-writes.ts';
-import type { AiClient } from '../../shell/ai/ai-client.ts';
-import { CHANGELOG_MODEL, responseText, thinkingOffFor } from '../../shell/ai/ai-messages.ts';
+import { CHANGELOG_MODEL } from '../../shell/ai/ai-messages.ts';
+import { type Asker, askModel } from '../../shell/ai/ask-model.ts';
 import { describeStructuralChange, type Headings, renderChangeAnchorText } from './change-text.ts';
 import { buildChangeSet, diffSteps, hasDivergedFromParent, type StepDiff } from './step-diff.ts';
 
-export type Asker = Pick<AiClient, 'messages'>;
-
 interface Revision {
   client: Asker;
-  model?: string;
   oldSteps: unknown;
   newSteps: unknown;
   title?: unknown;
@@ -45,22 +42,18 @@ function hidesSomething({ added, pairs }: StepDiff): boolean {
 
 /** Fails when the model does, or says nothing. */
 export async function summarizeReplacement(revision: Revision & { suppressAuthEvents?: boolean }): Promise<string> {
-  const { client, model = CHANGELOG_MODEL, oldSteps, newSteps, suppressAuthEvents } = revision;
+  const { client, oldSteps, newSteps, suppressAuthEvents } = revision;
   const diff = diffSteps(oldSteps, newSteps);
   if (hidesSomething(diff)) return describeStructuralChange(diff);
 
   const changes = renderChangeAnchorText(buildChangeSet(diff), oldSteps, newSteps) || NO_STEP_CHANGES;
   const title = textOr(revision.title).slice(0, LIMITS.title);
   const content = `${INSTRUCTIONS}\n\n${title && `DOCUMENT: ${title}\n\n`}CHANGES:\n${changes}\n`;
-  const reply = await client.messages.create(
-    { model, max_tokens: LIMITS.tokens, thinking: thinkingOffFor(model), messages: [{ role: 'user', content }] },
-    { suppressAuthEvents, signal: hurrySignal() },
-  );
-  const sentence = responseText(reply)
-    .replace(/```[a-z]*/gi, '')
-    .trim();
-  if (sentence === '') throw new Error('Empty changelog summary from model');
-  return sentence;
+  return askModel(client, {
+    ...{ model: CHANGELOG_MODEL, maxTokens: LIMITS.tokens, content, isProse: true },
+    ...{ suppressAuthEvents, signal: hurrySignal() },
+    sentences: { EAIREPLY: 'Empty changelog summary from model' },
+  });
 }
 
 /** Null when the steps are still the parent's: the version then keeps the text it has. Never fails. */

@@ -38,16 +38,16 @@ test('a new title or overview is told, an emptied or merely padded one is not', 
   expect(hasDivergedFromParent(steps('a'), [{ instruction: ' ' }])).toBe(false);
 });
 
-function modelSaying(text: string) {
+function modelSaying(text: string, stop_reason: string | null = null) {
   const prompts: string[] = [];
   async function create({ messages }: MessageRequest) {
     prompts.push(String(messages[0]?.content));
-    return { content: [{ type: 'text', text }], stop_reason: null, usage: {} };
+    return { content: [{ type: 'text', text }], stop_reason, usage: {} };
   }
   return { prompts, client: { messages: { create } } };
 }
 
-test('the model is shown only what changed, and an empty answer gives way to the plain sentence', async () => {
+test('the model is shown only what changed, and what is no answer gives way to the plain sentence', async () => {
   const revision = {
     oldSteps: steps('a:same b:old'),
     newSteps: steps('a:same b:new'),
@@ -61,7 +61,9 @@ test('the model is shown only what changed, and an empty answer gives way to the
     'DOCUMENT: Vat',
     'CHANGES:\nEDITED step 2:\n  OLD: old\n  NEW: new\n',
   ]);
-  expect(await finalizationChangeText({ ...revision, ...modelSaying(' ') })).toBe('Edited step 2.');
+  for (const none of [modelSaying(' '), modelSaying('I can’t help with that.', 'refusal')]) {
+    expect(await finalizationChangeText({ ...revision, ...none })).toBe('Edited step 2.');
+  }
 });
 
 test.each([

@@ -1,8 +1,7 @@
 // The AI model as one import asks it: through the pacer, and in the name of the run under way.
 
 import type { LogLine } from '../../../kit/log-file.ts';
-import type { AiClient } from '../../../shell/ai/ai-client.ts';
-import { type MessageRequest, responseText, SOP_MODEL, thinkingOffFor } from '../../../shell/ai/ai-messages.ts';
+import { type Asker, askModel, isNoAnswer } from '../../../shell/ai/ask-model.ts';
 import type { RunLink } from '../contract.ts';
 import { createAnswers } from './answers.ts';
 import type { Pacer } from './pacer.ts';
@@ -10,7 +9,7 @@ import type { VideoAiRequest } from './request.ts';
 import { estimateTokens } from './tokens.ts';
 
 interface ModelDeps {
-  ai: Pick<AiClient, 'messages'>;
+  ai: Asker;
   pacer: Pacer;
   log: LogLine;
 }
@@ -24,21 +23,24 @@ export function createModel({ ai, pacer, log }: ModelDeps, link: () => RunLink) 
   async function send(request: VideoAiRequest): Promise<string> {
     const { signal, onProgress } = link();
     const { kind, prompt, system, content, maxTokens, outputConfig } = request;
-    const message: MessageRequest = {
-      model: SOP_MODEL,
-      max_tokens: maxTokens,
-      system,
-      messages: [{ role: 'user', content }],
-      thinking: thinkingOffFor(SOP_MODEL),
-      output_config: outputConfig,
-    };
-    const reply = await session.run(
-      { kind, estTokens: estimateTokens(request), signal, onWait: ({ ms }) => onProgress({ stage: 'ai-wait', ms }) },
-      // The pacer alone tries again, and the import itself says what went wrong.
-      () => ai.messages.create(message, { kind: prompt, maxRetries: 0, suppressAuthEvents: true, signal }),
-    );
+    const estTokens = estimateTokens(request);
+    const onWait = ({ ms }: { ms: number }) => onProgress({ stage: 'ai-wait', ms });
+    const create: Asker['messages']['create'] = (...call) =>
+      session.run({ kind, estTokens, signal, onWait }, () => ai.messages.create(...call));
+    const answer = await askModel(
+      { messages: { create } },
+      {
+        ...{ kind: prompt, system, content, maxTokens, outputConfig, signal },
+        // The pacer alone tries again, and the import itself says what went wrong.
+        ...{ maxRetries: 0, suppressAuthEvents: true },
+      },
+    ).catch((error: unknown) => {
+      // Like any reply that can't be read, it is asked for again, or done without.
+      if (isNoAnswer(error)) return '';
+      throw error;
+    });
     onProgress({ stage: 'ai-answer' });
-    return responseText(reply);
+    return answer;
   }
 
   return {

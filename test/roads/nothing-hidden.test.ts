@@ -136,7 +136,7 @@ test('a photo is in the file only as it is covered, whatever happens to its step
   await blur(1);
   await button('+ Image').last().click();
   await page.keyboard.insertText('Two.');
-  await addPhoto(2, await redSquare([255, 0, 1]));
+  await addPhoto(2, await redSquare([255, 30, 1]));
   await blur(2);
   await expect.poll(redInFile, SLOW).toEqual([true, false]);
 
@@ -174,7 +174,7 @@ test('a photo whose edit a full disk and a kill kept from its file comes back in
   await button('+ Image').last().click();
   await page.keyboard.insertText('Two.');
   writeFileSync(fault, 'full');
-  await addPhoto(2, await redSquare([255, 0, 1]));
+  await addPhoto(2, await redSquare([255, 30, 1]));
   await blurSquare(program, 2);
   await says('Couldn’t save');
   await expect.poll(() => existsSync(path.join(computer.userData, 'unwritten_blurs.json'))).toBe(true);

@@ -16,10 +16,9 @@ export interface BlurSessionState {
   view: StepBlurView | null;
   /** "sop": the covered pictures by key, for showing only. */
   previews: ReadonlyMap<string, { signature: string; url: string | null }>;
-  /** Drawn boxes that are still on their way: the first ones wait until the session has taken in all pictures. */
-  coming: readonly BoxOp[];
+  /** The user's operations that are still on their way: a first box waits until the session has taken in all pictures. */
+  coming: readonly StepBlurOp[];
 }
-type BoxOp = Extract<StepBlurOp, { op: 'box' }>;
 
 /** One opening. Replies that come after its end are dropped. */
 interface Activation {
@@ -89,11 +88,13 @@ export function createBlurSession(scope: BlurScope, bridge: AppBridge, clock: Cl
   function setPhotos(photos: BlurPhoto[] | null): void {
     const own = current;
     if (!own) return;
-    own.photosTaken = own.photosTaken.then(async () => {
+    async function hand(): Promise<void> {
       if (!(await isOpen(own))) return;
       await bridge.stepBlurPhotos(scope, photos).catch(() => {});
       void refresh();
-    });
+    }
+    // Sent at once: it must be there before the save that brings a new picture. The session takes them in turn.
+    own.photosTaken = Promise.all([own.photosTaken, hand()]);
   }
 
   /** Gives how many blurs it begins with, which a crash had left unwritten. */
@@ -119,10 +120,10 @@ export function createBlurSession(scope: BlurScope, bridge: AppBridge, clock: Cl
 
   function apply(op: StepBlurOp): Promise<BlurOpReply> {
     const own = current;
-    if (own && op.op === 'box') set({ coming: [...store.get().coming, op] });
+    if (own && op.op !== 'need') set({ coming: [...store.get().coming, op] });
     const sending = send(own, op).finally(() => {
       own?.operations.delete(sending);
-      if (op.op === 'box') set({ coming: store.get().coming.filter((one) => one !== op) });
+      if (op.op !== 'need') set({ coming: store.get().coming.filter((one) => one !== op) });
     });
     if (op.op !== 'need') own?.operations.add(sending);
     return sending;

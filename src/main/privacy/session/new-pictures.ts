@@ -51,6 +51,9 @@ export function createNewPictures(state: SessionState, { queue, photosTaken, box
       return cover;
     },
 
+    /** The file has it under a cover that is not written for good. */
+    mayUncover: (digest: string) => !state.closed && Boolean(inFile.get(digest)?.cover),
+
     /** The file shows a picture of this edit with other covers than it has now. */
     isFileBehind: () =>
       inFile.entries().some(([digest, { boxes }]) => {

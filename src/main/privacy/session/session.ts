@@ -124,7 +124,7 @@ export function createStepBlur(deps: StepBlurDeps) {
   return {
     ...createBlurList(state, queue, placement),
     ...{ view, bake, reread, close, allRead, unread, boxesOn, placedBlurs },
-    ...{ coverOf: newPictures.coverOf, noteFinished: newPictures.noteFinished },
+    ...{ coverOf: newPictures.coverOf, mayUncover: newPictures.mayUncover, noteFinished: newPictures.noteFinished },
     setPhotos: intake.setPhotos,
     retry: intake.retry,
     need: queue.need,

@@ -51,8 +51,10 @@ function followOpenSop(app: App): void {
 
   let rowCount = 0;
   function tell(): void {
-    const { view } = blurs.sop.get();
-    openSop.setUnwrittenBlurs(hasAppliedBlurs(view) || isReadingBlurs(view) || blurs.get().masks.size > 0);
+    const { view, coming } = blurs.sop.get();
+    const isShown = hasAppliedBlurs(view) || isReadingBlurs(view) || blurs.get().masks.size > 0;
+    // What is on its way already covers on the screen: a window that closes now must wait for it.
+    openSop.setUnwrittenBlurs(isShown || coming.length > 0);
     if ((view?.rows.length ?? 0) > rowCount) versions.showRailTab('blurs');
     rowCount = view?.rows.length ?? 0;
   }

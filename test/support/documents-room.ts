@@ -51,7 +51,7 @@ interface RoomOptions extends Partial<Switches> {
   /** Made before the room starts, for the start finishes what was left. */
   eventLog?(given: Omit<EventLogDeps, 'appVersion' | 'clock' | 'isShared' | 'mayWrite'>): EventLog;
   shadow?: Pick<Shadow, 'saveOpinion' | 'writeOpinions'>;
-  blurs?: Pick<StepBlurs, 'blursLeft' | 'coversLeft'>;
+  blurs?: Partial<Pick<StepBlurs, 'blursLeft' | 'coversLeft' | 'coverOf' | 'mayUncover'>>;
 }
 
 const noDecoder = () => Promise.reject(new Error('There is no decoder here.'));
@@ -148,6 +148,8 @@ export async function startRoom({
       Promise.all([eventLog?.record('doc-deleted', { lineageId }), versions.beforeHistoryGoes(lineageId)]),
     blursLeft: blurs?.blursLeft,
     coversLeft: blurs?.coversLeft,
+    coverOf: blurs?.coverOf,
+    mayUncover: blurs?.mayUncover,
     onBlurred: async (lineageId) => lineageId && set.duplicates?.dropExplanations(lineageId),
     saveOpinion: shadow?.saveOpinion,
     scheduleFingerprint: (pkg) => void fingerprinted.push(pkg),

@@ -86,6 +86,19 @@ test('the blurs that a crash would bring back stay kept until the file holds the
   expect([await app.saver.settle(), removed(), view.rows]).toEqual([true, true, []]);
 });
 
+test('a blur that is on its way counts as unsaved work', async () => {
+  const { app, main, view, state } = await blurring();
+  view.rows = [];
+  await app.stores.blurs.sop.refresh();
+  const answers = main.hold('step-blur-op');
+  const drawn = app.stores.blurs.sop.apply({ op: 'text', text: 'Bolt' });
+  expect(holdsUnsavedWork(state())).toBe(true);
+  await answers.next();
+  answers.end();
+  await drawn;
+  expect(holdsUnsavedWork(state())).toBe(false);
+});
+
 test('each blur that the file lacks is saved, also when it follows the last one at once', async () => {
   const { app, clock, saves, view } = await blurring();
   const savesBefore = saves().length;

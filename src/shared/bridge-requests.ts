@@ -56,6 +56,8 @@ function libraryMembers(kit: BridgeKit) {
     libraryCapabilitiesGet: bare('library-capabilities-get'),
     libraryMarkerDownloadCancel: bare('library-marker-download-cancel'),
     libraryMoveCancel: bare('library-move-cancel'),
+    libraryFollowMove: bare('library-follow-move'),
+    libraryStayHere: bare('library-stay-here'),
 
     libraryList: bare('library-list'),
     folderCreate: packs('folder-create', 'parentRel', 'name'),

@@ -50,7 +50,8 @@ export type CapabilityReason =
   | 'not-added-to-an-org'
   | 'roles-not-yet-known'
   | 'not-registered-to-your-orgs'
-  | 'registration-unsettled';
+  | 'registration-unsettled'
+  | 'library-moved';
 
 export interface Capabilities {
   readonly governed: boolean;
@@ -140,6 +141,12 @@ function capabilitiesOfListed({ linked, mode, org, role }: LibraryEntry): Capabi
   if (org.role === 'admin') return governed('admin', 'org-admin');
   if (isOneOf(LIBRARY_ROLES, role)) return governed(role, 'library-role');
   return governed('reader', 'member-without-role');
+}
+
+/** In a folder that the library has left, whoever may manage it can only make the folder its place again. */
+export function afterMove({ can, governed: isGoverned }: Capabilities): Capabilities {
+  const manageLibrary = isGoverned ? can.manageLibrary : can.delete;
+  return { ...governed('reader', 'library-moved'), can: Object.freeze({ ...READ_ONLY, manageLibrary }) };
 }
 
 /** The label beside a library in a list. The owner of an open library is called "owner" there, though ungoverned. */

@@ -46,6 +46,8 @@ const MAIN_WINDOW_REQUESTS = {
     'library-capabilities-get',
     'library-marker-download-cancel',
     'library-move-cancel',
+    'library-follow-move',
+    'library-stay-here',
   ],
   documents: [
     'document-load',

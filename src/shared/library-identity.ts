@@ -28,4 +28,6 @@ export interface LibraryIdentityView {
   nesting: readonly LocationFlag[];
   registration: RegistrationState | null;
   notice: IdentityNotice | null;
+  /** The folder to which somebody has moved the library; this one is read-only since. */
+  movedTo: string | null;
 }

@@ -14,6 +14,7 @@ export const REFUSED_COPY = Object.freeze({
   'lane-unknown':
     'Ostrel couldn’t confirm how this library is shared yet, so nothing was changed. Try again once you’re online.',
   'library-moving': 'Ostrel is changing the library’s location. Try again when it has finished.',
+  'library-moved': 'This library has moved to another folder. Open it there, and go on.',
   'review-only':
     'Changes in this library wait in Review, and this one can’t be sent there yet, so nothing was changed.',
 });

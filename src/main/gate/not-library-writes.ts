@@ -121,6 +121,8 @@ export const NOT_LIBRARY_WRITES: Readonly<Record<string, readonly ChannelName[]>
     'library-download-cancel',
     'library-marker-download-cancel',
     'library-move-cancel',
+    'library-follow-move',
+    'library-stay-here',
     'library-keep-downloaded-note',
     'set-login-item',
     'get-login-item',

@@ -67,7 +67,11 @@ async function allow({ channel, rule, payload }: Write, deps: WriteGuardDeps): P
   };
   const action = typeof rule.action === 'string' ? rule.action : await rule.action(fieldsOf(payload), stateOf);
   if (caps.can[action] === true) return { caps, action, binding };
-  const refused = refusal(action, { channel, action, position: caps.position });
+  const refused = refusal(caps.reason === 'library-moved' ? 'library-moved' : action, {
+    channel,
+    action,
+    position: caps.position,
+  });
   deps.opinions?.verdict({ channel, payload, caps, draft: binding, after: null }, refused);
   return refused;
 }

@@ -116,6 +116,7 @@ export function createStorage(deps: StorageDeps) {
         onChange,
         onDraftsChange: () => send('arrivals-changed'),
         onProposalsChange: () => send('library-changed'),
+        onMoved: () => identity.recheck({ minIntervalMs: 0 }),
         log: note,
       });
       note(`start: ${JSON.stringify(await watcher.start())}`);

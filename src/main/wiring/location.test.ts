@@ -41,7 +41,7 @@ async function started({ configured, halfMoved }: { configured?: string; halfMov
     prompts.ask = async (_, { buttons }) => buttons.findIndex((label) => button.test(label));
     return ask('storage-change-location');
   }
-  return { id, library, configPath, page, ask, changeTo, clock: run.clock };
+  return { id, library, configPath, page, ask, changeTo, system, clock: run.clock };
 }
 
 test('every write during a move is refused or arrives, and then all follows the new folder', async () => {
@@ -87,6 +87,30 @@ test('every write during a move is refused or arrives, and then all follows the 
   expect(await ask('document-load', theirs.id)).toMatchObject({ ok: true });
 }, 60_000);
 
+test('whoever still works in the old folder finds it read-only, and takes along what it got since', async () => {
+  const ada = await started();
+  const bo = await started({ configured: ada.library });
+  const mine = await bo.ask('document-create-blank', {});
+  const target = tempFolder();
+  ada.system.toTrash = () => Promise.reject(new Error('shared'));
+  expect(await ada.changeTo(target, /Move/)).toMatchObject({ ok: true, sourceRemoved: false });
+
+  const view = () => bo.ask('library-identity-get');
+  await vi.waitUntil(async () => (await view()).movedTo === target, 20_000);
+  expect(await bo.ask('document-create-blank', {})).toMatchObject({ error: REFUSED_COPY['library-moved'] });
+  // They arrive from a laptop that was offline during the move: one SOP is new, and one is Ada's with a change.
+  const late = await writeSop(path.join(ada.library, 'late.ostrel'), { title: 'Late' });
+  await writeSop(path.join(ada.library, 'Plant', 'pump.ostrel'), { title: 'Start the pump slowly', id: ada.id });
+
+  expect(await bo.ask('library-follow-move')).toMatchObject({ ok: true, action: 'adopt', activeRoot: target });
+  for (const [id, title] of [[mine.id], [late.id, 'Late'], [ada.id, 'Start the pump slowly']]) {
+    expect(await bo.ask('document-load', id)).toMatchObject({ ok: true, ...(title ? { title } : {}) });
+  }
+  expect(readdirSync(path.join(target, 'Plant'))).toEqual(['pump.ostrel']);
+  expect(existsSync(path.join(ada.library, 'late.ostrel'))).toBe(false);
+  expect(await bo.ask('document-create-blank', {})).toMatchObject({ ok: true });
+}, 60_000);
+
 test('a new library starts empty with an identity of its own, and leaves the old one alone', async () => {
   const { id, library, ask, changeTo } = await started();
   const first = await ask('library-identity-get');
@@ -121,8 +145,8 @@ test('a move tells how far it is, and when it is cancelled the library stays whe
   putFiles(library, Object.fromEntries(Array.from({ length: 3000 }, (_, at) => [`notes/${at}.txt`, `${at}`])));
   const progress = () => page.sent.filter(([event]) => event === 'library-move-progress').map(([, news]) => news);
   const moving = changeTo(target, /Move/);
-  await vi.waitUntil(() => clock.advance(250).then(() => progress().length > 0), 20_000);
-  expect(progress()[0]).toMatchObject({ phase: 'copying', total: expect.any(Number) });
+  const isCopying = () => progress().some((news) => fieldsOf(news).phase === 'copying');
+  await vi.waitUntil(() => clock.advance(250).then(isCopying), 20_000);
   expect(await ask('library-move-cancel')).toEqual({ ok: true });
 
   expect(await moving).toEqual({ ok: true, canceled: true });

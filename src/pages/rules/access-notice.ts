@@ -57,7 +57,8 @@ export function libraryAccessNotice(
   capabilities: Capabilities | null,
   registration: RegistrationState | null,
 ): AccessNotice | null {
-  if (!capabilities || capabilities.can.createSop) return null;
+  // A library that has moved has a banner of its own, with the way to its new place.
+  if (!capabilities || capabilities.can.createSop || capabilities.reason === 'library-moved') return null;
   return BY_REASON[capabilities.reason] ?? (registration === 'unverified' ? UNVERIFIED : UNSETTLED);
 }
 

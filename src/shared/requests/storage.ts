@@ -38,7 +38,12 @@ interface Moved {
 export type RootChanged = { activeRoot: string } & (
   | Moved
   | { action: 'create'; created: true }
-  | { action: 'adopt'; adopted: true }
+  | {
+      action: 'adopt';
+      adopted: true;
+      /** Files that were written in the folder that the library had left, and could not be brought along. */
+      leftBehind?: number;
+    }
   | { action: 'unchanged' }
 );
 
@@ -76,6 +81,10 @@ export interface StorageRequests {
   'library-download-cancel': { args: []; reply: LibraryDownloadProgress };
   'library-marker-download-cancel': { args: []; reply: { ok: true } };
   'library-move-cancel': { args: []; reply: { ok: true } };
+  /** Opens the folder to which somebody has moved the open library. */
+  'library-follow-move': { args: []; reply: LocationChangeReply };
+  /** Makes the folder that the library has left its place again. */
+  'library-stay-here': { args: []; reply: Reply };
   'storage-get-location': { args: []; reply: StorageLocation };
   'library-identity-get': { args: []; reply: LibraryIdentityView };
   'library-capabilities-get': { args: []; reply: CapabilitiesView };

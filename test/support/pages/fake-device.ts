@@ -104,7 +104,7 @@ export function deviceHandlers(device: FakeDevice): Handlers {
     'invites-mine': () => ({ status: 'ok', invites: [] }),
     'library-identity-get': () => ({
       ...{ id: LIBRARY_ID, state: 'ready', reason: null, minted: false, registration: 'registered' },
-      ...{ duplicates: [], nesting: [], notice: null },
+      ...{ duplicates: [], nesting: [], notice: null, movedTo: null },
     }),
     'library-proof-get': () => ({ kind: 'none' }),
     'library-keep-downloaded-note': () => ({ show: false }),

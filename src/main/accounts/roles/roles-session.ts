@@ -2,6 +2,7 @@
 // It is asked before every write, and answers from memory.
 
 import {
+  afterMove,
   type CapabilitiesView,
   capabilitiesFor,
   type LibraryEntry,
@@ -37,6 +38,7 @@ interface OpenLibrary {
   registration: RegistrationState | null;
   /** The sign-in under which the service gave that registration. */
   registrationKey: string | null;
+  hasMoved: boolean;
 }
 
 export type RolesSession = ReturnType<typeof createRolesSession>;
@@ -47,7 +49,7 @@ export function createRolesSession(deps: RolesDeps) {
   const sessionKey = sessionKeyOf('ostrel-roles:', deps.getToken);
   const sendIfChanged = whenChanged(deps.send, (view) => ({ ...view, fetchedAt: null }));
   const publish = () => sendIfChanged(current());
-  let open: OpenLibrary = { id: null, registration: null, registrationKey: null };
+  let open: OpenLibrary = { id: null, registration: null, registrationKey: null, hasMoved: false };
   let found: { cache: RolesCache | null; id: string | null; entry: LibraryEntry | null } | null = null;
 
   function usable(): RolesCache | null {
@@ -72,7 +74,9 @@ export function createRolesSession(deps: RolesDeps) {
     const { entry, registration } = laneFacts();
     const rolesKnown = held !== null;
     const standing = { library: entry, registration, rolesKnown, rolesEverFetched: device.get() };
-    return { libraryId: open.id, rolesKnown, fetchedAt: held?.fetchedAt ?? null, ...capabilitiesFor(standing) };
+    const rights = capabilitiesFor(standing);
+    const fetchedAt = held?.fetchedAt ?? null;
+    return { libraryId: open.id, rolesKnown, fetchedAt, ...(open.hasMoved ? afterMove(rights) : rights) };
   }
 
   async function takeList(libraries: readonly LibraryEntry[], tokenHash: string): Promise<void> {
@@ -111,9 +115,9 @@ export function createRolesSession(deps: RolesDeps) {
   const fetch = async () => fetchedList(await ask('GET', '/libraries'), 'libraries');
   const { refresh, recheck } = createRefresher({ clock, sessionKey, fetch, take });
 
-  function noteIdentity({ id, registration }: LibraryIdentityView, registrationKey: string | null): void {
+  function noteIdentity({ id, registration, movedTo }: LibraryIdentityView, registrationKey: string | null): void {
     const switched = id !== open.id;
-    open = { id, registration, registrationKey };
+    open = { id, registration, registrationKey, hasMoved: movedTo !== null };
     const [held, live] = [usable(), liveRegistration()];
     if (id !== null && held && isDefinitive(live) && held.registrations[id] !== live) {
       void cache.set({ ...held, registrations: { ...held.registrations, [id]: live } });

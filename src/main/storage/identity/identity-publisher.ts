@@ -34,7 +34,8 @@ interface Rechecked {
   changed: boolean;
 }
 
-const flagsText = ({ duplicates, nesting }: LibraryIdentityView) => JSON.stringify([duplicates, nesting]);
+const flagsText = ({ duplicates, nesting, movedTo }: LibraryIdentityView) =>
+  JSON.stringify([duplicates, nesting, movedTo]);
 const isUnsettled = ({ registration }: LibraryIdentityView) =>
   registration === null || isOneOf(RETRY_STATES, registration);
 

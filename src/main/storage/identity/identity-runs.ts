@@ -60,11 +60,12 @@ export function createIdentityRuns(deps: IdentityRunDeps) {
   }
 
   async function withFlags(root: string, result: IdentityResult): Promise<FlaggedIdentity> {
-    const { duplicates, nesting } = await locationFlags({ root, id: result.id });
+    const { duplicates, nesting, movedTo } = await locationFlags({ root, id: result.id });
     for (const [what, flags] of Object.entries({ duplicate: duplicates, nesting })) {
       for (const { kind, label } of flags) log(`${what} at this location: ${kind} (${label}) — flagged, not acted on`);
     }
-    return { ...result, duplicates, nesting };
+    if (movedTo) log(`somebody has moved this library to ${movedTo} — read-only here`);
+    return { ...result, duplicates, nesting, movedTo };
   }
 
   function rerunAfter(ms: number, root: string, reason: string): void {
@@ -99,7 +100,7 @@ export function createIdentityRuns(deps: IdentityRunDeps) {
       .then((established) => withFlags(root, established))
       .catch((error): FlaggedIdentity => {
         log(`${reason}: failed (${errorMessage(error)}) — ignored`);
-        return { ...withoutIdentity('error', errorMessage(error)), duplicates: [], nesting: [] };
+        return { ...withoutIdentity('error', errorMessage(error)), duplicates: [], nesting: [], movedTo: null };
       });
     const elsewhere = result.seenAtOtherPaths.length;
     if (elsewhere > 0) {

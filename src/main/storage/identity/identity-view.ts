@@ -8,7 +8,8 @@ import type { LocationFlags } from './location-flags.ts';
 const LIMITS = Object.freeze({ labelLength: 120, flags: 20 });
 // Folder names come from anybody: line breaks, direction marks and separators must not shape the notice.
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is removed
-const UNFIT_IN_LABEL = /[\u0000-\u001f\u007f\u200e\u200f\u202a-\u202e\u2066-\u2069/\\]/g;
+const UNFIT = /[\u0000-\u001f\u007f\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
+const SEPARATORS = /[/\\]/g;
 
 export type FlaggedIdentity = IdentityResult & LocationFlags;
 
@@ -21,11 +22,15 @@ export const PENDING_VIEW: LibraryIdentityView = Object.freeze({
   nesting: [],
   registration: null,
   notice: null,
+  movedTo: null,
 });
 
 function cleanFlags(flags: LocationFlag[]): LocationFlag[] {
   return flags
-    .map(({ kind, label }) => ({ kind, label: label.replace(UNFIT_IN_LABEL, '').slice(0, LIMITS.labelLength) }))
+    .map(({ kind, label }) => ({
+      kind,
+      label: label.replace(UNFIT, '').replace(SEPARATORS, '').slice(0, LIMITS.labelLength),
+    }))
     .filter(({ label }) => label !== '')
     .slice(0, LIMITS.flags);
 }
@@ -88,5 +93,6 @@ export function rendererIdentity(
     nesting,
     registration,
     notice: result.emptied ? EMPTIED : locationNotice([...duplicates, ...nesting], registration),
+    movedTo: result.movedTo?.replace(UNFIT, '') ?? null,
   });
 }

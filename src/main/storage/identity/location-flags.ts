@@ -8,6 +8,7 @@ import { windowsRecallStateAsync } from '../cloud/windows-recall.ts';
 import { findAncestorLibrary, findNestedLibraries, isInnerLibrary } from '../library-bounds.ts';
 import { byName } from '../library-names.ts';
 import { identityCopies, identityPath, readIdentity, sameLibraryId } from './identity-file.ts';
+import { readMovedMark } from './moved-mark.ts';
 
 const SIBLING_SCAN_LIMIT = 1000;
 const CANDIDATE_LIMIT = 20;
@@ -15,6 +16,7 @@ const CANDIDATE_LIMIT = 20;
 export interface LocationFlags {
   duplicates: LocationFlag[];
   nesting: LocationFlag[];
+  movedTo: string | null;
 }
 
 /** Libraries beside the root whose names hold the root's name or are held in it, as a copy's would. */
@@ -26,7 +28,9 @@ async function* likelyCopiesBeside(root: string): AsyncGenerator<string> {
     if (!entry.isDirectory() || entry.name.startsWith('.') || entry.name === ownName) continue;
     const name = entry.name.toLowerCase();
     const sibling = path.join(parent, entry.name);
-    if ((name.includes(own) || own.includes(name)) && (await isInnerLibrary(sibling))) yield sibling;
+    if (!name.includes(own) && !own.includes(name)) continue;
+    // What a move has left behind is no copy to choose from.
+    if ((await isInnerLibrary(sibling)) && !(await readMovedMark(sibling))) yield sibling;
   }
 }
 
@@ -71,6 +75,10 @@ export async function findNesting(root: string): Promise<LocationFlag[]> {
 }
 
 export async function locationFlags({ root, id }: { root: string; id: string | null }): Promise<LocationFlags> {
-  const [duplicates, nesting] = await Promise.all([id ? findDuplicateLibraries({ root, id }) : [], findNesting(root)]);
-  return { duplicates, nesting };
+  const [duplicates, nesting, moved] = await Promise.all([
+    id ? findDuplicateLibraries({ root, id }) : [],
+    findNesting(root),
+    readMovedMark(root),
+  ]);
+  return { duplicates, nesting, movedTo: moved?.to ?? null };
 }

@@ -1,15 +1,19 @@
 // Where the library lives, and the dialogs in which the user chooses another place for it.
 
+import path from 'node:path';
 import type { DeskWindow, Prompts } from '../../../desktop/desktop.ts';
 import type { CapabilitiesView } from '../../../shared/capabilities.ts';
-import { failure } from '../../../shared/reply.ts';
+import { failure, type Reply } from '../../../shared/reply.ts';
 import type { LocationChangeReply, RelocationMode } from '../../../shared/requests/storage.ts';
+import { refusal } from '../../../shared/write-refusal.ts';
 import type { GuardedHandle } from '../../gate/handle.ts';
 import { checkLibraryCreateElsewhere, checkLibraryMove } from '../../gate/library-rights.ts';
 import { isCancelled } from '../../kit/cancelled.ts';
 import { checkNetworkPath } from '../../kit/network-guard.ts';
 import { orFailure } from '../../shell/or-failure.ts';
 import type { MarkerDownloader } from '../download/marker-download.ts';
+import { readIdentity, sameLibraryId } from '../identity/identity-file.ts';
+import { readMovedMark, removeMovedMark } from '../identity/moved-mark.ts';
 import type { Storage } from '../storage.ts';
 import { checkRootUsable } from '../storage-root.ts';
 import { scanDestination } from './destination-scan.ts';
@@ -19,7 +23,9 @@ import type { SetStorageRoot } from './root-change.ts';
 
 export interface LocationDeps {
   guardedHandle: GuardedHandle;
-  storage: Pick<Storage, 'defaultRoot' | 'resolution' | 'root'> & { identity: Pick<Storage['identity'], 'current'> };
+  storage: Pick<Storage, 'defaultRoot' | 'resolution' | 'root'> & {
+    identity: Pick<Storage['identity'], 'current' | 'recheck'>;
+  };
   prompts: Pick<Prompts, 'ask' | 'folder'>;
   mainWindow(): DeskWindow | null;
   capabilities(): CapabilitiesView;
@@ -112,7 +118,28 @@ export function registerLocationRequests(deps: LocationDeps): void {
     return target ? useFolder(target, window) : CANCELED;
   }
 
+  /** The folder may have another name on this computer, so unless the library is found under that one, the user shows it. */
+  async function followMove(): Promise<LocationChangeReply> {
+    const window = deps.mainWindow();
+    if (!window) return failure('No active window.');
+    const mark = await readMovedMark(storage.root());
+    const isThere = mark && path.isAbsolute(mark.to) && (await checkNetworkPath(mark.to)).ok;
+    const [{ id }, there] = [storage.identity.current(), isThere ? await readIdentity(mark.to) : null];
+    if (mark && id && there?.id && sameLibraryId(id, there.id)) return setStorageRoot(mark.to, { mode: 'adopt' });
+    const target = await prompts.folder(window, { ...LOCATING, startAt: storage.root() });
+    return target ? useFolder(target, window) : CANCELED;
+  }
+
+  async function stayHere(): Promise<Reply> {
+    if (!capabilities().can.manageLibrary) return refusal('manageLibrary');
+    await removeMovedMark(storage.root());
+    await storage.identity.recheck({ minIntervalMs: 0 });
+    return { ok: true };
+  }
+
   guardedHandle('storage-change-location', () => orFailure(changeLocation));
+  guardedHandle('library-follow-move', () => orFailure(followMove));
+  guardedHandle('library-stay-here', () => orFailure(stayHere));
   guardedHandle('library-move-cancel', () => {
     deps.cancelMove();
     return { ok: true };

@@ -14,7 +14,7 @@ const SOPS = { 'a.ostrel': 'a', 'b.ostrel': 'b' };
 async function changedWhileClearing(mode: 'create' | 'move') {
   const [library, half, next] = [tempFolder(SOPS), tempFolder(SOPS), tempFolder()];
   const notes = tempFolder({ 'moves.json': JSON.stringify([{ source: library, target: half, folders: [], pid: 1 }]) });
-  const identity = rendererIdentity({ ...withoutIdentity('refused', ''), duplicates: [], nesting: [] });
+  const identity = rendererIdentity({ ...withoutIdentity('refused', ''), duplicates: [], nesting: [], movedTo: null });
   const leftAtSwitch: string[][] = [];
   let root = library;
   let changing: Promise<unknown> | undefined;

@@ -13,9 +13,11 @@ import { createLocks } from '../../kit/locks.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { checkNetworkPath } from '../../kit/network-guard.ts';
 import { readIdentity, sameLibraryId } from '../identity/identity-file.ts';
+import { writeMovedMark } from '../identity/moved-mark.ts';
 import { realFolder } from '../library-bounds.ts';
 import type { Storage } from '../storage.ts';
 import { checkRootUsable, isSameRoot } from '../storage-root.ts';
+import { bringAlong } from './move/bring-along.ts';
 import { createHalfCopies } from './move/half-copies.ts';
 import { createMoveNews, type TellMove } from './move/move-news.ts';
 import { moveLibraryTree, type RelocationManifest } from './move/move-tree.ts';
@@ -93,6 +95,16 @@ export function createRootChange(deps: RootChangeDeps) {
     log(`[storage-root] active root → ${change.to} (${change.action})`);
   }
 
+  /** Whoever still works in the old folder learns where the library is; what they have written meanwhile follows it. */
+  async function leaveMark({ sourceReal, copied }: RelocationManifest, change: RootChange): Promise<void> {
+    try {
+      await writeMovedMark(sourceReal, { to: change.to, copied });
+      await bringAlong({ ...change, log: note });
+    } catch (error) {
+      note(`the old folder could not be marked as moved: ${errorMessage(error)}`);
+    }
+  }
+
   async function move(change: RootChange, news: MoveNews): Promise<RootChanged> {
     const shared = deps.isShared();
     const manifest = await deps.withoutWrites(async () => {
@@ -105,6 +117,7 @@ export function createRootChange(deps: RootChangeDeps) {
     await halfCopies.clearAway([change.to]).catch((error: unknown) => note(errorMessage(error)));
     const kept = await removeMovedSource({ manifest, trash, shared, files });
     note(`old location ${kept ? `kept (${kept})` : 'moved to the Trash'}`);
+    if (kept) await leaveMark(manifest, change);
     const summary = { moved: true, files: manifest.files.length, bytes: manifest.bytes } as const;
     return { action: 'move', activeRoot: change.to, ...summary, sourceRemoved: kept === null, sourceKeptReason: kept };
   }
@@ -123,14 +136,18 @@ export function createRootChange(deps: RootChangeDeps) {
 
     const [{ id }, found] = [storage.identity.current(), await readIdentity(to)];
     const sameLibrary = id !== null && found.id !== null && sameLibraryId(id, found.id);
-    await deps.withoutWrites(async () => {
+    const leftBehind = await deps.withoutWrites(async () => {
       news.hear(null);
+      const { signal } = changing;
+      const stayed = sameLibrary ? await bringAlong({ from, to, log: note, signal, tell: news.hear }) : 0;
       storage.useRoot(to);
       // Whatever a move has once left there is somebody's library from now on.
       await halfCopies.end(await realFolder(to));
-      return follow({ from, to, action, sameLibrary });
+      await follow({ from, to, action, sameLibrary });
+      return stayed;
     }, changing.signal);
-    return action === 'create' ? { action, activeRoot: to, created: true } : { action, activeRoot: to, adopted: true };
+    if (action === 'create') return { action, activeRoot: to, created: true };
+    return { action, activeRoot: to, adopted: true, ...(leftBehind > 0 && { leftBehind }) };
   }
 
   function changeInTurn(to: string, mode: RelocationMode): Promise<RootChanged> {

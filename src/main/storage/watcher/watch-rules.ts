@@ -1,7 +1,9 @@
-// Which changes under the library's root matter. Of the hidden folder only what waits does: drafts and proposals.
+// Which changes under the library's root matter. Of the hidden folder only what waits does, drafts and
+// proposals, and the word that the library has moved.
 
 import path from 'node:path';
 import { INTERNAL_PARENT } from '../../kit/internal-folder.ts';
+import { MOVED_BASENAME } from '../identity/moved-mark.ts';
 import { isLibraryFileName, isSkippedFolder, OS_CRUFT, OSTREL_EXT } from '../library-names.ts';
 import { ARRIVALS_SUBDIR, PENDING_SUBDIR } from '../library-store.ts';
 
@@ -13,12 +15,12 @@ const IGNORED_EXTS = ['.tmp', '.temp', '.partial', '.crdownload', '.download', '
  */
 export const NEVER_WATCHED = [
   /(^|[\\/])\.(?!ostrel_library([\\/]|$))/,
-  /(^|[\\/])\.ostrel_library[\\/](?!(?:arrivals|pending)([\\/]|$))/,
+  /(^|[\\/])\.ostrel_library[\\/](?!(?:arrivals|pending|moved\.json)([\\/]|$))/,
 ];
 
 /** What a path would be if it mattered. Whether a `folder` is one, only the disk can tell. */
 export interface Watched {
-  area: 'library' | 'arrivals' | 'proposals';
+  area: 'library' | 'arrivals' | 'proposals' | 'place';
   /** An innermost folder holds files alone. */
   as: 'file' | 'folder' | 'innermost-folder';
 }
@@ -39,6 +41,7 @@ function inWaiting(area: 'arrivals' | 'proposals', [folder, name, ...deeper]: st
 }
 
 function inHidden([area, ...below]: string[]): Watched | null {
+  if (area === MOVED_BASENAME) return { area: 'place', as: 'file' };
   if (area === PENDING_SUBDIR) return inWaiting('proposals', below);
   return area === ARRIVALS_SUBDIR ? inWaiting('arrivals', below) : null;
 }

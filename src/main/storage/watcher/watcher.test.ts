@@ -12,7 +12,7 @@ const PATIENCE = { timeout: 10_000, interval: 10 };
 const MORE = 'and maybe more';
 
 async function watching(root: string, options: Partial<WatcherOptions> = {}) {
-  const heard: (string[] | 'arrivals' | 'proposals')[] = [];
+  const heard: (string[] | 'arrivals' | 'proposals' | 'moved')[] = [];
   const lines: string[] = [];
   const watcher = createLibraryWatcher({
     getRoot: () => root,
@@ -20,6 +20,7 @@ async function watching(root: string, options: Partial<WatcherOptions> = {}) {
       heard.push([...files.map((file) => path.relative(root, file)), ...(onlyThese ? [] : [MORE])]),
     onDraftsChange: () => heard.push('arrivals'),
     onProposalsChange: () => heard.push('proposals'),
+    onMoved: () => heard.push('moved'),
     log: (line) => lines.push(line),
     debounceMs: 50,
     retryMs: 50,
@@ -48,6 +49,7 @@ describe('on a real disk', () => {
     const noise = { 'notes.txt': '', '~$a.ostrel': '', '.ostrel_library/versions/l/v.ostrel': '' };
     expect(await after(() => putFiles(root, { ...noise, 'a.ostrel': '' }))).toEqual(['a.ostrel']);
     expect(await after(() => putFiles(root, { '.ostrel_library/arrivals/ana/b.ostrel': '' }))).toBe('arrivals');
+    expect(await after(() => putFiles(root, { '.ostrel_library/moved.json': '{}' }))).toBe('moved');
     expect(await after(() => fs.rmSync(path.join(root, 'a.ostrel')))).toEqual([MORE]);
   });
 

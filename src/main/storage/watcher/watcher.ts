@@ -29,6 +29,7 @@ export interface WatcherOptions {
   onDraftsChange(): unknown;
   /** The listing tells of them, though no SOP of it has changed. */
   onProposalsChange(): unknown;
+  onMoved(): unknown;
   log: LogLine;
   debounceMs?: number;
   retryMs?: number;
@@ -73,6 +74,7 @@ export function createLibraryWatcher(options: WatcherOptions) {
       onEnd: (change) => endBurst('onChange', () => options.onChange(change)),
     }),
     arrivals: createBurst({ debounceMs, clock, onEnd: () => endBurst('onDraftsChange', options.onDraftsChange) }),
+    place: createBurst({ debounceMs, clock, onEnd: () => endBurst('onMoved', options.onMoved) }),
     proposals: createBurst({
       debounceMs,
       clock,

@@ -1,5 +1,6 @@
 // What the settings say after the library changed its place, and when its download failed.
 
+import { counted } from '../../../shared/counted.ts';
 import type {
   DownloadFailure,
   RootChanged,
@@ -37,9 +38,15 @@ const WITHOUT_A_MOVE = {
 };
 
 export function changedLocationText(change: RootChanged): string {
+  if (change.action === 'adopt' && change.leftBehind) {
+    return `${WITHOUT_A_MOVE.adopt} ${counted(change.leftBehind, 'file')} written in the old folder couldn’t be brought along: don’t delete it yet.`;
+  }
   if (change.action !== 'move') return WITHOUT_A_MOVE[change.action];
   if (!change.sourceKeptReason) {
     return 'Moved your library here. Every file was checked, and the old folder was moved to the Trash.';
   }
-  return `Moved your library here and checked every file. The old folder was kept because ${SOURCE_KEPT_REASONS[change.sourceKeptReason]} — once you’ve confirmed everything is here, you can delete it.`;
+  const kept = `Moved your library here and checked every file. The old folder was kept because ${SOURCE_KEPT_REASONS[change.sourceKeptReason]}`;
+  return change.sourceKeptReason === 'synced-folder'
+    ? `${kept}. It is read-only now and tells them where the library is — once everybody works here, you can delete it.`
+    : `${kept} — once you’ve confirmed everything is here, you can delete it.`;
 }

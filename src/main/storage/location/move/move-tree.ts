@@ -31,6 +31,8 @@ const TARGET_GONE =
 export interface RelocationManifest extends Omit<SourceWalk, 'inCloud'> {
   sourceReal: string;
   bytes: number;
+  /** The checksum of each file, by its names with "/" between them. */
+  copied: ReadonlyMap<string, string>;
   /** Removes the copy again, for a switch that fails after all. Never fails. */
   rollBack(): Promise<void>;
   /** The copy is the library now. */
@@ -77,7 +79,11 @@ async function copyFile(file: WalkedFile, move: Move) {
   return { placed: path.join(folder, file.name), size: file.size, sha256: await carryFile(file, folder, move) };
 }
 
-async function copyAndVerify(walked: WalkedFile[], move: Move, count: Counting = () => {}): Promise<void> {
+async function copyAndVerify(
+  walked: WalkedFile[],
+  move: Move,
+  count: Counting = () => {},
+): Promise<[string, string][]> {
   const copies = await sideBySide(walked, FILES_AT_ONCE, async (file) => {
     stopIfCancelled(move.signal);
     const copy = await copyFile(file, move);
@@ -92,6 +98,7 @@ async function copyAndVerify(walked: WalkedFile[], move: Move, count: Counting =
     if (isHere && (await digestOf(placed)) === sha256) return count('checking', file);
     throw codedError('verification-failed', 'A copied file did not arrive intact at the new location.');
   });
+  return copies.map(({ file: { segs, name }, sha256 }) => [[...segs, name].join('/'), sha256]);
 }
 
 async function verifyIdentity({ sourceReal, targetReal }: Move): Promise<void> {
@@ -169,10 +176,11 @@ export async function moveLibraryTree(wish: MoveWish): Promise<RelocationManifes
 
   const isIdentity = ({ segs, name }: WalkedFile) => path.join(sourceReal, ...segs, name) === identityPath(sourceReal);
   const documents = walk.files.filter((file) => !isIdentity(file));
+  const copied: [string, string][] = [];
   await halfCopies?.begin({ source: sourceReal, target: targetReal, folders, pid: process.pid });
   try {
     await makeFolders(walk.dirs, move);
-    await copyAndVerify(documents, move, createTally(documents, wish.tell));
+    copied.push(...(await copyAndVerify(documents, move, createTally(documents, wish.tell))));
     // Last of all: half a library, left by a move that was killed, must not pass for this one.
     await halfCopies?.completing(targetReal);
     await copyAndVerify(walk.files.filter(isIdentity), move);
@@ -183,5 +191,12 @@ export async function moveLibraryTree(wish: MoveWish): Promise<RelocationManifes
     throw await inWords(error, move);
   }
   wish.log(`moved ${walk.files.length} file(s), ${bytes} byte(s), verified; ${walk.skipped.length} not copied`);
-  return { ...walk, sourceReal, bytes, rollBack, keep: async () => halfCopies?.end(targetReal) };
+  return {
+    ...walk,
+    sourceReal,
+    bytes,
+    copied: new Map(copied),
+    rollBack,
+    keep: async () => halfCopies?.end(targetReal),
+  };
 }

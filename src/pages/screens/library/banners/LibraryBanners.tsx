@@ -1,5 +1,5 @@
 // What a person must know before working in this library: it is out of reach, it is not the one they chose,
-// it is read-only, or it has a twin. A fact that cannot be fetched shows no banner.
+// it has moved, it is read-only, or it has a twin. A fact that cannot be fetched shows no banner.
 
 import { TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
@@ -14,6 +14,7 @@ import { Banner } from '../../../ui/Banner.tsx';
 import { Button } from '../../../ui/Button.tsx';
 import { AccessBanner } from './AccessBanner.tsx';
 import { FolderCheckBanner } from './FolderCheckBanner.tsx';
+import { MovedBanner } from './MovedBanner.tsx';
 
 interface LibraryBannersProps {
   capabilities: CapabilitiesView | null;
@@ -47,6 +48,9 @@ export function LibraryBanners({ capabilities, staleBecause }: LibraryBannersPro
         >
           {standInText(missing)}
         </Banner>
+      )}
+      {identity?.movedTo && (
+        <MovedBanner movedTo={identity.movedTo} mayReturn={capabilities?.can.manageLibrary === true} />
       )}
       <AccessBanner notice={access} libraryId={capabilities?.libraryId ?? null} />
       {proof && proof.kind !== 'none' && <FolderCheckBanner key={proof.libraryId} view={proof} />}

@@ -27,6 +27,14 @@ export interface Source {
   signature: StatSignature;
 }
 
+/** A package that is about to get its name. */
+export interface Written extends Source {
+  /** The file from which it has all its text, if there is one. */
+  of: Source | null;
+  /** No other file had the name before. */
+  isNew: boolean;
+}
+
 export type PackageWriter = ReturnType<typeof createPackageWriter>;
 
 interface Deps {
@@ -34,6 +42,8 @@ interface Deps {
   libraryRoot: () => string | null;
   files: Files;
   clock: Clock;
+  /** Runs before each package gets its name, so that whoever notes it knows of every one, whatever is cut off. */
+  willWrite?(written: Written): unknown;
 }
 
 const FILE_READ_ONLY = 'This SOP’s file is read-only, so Ostrel can’t change it.';
@@ -42,9 +52,10 @@ const GONE = ['ENOENT', 'ENOTDIR'];
 const HELD = ['EEXIST', 'EAGAIN', 'ETXTBSY'];
 
 const changedMeanwhile = () => codedError('EPKGCHANGED', 'This SOP changed somewhere else while it was being saved.');
+const sourceOf = (of: Source | null): Source | null => of && { file: of.file, signature: of.signature };
 const notAsWritten = () => codedError('EIO', 'the copy did not match');
 
-export function createPackageWriter({ reader, libraryRoot, files, clock }: Deps) {
+export function createPackageWriter({ reader, libraryRoot, files, clock, willWrite }: Deps) {
   const rename: Files['rename'] = (from, to) =>
     files.rename(from, to).catch((error: unknown) => {
       throw isOneOf(HELD, errorCode(error)) ? codedError('EBUSY', errorMessage(error), error) : error;
@@ -67,7 +78,7 @@ export function createPackageWriter({ reader, libraryRoot, files, clock }: Deps)
     expected: Expected,
     length: number,
     write: (file: FileHandle) => Promise<void>,
-    check?: (temporary: string) => Promise<void>,
+    { of, check }: { of: Source | null; check?: ((temporary: string) => Promise<void>) | undefined },
   ) {
     const signature: StatSignature = { mtimeMs: 0, size: 0 };
     try {
@@ -81,6 +92,12 @@ export function createPackageWriter({ reader, libraryRoot, files, clock }: Deps)
           await check?.(temporary);
           ({ mtimeMs: signature.mtimeMs, size: signature.size } = await files.stat(temporary));
           await assertUnchanged(target, expected);
+          await willWrite?.({
+            file: target,
+            signature: { ...signature },
+            of: sourceOf(of),
+            isNew: expected === 'absent',
+          });
         },
       });
       return signature;
@@ -106,7 +123,7 @@ export function createPackageWriter({ reader, libraryRoot, files, clock }: Deps)
     target: string,
     expected: Expected,
     plan: ZipPlan,
-    { from, verify }: { from?: Source; verify?: true } = {},
+    { from, of = null, verify }: { from?: Source; of?: Source | null; verify?: true } = {},
   ): Promise<StatSignature> {
     assertWritableSize(plan.length, plan.entries.length);
     const source = from ?? (expected === 'absent' ? null : { file: target, signature: expected });
@@ -117,9 +134,9 @@ export function createPackageWriter({ reader, libraryRoot, files, clock }: Deps)
       }
       return readingFrom(source, (old) => writeZip(file, plan, old.packed));
     }
-    const check = verify && source && ((temporary: string) => assertWritten(temporary, plan, source));
+    const check = verify && source ? (temporary: string) => assertWritten(temporary, plan, source) : undefined;
 
-    return step('write', () => replace(target, expected, plan.length, write, check || undefined));
+    return step('write', () => replace(target, expected, plan.length, write, { of, check }));
   }
 
   function assertWritten(temporary: string, { entries }: ZipPlan, source: Source): Promise<void> {
@@ -157,7 +174,8 @@ export function createPackageWriter({ reader, libraryRoot, files, clock }: Deps)
       if ((await digestOf(temporary)) !== copied) throw notAsWritten();
     }
 
-    return replace(target, expect, 0, write, verify && check);
+    const of = typeof source === 'string' ? null : source;
+    return replace(target, expect, 0, write, { of, check: verify && check });
   }
 
   return { writePackage, replacePackage };

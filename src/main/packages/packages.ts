@@ -8,7 +8,7 @@ import { createFolderSwaps } from './folder-swaps.ts';
 import { createShadowCheck } from './manifest-schema.ts';
 import { createOpener } from './open-package.ts';
 import { createPackageReader } from './package-reader.ts';
-import { createPackageWriter } from './package-writer.ts';
+import { createPackageWriter, type Written } from './package-writer.ts';
 import { createPackedPictures } from './packed-pictures.ts';
 import { sweepRewriteTmp } from './rewrite-tmp.ts';
 import { createSealer } from './seal-package.ts';
@@ -33,6 +33,11 @@ export function createPackages(options: PackagesOptions = {}) {
   const swaps = createFolderSwaps();
   const shadowCheck = createShadowCheck(schemaLog);
 
+  const writing = (by: typeof writer) => ({
+    ...createStamper({ reader, writer: by, shadowCheck }),
+    replacePackage: by.replacePackage,
+  });
+
   return {
     readManifest: reader.readManifest,
     openPackage: createOpener({ reader, packedPictures, swaps, files, clock }),
@@ -40,8 +45,10 @@ export function createPackages(options: PackagesOptions = {}) {
     sealPackage: createSealer({ writer, packedPictures, shadowCheck, files }),
     withPackage: reader.withPackage,
     seePackage: reader.seePackage,
-    ...createStamper({ reader, writer, shadowCheck }),
-    replacePackage: writer.replacePackage,
+    ...writing(writer),
+    /** The same ways to write, for one who notes each package right before it gets its name. */
+    noting: (willWrite: (written: Written) => unknown) =>
+      writing(createPackageWriter({ reader, libraryRoot, files, clock, willWrite })),
     sweepRewriteTmp: (root: string) => sweepRewriteTmp(root, clock.now()),
   };
 }

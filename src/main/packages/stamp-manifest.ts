@@ -40,7 +40,8 @@ export function createStamper(deps: { reader: PackageReader; writer: PackageWrit
     assertWritableEntries(others, text);
 
     const entries = [...others.map((entry) => carryEntry(entry)), await packEntry(MANIFEST_NAME, text)];
-    return writer.writePackage(target, expect, planZip(entries), { from: seen, verify });
+    const of = 'steps' in fields ? null : seen;
+    return writer.writePackage(target, expect, planZip(entries), { from: seen, of, verify });
   }
 
   async function stampOnce(file: string, mutate: Mutate): Promise<boolean> {

@@ -10,7 +10,7 @@ import { docIdOrNull } from '../packages/ids.ts';
 import { OSTREL_EXT } from '../storage/library-names.ts';
 import { firstVersionFields } from '../versions/removing/split.ts';
 import { fieldsNamed } from '../versions/removing/tip-lists.ts';
-import { manifestOrNull, removeSeen } from '../versions/store.ts';
+import { manifestOrNull, removeSeen, startRun } from '../versions/store.ts';
 import { heldSummary } from './arrivals/listing.ts';
 import { EDIT_MARKERS, heldChangeKind } from './changes/change-record.ts';
 import type { Lookups } from './lookups.ts';
@@ -118,8 +118,9 @@ export function createOrphans({ area, library, documents, hasEnded }: Surroundin
       }
       const dir = await lookups.ownDir();
       if (dir === null) throw new Error('the owner folder could not be made');
-      await area().packages.stampInto(path.join(dir, id + OSTREL_EXT), seen, fields, 'absent');
-      await removeSeen(area(), seen);
+      const run = startRun(area());
+      await run.packages.stampInto(path.join(dir, id + OSTREL_EXT), seen, fields, 'absent');
+      await removeSeen(run, seen);
     });
   }
 

@@ -11,7 +11,7 @@ import { sentenceFor } from '../documents/sentences.ts';
 import { retryBusy } from '../kit/busy-retry.ts';
 import type { Files } from '../kit/files.ts';
 import type { SeenPackage } from '../packages/package-reader.ts';
-import type { Source } from '../packages/package-writer.ts';
+import type { Source, Written } from '../packages/package-writer.ts';
 import type { Packages } from '../packages/packages.ts';
 import { signatureChanged, statSignature } from '../storage/cloud/package-integrity.ts';
 
@@ -20,6 +20,9 @@ export interface Store {
   packages: Packages;
   files: Files;
   clock: Clock;
+  trash(file: string): Promise<void>;
+  /** What the run that works on this store has written. */
+  written?: readonly Written[];
 }
 
 /** A visible package and its manifest. */
@@ -84,27 +87,56 @@ export function stampVersion(
   });
 }
 
-export type Recycle = (file: string) => Promise<void>;
-
-export function recycleVersion({ clock }: Store, trash: Recycle, file: string): Promise<void> {
-  return retryBusy(() => trash(file), {
-    what: 'moving the version to the Recycle Bin',
-    target: path.dirname(file),
-    clock,
+/** For work that moves versions: it knows every package that it writes, also those of an earlier run that was cut off. */
+export function startRun<S extends Store>(
+  store: S,
+  before: readonly Written[] = [],
+  willWrite?: (one: Written) => unknown,
+): S & { written: readonly Written[] } {
+  const written = [...before];
+  const writing = store.packages.noting(async (one) => {
+    await willWrite?.(one);
+    written.push(one);
   });
+  return { ...store, packages: { ...store.packages, ...writing }, written };
 }
 
-/** Removes the very file that was seen, and only while the one that makes it needless is still as seen, too. */
-export function removeSeen(
-  { files, clock }: Store,
-  seen: Source,
-  { onlyWhile }: { onlyWhile?: Source } = {},
-): Promise<void> {
-  // A file is never needless on its own account.
-  if (onlyWhile && path.resolve(onlyWhile.file) === path.resolve(seen.file)) return Promise.reject(changedElsewhere());
-  async function remove(): Promise<void> {
-    if ((onlyWhile && !(await isUnchanged(onlyWhile))) || !(await isUnchanged(seen))) throw changedElsewhere();
-    await files.unlink(seen.file);
+/** The file is as this run has left it. */
+export async function isOwn({ written = [] }: Store, file: string): Promise<boolean> {
+  const now = await statSignature(file);
+  return written.some((one) => one.file === file && !signatureChanged(one.signature, now));
+}
+
+const isSame = (a: Source, b: Source | null): boolean =>
+  a.file === b?.file && !signatureChanged(a.signature, b.signature);
+
+/** This run has copied the file's text, and the other file is still as it was then. */
+async function isElsewhere({ written = [] }: Store, seen: Source): Promise<boolean> {
+  const holders = [seen];
+  for (const holder of holders) {
+    for (const one of written) {
+      const other = isSame(holder, one) ? one.of : isSame(holder, one.of) ? one : null;
+      if (other && !holders.some((known) => isSame(known, other))) holders.push(other);
+    }
+    if (holder.file !== seen.file && (await isUnchanged(holder))) return true;
   }
-  return retryBusy(remove, { what: 'removing a version', target: seen.file, clock });
+  return false;
+}
+
+/** Moves a file to the Trash, also one that somebody has just looked into. */
+export function recycleVersion({ clock, trash }: Store, file: string): Promise<void> {
+  const what = 'moving the version to the Recycle Bin';
+  return retryBusy(() => trash(file), { what, target: path.dirname(file), clock });
+}
+
+/**
+ * Removes the very file that was seen. No caller can lose its text by this: it goes to the Trash, unless the run has
+ * itself just copied it and the other file is there.
+ */
+export function removeSeen(store: Store, seen: Source): Promise<void> {
+  async function remove(): Promise<void> {
+    if (!(await isUnchanged(seen))) throw changedElsewhere();
+    await ((await isElsewhere(store, seen)) ? store.files.unlink(seen.file) : store.trash(seen.file));
+  }
+  return retryBusy(remove, { what: 'removing a version', target: seen.file, clock: store.clock });
 }

@@ -43,7 +43,7 @@ export function createVersions({
   clock = systemClock,
   ...rest
 }: VersionsOptions) {
-  const store = () => ({ root: root(), packages: rest.packages, files, clock });
+  const store = () => ({ root: root(), packages: rest.packages, files, clock, trash: rest.trash });
   const around: Surroundings = { ...rest, store };
 
   const events = createEvents(around);

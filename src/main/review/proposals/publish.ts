@@ -13,7 +13,7 @@ import { isValidDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { archiveTipVerbatim } from '../../versions/lineage/archive.ts';
 import { fieldsNamed } from '../../versions/removing/tip-lists.ts';
-import { isChange, isUnchanged, removeSeen, sentenceOf } from '../../versions/store.ts';
+import { isChange, isUnchanged, removeSeen, sentenceOf, startRun } from '../../versions/store.ts';
 import { isPlainFile } from '../arrivals/held-sops.ts';
 import { editedParent, fieldsInPlaceOf, liveMoved } from '../changes/change-record.ts';
 import { TIP_UNPUBLISHED } from '../changes/hold-change.ts';
@@ -63,8 +63,9 @@ async function replaceTip(area: Area, proposal: SeenPackage, tip: SeenPackage): 
     ...(await fieldsInPlaceOf(area, archived.tip, proposal.manifest)),
     version_pending: false,
   };
-  await noted('stamp', () => area.packages.stampInto(tip.file, proposal, fields, archived.tip.signature));
-  await tidying('remove-source', () => removeSource(area, proposal)).catch(() => {});
+  const run = startRun(area);
+  await noted('stamp', () => run.packages.stampInto(tip.file, proposal, fields, archived.tip.signature));
+  await tidying('remove-source', () => removeSource(run, proposal)).catch(() => {});
   const edited = liveMoved(proposal.manifest, tip.manifest, sha) && editedParent(tip.manifest);
   return { ok: true, id: textOr(proposal.manifest.id), version: textOr(fields.version), ...edited };
 }

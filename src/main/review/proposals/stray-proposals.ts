@@ -11,7 +11,7 @@ import { asUuid, mintDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { hasSameContent } from '../../versions/commit/version-fields.ts';
-import { removeSeen } from '../../versions/store.ts';
+import { removeSeen, startRun } from '../../versions/store.ts';
 import type { Area } from '../surroundings.ts';
 
 /** What makes a proposal a further one beside itself. */
@@ -25,10 +25,11 @@ export function underFreshId({ id: formerId, changelog }: StoredManifest, id = m
 export async function moveToFreshId(area: Area, proposal: SeenPackage): Promise<string> {
   const fields = underFreshId(proposal.manifest, asUuid(await digestOf(proposal.file)));
   const file = path.join(path.dirname(proposal.file), fields.id + OSTREL_EXT);
-  await area.packages.stampInto(file, proposal, fields, 'absent').catch((error: unknown) => {
+  const run = startRun(area);
+  await run.packages.stampInto(file, proposal, fields, 'absent').catch((error: unknown) => {
     if (errorCode(error) !== 'EEXIST') throw error;
   });
-  await removeSeen(area, proposal);
+  await removeSeen(run, proposal);
   return file;
 }
 
@@ -40,6 +41,6 @@ export async function settleStray(area: Area, file: string, ownerFile: string | 
   const stray = await area.packages.seePackage(file);
   const owner = ownerFile === null ? null : await area.packages.seePackage(ownerFile);
   if (!owner || !addsNothing(stray, owner)) return moveToFreshId(area, stray);
-  await removeSeen(area, stray, { onlyWhile: owner });
+  await removeSeen(area, stray);
   return null;
 }

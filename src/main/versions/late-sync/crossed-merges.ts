@@ -73,7 +73,7 @@ async function joinVisible(
   const twin =
     (await visibleVersion(store, id, lineage_id, into.siblings)) ??
     (archived === null ? null : await store.packages.seePackage(archived));
-  if (twin && (!keepsTwins || cameBack) && addsNothing(seen, twin)) return removeSeen(store, seen, { onlyWhile: twin });
+  if (twin && (!keepsTwins || cameBack) && addsNothing(seen, twin)) return removeSeen(store, seen);
   const fields = { lineage_id, ...fieldsNamed(tip.manifest, MERGE_FIELDS), ...(twin && (await fieldsOfCopy(seen))) };
   await store.packages.stampInto(seen.file, seen, fields, seen.signature);
 }

@@ -10,7 +10,7 @@ import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
 import { entriesOf } from '../changes/change-log.ts';
 import { archivePackageInto } from '../lineage/archive.ts';
-import { type Siblings, seeVisible } from '../lineage/read-lineage.ts';
+import { archivedFileOf, type Siblings, seeVisible } from '../lineage/read-lineage.ts';
 import type { Store } from '../store.ts';
 
 const KEPT_FOR_MS = 30 * 24 * 60 * 60 * 1000;
@@ -88,10 +88,11 @@ export function createDeletedHistories({ store, userDataDir }: { store(): Store;
       const [source, versionId] = [await packages.seePackage(file).catch(() => null), stemOfPackage(file)];
       // A damaged version must not keep the others away.
       if (!source) continue;
-      if (source.manifest.id === versionId && isWanted(source.manifest)) {
+      const isThere = archivedFileOf(store(), { lineage_id: lineageId }, versionId) !== null;
+      if (!isThere && source.manifest.id === versionId && isWanted(source.manifest)) {
         const put = await archivePackageInto(store(), { lineageId, versionId, source });
         if (!put.ok) throw new Error(put.error);
-        if (!put.existed) count++;
+        count++;
       }
       await files.rm(file, { force: true });
     }

@@ -10,7 +10,7 @@ import { ordinaryNameFor } from '../../storage/cloud/ordinary-names.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { entriesOf } from '../changes/change-log.ts';
 import { archivedFileOf, type Siblings, seeOthers } from '../lineage/read-lineage.ts';
-import { removeSeen, type Store } from '../store.ts';
+import { removeSeen, type Store, startRun } from '../store.ts';
 import { addsNothing, isHeldBy, withNotesOfBoth } from './same-text.ts';
 
 const isMadeFrom = ({ manifest }: SeenPackage, { manifest: { id } }: SeenPackage): boolean =>
@@ -29,16 +29,17 @@ async function holderOf(store: Store, seen: SeenPackage, other: SeenPackage): Pr
 }
 
 async function moveTo(store: Store, seen: SeenPackage, place: string, over?: SeenPackage): Promise<void> {
-  await store.packages.replacePackage(place, seen, { expect: over?.signature ?? 'absent' });
-  await removeSeen(store, seen);
+  const run = startRun(store);
+  await run.packages.replacePackage(place, seen, { expect: over?.signature ?? 'absent' });
+  await removeSeen(run, seen);
 }
 
 /** Two people had only noted something on a version. Answers whether the one file has both notes now. */
 async function joinNotes(store: Store, seen: SeenPackage, other: SeenPackage): Promise<boolean> {
   const joined = seen.manifest.id === other.manifest.id ? withNotesOfBoth(seen, other) : null;
   if (!joined) return false;
-  const signature = await store.packages.stampInto(other.file, joined.from, joined.lists, other.signature);
-  await removeSeen(store, seen, { onlyWhile: { file: other.file, signature } });
+  await store.packages.stampInto(other.file, joined.from, joined.lists, other.signature);
+  await removeSeen(store, seen);
   return true;
 }
 
@@ -60,7 +61,7 @@ export async function settleConflictName(store: Store, file: string, siblings: S
     const holder = await holderOf(store, seen, other);
     const isSpare = holder && (staysBefore(other.file, file) || !(await holderOf(store, other, seen)));
     if (isSpare) {
-      await removeSeen(store, seen, { onlyWhile: holder });
+      await removeSeen(store, seen);
       return true;
     }
     // A colleague had gone on in the file that another computer has renamed meanwhile.
@@ -82,7 +83,7 @@ export async function settleConflictName(store: Store, file: string, siblings: S
 export async function followMove(store: Store, returned: SeenPackage, moved: SeenPackage): Promise<void> {
   if (await holderOf(store, moved, returned)) return moveTo(store, returned, moved.file, moved);
   const holder = await holderOf(store, returned, moved);
-  if (holder) return removeSeen(store, returned, { onlyWhile: holder });
+  if (holder) return removeSeen(store, returned);
   if (await joinNotes(store, returned, moved)) return;
   return moveTo(store, returned, await freeName(store, path.dirname(moved.file), stemOfPackage(returned.file)));
 }

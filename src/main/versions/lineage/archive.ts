@@ -22,6 +22,7 @@ import {
   refuse,
   removeSeen,
   type Store,
+  startRun,
 } from '../store.ts';
 
 export interface Archived {
@@ -156,7 +157,7 @@ export const archiveTipVerbatim: typeof archiveTip = (store, tip) =>
     ['advanceReplay', 'commitReplay', 'restoreReplay'],
   );
 
-/** Copies any version into the archive of a lineage that it is about to join. */
+/** Copies any version into the archive of a lineage that it is about to join, also over the same state of it. */
 export async function archivePackageInto(
   store: Store,
   { lineageId, versionId, source }: { lineageId: string; versionId: string; source: Source },
@@ -172,18 +173,20 @@ export async function archivePackageInto(
   const existed = held !== null && (await compareFiles(source.file, slot)) === 'same';
   if (held && !existed && !isSameState(held, await store.packages.seePackage(source.file)))
     await keepEarlierCopy(store, held);
-  if (!existed) await store.packages.replacePackage(slot, source, { expect: held?.signature ?? 'absent' });
+  await store.packages.replacePackage(slot, source, { expect: held?.signature ?? 'absent' });
   return { ok: true, archivePath: slot, existed };
 }
 
-/** An archived state of a version that is visible, and has been changed since, becomes the version before it. */
-export async function giveWay(store: Store, archived: SeenPackage, visible: SeenPackage): Promise<void> {
-  const { file, signature } = visible;
-  const parent_version_id = await keepUnderFreshId(store, archived, {
-    version_note: 'An earlier copy of this version.',
-  });
-  const relinked = await store.packages.stampInto(file, visible, { parent_version_id }, signature);
-  await removeSeen(store, archived, { onlyWhile: { file, signature: relinked } });
+/**
+ * An archived state of a version that is visible, and has been changed since, becomes the version before it. Answers the
+ * visible one as it is afterwards.
+ */
+export async function giveWay(store: Store, archived: SeenPackage, visible: SeenPackage): Promise<SeenPackage> {
+  const run = startRun(store);
+  const parent_version_id = await keepUnderFreshId(run, archived, { version_note: 'An earlier copy of this version.' });
+  await run.packages.stampInto(visible.file, visible, { parent_version_id }, visible.signature);
+  await removeSeen(run, archived);
+  return run.packages.seePackage(visible.file);
 }
 
 /**
@@ -195,20 +198,20 @@ export async function moveIntoArchive(
   version: SeenPackage,
   { lineageId, visible, keepsTwins }: { lineageId: string; visible: SeenPackage | null; keepsTwins?: boolean },
 ): Promise<Outcome> {
+  const run = startRun(store);
   const id = textOr(version.manifest.id);
-  const opened = await openSlot(store, lineageId, id);
+  const opened = await openSlot(run, lineageId, id);
   if (!opened.ok) return opened;
   const { slot } = opened;
   if (realPathOrNull(version.file) === slot) return { ok: true };
   const held = visible ?? opened.held;
   if (held && hasSameContent(version, held)) {
-    if (!keepsTwins) await removeSeen(store, version, { onlyWhile: held });
+    if (!keepsTwins) await removeSeen(run, version);
     return { ok: true };
   }
   const fields = { lineage_id: lineageId };
-  if (held)
-    await keepUnderFreshId(store, version, { ...fields, folder: path.dirname(slot), version_note: CROSSED_NOTE });
-  else await store.packages.stampInto(slot, version, fields, 'absent');
-  await removeSeen(store, version);
+  if (held) await keepUnderFreshId(run, version, { ...fields, folder: path.dirname(slot), version_note: CROSSED_NOTE });
+  else await run.packages.stampInto(slot, version, fields, 'absent');
+  await removeSeen(run, version);
   return { ok: true };
 }

@@ -11,8 +11,7 @@ import { isValidDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import type { Access } from '../access.ts';
 import type { LateSync } from '../late-sync/late-sync.ts';
-import type { CarriedOut } from '../plans/carry-out.ts';
-import type { PlanRunner } from '../plans/plan-runner.ts';
+import type { PlanRunner, Progress } from '../plans/plan-runner.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { type Merging, type PlannedMerge, planMerge } from './merge.ts';
 import { planUnmerge } from './unmerge.ts';
@@ -50,7 +49,7 @@ export function createMerging(around: Surroundings, { access, runner, lateSync }
     { keeper, other }: Pick<Merging, 'keeper' | 'other'>,
     { plan, result }: PlannedMerge,
     by: unknown,
-    done: Pick<CarriedOut, 'copied' | 'visibleStays'>,
+    done: Extract<Progress, { ok: true }>,
   ): Promise<MergeReply> {
     const [lineageA = '', lineageB = ''] = plan.lineageIds;
     const verdict = {

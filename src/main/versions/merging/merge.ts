@@ -192,13 +192,7 @@ export async function planMerge(store: Store, { keeper, other, ...rest }: Mergin
   const asFound = await readPair(store, { keeper, other });
   if (!asFound.ok) return asFound;
 
-  const first = await clearOwnSlot(store, keeper);
-  if (!first.ok) return first;
-  const second = await clearOwnSlot(store, other);
-  if (!second.ok) return second;
-  const pair =
-    first.tip === keeper && second.tip === other
-      ? asFound
-      : await readPair(store, { keeper: first.tip, other: second.tip });
+  const cleared = { keeper: await clearOwnSlot(store, keeper), other: await clearOwnSlot(store, other) };
+  const pair = cleared.keeper === keeper && cleared.other === other ? asFound : await readPair(store, cleared);
   return pair.ok ? { ok: true, ...(await planOf(store, pair, rest)) } : pair;
 }

@@ -160,8 +160,7 @@ export async function planUnmerge(
   const asFound = await readParting(store, tip, target);
   if (!asFound.ok) return asFound;
   const cleared = await clearOwnSlot(store, tip);
-  if (!cleared.ok) return cleared;
-  const parting = cleared.tip === tip ? asFound : await readParting(store, cleared.tip, target);
+  const parting = cleared === tip ? asFound : await readParting(store, cleared, target);
   if (!parting.ok) return parting;
 
   const { poppedGroup, keeperGroup, whole } = parting;

@@ -5,7 +5,7 @@ import { listOf, textOr } from '../../../shared/plain.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { entriesOf } from '../changes/change-log.ts';
 import { isSameState } from '../commit/version-fields.ts';
-import { archiveTipVerbatim } from '../lineage/archive.ts';
+import { giveWay } from '../lineage/archive.ts';
 import { historyEntryOf } from '../lineage/cached-history.ts';
 import { inOwnOrder, type LineageNode, normalizeMergeLayers, type StoredLayer } from '../lineage/nodes.ts';
 import { archivedFileOf, readLineageVersions, UNLISTED } from '../lineage/read-lineage.ts';
@@ -45,18 +45,13 @@ export async function readWholeLineage(
  * A commit that was cut off leaves a copy of the current version in its archive. When that holds an earlier state
  * it becomes a version of its own, and the slot is cleared. Answers the tip as it is afterwards.
  */
-export async function clearOwnSlot(store: Store, tip: SeenPackage): Promise<Outcome<{ tip: SeenPackage }>> {
+export async function clearOwnSlot(store: Store, tip: SeenPackage): Promise<SeenPackage> {
   const slot = archivedFileOf(store, { lineage_id: tip.manifest.lineage_id }, tip.manifest.id);
-  if (slot === null) return { ok: true, tip };
-  const held = await store.packages.seePackage(slot).catch(() => null);
-  if (held && isSameState(held, tip)) {
-    await removeSeen(store, held, { onlyWhile: tip });
-    return { ok: true, tip };
-  }
-  const archived = await archiveTipVerbatim(store, tip);
-  if (archived.ok)
-    await removeSeen(store, await store.packages.seePackage(archived.archivePath), { onlyWhile: archived.tip });
-  return archived;
+  if (slot === null) return tip;
+  const held = await store.packages.seePackage(slot);
+  if (!isSameState(held, tip)) return giveWay(store, held, tip);
+  await removeSeen(store, held);
+  return tip;
 }
 
 /** The change log that one part of a merged SOP had by itself; null when that cannot be told any more. */

@@ -1,11 +1,13 @@
-// Runs plans, and takes up those that were left: at the start, and before the next command on the versions
-// of either lineage. Whoever was told that a command failed finds everything as it was before.
+// Runs plans, and takes up those that were left: at the start, and before the next command on the versions of either
+// lineage. What was carried out stands, whatever happens afterwards; all else is taken back, never finished later on.
 
+import { isDeepStrictEqual } from 'node:util';
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
-import { isOneOf } from '../../../shared/plain.ts';
+import { isOneOf, textOr } from '../../../shared/plain.ts';
 import { realPathOrNull } from '../../kit/path-confine.ts';
-import { noted, tidying } from '../../kit/plan-trace.ts';
+import { noted } from '../../kit/plan-trace.ts';
 import type { Events } from '../events.ts';
+import { slotOf } from '../lineage/read-lineage.ts';
 import {
   CHANGED,
   isChange,
@@ -14,27 +16,44 @@ import {
   Refused,
   recycleVersion,
   refuse,
+  type Store,
   sentenceOf,
+  startRun,
 } from '../store.ts';
 import type { Surroundings } from '../surroundings.ts';
-import { type CarriedOut, carryOut } from './carry-out.ts';
-import { isChanged, planFolder, type RewritePlan } from './rewrite-plan.ts';
+import { carryOut, removeAllOld, type Tidied } from './carry-out.ts';
+import { type KeptPlan, newFields, planFolder, type RewritePlan } from './rewrite-plan.ts';
 import { takeBack } from './take-back.ts';
-import { isPlaced, isWritten, manifestAt, moves } from './where.ts';
+import { isPlaced, isThere, lineageAfter, manifestAt } from './where.ts';
 
 export type PlanRunner = ReturnType<typeof createPlanRunner>;
 
-/** `left`: the plan still stands, and is taken up again later. */
-export type Progress = Outcome<Omit<CarriedOut, 'again'>, { left?: true }>;
+/** `left`: something of it could not be taken back yet. */
+export type Progress = Outcome<Pick<Tidied, 'visibleStays'> & { copied: number }, { left?: true }>;
 
 const WILL_GO_ON = 'Nothing is lost, and Ostrel puts this right when you try again or start it again.';
 
+/** Of a run that was cut off before it could say so: its last step was made. */
+async function hasCarriedOut(run: Store, plan: KeptPlan): Promise<boolean> {
+  const last = plan.rewrites.findLast(isPlaced);
+  if (plan.isDone || !last || !plan.written.some(({ file }) => file === last.to)) return plan.isDone;
+  for (const { to, from } of plan.rewrites) if (to === null && (await isThere(run, from.file))) return false;
+  const [id, fields] = [textOr(last.set.id) || last.id, Object.entries(newFields(last))];
+  // A colleague may have made the next version since.
+  for (const file of [last.to, slotOf(run, lineageAfter(plan, last), id)]) {
+    const now = file === last.from.file && file !== last.to ? null : await manifestAt(run, file);
+    const bears = ([name, value]: [string, unknown]) => isDeepStrictEqual(now?.[name], value);
+    if (now?.id === id && (fields.length === 0 || fields.some(bears))) return true;
+  }
+  return false;
+}
+
 export function createPlanRunner(
-  { documents, library, userDataDir, store, trash, startupLog }: Surroundings,
+  { documents, library, userDataDir, store, startupLog }: Surroundings,
   events: Pick<Events, 'happened' | 'recordPlacement'> & { beforeHistoryGoes(lineageId: string): Promise<void> },
 ) {
   const plans = () => planFolder(store(), userDataDir);
-  const recycle = (file: string) => recycleVersion(store(), trash, file);
+  const runOf = (plan: KeptPlan) => startRun(store(), plan.written, (written) => plans().note(plan, written));
 
   async function tell({ news = [], lineageIds }: RewritePlan): Promise<void> {
     for (const { event, payload } of news) await events.happened(event, payload);
@@ -49,11 +68,9 @@ export function createPlanRunner(
 
   const waiting = (why: Refusal): Progress => ({ ...why, error: `${why.error} ${WILL_GO_ON}`, left: true });
 
-  /** The plan says so first, for a run that is cut off must not be finished after all. */
-  async function giveUp(plan: RewritePlan, why: Refusal): Promise<Progress> {
+  async function giveUp(run: Store, plan: KeptPlan, why: Refusal): Promise<Progress> {
     try {
-      if (!plan.givenUp) await tidying('keep-plan', () => plans().keep({ ...plan, givenUp: true }));
-      await takeBack(store(), plan, recycle);
+      await takeBack(run, plan);
       await plans().drop(plan);
       return why;
     } catch (error) {
@@ -62,33 +79,39 @@ export function createPlanRunner(
     }
   }
 
-  /** The caller holds the locks of the plan's lineages. */
-  async function run(plan: RewritePlan, hasBegun: { isWritten: boolean }): Promise<Progress> {
-    let done: CarriedOut;
-    try {
-      done = await carryOut(store(), plan, { recycle, ...hasBegun });
-    } catch (error) {
-      // The versions of an SOP that has gone have nowhere to go back to.
-      return plan.deletedSop ? waiting(whyStopped(error)) : giveUp(plan, whyStopped(error));
+  async function finish(run: Store, plan: KeptPlan, copied: number): Promise<Progress> {
+    if (!plan.isDone) {
+      await tell(plan);
+      // On a full disk the files themselves still tell it.
+      await plans()
+        .noteDone(plan)
+        .catch(() => {});
     }
-    await tell(plan);
-    // Only now, so that a run which was cut off is also told by the next.
-    if (!done.again) await plans().drop(plan);
-    return { ok: true, ...done };
+    const { visibleStays, again } = await removeAllOld(run, plan);
+    if (!again) await plans().drop(plan);
+    return { ok: true, copied, visibleStays };
   }
 
-  async function isSopBack({ deletedSop, lineageIds }: RewritePlan): Promise<boolean> {
-    const found = deletedSop === undefined ? null : await manifestAt(store(), deletedSop);
-    return found !== null && found.lineage_id === lineageIds[0];
-  }
-
-  /** As long as the files cannot tell how far it had come, it is neither finished nor taken back. */
-  async function resume(plan: RewritePlan): Promise<Progress> {
-    try {
-      if (plan.givenUp || (await isSopBack(plan))) return await giveUp(plan, CHANGED);
+  /** The versions of an SOP that is in the Trash follow it. */
+  async function finishDeletion(plan: KeptPlan, deletedSop: string): Promise<Progress> {
+    const isBack = (await manifestAt(store(), deletedSop))?.lineage_id === plan.lineageIds[0];
+    if (!isBack) {
       // The SOP may be back in another folder, which only the index can tell.
-      if (plan.deletedSop) for (const lineageId of plan.lineageIds) await events.beforeHistoryGoes(lineageId);
-      return await run(plan, { isWritten: await isWritten(store(), plan) });
+      for (const lineageId of plan.lineageIds) await events.beforeHistoryGoes(lineageId);
+      for (const { id, from } of plan.rewrites) {
+        if ((await manifestAt(store(), from.file))?.id !== id) continue;
+        await noted('bin', () => recycleVersion(store(), from.file), id);
+      }
+    }
+    await plans().drop(plan);
+    return { ok: true, copied: 0, visibleStays: false };
+  }
+
+  async function resume(plan: KeptPlan): Promise<Progress> {
+    try {
+      if (plan.deletedSop) return await finishDeletion(plan, plan.deletedSop);
+      const run = runOf(plan);
+      return (await hasCarriedOut(run, plan)) ? await finish(run, plan, 0) : await giveUp(run, plan, CHANGED);
     } catch (error) {
       return waiting(whyStopped(error));
     }
@@ -100,23 +123,26 @@ export function createPlanRunner(
     if (lineageIds.length > 1) for (const { id } of rewrites) await documents.releaseWorkingCopy(id);
   }
 
-  async function begin(plan: RewritePlan): Promise<Progress> {
-    const rewrites = plan.rewrites.filter((one) => !isPlaced(one) || moves(one) || isChanged(one));
-    const ids = rewrites.map(({ id }) => id);
-    await noted('keep-plan', () => plans().keep({ ...plan, rewrites }), ids);
-    const progress = await run({ ...plan, rewrites }, { isWritten: false });
+  async function begin(planned: RewritePlan): Promise<Progress> {
+    const ids = planned.rewrites.map(({ id }) => id);
+    const plan = await noted('keep-plan', () => plans().keep(planned), ids);
+    const run = runOf(plan);
+    const progress = await carryOut(run, plan).then(
+      (copied) => finish(run, plan, copied),
+      (error: unknown) => giveUp(run, plan, whyStopped(error)),
+    );
     if (plan.lineageIds.length > 1) await follow(plan);
     return progress;
   }
 
   /** For work that is done elsewhere, and by this plan only if that is cut off. Answers how to strike it out again. */
-  async function writeDown(plan: RewritePlan): Promise<() => Promise<void>> {
-    await plans().keep(plan);
+  async function writeDown(planned: RewritePlan): Promise<() => Promise<void>> {
+    const plan = await plans().keep(planned);
     return () => plans().drop(plan);
   }
 
   /** Null when whoever held the locks has finished it meanwhile. */
-  function takeUp(left: RewritePlan): Promise<Progress | null> {
+  function takeUp(left: KeptPlan): Promise<Progress | null> {
     return documents.lineageLocks.runUnderAll(left.lineageIds, async () => {
       const plan = await plans().reread(left);
       const progress = plan && (await resume(plan));

@@ -1,6 +1,7 @@
-// Most operations on versions change several files. All of it is first written down as a plan on this computer,
-// so that work which was cut off is finished or taken back, and never stays half done.
+// Most operations on versions change several files. All of it is first written down as a plan on this computer, and so
+// is each file right before it is written. Work that was cut off is then taken back whole, and never stays half done.
 
+import { randomUUID } from 'node:crypto';
 import path from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { StoredManifest } from '../../../shared/manifest.ts';
@@ -15,12 +16,12 @@ import {
   textOr,
 } from '../../../shared/plain.ts';
 import { textsOf } from '../../documents/working/baseline.ts';
-import { namesIn, readRecord } from '../../documents/working/working-manifest.ts';
+import { namesIn } from '../../documents/working/working-manifest.ts';
 import { isLexicallyUnderRoots, realPathOrNull } from '../../kit/path-confine.ts';
 import { writeFileSafely } from '../../kit/write-file.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
-import type { Source } from '../../packages/package-writer.ts';
+import type { Source, Written } from '../../packages/package-writer.ts';
 import type { StatSignature } from '../../storage/cloud/package-integrity.ts';
 import type { Store } from '../store.ts';
 
@@ -34,7 +35,6 @@ export interface Rewrite {
   over?: Source;
   /** As it was when the plan was made. A stamp raises it, a save does not. */
   rev: number;
-  updatedAt: string;
   /** The fields that change, those that go, and what both were; one that is new is not in `was`. */
   set: PlainRecord;
   unset: string[];
@@ -50,17 +50,24 @@ export interface RewritePlan {
   root: string;
   /** The lineage that is changed, and the one that joins or leaves it. */
   lineageIds: string[];
-  /** The current version comes last: once that is written, the plan is only ever finished. */
+  /** The current version comes last: until that is written nobody sees a trace of the plan. */
   rewrites: Rewrite[];
   /** What is told of it when it has been carried out. */
   news?: News[];
-  /** It is being taken back. */
-  givenUp?: true;
   /** The file of an SOP whose versions follow it into the Trash. Whoever has it back, or never lost it, keeps them. */
   deletedSop?: string;
 }
 
+/** A plan as it is written down, with how far it has come. */
+export interface KeptPlan extends RewritePlan {
+  name: string;
+  written: Written[];
+  /** All of it has been carried out and told. Only old files may be left. */
+  isDone: boolean;
+}
+
 const NEWS = ['lineage-merged', 'lineage-unmerged', 'prior-deleted', 'tip-deleted', 'version-split'] as const;
+const DONE = { isDone: true };
 
 export const revOf = (manifest: StoredManifest): number => integerOrNull(manifest.manifest_rev) ?? 0;
 
@@ -84,20 +91,21 @@ export function rewriteOf(
     to,
     ...(over && { over: { file: over.file, signature: over.signature } }),
     rev: revOf(manifest),
-    updatedAt: textOr(manifest.updated_at),
     set: only(set),
     unset: names.filter((name) => !(name in set)),
     was: only(manifest),
   };
 }
 
-export const isChanged = ({ set, unset }: Rewrite): boolean => Object.keys(set).length + unset.length > 0;
-
 /** To lay over the version's manifest. */
 export const newFields = ({ set, unset }: Rewrite): StoredManifest => ({
   ...set,
   ...Object.fromEntries(unset.map((name) => [name, undefined])),
 });
+
+/** The same fields as they were before. */
+export const formerFields = (rewrite: Rewrite): StoredManifest =>
+  Object.fromEntries(Object.keys(newFields(rewrite)).map((name) => [name, rewrite.was[name]]));
 
 function readSource(stored: unknown, roots: string[]): Source | null {
   const { file, signature } = fieldsOf<Source>(stored);
@@ -106,8 +114,14 @@ function readSource(stored: unknown, roots: string[]): Source | null {
   return { file, signature: { mtimeMs: finiteOrNull(mtimeMs) ?? 0, size: finiteOrNull(size) ?? 0 } };
 }
 
+function readWritten(stored: unknown, roots: string[]): Written[] {
+  const { of, isNew } = fieldsOf<Written>(stored);
+  const source = readSource(stored, roots);
+  return source ? [{ ...source, of: readSource(of, roots), isNew: isNew === true }] : [];
+}
+
 function readRewrite(stored: unknown, roots: string[]): Rewrite | null {
-  const { id, from, to, over, rev, updatedAt, set, unset, was } = fieldsOf<Rewrite>(stored);
+  const { id, from, to, over, rev, set, unset, was } = fieldsOf<Rewrite>(stored);
   const [source, replaced] = [readSource(from, roots), readSource(over, roots)];
   const isPlace = to === null || (typeof to === 'string' && isLexicallyUnderRoots(to, roots));
   if (!isValidDocId(id) || !source || !isPlace || !isRecord(set) || !isRecord(was)) return null;
@@ -117,7 +131,6 @@ function readRewrite(stored: unknown, roots: string[]): Rewrite | null {
     to,
     ...(replaced && { over: replaced }),
     rev: integerOrNull(rev) ?? 0,
-    updatedAt: textOr(updatedAt),
     set,
     unset: textsOf(unset),
     was,
@@ -129,32 +142,54 @@ function readNews(stored: unknown): News[] {
   return isOneOf(NEWS, event) && isRecord(payload) ? [{ event, payload }] : [];
 }
 
+/** A line that was cut off says nothing. */
+function recordIn(line: string): PlainRecord {
+  try {
+    return fieldsOf(JSON.parse(line));
+  } catch {
+    return {};
+  }
+}
+
 export function planFolder({ root, files, clock }: Store, userDataDir: string) {
   const folder = path.join(userDataDir, 'lineage-plans');
-  const fileOf = ({ lineageIds }: RewritePlan) => path.join(folder, `${lineageIds.join('+')}.json`);
 
   /** Null for a plan of another library, and for one that is not whole. */
-  async function read(name: string): Promise<RewritePlan | null> {
-    const stored = fieldsOf<RewritePlan>(await readRecord(path.join(folder, name), files));
+  async function read(name: string): Promise<KeptPlan | null> {
+    const text = await files.readFile(path.join(folder, name), 'utf8').catch(() => '');
+    const [first, ...notes] = text.split('\n').map(recordIn);
+    const stored = fieldsOf<RewritePlan>(first);
     const realRoot = realPathOrNull(root);
     if (stored.root !== root || realRoot === null) return null;
-    const rewrites = listOf(stored.rewrites).flatMap((one) => readRewrite(one, [root, realRoot]) ?? []);
-    const isWhole = rewrites.length > 0 && rewrites.length === listOf(stored.rewrites).length;
-    const lineageIds = listOf(stored.lineageIds).filter(isValidDocId);
-    const news = listOf(stored.news).flatMap(readNews);
-    const givenUp = stored.givenUp === true && { givenUp: true as const };
-    const deletedSop = textOr(stored.deletedSop) || undefined;
-    return isWhole ? { root, lineageIds, rewrites, news, ...givenUp, deletedSop } : null;
+    const roots = [root, realRoot];
+    const rewrites = listOf(stored.rewrites).flatMap((one) => readRewrite(one, roots) ?? []);
+    if (rewrites.length === 0 || rewrites.length < listOf(stored.rewrites).length) return null;
+    return {
+      ...{ name, root, rewrites },
+      lineageIds: listOf(stored.lineageIds).filter(isValidDocId),
+      news: listOf(stored.news).flatMap(readNews),
+      deletedSop: textOr(stored.deletedSop) || undefined,
+      written: notes.flatMap((note) => readWritten(note, roots)),
+      isDone: notes.some((note) => note.isDone === true),
+    };
   }
 
+  /** Waits for the disk: what is written next must not outlive this note. */
+  const append = (name: string, note: Written | typeof DONE): Promise<void> =>
+    files.appendFile(path.join(folder, name), `\n${JSON.stringify(note)}`, { flush: true });
+
   return {
-    async keep(plan: RewritePlan): Promise<void> {
+    async keep(plan: RewritePlan): Promise<KeptPlan> {
+      const name = `${plan.lineageIds.join('+')}.${randomUUID().slice(0, 8)}.json`;
       await files.mkdir(folder, { recursive: true });
-      await writeFileSafely(fileOf(plan), JSON.stringify(plan), { files, clock });
+      await writeFileSafely(path.join(folder, name), JSON.stringify(plan), { files, clock });
+      return { ...plan, name, written: [], isDone: false };
     },
-    drop: (plan: RewritePlan): Promise<void> => files.rm(fileOf(plan), { force: true }).catch(() => {}),
-    reread: (plan: RewritePlan) => read(path.basename(fileOf(plan))),
-    async left(): Promise<RewritePlan[]> {
+    note: ({ name }: KeptPlan, written: Written) => append(name, written),
+    noteDone: ({ name }: KeptPlan) => append(name, DONE),
+    drop: ({ name }: KeptPlan): Promise<void> => files.rm(path.join(folder, name), { force: true }).catch(() => {}),
+    reread: ({ name }: KeptPlan) => read(name),
+    async left(): Promise<KeptPlan[]> {
       const names = (await namesIn(folder, files)).filter((name) => name.endsWith('.json'));
       return (await Promise.all(names.map(read))).flatMap((plan) => plan ?? []);
     },

@@ -6,7 +6,16 @@ import { endedAs, note, traced } from '../../kit/plan-trace.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import { archiveTipVerbatim, compareFiles } from '../lineage/archive.ts';
 import { isArchived } from '../lineage/read-lineage.ts';
-import { manifestOrNull, type Outcome, type Refusal, refuse, removeSeen, type Store, sentenceOf } from '../store.ts';
+import {
+  manifestOrNull,
+  type Outcome,
+  type Refusal,
+  refuse,
+  removeSeen,
+  type Store,
+  sentenceOf,
+  startRun,
+} from '../store.ts';
 import { type LineagePlan, namedSteps, type ReconcileAction } from './plan-reconcile.ts';
 
 export interface Reconciled extends Pick<LineagePlan, 'conflicts'> {
@@ -45,12 +54,13 @@ async function archive(store: Store, { id, from }: Action<'archive'>, lineageId:
     return refuse('already-archived', 'Only a VISIBLE package is archived; this one already lives in the archive.');
   const seen = await seeVersion(store, file, id, lineageId);
   if (!seen) return FILE_CHANGED;
-  const archived = await archiveTipVerbatim(store, seen);
+  const run = startRun(store);
+  const archived = await archiveTipVerbatim(run, seen);
   if (!archived.ok) return refuse('archive', archived.error);
   if ((await manifestOrNull(store, archived.archivePath))?.id !== id) {
     return refuse('unverified', 'The archive could not be verified; the visible file was left in place.');
   }
-  return unlinked(removeSeen(store, archived.tip), 'Archived, but the visible copy could not be removed: ');
+  return unlinked(removeSeen(run, archived.tip), 'Archived, but the visible copy could not be removed: ');
 }
 
 async function dropStale(
@@ -70,7 +80,7 @@ async function dropStale(
   if (!snapshot) return refuse('not-this-version', 'The snapshot is not this version.');
   if ((await compareFiles(liveFile, snapshotFile)) !== 'differ')
     return refuse('not-stale', 'The snapshot matches the live version; it is not stale.');
-  return unlinked(removeSeen(store, snapshot, { onlyWhile: live }));
+  return unlinked(removeSeen(store, snapshot));
 }
 
 async function dropDuplicate(

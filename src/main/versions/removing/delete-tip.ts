@@ -10,7 +10,6 @@ import { isValidDocId, stemOfPackage } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { logWithNotes } from '../changes/change-log.ts';
-import { hasSameContent } from '../commit/version-fields.ts';
 import { tipFacts } from '../lineage/archive.ts';
 import { archivedFileOf, type Lineage, readLineageVersions, UNLISTED } from '../lineage/read-lineage.ts';
 import { rewriteOf } from '../plans/rewrite-plan.ts';
@@ -18,11 +17,9 @@ import {
   CHANGED,
   isChange,
   type Outcome,
-  type Recycle,
   type Refusal,
   recycleVersion,
   refuse,
-  removeSeen,
   type Store,
   tipOf,
   wordedOr,
@@ -45,29 +42,21 @@ function nameInTrash({ file, manifest }: SeenPackage): string {
 }
 
 /** A new version that could not be made has left a copy of this one in its archive, where it would outlive it. */
-async function clearOwnSlot(store: Store, tip: SeenPackage, trash: Recycle): Promise<void> {
-  const slot = archivedFileOf(store, { lineage_id: tip.manifest.lineage_id }, tip.manifest.id);
-  if (slot === null) return;
-  const held = await store.packages.seePackage(slot).catch(() => null);
-  if (held && hasSameContent(held, tip)) await noted('unlink-own', () => removeSeen(store, held, { onlyWhile: tip }));
-  else await noted('bin-own', () => recycleVersion(store, trash, slot));
+async function clearOwnSlot(store: Store, { manifest: { id, lineage_id } }: SeenPackage): Promise<void> {
+  const slot = archivedFileOf(store, { lineage_id }, id);
+  if (slot !== null) await noted('bin-own', () => recycleVersion(store, slot));
 }
 
 /** `makeFolder` gives one in the working area, which the next start clears when this one is killed. */
-async function recycleCopy(
-  store: Store,
-  tip: SeenPackage,
-  trash: Recycle,
-  makeFolder: () => Promise<string>,
-): Promise<Refusal | null> {
+async function recycleCopy(store: Store, tip: SeenPackage, makeFolder: () => Promise<string>): Promise<Refusal | null> {
   const { files, packages } = store;
   let folder: string | undefined;
   try {
     folder = await makeFolder();
     const copy = path.join(folder, nameInTrash(tip));
     await packages.replacePackage(copy, tip, { expect: 'absent' });
-    await noted('bin', () => recycleVersion(store, trash, copy));
-    await clearOwnSlot(store, tip, trash);
+    await noted('bin', () => recycleVersion(store, copy));
+    await clearOwnSlot(store, tip);
     return null;
   } catch (error) {
     const reason = wordedOr(error, '');
@@ -93,7 +82,6 @@ function listsForParent(tip: StoredManifest, parent: StoredManifest, lineage: Li
 async function deleteTip(
   { store, plans }: Workshop,
   tip: SeenPackage,
-  trash: Recycle,
   makeFolder: () => Promise<string>,
 ): Promise<Outcome<TipDeleted & { createdAt: string }>> {
   const { id: deletedId, parent_version_id: newTipId } = tip.manifest;
@@ -114,7 +102,7 @@ async function deleteTip(
     'children',
     children.map(({ id }) => id),
   );
-  const unbinned = await recycleCopy(store, tip, trash, makeFolder);
+  const unbinned = await recycleCopy(store, tip, makeFolder);
   if (unbinned) return unbinned;
   const rewrites = [];
   for (const child of children) {
@@ -134,11 +122,11 @@ async function deleteTip(
   return { ok: true, deletedId, newTipId, newVersion: textOr(version), createdAt: textOr(created_at) };
 }
 
-export const deleteTipVersion: typeof deleteTip = (workshop, tip, trash, makeFolder) =>
+export const deleteTipVersion: typeof deleteTip = (workshop, tip, makeFolder) =>
   traced(
     'deleteTipReplay',
     () => ({ ...tipFacts(tip), bin: true }),
-    () => deleteTip(workshop, tip, trash, makeFolder),
+    () => deleteTip(workshop, tip, makeFolder),
     endedAs('deleted', ({ deletedId, newTipId, newVersion }) => ({
       deleted: deletedId,
       newTip: newTipId,

@@ -27,7 +27,7 @@ const PARENT_MISSING =
 const STAMPED = [...TIP_LISTS, ...Object.keys(NEVER_MERGED), 'parent_version_id'];
 
 export function createRemovals(
-  { documents, library, trash, store }: Surroundings,
+  { documents, library, store }: Surroundings,
   { access, events, plans }: { access: Access; events: Events; plans: PlanRunner },
 ) {
   const { download } = access;
@@ -62,7 +62,7 @@ export function createRemovals(
   }
 
   async function deleteTip(token: string, tip: SeenPackage): Promise<ReplyOf<'version-delete-current'>> {
-    const deleted = await deleteTipVersion(workshop(), tip, trash, documents.makeNewWorkingDir);
+    const deleted = await deleteTipVersion(workshop(), tip, documents.makeNewWorkingDir);
     if (!deleted.ok) return deleted;
     const { deletedId, newTipId, createdAt } = deleted;
     library.index.recordVersion(textOr(tip.manifest.lineage_id), deletedId, {

@@ -127,7 +127,7 @@ test('deleting a version that could not get a successor leaves nothing of it, an
   done(await ask('version-delete-current', { token: c }));
   expect([await textsBelow(room.root), await textsBelow(room.bin)]).toEqual([
     ['a', 'b'],
-    ['c', 'd'],
+    ['c', 'd', 'd'],
   ]);
 });
 

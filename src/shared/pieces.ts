@@ -25,6 +25,22 @@ export function piecesOf(text: string): string[] {
   return start < text.length ? [...pieces, text.slice(start)] : pieces;
 }
 
+/** Undefined for a text that has no numbers. */
+export function readPieces(text: string): { first: number; pieces: string[] } | undefined {
+  const [mark, digits] = /^\{(\d+)\} /.exec(text) ?? [];
+  if (mark === undefined) return undefined;
+  const first = Number(digits);
+  const pieces: string[] = [];
+  let rest = text.slice(mark.length);
+  for (;;) {
+    const next = `{${first + pieces.length + 1}} `;
+    const at = rest.indexOf(next);
+    if (at === -1) return { first, pieces: [...pieces, rest] };
+    pieces.push(rest.slice(0, at));
+    rest = rest.slice(at + next.length);
+  }
+}
+
 /** `first` is the number of the first of them. */
 export const numberPieces = (pieces: readonly string[], first: number): string =>
   pieces.map((piece, at) => `{${first + at}} ${piece}`).join('');

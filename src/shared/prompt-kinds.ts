@@ -23,6 +23,7 @@ export const LABEL_MARKS = Object.freeze({
   pointer: ' (mouse at ',
   /** Of a picture that has its step already. */
   described: ' — its step so far: ',
+  notes: ' — its notes, which stay: ',
   note: " — the user's remark: ",
 });
 
@@ -35,6 +36,13 @@ export const PAIR_MARKS = Object.freeze({
 export const COMPARED_BY_RULE = 'Compared by rule, without an AI model.';
 
 export const WRITTEN_BY_RULE = 'Written by rule, without an AI model. Check every step.';
+
+/** The step of a picture of which nothing else is known, written by rule. */
+export const PICTURE_ALONE = 'Do what this picture shows.';
+
+/** So does "In Mail, do what this picture shows." */
+export const saysOnlyPicture = (instruction: string): boolean =>
+  instruction.toLowerCase().endsWith(PICTURE_ALONE.toLowerCase());
 
 /** The step of a screen about which nothing was said, written by rule. */
 export const NOTHING_SAID = 'See the picture.';

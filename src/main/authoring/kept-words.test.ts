@@ -8,6 +8,7 @@ import { startAuthoring, upload } from '../../../test/support/authoring-room.ts'
 import { type GoodStep, MISCOUNTED, READABLE, UNUSABLE } from '../../../test/support/odd-replies.ts';
 import { type ModelRequest, says } from '../../../test/support/scripted-model.ts';
 import { pngPicture, readSop, writeSop } from '../../../test/support/sop-package.ts';
+import { readPieces } from '../../shared/pieces.ts';
 import { fieldsOf } from '../../shared/plain.ts';
 import { LABEL_MARKS } from '../../shared/prompt-kinds.ts';
 
@@ -31,7 +32,8 @@ const textStep = (instruction: string, at: number): GoodStep => ({ step_number: 
 /** What a model answers on a good day. */
 function goodSteps({ text, pictures, blocks }: ModelRequest): GoodStep[] {
   if (pictures.length === 0) return text.match(/(?<=^\d\. ).+/gm)?.map(textStep) ?? [];
-  return blocks.slice(0, -1).map((label, at) => textStep(label.split(LABEL_MARKS.note)[1] ?? 'Look at it.', at));
+  const remarks = blocks.slice(0, -1).map((label) => readPieces(label.split(LABEL_MARKS.note)[1] ?? ''));
+  return remarks.map((remark, at) => textStep(remark?.pieces.join('') ?? 'Look at it.', at));
 }
 
 type Room = Awaited<ReturnType<typeof startAuthoring>>;

@@ -63,18 +63,30 @@ test.each([
   expect([document.steps.map(({ instruction }) => instruction), stepFrameIdx]).toEqual([words, frames]);
 });
 
-test('a remark that the model only reworded is not put in twice, and one that it forgot comes back', async () => {
+test('a remark that its step names is not put in again, in any words, and what nobody names comes back', async () => {
   const notes = [
     'Weigh it first: the scale at the door is the calibrated one.',
     'New labels lie in drawer 3. Never mix them!',
+    'Tighten it to 7.5 Nm.',
+    'Ask Ada.',
   ];
   const steps = [
-    { instruction: 'Weigh the product on the calibrated scale at the door, then enter the weight, for example 450.' },
-    { instruction: 'Enter a message such as “Use the new labels” (kept in drawer 3) and click “Save batch”.' },
+    { instruction: 'Produkt auf der geeichten Waage an der Tür wiegen.', from: [1] },
+    { instruction: 'Neue Etiketten aus Schublade 3 holen.', notes: 'Tipp', from: [2] },
+    { instruction: 'Fest anziehen.', from: [4] },
+    // It counts the screenshots, not the pieces.
+    { instruction: 'Weiter.', from: ['4'] },
   ];
-  const { build } = await processorRig(() => says({ steps }));
+  const { build, requests } = await processorRig(() => says({ steps }));
   const { document } = await build(notes.map((annotation) => ({ annotation })));
-  expect(document.steps.map((step) => step.notes)).toEqual(['', 'Never mix them!']);
+  expect(requests[0]?.text).toContain('remark: {2} New labels lie in drawer 3. {3} Never mix them!');
+  expect(document.steps.map((step) => step.notes)).toEqual([
+    '',
+    'Tipp\nNever mix them!',
+    'Tighten it to 7.5 Nm.',
+    'Ask Ada.',
+  ]);
+  expect(document.steps[0]).not.toHaveProperty('from');
 });
 
 test('by rule, a step says its note or where it was, whatever the window’s title holds', async () => {

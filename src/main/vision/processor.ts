@@ -15,10 +15,10 @@ import { type PictureSize, pictureSize } from '../pictures/picture-size.ts';
 import { pictureSentence } from '../pictures/pixels.ts';
 import { isWritten, type KnownFacts, type ModelStep, withKnownFacts } from '../shell/ai/model-sop.ts';
 import { persistOriginalFrame, type SavedFrame, sessionFolderName } from './frame-files.ts';
-import { createNoteKeeper } from './keep-notes.ts';
 import { modelCopyOf } from './model-copy.ts';
 import { frameLabel } from './prompts/instructions.ts';
 import { buildVisionSystemPrompt } from './prompts/system-prompt.ts';
+import { numberRemarks } from './remarks.ts';
 import { manualCrop, stepCrop } from './step-crop.ts';
 import { frameHasCaptureMetadata, type SubmitFrame } from './submit-frames.ts';
 import { type Shown, UNWRITTEN, type Writer, writeUp } from './write-up.ts';
@@ -96,21 +96,21 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
     const { folder, frames_dir } = placesFor(session);
     log(`processSession: called with ${frames.length} frame(s), screenSize=${JSON.stringify(screenSize())}`);
 
-    const prepared = await prepare(frames, folder, signal);
+    const { told, withRemarks } = numberRemarks(frames);
+    const prepared = await prepare(told, folder, signal);
     const written = await writeUp(
       writer,
       prepared.map(({ shown }) => shown),
     );
     const { title, overview, category, subcategory, tags, warnings = [] } = written.details;
-    const withNote = createNoteKeeper(frames, warnings);
 
     const original_frames: SavedFrame[] = [];
-    const steps = written.steps.map(({ frame, proposedCrop, ...words }, at) => {
+    const steps = withRemarks(written.steps).map(({ frame, proposedCrop, from: _, ...words }, at) => {
       const { file, size } = prepared[frame ?? -1] ?? {};
       if (file) original_frames.push({ ...file, step_number: at + 1 });
       return {
         step_number: at + 1,
-        ...withNote(words, frames[frame ?? -1]?.annotation),
+        ...words,
         crop_hint: orWhole(stepCrop(frames[frame ?? -1], proposedCrop, screenSize()), size),
         has_screenshot: file !== undefined,
         ...(file && { frame_path: file.original_path }),
@@ -136,12 +136,14 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
 
   /** New words for the pictures of an SOP, each by its place; null for one that the model did not describe. */
   async function describePictures(frames: SubmitFrame[], signal?: AbortSignal) {
-    const shown = await sideBySide([...frames.entries()], FRAMES_AT_ONCE, async ([at, frame]): Promise<Shown> => {
+    const { told, withRemarks } = numberRemarks(frames);
+    const shown = await sideBySide([...told.entries()], FRAMES_AT_ONCE, async ([at, frame]): Promise<Shown> => {
       const bytes = await unlessCancelled(signal, safeFrame(frame, at + 1));
       return { jpeg: await modelCopyOf(bytes, frame), label: frameLabel(frame, at + 1) };
     });
     const { details, steps } = await writeUp(writerFor(frames, 'reprocess', signal), shown);
-    return { details, words: steps.map((step): ModelStep | null => (isWritten(step) ? step : null)) };
+    const kept = withRemarks(steps);
+    return { details, words: steps.map((step, at): ModelStep | null => (isWritten(step) && kept[at]) || null) };
   }
 
   async function assembleManualSession(session: Session & { items: ManualItem[] }): Promise<DraftDocument> {

@@ -16,8 +16,9 @@ export interface SubmitFrame {
   name?: string;
   /** What the user typed beside it. */
   annotation?: string;
-  /** What the step of a picture that has one says so far. */
+  /** What the step of a picture that has one says so far, and its notes, which stay. */
   described?: string;
+  notes?: string;
   /** "fullscreen" when missing. */
   capture_mode?: CaptureMode;
   app_name?: string;

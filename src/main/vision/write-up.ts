@@ -27,13 +27,10 @@ export interface Shown {
 }
 
 /** What a document takes of a step that the model wrote. */
-type Words = ModelStep & Pick<ReadStep, 'proposedCrop'>;
+type Words = ModelStep & Pick<ReadStep, 'proposedCrop' | 'from'>;
 
-const wordsOf = ({ instruction, notes, image_caption, proposedCrop }: ReadStep): Words => ({
-  instruction,
-  notes,
-  image_caption,
-  proposedCrop,
+const wordsOf = ({ instruction, notes, image_caption, proposedCrop, from }: ReadStep): Words => ({
+  ...{ instruction, notes, image_caption, proposedCrop, from },
 });
 
 export interface WrittenStep extends Words {
@@ -57,24 +54,28 @@ export interface Writer {
   signal?: AbortSignal;
 }
 
-export const UNWRITTEN: Readonly<Words> = Object.freeze({ instruction: '', notes: '', image_caption: '' });
+export const UNWRITTEN: Readonly<ModelStep> = Object.freeze({ instruction: '', notes: '', image_caption: '' });
+const NO_WORDS: Readonly<Words> = Object.freeze({ ...UNWRITTEN, from: [] });
 
-const MISCOUNTED =
-  'The AI did not write exactly one text for each photo — kept the current version unchanged. Try again in a moment.';
-
-const sentencesFor = (context: string | undefined) => ({
-  EAIREFUSAL: `The AI did not write this ${context ? `part (${context})` : 'SOP'}. Your captures have been kept, so you can try again or build it yourself.`,
-  EAIOVERFLOW: `The AI write-up was too long to finish${context ? ` (${context})` : ''}. This happens when a session has a lot of screenshots. Your captures have been kept — try again, or split the session into two shorter SOPs.`,
+const REWRITE_SENTENCES = Object.freeze({
+  EAIREFUSAL: 'The AI produced no step text — kept the current version unchanged.',
+  EAIOVERFLOW: 'The AI’s answer was cut off — kept the current version unchanged. Try again in a moment.',
+  EAICOUNT:
+    'The AI did not write exactly one text for each photo — kept the current version unchanged. Try again in a moment.',
 });
 
-async function ask(
-  { client, system, signal }: Writer,
-  kind: Writer['kind'] | 'overview',
-  content: ContentBlock[],
-  context?: string,
-) {
+const sentencesFor = ({ kind }: Writer, context: string | undefined) =>
+  kind === 'reprocess'
+    ? REWRITE_SENTENCES
+    : {
+        EAIREFUSAL: `The AI did not write this ${context ? `part (${context})` : 'SOP'}. Your captures have been kept, so you can try again or build it yourself.`,
+        EAIOVERFLOW: `The AI write-up was too long to finish${context ? ` (${context})` : ''}. This happens when a session has a lot of screenshots. Your captures have been kept — try again, or split the session into two shorter SOPs.`,
+      };
+
+async function ask(writer: Writer, kind: Writer['kind'] | 'overview', content: ContentBlock[], context?: string) {
+  const { client, system, signal } = writer;
   const maxTokens = kind === 'overview' ? MAX_TOKENS.overview : MAX_TOKENS.screenshots;
-  const sentences = sentencesFor(context);
+  const sentences = sentencesFor(writer, context);
   return extractJsonValue(await askModel(client, { kind, system, content, maxTokens, sentences, signal }));
 }
 
@@ -91,12 +92,13 @@ async function askForSteps(
   ]);
   const value = await ask(writer, writer.kind, [...blocks, { type: 'text', text: instruction }], context);
   const { details, steps, record } = readModelSop(value);
-  if (!steps?.some(isWritten)) throw codedError('EAIREFUSAL', sentencesFor(context).EAIREFUSAL);
-  if (writer.kind === 'reprocess' && steps.length !== span.count) throw codedError('EAICOUNT', MISCOUNTED);
+  if (!steps?.some(isWritten)) throw codedError('EAIREFUSAL', sentencesFor(writer, context).EAIREFUSAL);
+  if (writer.kind === 'reprocess' && steps.length !== span.count)
+    throw codedError('EAICOUNT', REWRITE_SENTENCES.EAICOUNT);
   const analysis = textOr(record.procedure_analysis).trim();
   const words = steps.map(wordsOf);
   const pairings = pairSteps(steps, span, context !== undefined);
-  const paired = pairings.map(({ step, frame }) => ({ ...(words[step ?? -1] ?? UNWRITTEN), frame }));
+  const paired = pairings.map(({ step, frame }) => ({ ...(words[step ?? -1] ?? NO_WORDS), frame }));
   return { details, analysis, steps: paired };
 }
 
@@ -119,7 +121,10 @@ async function finalizeOverview(writer: Writer, { details, steps }: WriteUp): Pr
   }
 }
 
-/** A part that fails leaves its screenshots without words. Answers exactly one step for each screenshot. */
+/**
+ * Answers exactly one step for each screenshot. A part that fails leaves its screenshots without words; a rewrite fails
+ * with it.
+ */
 async function writeInParts(writer: Writer, shown: Shown[]): Promise<WriteUp> {
   const parts = Math.ceil(shown.length / VISION_CHUNK_FRAMES);
   const whole: WriteUp = { details: {}, analysis: '', steps: [] };
@@ -133,6 +138,7 @@ async function writeInParts(writer: Writer, shown: Shown[]): Promise<WriteUp> {
       part === 1 ? firstPartInstruction(span) : laterPartInstruction(span, whole.analysis, whole.steps);
     const written = await askForSteps(writer, own, span, instruction, `part ${part} of ${parts}`).catch((error) => {
       writer.signal?.throwIfAborted();
+      if (writer.kind === 'reprocess') throw error;
       failures.push(error);
       writer.log(`processSession part ${part}/${parts} failed: ${forLog(error)}`);
       return null;
@@ -140,7 +146,7 @@ async function writeInParts(writer: Writer, shown: Shown[]): Promise<WriteUp> {
     const warnings = [...new Set([whole.details.warnings ?? [], written?.details.warnings ?? []].flat())];
     if (part === 1 && written) Object.assign(whole, { details: written.details, analysis: written.analysis });
     whole.details.warnings = warnings;
-    const stepOf = (frame: number) => written?.steps.find((step) => step.frame === frame) ?? UNWRITTEN;
+    const stepOf = (frame: number) => written?.steps.find((step) => step.frame === frame) ?? NO_WORDS;
     whole.steps.push(...own.map((_, at) => ({ ...stepOf(at), frame: span.first - 1 + at })));
   }
   if (failures.length === parts) throw failures[0];

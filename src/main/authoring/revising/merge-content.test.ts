@@ -13,6 +13,7 @@ import {
   writeZip,
 } from '../../../../test/support/sop-package.ts';
 import { systemError } from '../../../../test/support/watched-files.ts';
+import { PICTURE_ALONE } from '../../../shared/prompt-kinds.ts';
 import type { MergeRequest } from '../../../shared/requests/authoring.ts';
 
 const ID = '11111111-1111-4111-8111-111111111111';
@@ -190,9 +191,14 @@ describe('replacing', () => {
   });
 });
 
+const PHOTOS = Array.from({ length: 13 }, (_, at) => ({ instruction: `Old ${at + 1}`, picture: RED }));
+
 describe('reprocessing', () => {
-  const rewriting = ({ pictures }: ModelRequest) =>
-    says({ steps: pictures.map((_, at) => ({ instruction: `New ${at + 1}` })) });
+  /** Each step so far is one numbered piece. */
+  const rewriting = ({ pictures, text }: ModelRequest) => {
+    const from = text.match(/(?<=so far: \{)\d+/g) ?? [];
+    return says({ steps: pictures.map((_, at) => ({ instruction: `New ${at + 1}`, from: [from[at]] })) });
+  };
 
   test('the model sees what the reader sees, and only the words of photo steps change', async () => {
     const first = { instruction: 'Old', notes: 'Mine', heading: 'Start', picture: RED };
@@ -218,10 +224,10 @@ describe('reprocessing', () => {
 
   test('notes stay and tell the model what no photo shows, and so does a category that somebody chose', async () => {
     const steps = [{ instruction: 'Weigh it', notes: 'The scale at the door.', picture: RED }];
-    const script = () => says({ category: 'Browser', steps: [{ instruction: 'Type 450', notes: 'A scale.' }] });
+    const script = () => says({ category: 'Browser', steps: [{ instruction: 'Type 450', from: [1] }] });
     const room = await start({ steps, category: 'Plant' }, { script });
     await room.merge(REPROCESS);
-    expect(room.requests[0]?.text).toMatch(/Weigh it.*remark: The scale at the door\./);
+    expect(room.requests[0]?.text).toMatch(/Weigh it.*notes, which stay: The scale at the door\./);
     const sop = await room.onlySop();
     expect(sop).toMatchObject({
       category: 'Plant',
@@ -229,12 +235,27 @@ describe('reprocessing', () => {
     });
   });
 
-  test('the steps of a part that failed keep their words', async () => {
-    const steps = Array.from({ length: 13 }, (_, at) => ({ instruction: `Old ${at + 1}`, picture: RED }));
-    const script = (request: ModelRequest, at: number) => (at === 0 ? says('No.') : rewriting(request));
+  test('what somebody typed as a step comes back as a note when the model leaves it out', async () => {
+    const steps = ['Save the file. Never on the desktop!', PICTURE_ALONE].map((instruction) => ({
+      instruction,
+      picture: RED,
+    }));
+    const script = () => says([{ instruction: 'Click “Save”.', from: [1] }, 'Close it.']);
     const room = await start({ steps }, { script });
     await room.merge(REPROCESS);
-    expect((await room.onlySop()).texts.slice(10)).toEqual(['Old 11', 'Old 12', 'New 1']);
+    const rewritten = (await room.onlySop()).steps.map(({ instruction, notes }) => [instruction, notes]);
+    expect(rewritten).toEqual([
+      ['Click “Save”.', 'Never on the desktop!'],
+      ['Close it.', ''],
+    ]);
+  });
+
+  test('with one part of it, a rewrite fails', async () => {
+    const script = (request: ModelRequest, at: number) => (at === 0 ? says('{', 'max_tokens') : rewriting(request));
+    const room = await start({ steps: PHOTOS }, { script });
+    const error = expect.stringMatching(/cut off — kept the current version unchanged/);
+    expect(await room.merge(REPROCESS)).toEqual({ ok: false, error });
+    expect((await room.onlySop()).id).toBe(ID);
   });
 
   test.each([
@@ -256,8 +277,6 @@ describe('reprocessing', () => {
   });
 });
 
-const PHOTOS = Array.from({ length: 13 }, (_, at) => ({ instruction: `Old ${at + 1}`, picture: RED }));
-
 type Started = Awaited<ReturnType<typeof start>>;
 
 test.each([
@@ -273,7 +292,7 @@ test.each([
 ])('%s that is called off changes nothing, and the model is hung up on', async (_, build) => {
   const asked = Promise.withResolvers<ModelRequest>();
   async function script(model: ModelRequest, at: number) {
-    if (at === 0) return says({ steps: [{ instruction: 'One' }] });
+    if (at === 0) return says({ steps: Array(model.pictures.length || 1).fill({ instruction: 'One' }) });
     asked.resolve(model);
     return model.closed.then(() => says(''));
   }

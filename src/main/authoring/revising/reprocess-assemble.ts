@@ -16,11 +16,11 @@ export function withJoinedFramePaths(document: StoredManifest): StoredStep[] {
 
 /**
  * `words` are those that the model wrote for the photo of a step. Notes that a step has stay: they say what no photo
- * shows. An empty text wipes nothing.
+ * shows, and the model was told not to repeat them. An empty text wipes nothing.
  */
 export function withNewWords(step: StoredStep, words: ModelStep | null | undefined): StoredStep {
   if (!words) return step;
-  const notes = textOr(step.notes).trim() === '' ? words.notes : step.notes;
+  const notes = [textOr(step.notes), words.notes].filter((text) => text.trim() !== '').join('\n');
   return { ...step, instruction: words.instruction, notes, image_caption: words.image_caption || step.image_caption };
 }
 

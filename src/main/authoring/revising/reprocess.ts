@@ -5,11 +5,13 @@ import { readFile } from 'node:fs/promises';
 import { errorCode } from '../../../shared/errors.ts';
 import { DEFAULT_GROUP, type StoredStep } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
+import { saysOnlyPicture } from '../../../shared/prompt-kinds.ts';
 import { type Failure, failure } from '../../../shared/reply.ts';
 import type { BuildContext } from '../../capture/builds/fragments.ts';
 import { unlessCancelled } from '../../kit/cancelled.ts';
 import { isLexicallyUnder } from '../../kit/path-confine.ts';
 import { stepImageSources } from '../../packages/step-image.ts';
+import type { SubmitFrame } from '../../vision/submit-frames.ts';
 import type { Workbench } from '../sources/builders.ts';
 import type { Fragment } from '../sources/fragment.ts';
 import type { Surroundings } from '../surroundings.ts';
@@ -17,7 +19,6 @@ import { withJoinedFramePaths, withNewWords } from './reprocess-assemble.ts';
 
 const NO_PHOTOS =
   'This SOP has no photos to reprocess. Reprocess rewrites step descriptions from the pictures, so a text-only SOP has nothing to re-read.';
-const NO_TEXT = 'The AI produced no step text — kept the current version unchanged.';
 
 /** The picture that the reader shows, and never the clear one under it. Nothing outside the SOP's own folder is read. */
 async function visionImageFor(step: StoredStep, wd: string): Promise<Buffer | null> {
@@ -39,16 +40,12 @@ async function collectPhotos({ pictures }: Surroundings, steps: StoredStep[], wd
   return photos;
 }
 
-/** Null when the model wrote nothing that can be used. */
-async function newWordsFor({ vision }: Surroundings, photos: Map<StoredStep, Uint8Array>, signal?: AbortSignal) {
-  // They have just come out of the decoder.
-  const frames = Array.from(photos, ([{ instruction, notes }, png_bytes], index) => ({
-    ...{ index, png_bytes, trusted_capture: true, annotation: textOr(notes), described: textOr(instruction) },
+function framesFor(photos: Map<StoredStep, Uint8Array>): SubmitFrame[] {
+  return Array.from(photos, ([{ instruction, notes }, png_bytes], index) => ({
+    // They have just come out of the decoder.
+    ...{ index, png_bytes, trusted_capture: true, notes: textOr(notes) },
+    described: saysOnlyPicture(textOr(instruction)) ? '' : textOr(instruction),
   }));
-  return vision.describePictures(frames, signal).catch((error) => {
-    if (errorCode(error) === 'EAIREFUSAL') return null;
-    throw error;
-  });
 }
 
 export async function buildReprocessFragment(
@@ -63,8 +60,7 @@ export async function buildReprocessFragment(
   const photos = await collectPhotos(around, originalSteps, wd, signal);
   if (photos.size === 0) return failure(NO_PHOTOS);
 
-  const written = await newWordsFor(around, photos, signal);
-  if (!written) return failure(NO_TEXT);
+  const written = await around.vision.describePictures(framesFor(photos), signal);
   const words = new Map([...photos.keys()].map((step, at) => [step, written.words[at]]));
   const steps = originalSteps.map((step) => withNewWords(step, words.get(step)));
   const rewritten = written.words.filter(Boolean).length;

@@ -1,5 +1,7 @@
 // The shape that the model is asked to match. `readModelSop` takes no more than this.
 
+import { PIECES_SCHEMA } from '../../shell/ai/named-pieces.ts';
+
 const text = (description: string) => ({ type: 'string', description });
 const texts = (description: string) => ({ type: 'array', items: { type: 'string' }, description });
 
@@ -22,6 +24,7 @@ export const GENERATION_SCHEMA = Object.freeze({
           step_number: { type: 'integer', minimum: 1 },
           instruction: text('One clear imperative sentence.'),
           notes: text('What else is to be known at this step; may be empty.'),
+          from: PIECES_SCHEMA.from,
           image_caption: text('A short caption for the screenshot.'),
           crop_hint: {
             type: 'object',

@@ -13,13 +13,14 @@ const STEP_RULES = `- Every step has a non-empty instruction about its own scree
 - Include no picture data or other content that is not text.`;
 
 export function frameLabel(frame: SubmitFrame, number: number): string {
-  const { app_name, window_title, mouse_x, mouse_y = 0, described, annotation } = frame;
+  const { app_name, window_title, mouse_x, mouse_y = 0, described, notes, annotation } = frame;
   const marked = (mark: string, text?: string) => (text ? mark + text : '');
   return [
     LABEL_MARKS.start + number,
     app_name ? LABEL_MARKS.app + app_name + marked(LABEL_MARKS.title, window_title) : '',
     mouse_x === undefined ? '' : `${LABEL_MARKS.pointer}${mouse_x}, ${mouse_y})`,
     marked(LABEL_MARKS.described, described),
+    marked(LABEL_MARKS.notes, notes),
     marked(LABEL_MARKS.note, annotation),
   ].join('');
 }
@@ -65,7 +66,7 @@ ${countRule(span)}
 - Continue as one procedure: do not introduce the task again or repeat its set-up, and refer back as a writer would.
 ${STEP_RULES}
 - Write no "title", "overview", "category", "subcategory" or "procedure_analysis".
-Reply with a JSON object that holds "steps", with ${span.count} object(s) of "step_number", "instruction", "notes", "image_caption" and "crop_hint", and "warnings", a list of the cautions that these screenshots add, which is mostly empty.`;
+Reply with a JSON object that holds "steps", with ${span.count} object(s) of "step_number", "instruction", "notes", "from", "image_caption" and "crop_hint", and "warnings", a list of the cautions that these screenshots add, which is mostly empty.`;
 }
 
 export function overviewInstruction(steps: readonly ModelStep[]): string {

@@ -1,6 +1,7 @@
 // Steps for screenshots without looking at them: all that is known of each stands in its label.
 
-import { LABEL_MARKS } from '../../../shared/prompt-kinds.ts';
+import { readPieces } from '../../../shared/pieces.ts';
+import { LABEL_MARKS, PICTURE_ALONE } from '../../../shared/prompt-kinds.ts';
 import { asJson, firstWords, type Rule, wholeSop } from '../prompt.ts';
 
 interface Label {
@@ -8,6 +9,8 @@ interface Label {
   app: string;
   title: string;
   note: string;
+  /** The numbers of the note’s pieces. */
+  from: number[];
 }
 
 const NUMBER = new RegExp(`^${LABEL_MARKS.start}(\\d+)`);
@@ -31,13 +34,15 @@ function readLabel(block: string): Label[] {
   const [app = '', ...title] = place.slice(LABEL_MARKS.app.length).split(LABEL_MARKS.title);
   const number = Number(numbered[1]);
   const [, remark = ''] = note.split(LABEL_MARKS.note, 2);
-  return [{ number, app, title: title.join(LABEL_MARKS.title), note: remark.trim() }];
+  const { first = 0, pieces = [] } = readPieces(remark) ?? {};
+  const from = pieces.map((_, at) => first + at);
+  return [{ number, app, title: title.join(LABEL_MARKS.title), note: pieces.join('').trim(), from }];
 }
 
 function instructionFor({ app, title, note }: Label): string {
   if (note) return note;
-  if (!app) return 'Do what this picture shows.';
-  return `In ${title ? `“${title}” (${app})` : app}, do what this picture shows.`;
+  if (!app) return PICTURE_ALONE;
+  return `In ${title ? `“${title}” (${app})` : app}, ${PICTURE_ALONE.replace('Do', 'do')}`;
 }
 
 /** Of equally common ones, the first. */
@@ -49,7 +54,9 @@ function commonest(texts: string[]): string {
 export const screenshots: Rule = ({ blocks }) => {
   const labels = blocks.slice(0, -1).flatMap(readLabel);
   if (labels.length === 0) return { refused: 'There is no screenshot to write a step for.' };
-  const steps = labels.map((label) => ({ step_number: label.number, instruction: instructionFor(label), notes: '' }));
+  const steps = labels.map((label) => ({
+    ...{ step_number: label.number, instruction: instructionFor(label), notes: '', from: label.from },
+  }));
   // Blurred screenshots have no title. The program's name says less than a note.
   const title =
     commonest(labels.map((label) => label.title)) ||

@@ -12,17 +12,8 @@ import type { Commands } from './commands.ts';
 import type { Scene } from './screen-source.ts';
 
 const SCRIPT = path.join(import.meta.dirname, 'grabber-process.ts');
-const LIMITS_MS = Object.freeze({
-  start: 20_000,
-  survey: 2000,
-  locate: 2000,
-  grab: 12_000,
-  backdrop: 12_000,
-  cut: 15_000,
-  select: 65_000,
-  refuseFocus: 2000,
-  giveFocusBack: 5000,
-});
+/** For a process that hangs. On a busy computer the quickest question may take seconds, and is still worth its answer. */
+const LIMITS_MS = Object.freeze({ start: 20_000, command: 15_000, select: 65_000 });
 
 type Name = keyof Commands;
 type ArgsOf<Command extends Name> = Parameters<Commands[Command]> extends [Scene, ...infer Rest] ? Rest : never;
@@ -45,8 +36,9 @@ export function createGrabber({ helpers, scene, clock, log }: GrabberDeps) {
     current = null;
   }
 
-  function nextAnswer(helper: Helper, name: keyof typeof LIMITS_MS): Promise<unknown> {
+  function nextAnswer(helper: Helper, name: Name | 'start'): Promise<unknown> {
     const { promise, resolve, reject } = Promise.withResolvers<unknown>();
+    const limitMs = LIMITS_MS[name === 'start' || name === 'select' ? name : 'command'];
     const lose = (reason: string) => {
       forget();
       log(`[grabber] ${reason}`);
@@ -59,7 +51,7 @@ export function createGrabber({ helpers, scene, clock, log }: GrabberDeps) {
         else reject(new Error(textOr(error)));
       }),
       helper.on('ended', (code) => lose(`exited during '${name}' (code ${code})`)),
-      clock.after(LIMITS_MS[name], () => lose(`'${name}' timed out`)),
+      clock.after(limitMs, () => lose(`'${name}' timed out`)),
     ];
     return promise.finally(() => {
       for (const stop of stops) stop();

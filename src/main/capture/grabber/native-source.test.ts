@@ -61,16 +61,24 @@ test.each([
   ['a sharper one', laptop, screen],
   ['a coarser one', screen, laptop],
 ])(
-  'on Windows, a display to the right of %s is grabbed, with its windows and the pointer in their places',
+  'on Windows, a display between %s and its own twin is grabbed, with its windows and the pointer in their places',
   async (_, first, second) => {
     const pixels = ({ size, scale }: typeof laptop) => size.map((side) => side * scale) as [number, number];
     const edge = pixels(first)[0];
+    const [across] = pixels(second);
     const source = windowsSource({
       Window: { all: () => [listed(4, () => 8, edge + 20)] },
-      Monitor: { all: () => [monitor(10, 0, ...pixels(first)), monitor(20, edge, ...pixels(second))] },
+      Monitor: {
+        all: () => [
+          monitor(10, 0, ...pixels(first)),
+          monitor(20, edge, ...pixels(second)),
+          monitor(30, edge + across, ...pixels(second)),
+        ],
+      },
     });
     const right = display(2, first.size[0] ?? 0, second.size, second.scale);
-    const scene = { displays: [display(1, 0, first.size, first.scale), right], own: OWN };
+    const itsTwin = display(3, right.bounds.x + right.bounds.width, second.size, second.scale);
+    const scene = { displays: [display(1, 0, first.size, first.scale), itsTwin, right], own: OWN };
     const inside = (at: number) => right.bounds.x + at / second.scale;
 
     expect((await source.survey(scene)).windows).toMatchObject([{ x: inside(20), y: 40 / second.scale }]);

@@ -68,23 +68,30 @@ interface Pair {
   area: Box;
 }
 
+const byPlace = (a: Box, b: Box) => a.x - b.x || a.y - b.y;
+
 /**
  * Windows and the browser lay monitors of different scale out differently, but in the same order, and each has the same
  * size in both. So a place means something only relative to the corner of its own monitor.
  */
 function pairsOf(library: ScreenLibrary, { displays }: Scene): Pair[] {
-  const left = library.Monitor.all().map((monitor) => ({ monitor, area: areaOf(monitor) }));
-  return displays.flatMap((display, at) => {
-    const { bounds, scaleFactor = 1 } = display;
-    const difference = ({ monitor, area }: (typeof left)[number]) =>
-      (monitor.isPrimary() === (at === 0) ? 0 : 1e9) +
-      1e3 * (Math.abs(area.width - bounds.width * scaleFactor) + Math.abs(area.height - bounds.height * scaleFactor)) +
-      Math.hypot(area.x - bounds.x * scaleFactor, area.y - bounds.y * scaleFactor);
-    const [nearest] = left.toSorted((a, b) => difference(a) - difference(b));
-    if (!nearest) return [];
-    left.splice(left.indexOf(nearest), 1);
-    return [{ display, ...nearest }];
-  });
+  const left = library.Monitor.all()
+    .map((monitor) => ({ monitor, area: areaOf(monitor) }))
+    .sort((a, b) => byPlace(a.area, b.area));
+  const [primary] = displays;
+  return displays
+    .toSorted((a, b) => byPlace(a.bounds, b.bounds))
+    .flatMap((display) => {
+      const { bounds, scaleFactor = 1 } = display;
+      const difference = ({ monitor, area }: (typeof left)[number]) =>
+        (monitor.isPrimary() === (display === primary) ? 0 : 1e6) +
+        Math.abs(area.width - bounds.width * scaleFactor) +
+        Math.abs(area.height - bounds.height * scaleFactor);
+      const [likest] = left.toSorted((a, b) => difference(a) - difference(b));
+      if (!likest) return [];
+      left.splice(left.indexOf(likest), 1);
+      return [{ display, ...likest }];
+    });
 }
 
 const outside = (at: number, from: number, length: number) => Math.max(from - at, at - (from + length - 1), 0);

@@ -58,11 +58,16 @@ export function createScreenshots(deps: ScreenshotDeps) {
     return active && session_id === sessionId;
   }
 
-  /** A frame that knows nothing of its window is better than none. */
-  async function lookAtScreen(): Promise<Screen> {
-    const seen = desktop.screens.pointer();
-    const located = seen.then((point) => grabber.ask('locate', point)).catch(() => seen);
-    const [pointer, survey] = await Promise.all([located, grabber.ask('survey').catch(() => null)]);
+  /**
+   * A frame that knows nothing of its window is better than none. But a window that was not looked for is not missing:
+   * whoever wants it alone gets no whole screen in its place.
+   */
+  async function lookAtScreen(mode: CaptureMode): Promise<Screen> {
+    const seen = await desktop.screens.pointer();
+    const [pointer, survey] = await Promise.all([grabber.ask('locate', seen), grabber.ask('survey')]).catch((error) => {
+      if (mode === 'window') throw error;
+      return [seen, null] as const;
+    });
     return { pointer, display: desktop.screens.nearest(pointer), windows: survey?.windows ?? [] };
   }
 
@@ -91,7 +96,7 @@ export function createScreenshots(deps: ScreenshotDeps) {
   }
 
   async function shoot(wish: Wish, files: ShotFiles): Promise<{ aim: Aim; shot: Shot } | null> {
-    const screen = await lookAtScreen();
+    const screen = await lookAtScreen(wish.mode);
     if (wish.mode === 'selection' && desktop.screens.access === 'darwin') {
       const shot = await grabber.ask('select');
       return shot && { shot, aim: aimAt(wish.mode, screen) };

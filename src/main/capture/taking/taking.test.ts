@@ -66,6 +66,16 @@ test('a helper that is late or dies costs one screenshot, and what it says after
   expect([rig.screen.started, rig.files().length]).toEqual([3, 2]);
 });
 
+test('a window that is found late is still all that the picture shows, and a search that fails takes no picture', async () => {
+  const { session, shoot, screen, clock } = await startCapture();
+  await session();
+  screen.before = (command) => command === 'survey' && clock.advance(10_000);
+  expect(await shoot()).toMatchObject({ capture_mode: 'window' });
+  screen.before = (command, helper) => command === 'survey' && new Promise(helper.kill);
+  expect(await shoot()).toEqual(NOT_TAKEN);
+  expect(await shoot('fullscreen')).toMatchObject({ capture_mode: 'fullscreen' });
+});
+
 test('whoever presses a key is told when nothing came of it, and once that another program has the key', async () => {
   const rig = await startCapture();
   const told = () => rig.events.filter(([name]) => name === 'shortcut-failed').map(([, failed]) => failed);

@@ -52,7 +52,6 @@ test('marks land under the pointer: zoomed, framed, on a portrait picture, at ea
   await press(page, 'ArrowRight');
   await box.shows(2);
   await box.draw('Ellipse', [10, 5], [90, 25]);
-  await box.control('Fit').click();
   await box.draw('Line', [50, 90], [200, 90]);
 
   await press(page, 'ArrowRight');
@@ -228,7 +227,6 @@ test('a save in the middle of turning turns the photo once, and the document’s
   await expect.poll(stored).toEqual([[160, 90], { ...BOX, x: 70, y: 70 }]);
   await button('Undo').click();
   await expect.poll(stored).toEqual([[90, 160], { ...BOX, x: 70 }]);
-  expect(file.doc.steps[0]?.crop_hint?.width).toBeCloseTo(3.16);
 });
 
 test('an open editor shows a colleague’s marks and leaves them alone', async () => {

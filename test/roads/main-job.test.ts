@@ -53,7 +53,7 @@ async function markAndFrame({ page }: Program) {
   await box.control('Frame').click();
   await page.mouse.move(...(await box.onScreen([50, 50])));
   await page.mouse.wheel(0, -240);
-  await box.dialog.locator('.step-image-plane[style*="scale"]').waitFor();
+  await box.dialog.locator('.picture-plane[style*="scale"]').waitFor();
   await box.control('Done').click();
   await box.closed();
 }

@@ -43,7 +43,7 @@ test('what an author draws, frames and turns before closing the window is there 
   await box.control('Frame').click();
   await page.mouse.move(...(await box.onScreen([50, 50])));
   await page.mouse.wheel(0, -360);
-  await box.dialog.locator('.step-image-plane[style*="scale"]').waitFor();
+  await box.dialog.locator('.picture-plane[style*="scale"]').waitFor();
   await press(page, 'ArrowRight');
   await box.shows(2);
   await box.draw('Arrow', [50, 20], [20, 10]);

@@ -2,13 +2,13 @@
 
 import type { Point, Size } from '../../desktop/desktop.ts';
 import type { Box } from '../../shared/capture.ts';
+import { FRAME_ASPECT, framingOf, WHOLE_PICTURE } from '../../shared/framing.ts';
 import type { CropHint } from '../../shared/manifest.ts';
 import { fieldsOf, finiteOrNull } from '../../shared/plain.ts';
 
-export const ASPECT = 16 / 9;
-export const WHOLE_FRAME: Readonly<Box> = Object.freeze({ x: 0, y: 0, width: 1, height: 1 });
 const CURSOR_FALLBACK_WIDTH_FRAC = 0.4;
-const USER_CROP_MAX = 8;
+/** Enough to hold all of a page that was captured from its top to its end. */
+const USER_CROP_MAX = 64;
 
 const rounded = (value: number) => Math.round(value * 10_000) / 10_000;
 const atOrigin = ({ width, height }: Size): Box => ({ x: 0, y: 0, width, height });
@@ -22,8 +22,8 @@ export function intersection(a: Box, b: Box): Box | null {
 
 /** The largest 16:9 box that fits `room` and is no wider than `widest`, as near the pointer as it can be. */
 export function cropAround(pointer: Point, room: Box, picture: Box, widest = room.width): Box {
-  const width = Math.min(widest, room.height * ASPECT);
-  const height = width / ASPECT;
+  const width = Math.min(widest, room.height * FRAME_ASPECT);
+  const height = width / FRAME_ASPECT;
   const x = Math.max(room.x, Math.min(pointer.x - width / 2, room.x + room.width - width));
   const y = Math.max(room.y, Math.min(pointer.y - height / 2, room.y + room.height - height));
   return {
@@ -53,7 +53,7 @@ export const contains = ({ x, y, width, height }: Box, point: Point): boolean =>
 
 /** For a window's picture: a band around the pointer, or all of it when the pointer was elsewhere. */
 export const windowModeCropHint = (grabbed: Box, pointer: Point): Box =>
-  contains(grabbed, pointer) ? cropAround(pointer, grabbed, grabbed) : { ...WHOLE_FRAME };
+  contains(grabbed, pointer) ? cropAround(pointer, grabbed, grabbed) : { ...WHOLE_PICTURE };
 
 export function cropHintMagnitudeOk({ x, y, width, height }: Box): boolean {
   return width > 0 && height > 0 && [x, y, width, height].every((value) => Math.abs(value) <= USER_CROP_MAX);
@@ -65,8 +65,8 @@ export function readBox(value: unknown): Box | null {
   return x == null || y == null || width == null || height == null ? null : { x, y, width, height };
 }
 
-/** A user may frame beyond the picture's edge, within reason. */
+/** A user may frame beyond the picture's edge, within reason, or take the framing off. */
 export function sanitizeUserCrop(candidate: unknown): CropHint | null {
   const box = readBox(candidate);
-  return box && cropHintMagnitudeOk(box) ? { ...box, source: 'user' } : null;
+  return box && cropHintMagnitudeOk(box) ? { ...box, source: framingOf(candidate) ? 'user' : 'default' } : null;
 }

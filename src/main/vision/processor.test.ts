@@ -220,13 +220,3 @@ test('the model sees the window, trimmed and shrunk, while the SOP keeps the who
   ]);
   expect(readFileSync(document.steps[0]?.frame_path ?? '').equals(png_bytes)).toBe(true);
 });
-
-test('a photo is framed whole, unless the model names a part of it', async () => {
-  const hints = [{ x: 0, y: 0, width: 1, height: 1 }, undefined, { x: 0.1, y: 0.1, width: 0.5, height: 0.5 }];
-  const steps = hints.map((crop_hint) => ({ instruction: 'Go.', crop_hint }));
-  const { build } = await processorRig(() => says(JSON.stringify({ steps })));
-  const photo = { png_bytes: await plainPicture({ width: 300, height: 400 }), trusted_capture: false };
-  const { document } = await build([photo, photo, photo]);
-  const whole = expect.closeTo(64 / 27);
-  expect(document.steps.map(({ crop_hint }) => crop_hint?.width)).toEqual([whole, whole, 0.5]);
-});

@@ -6,12 +6,10 @@ import type { Size } from '../../desktop/desktop.ts';
 import type { Clock } from '../../shared/clock.ts';
 import { codedError } from '../../shared/errors.ts';
 import { BLANK_TITLE, type Manifest, type Step } from '../../shared/manifest.ts';
-import { orWhole } from '../../shared/whole-framing.ts';
 import { unlessCancelled } from '../kit/cancelled.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
 import type { Pictures } from '../pictures/frame-cache.ts';
-import { type PictureSize, pictureSize } from '../pictures/picture-size.ts';
 import { pictureSentence } from '../pictures/pixels.ts';
 import { isWritten, type KnownFacts, type ModelStep, withKnownFacts } from '../shell/ai/model-sop.ts';
 import { persistOriginalFrame, type SavedFrame, sessionFolderName } from './frame-files.ts';
@@ -48,13 +46,6 @@ export interface VisionDeps {
 
 export type VisionProcessor = ReturnType<typeof createVisionProcessor>;
 
-/** A frame: its file for the SOP, and what the model sees of it. */
-interface Prepared {
-  file: SavedFrame;
-  size: PictureSize | null;
-  shown: Shown;
-}
-
 export function createVisionProcessor({ client, pictures, voice, screenSize, clock, log }: VisionDeps) {
   async function safeFrame(frame: SubmitFrame, number: number): Promise<Uint8Array> {
     if (frame.trusted_capture) return frame.png_bytes;
@@ -69,14 +60,14 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
     return { folder: path.join(outputDir, 'frames', name), frames_dir: `dev-library/frames/${name}` };
   }
 
-  /** In the order of the frames. */
+  /** For each frame, in order: its files for the SOP, and what the model sees of it. */
   function prepare(frames: SubmitFrame[], folder: string, signal: AbortSignal | undefined) {
-    return sideBySide([...frames.entries()], FRAMES_AT_ONCE, async ([at, frame]): Promise<Prepared> => {
+    return sideBySide([...frames.entries()], FRAMES_AT_ONCE, async ([at, frame]): Promise<[SavedFrame, Shown]> => {
       const bytes = await unlessCancelled(signal, safeFrame(frame, at + 1));
       // Both have ended before a failure lets the caller remove the folder.
       const work = [persistOriginalFrame(folder, at + 1, bytes), modelCopyOf(bytes, frame)] as const;
       const [file, jpeg] = await Promise.allSettled(work).then(() => Promise.all(work));
-      return { file, size: pictureSize(bytes), shown: { jpeg, label: frameLabel(frame, at + 1) } };
+      return [file, { jpeg, label: frameLabel(frame, at + 1) }];
     });
   }
 
@@ -100,18 +91,18 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
     const prepared = await prepare(told, folder, signal);
     const written = await writeUp(
       writer,
-      prepared.map(({ shown }) => shown),
+      prepared.map(([, shown]) => shown),
     );
     const { title, overview, category, subcategory, tags, warnings = [] } = written.details;
 
     const original_frames: SavedFrame[] = [];
     const steps = withRemarks(written.steps).map(({ frame, proposedCrop, from: _, ...words }, at) => {
-      const { file, size } = prepared[frame ?? -1] ?? {};
+      const [file] = prepared[frame ?? -1] ?? [];
       if (file) original_frames.push({ ...file, step_number: at + 1 });
       return {
         step_number: at + 1,
         ...words,
-        crop_hint: orWhole(stepCrop(frames[frame ?? -1], proposedCrop, screenSize()), size),
+        crop_hint: stepCrop(frames[frame ?? -1], proposedCrop, screenSize()),
         has_screenshot: file !== undefined,
         ...(file && { frame_path: file.original_path }),
       };
@@ -157,10 +148,12 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
         steps.push({ ...step, instruction: item.text, crop_hint: null, has_screenshot: false });
         continue;
       }
-      const bytes = await unlessCancelled(signal, safeFrame(item.frame, at + 1));
-      const file = await persistOriginalFrame(folder, at + 1, bytes);
-      const crop_hint = orWhole(manualCrop(item.frame, screenSize()), pictureSize(bytes));
-      const picture = { crop_hint, frame_path: file.original_path };
+      const file = await persistOriginalFrame(
+        folder,
+        at + 1,
+        await unlessCancelled(signal, safeFrame(item.frame, at + 1)),
+      );
+      const picture = { crop_hint: manualCrop(item.frame, screenSize()), frame_path: file.original_path };
       steps.push({ ...step, instruction: item.frame.annotation ?? '', has_screenshot: true, ...picture });
       original_frames.push(file);
     }

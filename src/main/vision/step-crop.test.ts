@@ -15,7 +15,7 @@ test.each<[string, Partial<SubmitFrame>, unknown, object]>([
     box(0, 0, 0.5, 0.5),
     crop('user', -0.2, 0, 1.4, 1),
   ],
-  ['not the user’s when it is absurd', { crop_hint: crop('user', 9, 0, 1, 1) }, null, WHOLE],
+  ['not the user’s when it is absurd', { crop_hint: crop('user', 99, 0, 1, 1) }, null, WHOLE],
   ['not the capture’s beyond the edge', { crop_hint: crop('capture', 0.9, 0, 0.5, 1) }, null, WHOLE],
   [
     'one inside the window on a display',
@@ -45,6 +45,6 @@ test.each<[string, Partial<SubmitFrame>, unknown, object]>([
   ['not the model’s with a side missing', {}, { x: 0, y: 0, width: 1 }, WHOLE],
 ])('a step shows %s', (_, frame, proposed, shown) => expect(stepCrop(frameOf(frame), proposed, SCREEN)).toEqual(shown));
 
-test('without a model, a display that is known by nothing else is framed from its top', () => {
-  expect(manualCrop(frameOf({}), { width: 1920, height: 1200 })).toEqual(crop('capture', 0, 0, 1, 0.9));
+test('without a model, a display that is known by nothing else is shown whole', () => {
+  expect(manualCrop(frameOf({}), { width: 1920, height: 1200 })).toEqual(WHOLE);
 });

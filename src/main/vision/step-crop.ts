@@ -2,9 +2,10 @@
 
 import type { Size } from '../../desktop/desktop.ts';
 import type { Box } from '../../shared/capture.ts';
+import { FRAME_ASPECT, framingOf, WHOLE_PICTURE } from '../../shared/framing.ts';
 import type { CropHint } from '../../shared/manifest.ts';
 import { isRecord, parseJson } from '../../shared/plain.ts';
-import { ASPECT, compute169Crop, cropAround, cropHintMagnitudeOk, WHOLE_FRAME } from './crop-geometry.ts';
+import { compute169Crop, cropAround, cropHintMagnitudeOk } from './crop-geometry.ts';
 import { frameHasCaptureMetadata, type SubmitFrame } from './submit-frames.ts';
 
 const ASPECT_TOLERANCE = 0.02;
@@ -24,22 +25,22 @@ function parseCropHint(raw: unknown): Box | null {
 
 function computeCropHintFromBounds(frame: SubmitFrame, screen: Size): Box | null {
   const { capture_mode: mode, window_bounds: window } = frame;
-  if (mode === 'selection') return null;
-  if (mode === 'window') return hasArea(window) ? compute169Crop(window, pointerOf(frame)) : null;
-  if (!hasArea(window)) return compute169Crop(screen, pointerOf(frame));
+  if (mode === 'selection' || !hasArea(window)) return null;
+  if (mode === 'window') return compute169Crop(window, pointerOf(frame));
   const pointer = { x: frame.mouse_x ?? window.x + window.width / 2, y: frame.mouse_y ?? window.y + window.height / 2 };
   return cropAround(pointer, window, { ...screen, x: 0, y: 0 });
 }
 
 function enforce169(hint: Box, frame: SubmitFrame, screen: Size): Box {
+  if (!framingOf(hint)) return hint;
   const picture = frame.capture_mode === 'window' && hasArea(frame.window_bounds) ? frame.window_bounds : screen;
   const aspect = (hint.width * picture.width) / (hint.height * picture.height);
-  return Math.abs(aspect - ASPECT) < ASPECT_TOLERANCE ? hint : compute169Crop(picture, pointerOf(frame));
+  return Math.abs(aspect - FRAME_ASPECT) < ASPECT_TOLERANCE ? hint : compute169Crop(picture, pointerOf(frame));
 }
 
 /** Only the user's may reach beyond the picture. */
 function checked(hint: Box | null, source: string): CropHint {
-  const whole = { ...WHOLE_FRAME, source: 'default' };
+  const whole = { ...WHOLE_PICTURE, source: 'default' };
   if (!hint || !cropHintMagnitudeOk(hint)) return whole;
   const { x, y, width, height } = hint;
   const isInside = x < 1 && y < 1 && x + width <= FURTHEST_EDGE && y + height <= FURTHEST_EDGE;

@@ -1,9 +1,8 @@
 // A step's picture as it stands on the sheet: in a 16:9 frame, cropped as its author chose, with its marks.
 
-import { type ReactNode, type SyntheticEvent, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { StepView } from '../../shared/sop-view.ts';
-import { MarkLayer } from './MarkLayer.tsx';
-import { cropStyle, cropWidth } from './picture.ts';
+import { PicturePlane } from './PicturePlane.tsx';
 import './StepImage.css';
 
 interface StepImageProps {
@@ -11,33 +10,29 @@ interface StepImageProps {
   step: Pick<StepView, 'crop_hint' | 'annotations'>;
   number: number;
   onOpen?: (() => void) | undefined;
-  onLoad?(event: SyntheticEvent<HTMLImageElement>): void;
   /** Stands in for a picture that cannot be loaded. */
   fallback?: ReactNode;
-  /** Lies on the picture, and follows its framing. */
+  /** Lies on the picture, under its marks. */
   children?: ReactNode;
 }
 
-export function StepImage({ src, step, number, onOpen, onLoad, fallback, children }: StepImageProps) {
+export function StepImage({ src, step, number, onOpen, fallback, children }: StepImageProps) {
   // The file may only have been away while its SOP was unpacked anew, so each loading of the step gets a try of its own.
   const [attempt, setAttempt] = useState({ step, no: 0, failedSrc: '' });
   if (attempt.failedSrc && attempt.step !== step) setAttempt({ step, no: attempt.no + 1, failedSrc: '' });
   if (attempt.failedSrc === src) return fallback;
 
   const picture = (
-    <span className="step-image-plane" style={cropStyle(step.crop_hint)}>
-      <img
-        key={attempt.no}
-        src={src}
-        alt={`Step ${number}`}
-        loading="lazy"
-        draggable={false}
-        onLoad={onLoad}
-        onError={() => setAttempt({ ...attempt, failedSrc: src })}
-      />
-      {step.annotations.length > 0 && <MarkLayer marks={step.annotations} cropWidth={cropWidth(step.crop_hint)} />}
+    <PicturePlane
+      key={attempt.no}
+      src={src}
+      alt={`Step ${number}`}
+      cropHint={step.crop_hint}
+      marks={step.annotations}
+      onError={() => setAttempt({ ...attempt, failedSrc: src })}
+    >
       {children}
-    </span>
+    </PicturePlane>
   );
   if (!onOpen) return <div className="step-image">{picture}</div>;
   return (

@@ -2,18 +2,19 @@
 // The owner keeps the framing.
 
 import { type KeyboardEvent, type PointerEvent, type ReactNode, useState } from 'react';
+import { type Framing, framingOf, wholeFraming } from '../../shared/framing.ts';
 import type { Mark } from '../../shared/marks.ts';
 import type { CropView } from '../../shared/sop-view.ts';
 import { classes } from '../ui/classes.ts';
 import { arrowOf } from '../ui/keys.ts';
 import { useWheel } from '../ui/use-wheel.ts';
-import { type Framing, normalizeCrop, panCrop, WHOLE_PICTURE, wheelZoomCrop, zoomCropAt } from './framing.ts';
-import { MarkLayer } from './MarkLayer.tsx';
-import { cropStyle, cropWidth } from './picture.ts';
+import { PicturePlane } from './PicturePlane.tsx';
+import { panCrop, wheelZoomCrop, zoomCropAt } from './reframing.ts';
 import './StepImage.css';
 import './StepScreenshotView.css';
 
-type ChangeFraming = (update: (framing: Framing) => Framing) => void;
+/** Null: nobody has framed the picture. */
+type ChangeFraming = (update: (framing: Framing | null) => Framing | null) => void;
 
 interface StepScreenshotViewProps {
   src: string;
@@ -33,12 +34,12 @@ export function StepScreenshotView(props: StepScreenshotViewProps) {
   const [failedSrc, setFailedSrc] = useState<string | null>(null);
   return (
     <div className={classes('step-image', className)}>
-      <span className="step-image-plane" style={cropStyle(cropHint)} hidden={failedSrc === src}>
-        <img src={src} alt={alt} loading="lazy" draggable={false} onError={() => setFailedSrc(src)} />
-        {props.children}
-        {annotations.length > 0 && <MarkLayer marks={annotations} cropWidth={interactive ? 1 : cropWidth(cropHint)} />}
-      </span>
-      {interactive && onLiveChange && <FramingGrip framing={normalizeCrop(cropHint)} onChange={onLiveChange} />}
+      {failedSrc !== src && (
+        <PicturePlane {...{ src, alt, cropHint }} marks={annotations} onError={() => setFailedSrc(src)}>
+          {props.children}
+        </PicturePlane>
+      )}
+      {interactive && onLiveChange && <FramingGrip framing={framingOf(cropHint)} onChange={onLiveChange} />}
     </div>
   );
 }
@@ -52,33 +53,34 @@ const ZOOM_KEYS = new Map([
 ]);
 
 /** Lies over the picture and takes the pointer, and the keys while it has the focus. */
-function FramingGrip({ framing, onChange }: { framing: Framing; onChange: ChangeFraming }) {
+function FramingGrip({ framing, onChange }: { framing: Framing | null; onChange: ChangeFraming }) {
   const [grip, setGrip] = useState<HTMLElement | null>(null);
   // A pan is measured from its press, so that rounding does not add up.
   const [press, setPress] = useState<{ clientX: number; clientY: number; from: Framing } | null>(null);
 
+  /** Until it has loaded, it counts as 16:9. */
   function pictureSize(): [number, number] {
     const picture = grip?.parentElement?.querySelector('img');
-    return [picture?.naturalWidth ?? 0, picture?.naturalHeight ?? 0];
+    return [picture?.naturalWidth || 16, picture?.naturalHeight || 9];
   }
 
   useWheel(grip, ({ deltaY }) => onChange((now) => wheelZoomCrop(now, deltaY, ...pictureSize())));
 
   function onPointerDown({ currentTarget, pointerId, clientX, clientY }: PointerEvent) {
     currentTarget.setPointerCapture(pointerId);
-    setPress({ clientX, clientY, from: framing });
+    setPress({ clientX, clientY, from: framing ?? wholeFraming(...pictureSize()) });
   }
 
   function onPointerMove({ currentTarget: { clientWidth }, clientX, clientY }: PointerEvent) {
     if (!press) return;
     const [dx, dy] = [clientX - press.clientX, clientY - press.clientY];
-    onChange((now) => panCrop(now, press.from.x, press.from.y, dx, dy, clientWidth, ...pictureSize()));
+    onChange((now) => panCrop(now, dx, dy, clientWidth, ...pictureSize(), press.from));
   }
 
   function onKeyDown(event: KeyboardEvent) {
     const { clientWidth } = event.currentTarget;
     const [by, zoom, size] = [arrowOf(event.key), ZOOM_KEYS.get(event.key), pictureSize()];
-    if (by) onChange((now) => panCrop(now, now.x, now.y, by.x * KEY_PIXELS, by.y * KEY_PIXELS, clientWidth, ...size));
+    if (by) onChange((now) => panCrop(now, by.x * KEY_PIXELS, by.y * KEY_PIXELS, clientWidth, ...size));
     else if (zoom) onChange((now) => zoomCropAt(now, zoom, 0.5, 0.5, ...size));
     else return;
     event.preventDefault();
@@ -97,7 +99,7 @@ function FramingGrip({ framing, onChange }: { framing: Framing; onChange: Change
       onPointerMove={onPointerMove}
       onLostPointerCapture={() => setPress(null)}
       onMouseDown={(event) => event.preventDefault()}
-      onDoubleClick={() => onChange(() => WHOLE_PICTURE)}
+      onDoubleClick={() => onChange(() => null)}
     >
       <span>Dbl-click to reset</span>
     </div>

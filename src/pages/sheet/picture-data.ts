@@ -3,28 +3,17 @@
 /** What packages, exports and the blur tools all understand. Anything else is drawn to a PNG. */
 const KEPT_TYPES = ['image/png', 'image/jpeg', 'image/webp'];
 
-export interface ReadPicture {
-  dataUrl: string;
-  width: number;
-  height: number;
-}
-
 /** Null when the browser cannot show it, whatever its name claims. */
-export async function readPicture(file: Blob): Promise<ReadPicture | null> {
+export async function pictureToDataUrl(file: Blob): Promise<string | null> {
   const address = URL.createObjectURL(file);
   try {
     const image = await loadImage(address);
-    const dataUrl = await readDataUrl(KEPT_TYPES.includes(file.type) ? file : await drawToPng(image));
-    return dataUrl === null ? null : { dataUrl, width: image.naturalWidth, height: image.naturalHeight };
+    return await readDataUrl(KEPT_TYPES.includes(file.type) ? file : await drawToPng(image));
   } catch {
     return null;
   } finally {
     URL.revokeObjectURL(address);
   }
-}
-
-export async function pictureToDataUrl(file: Blob): Promise<string | null> {
-  return (await readPicture(file))?.dataUrl ?? null;
 }
 
 /**

@@ -1,7 +1,7 @@
-// Where a step's picture comes from and how it is framed. Every view of a step asks here, so that all agree.
+// Where a step's picture comes from. Every view of a step asks here, so that all agree.
 
 import { loadableUrl } from '../../shared/page-address.ts';
-import type { CropView, StepView } from '../../shared/sop-view.ts';
+import type { StepView } from '../../shared/sop-view.ts';
 
 type PictureFields = Pick<StepView, 'image_data' | 'image_edited' | 'edited_path' | 'frame_path'>;
 
@@ -20,24 +20,4 @@ export function stepPictureSource(step: PictureFields, stamp = ''): string | nul
   // The captured file of an edited step still shows what the edit may have hidden, so it never stands in.
   const file = step.image_edited ? step.edited_path : step.frame_path;
   return embeddedPictureUrl(step) ?? (file ? frameImageUrl(file, stamp) : null);
-}
-
-export function isFullPicture(crop: CropView | null): boolean {
-  const { x = 0, y = 0, width = 1, height = 1 } = crop ?? {};
-  return x === 0 && y === 0 && width === 1 && height === 1;
-}
-
-/** The share of the picture's width that fills the frame. */
-export function cropWidth(crop: CropView | null): number {
-  return crop?.width !== undefined && crop.width > 0 ? crop.width : 1;
-}
-
-/** Brings the crop's corner to the frame's and its width to the frame's. The frame decides the height. */
-export function cropStyle(crop: CropView | null): { transform: string; transformOrigin: string } | undefined {
-  if (isFullPicture(crop)) return undefined;
-  const shift = (fraction = 0) => `${-fraction * 100}%`;
-  return {
-    transform: `scale(${1 / cropWidth(crop)}) translate(${shift(crop?.x)}, ${shift(crop?.y)})`,
-    transformOrigin: '0 0',
-  };
 }

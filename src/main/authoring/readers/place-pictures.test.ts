@@ -1,11 +1,8 @@
-import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import { pngPicture } from '../../../../test/support/sop-package.ts';
-import { tempFolder } from '../../../../test/support/temp-folder.ts';
 import { type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
 import type { ImportedImage } from './import-records.ts';
 import { isImportWarning, SKIPPED_WARNING } from './import-warnings.ts';
-import { attachDocxImages, materializeImportedImages } from './place-pictures.ts';
+import { attachDocxImages } from './place-pictures.ts';
 import { createUploadBudget } from './upload-budget.ts';
 
 const images = (...indexes: number[]) =>
@@ -85,21 +82,4 @@ test('two files keep their pictures apart, also when the first was cut', () => {
   const document: StoredManifest = {};
   budget.noteSkipped(document);
   expect(document.warnings).toEqual([SKIPPED_WARNING]);
-});
-
-test('a photo that is taller than a step’s frame is framed whole, also one that is only stored lying', async () => {
-  const turned = await sharp(pngPicture(160, 90)).withMetadata({ orientation: 6 }).jpeg().toBuffer();
-  const pictures = [pngPicture(160, 90), pngPicture(120, 90), pngPicture(90, 160), turned, Buffer.from('GIF89a')];
-  const steps = pictures.map((_, at) => ({ instruction: `[SCREENSHOT ${at + 1}]` }));
-  const document: StoredManifest = { steps };
-  const given = images(1, 2, 3, 4, 5).map((image, at) => ({ ...image, imageBytes: pictures[at] ?? image.imageBytes }));
-  await materializeImportedImages(document, attachDocxImages(document, given).attached, tempFolder());
-  const upright = { x: expect.closeTo(-1.08), y: 0, width: expect.closeTo(3.16), height: expect.closeTo(1) };
-  expect(stepsOf(document).map(({ crop_hint }) => crop_hint)).toEqual([
-    null,
-    { x: expect.closeTo(-1 / 6), y: 0, width: expect.closeTo(4 / 3), height: expect.closeTo(1) },
-    upright,
-    upright,
-    null,
-  ]);
 });

@@ -6,11 +6,9 @@ import { framesOf, type StoredManifest, type StoredStep, stepsOf } from '../../.
 import { markerNumbersIn, piecesAroundMarkers, withoutMarkers } from '../../../shared/picture-markers.ts';
 import { integerOrNull, listOf, textOr } from '../../../shared/plain.ts';
 import { isCaption } from '../../../shared/source-lines.ts';
-import { orWhole } from '../../../shared/whole-framing.ts';
 import { diskFiles } from '../../kit/files.ts';
 import { FRAMES_DIR } from '../../packages/package-limits.ts';
 import { extForImageMime } from '../../packages/step-image.ts';
-import { pictureSize } from '../../pictures/picture-size.ts';
 import type { ImportedImage } from './import-records.ts';
 import { unmatchedWarning } from './import-warnings.ts';
 
@@ -116,8 +114,7 @@ export async function materializeImportedImages(
     const number = integerOrNull(step.step_number) ?? frames.length + 1;
     const file = path.join(wd, FRAMES_DIR, `import_${number}_${digest}${extForImageMime(image.contentType)}`);
     await files.writeFile(file, image.imageBytes);
-    const crop_hint = orWhole(step.crop_hint ?? null, pictureSize(image.imageBytes));
-    Object.assign(step, { frame_path: file, has_screenshot: true, crop_hint });
+    Object.assign(step, { frame_path: file, has_screenshot: true });
     frames.push({ step_number: step.step_number, original_path: file, media_type: image.contentType });
   }
   document.original_frames = frames;

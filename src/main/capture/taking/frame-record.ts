@@ -2,11 +2,11 @@
 
 import type { Display, Point } from '../../../desktop/desktop.ts';
 import type { Box, CaptureFrame, CaptureMode } from '../../../shared/capture.ts';
+import { WHOLE_PICTURE } from '../../../shared/framing.ts';
 import {
   computeCursorCenteredCrop,
   computeIntersectionCropHint,
   intersection,
-  WHOLE_FRAME,
   windowModeCropHint,
 } from '../../vision/crop-geometry.ts';
 import { inWholeUnits, type VisibleWindow } from '../grabber/screen-source.ts';
@@ -33,7 +33,7 @@ export function aimAtWindow(display: Display, pointer: Point, window: VisibleWin
 function viewportOf({ mode, area, pointer, window }: Aim, fullscreenAutoCrop: boolean): Box | null {
   if (mode === 'selection') return null;
   if (mode === 'window') return windowModeCropHint(area, pointer);
-  if (!fullscreenAutoCrop) return WHOLE_FRAME;
+  if (!fullscreenAutoCrop) return WHOLE_PICTURE;
   return (window && computeIntersectionCropHint(window, area, pointer)) ?? computeCursorCenteredCrop(area, pointer);
 }
 

@@ -1,9 +1,8 @@
 // Where a picture lies on the 16:9 canvas of its crop. As in the reader, the crop's corner is the canvas's corner and
-// its width the canvas's width; the height follows, and what the picture does not reach stays clear. A picture that
-// nobody has framed is there as a whole: in the reader a click shows what the frame leaves out, on paper nothing does.
+// its width the canvas's width; the height follows, and what the picture does not reach stays clear.
 
+import { framingOf, wholeFraming } from '../../../shared/framing.ts';
 import { clamp } from '../../../shared/numbers.ts';
-import { cropOf, isFramed } from '../../../shared/whole-framing.ts';
 
 interface Size {
   width: number;
@@ -23,12 +22,6 @@ const VIEWPORT_RATIO = 9 / 16;
 /** A phone's photo would otherwise take 8 MB, and a screenshot that is zoomed far out more pixels than can be held. */
 export const MAX_CANVAS_WIDTH = 2560;
 
-/** The crop that holds an upright or nearly square picture from its top to its bottom, in the middle. */
-function wholeOf({ width, height }: Size) {
-  const share = Math.max(1, height / VIEWPORT_RATIO / width);
-  return { x: (1 - share) / 2, y: 0, width: share };
-}
-
 /** Along one axis: the stretch of the picture that shows, and where on the canvas. */
 function overlap(start: number, pictureLength: number, canvasLength: number, scale: number) {
   const from = Math.max(0, start);
@@ -39,7 +32,7 @@ function overlap(start: number, pictureLength: number, canvasLength: number, sca
 }
 
 export function letterboxOf(picture: Size, cropHint: unknown): Letterbox {
-  const crop = isFramed(cropHint) ? cropOf(cropHint) : wholeOf(picture);
+  const crop = framingOf(cropHint) ?? wholeFraming(picture.width, picture.height);
   const fullWidth = Math.max(1, Math.round(crop.width * picture.width));
   const width = Math.min(fullWidth, MAX_CANVAS_WIDTH);
   const canvas = { width, height: Math.max(1, Math.round(width * VIEWPORT_RATIO)) };

@@ -1,8 +1,9 @@
 // The dialog in which the user chooses the part of a screenshot that its step will show.
 
 import { useState } from 'react';
+import { framingOf, userCrop } from '../../../shared/framing.ts';
 import type { CropHint } from '../../../shared/manifest.ts';
-import { cropsDiffer, normalizeCrop, userCrop, WHOLE_PICTURE } from '../../sheet/framing.ts';
+import { cropsDiffer } from '../../sheet/reframing.ts';
 import { StepScreenshotView } from '../../sheet/StepScreenshotView.tsx';
 import { Button } from '../../ui/Button.tsx';
 import { Dialog } from '../../ui/Dialog.tsx';
@@ -19,7 +20,7 @@ interface FrameLightboxProps {
 }
 
 export function FrameLightbox({ src, alt, title, cropHint, onCommit, onClose }: FrameLightboxProps) {
-  const [snapshot] = useState(() => normalizeCrop(cropHint));
+  const [snapshot] = useState(() => framingOf(cropHint));
   const [live, setLive] = useState(snapshot);
 
   function commit() {
@@ -35,7 +36,7 @@ export function FrameLightbox({ src, alt, title, cropHint, onCommit, onClose }: 
       onCancel={onClose}
       buttons={
         <>
-          <Button kind="quiet" className="frame-lightbox-reset" onClick={() => setLive(WHOLE_PICTURE)}>
+          <Button kind="quiet" className="frame-lightbox-reset" onClick={() => setLive(null)}>
             Reset
           </Button>
           <Button onClick={onClose}>Cancel</Button>
@@ -45,7 +46,7 @@ export function FrameLightbox({ src, alt, title, cropHint, onCommit, onClose }: 
         </>
       }
     >
-      <StepScreenshotView src={src} alt={alt} interactive cropHint={live} onLiveChange={setLive} />
+      <StepScreenshotView src={src} alt={alt} interactive cropHint={userCrop(live)} onLiveChange={setLive} />
     </Dialog>
   );
 }

@@ -1,9 +1,8 @@
 // The pieces of the lightbox that only draw.
 
 import { ImageOff, Minus, Plus, X } from 'lucide-react';
-import { memo, type ReactNode, useMemo, useState } from 'react';
-import type { CropView, StepView } from '../../../shared/sop-view.ts';
-import { isFramed, wholeFraming } from '../../../shared/whole-framing.ts';
+import { memo, type ReactNode } from 'react';
+import type { StepView } from '../../../shared/sop-view.ts';
 import { Button, IconButton } from '../../ui/Button.tsx';
 import { Icon } from '../../ui/Icon.tsx';
 import { BlurredText } from '../BlurredText.tsx';
@@ -91,25 +90,7 @@ export function PictureMissing() {
   );
 }
 
-/**
- * The picture without a tool: at scale 1 it shows the step's framing, as the sheet does. Where there is none, the sheet
- * cuts off what is taller than its frame, and here is all of it.
- */
+/** The picture without a tool: at scale 1 it shows the step's framing, as the sheet does. */
 export const LightboxPicture = memo(function LightboxPicture(props: { step: StepView; src: string; number: number }) {
-  const { step } = props;
-  const [whole, setWhole] = useState<CropView | null>(null);
-  const shown = useMemo(
-    () => (whole && !isFramed(step.crop_hint) ? { ...step, crop_hint: whole } : step),
-    [step, whole],
-  );
-  return (
-    <StepImage
-      {...props}
-      step={shown}
-      onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
-        setWhole(wholeFraming(naturalWidth, naturalHeight))
-      }
-      fallback={<PictureMissing />}
-    />
-  );
+  return <StepImage {...props} fallback={<PictureMissing />} />;
 });

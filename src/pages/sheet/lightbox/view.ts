@@ -1,8 +1,8 @@
 // Zooming and panning inside the 16:9 frame, and which point of the picture a point of the frame shows.
 // A picture is presented in two ways: by its step's framing, or whole and letterboxed for editing.
 
+import { cropHeightFor, FRAME_ASPECT, type Framing } from '../../../shared/framing.ts';
 import { clamp } from '../../../shared/numbers.ts';
-import { cropHeightFor, FRAME_ASPECT, type Framing } from '../framing.ts';
 
 /** The content is scaled about its corner, which lies at (x, y) in fractions of the frame. It always covers the frame. */
 export interface View {

@@ -3,11 +3,10 @@ import { fakeClock } from '../../../../test/support/fake-clock.ts';
 import { fakeSop } from '../../../../test/support/pages/sample-library.ts';
 import { createEditSession } from './edit-session.ts';
 import { createOpenSop } from './open-sop.ts';
-import { type EditorDoc, type NewPhoto, newPhotoPatch } from './steps.ts';
+import { type EditorDoc, newPhotoPatch } from './steps.ts';
 
 const KEPT = 'data:image/png;base64,kept';
 const NEW = 'data:image/png;base64,new';
-const PHOTO = { dataUrl: NEW, width: 400, height: 300 };
 
 function session(steps: NonNullable<Parameters<typeof fakeSop>[2]>['steps'] = ['a', 'b', 'c']) {
   const openSop = createOpenSop();
@@ -102,12 +101,12 @@ test('a photo that follows a removal takes nothing over from the old one', async
   const marks = [{ type: 'text' as const, x: 1, y: 1, text: 'old' }];
   const { edit, doc } = session([{ frame_path: '/secret.png', crop_hint: { width: 0.5 }, annotations: marks }]);
   edit.deletePhoto('step-1');
-  await edit.putPhoto('step-1', Promise.resolve(PHOTO));
+  await edit.putPhoto('step-1', Promise.resolve(NEW));
   const fresh = {
     image_data: NEW,
     replaces_photo: true,
     photo_removed: false,
-    crop_hint: { x: expect.closeTo(-1 / 6), width: expect.closeTo(4 / 3) },
+    crop_hint: { width: 1 },
     annotations: [],
   };
   expect(doc().steps[0]).toMatchObject(fresh);
@@ -115,16 +114,16 @@ test('a photo that follows a removal takes nothing over from the old one', async
 
 test('a slow photo still lands while its SOP is being left, but never in the next SOP', async () => {
   const { edit, openSop, doc, loaded } = session();
-  const [first, second] = [Promise.withResolvers<NewPhoto>(), Promise.withResolvers<NewPhoto>()];
+  const [first, second] = [Promise.withResolvers<string>(), Promise.withResolvers<string>()];
   const puts = [edit.putPhoto('step-1', first.promise), edit.putPhoto('step-2', second.promise)];
   const endSettling = openSop.beginSettling();
   expect(edit.patchDoc({ title: 'late' })).toBe(false);
-  first.resolve(PHOTO);
+  first.resolve(NEW);
   expect(await puts[0]).toBe(true);
 
   openSop.openRecord('other', loaded);
   endSettling();
-  second.resolve(PHOTO);
+  second.resolve(NEW);
   expect(await puts[1]).toBe(false);
   expect(doc()).toBe(loaded);
 });

@@ -8,7 +8,6 @@ import type { OpenSopStore } from './open-sop.ts';
 import {
   type EditorDoc,
   type EditorStep,
-  type NewPhoto,
   newPhotoPatch,
   newStep,
   newStepId,
@@ -119,9 +118,9 @@ export function createEditSession({ openSop, clock, copyPicture }: EditSessionDe
         patchFound(findStep(editableDoc(), stepId, index), removedPhotoPatch),
 
       /** The photo was given before any leave began, so the leave waits for it and it still lands. */
-      putPhoto(stepId: string, reading: Promise<NewPhoto | null>): Promise<boolean> {
-        const put = (photo: NewPhoto | null) =>
-          photo !== null && patchFound(findStep(ownDoc(), stepId), newPhotoPatch(photo.dataUrl, photo));
+      putPhoto(stepId: string, reading: Promise<string | null>): Promise<boolean> {
+        const put = (dataUrl: string | null) =>
+          dataUrl !== null && patchFound(findStep(ownDoc(), stepId), newPhotoPatch(dataUrl));
         return editableDoc() ? openSop.expect(reading.then(put)) : Promise.resolve(false);
       },
 

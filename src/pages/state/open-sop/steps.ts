@@ -1,7 +1,7 @@
 // The open SOP's record and the changes to its list of steps. Nothing here touches its input.
 
+import { WHOLE_PICTURE } from '../../../shared/framing.ts';
 import type { DocumentView, PictureFlags, StepView } from '../../../shared/sop-view.ts';
-import { orWhole } from '../../../shared/whole-framing.ts';
 
 export type EditorStep = StepView & PictureFlags;
 
@@ -24,23 +24,17 @@ export const removedPhotoPatch = {
   annotations: [],
 } satisfies Partial<EditorStep>;
 
-export interface NewPhoto {
-  dataUrl: string;
-  width: number;
-  height: number;
-}
-
 /**
  * Says outright that this is another photo. A removal and an upload can travel in one save, and the
  * old file, its framing and its marks must not survive that.
  */
-export function newPhotoPatch(dataUrl: string, size?: Omit<NewPhoto, 'dataUrl'>): Partial<EditorStep> {
+export function newPhotoPatch(dataUrl: string): Partial<EditorStep> {
   return {
     image_data: dataUrl,
     has_screenshot: true,
     photo_removed: false,
     replaces_photo: true,
-    crop_hint: orWhole({ x: 0, y: 0, width: 1, height: 1 }, size),
+    crop_hint: { ...WHOLE_PICTURE },
     annotations: [],
   };
 }

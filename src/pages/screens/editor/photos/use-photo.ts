@@ -2,7 +2,7 @@
 
 import { useState } from 'react';
 import { useApp } from '../../../commands/context.ts';
-import { readPicture } from '../../../sheet/picture-data.ts';
+import { pictureToDataUrl } from '../../../sheet/picture-data.ts';
 import type { EditorApi } from '../../../state/open-sop/edit-session.ts';
 import { chooseFiles } from '../../../ui/choose-files.ts';
 
@@ -15,9 +15,9 @@ export function usePhoto(edit: EditorApi, stepId: string, beforeTaking?: () => v
   const [reading, setReading] = useState(false);
 
   async function read(file: File | undefined) {
-    const photo = file?.type.startsWith('image/') ? await readPicture(file) : null;
-    if (!photo) app.toast(NOT_A_PICTURE, REFUSAL_MS);
-    return photo;
+    const dataUrl = file?.type.startsWith('image/') ? await pictureToDataUrl(file) : null;
+    if (dataUrl === null) app.toast(NOT_A_PICTURE, REFUSAL_MS);
+    return dataUrl;
   }
 
   async function take(file: File | undefined) {

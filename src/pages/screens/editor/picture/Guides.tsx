@@ -1,8 +1,8 @@
 // What the editor draws over a picture beside its marks. Lines and handles keep their size on screen at any zoom.
 
+import type { Framing } from '../../../../shared/framing.ts';
 import type { MarkBox } from '../../../../shared/mark-primitives.ts';
 import { type Mark, sizeFactor } from '../../../../shared/marks.ts';
-import type { Framing } from '../../../sheet/framing.ts';
 import type { Rect, Size } from '../../../sheet/lightbox/view.ts';
 import { boundsOf, framingOutline, handlesOf } from './outlines.ts';
 

@@ -1,6 +1,7 @@
 // The picture with its marks, letterboxed in the lightbox's view, and the pointer that draws on it.
 
 import { type KeyboardEvent, type MouseEvent, type PointerEvent, type ReactNode, useMemo, useState } from 'react';
+import { wholeFraming } from '../../../../shared/framing.ts';
 import type { MarkBox } from '../../../../shared/mark-primitives.ts';
 import { MAX_MARKS, markBaseSizes } from '../../../../shared/marks.ts';
 import { isOneOf } from '../../../../shared/plain.ts';
@@ -37,7 +38,7 @@ export function MarkSurface({ session, stage, size, src, alt, covers }: MarkSurf
   const { isOverMark, handlers } = useSurfacePointer(session, stage, size);
   const { layer, w, h } = useLayerSize();
   const rect = letterboxRect(size);
-  const framed = edit.framing.width;
+  const framed = (edit.framing ?? wholeFraming(size.w, size.h)).width;
   // The sizes that the sheet would give, so that a mark looks here as it will there.
   const box = useMemo((): MarkBox => ({ w, h, base: markBaseSizes(w / rect.w, framed, w) }), [w, h, rect.w, framed]);
   const [marks, draft, zoom] = [liveMarks(edit, gesture), draftMark(edit, gesture), stage.view.scale];
@@ -55,7 +56,7 @@ export function MarkSurface({ session, stage, size, src, alt, covers }: MarkSurf
       {covers}
       <span className="mark-layer" ref={layer}>
         <svg aria-hidden="true" fill="none" strokeLinecap="round" strokeLinejoin="round">
-          <FramingOutline framing={edit.framing} {...{ size, box, zoom }} />
+          {edit.framing && <FramingOutline framing={edit.framing} {...{ size, box, zoom }} />}
           {marks.map((mark, index) => (
             <MarkShapes key={index} mark={mark} box={box} />
           ))}

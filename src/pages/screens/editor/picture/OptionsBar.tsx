@@ -13,7 +13,6 @@ import {
   SIZE_MAX,
   SIZE_MIN,
 } from '../../../../shared/marks.ts';
-import { WHOLE_PICTURE } from '../../../sheet/framing.ts';
 import { useStore } from '../../../state/store.ts';
 import { Button } from '../../../ui/Button.tsx';
 import { Icon } from '../../../ui/Icon.tsx';
@@ -48,7 +47,7 @@ export function OptionsBar({ session, children }: { session: PictureSession; chi
           <Note>{edit.note}</Note>
         </>
       ) : edit.tool === 'frame' ? (
-        <Button onClick={() => change((now) => ({ ...now, framing: WHOLE_PICTURE }))}>Reset framing</Button>
+        <Button onClick={() => change((now) => ({ ...now, framing: null }))}>Reset framing</Button>
       ) : (
         <MarkOptions edit={edit} change={change} />
       )}

@@ -3,11 +3,12 @@
 
 import { useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
+import { type Framing, userCrop, wholeFraming } from '../../../../shared/framing.ts';
 import { useApp } from '../../../commands/context.ts';
-import { type Framing, panCrop, zoomCropAt } from '../../../sheet/framing.ts';
 import { PictureMissing, ViewLayer } from '../../../sheet/lightbox/LightboxParts.tsx';
 import type { ToolHandle, ToolProps, ToolStage } from '../../../sheet/lightbox/tool.ts';
 import { HOME_VIEW, type Size, viewOfFraming } from '../../../sheet/lightbox/view.ts';
+import { panCrop, zoomCropAt } from '../../../sheet/reframing.ts';
 import { StepScreenshotView } from '../../../sheet/StepScreenshotView.tsx';
 import type { EditorApi } from '../../../state/open-sop/edit-session.ts';
 import { useStore } from '../../../state/store.ts';
@@ -42,7 +43,7 @@ export function PictureEditor({ step, index, src, stage, ref, api, onClose }: Pi
 
   const commit = () => session.commit((patch) => api.patchStep(step.id, patch, false, index));
   const { leave, isLeaving } = useAfterTurn(session, () => void (commit() && saver.save()));
-  const reframe = (update: (framing: Framing) => Framing) =>
+  const reframe = (update: (framing: Framing | null) => Framing | null) =>
     session.change((now) => ({ ...now, framing: update(now.framing) }));
 
   const done = () => leave(onClose);
@@ -71,7 +72,7 @@ export function PictureEditor({ step, index, src, stage, ref, api, onClose }: Pi
       onFrameWheel(intent, { fx, fy, w }) {
         if (!size) return;
         if (intent.type === 'zoom') reframe((now) => zoomCropAt(now, intent.factor, fx, fy, size.w, size.h));
-        else reframe((now) => panCrop(now, now.x, now.y, intent.px, intent.py, w, size.w, size.h));
+        else reframe((now) => panCrop(now, intent.px, intent.py, w, size.w, size.h));
       },
     }),
   );
@@ -107,7 +108,7 @@ export function PictureEditor({ step, index, src, stage, ref, api, onClose }: Pi
           src={shown.src}
           alt={`Frame ${shown.alt}`}
           interactive
-          cropHint={edit.framing}
+          cropHint={userCrop(edit.framing)}
           annotations={edit.history.present}
           onLiveChange={reframe}
         >
@@ -182,6 +183,7 @@ function useStageFollows({ setDrag, setView }: ToolStage, { tool, turns, framing
     const [was, isFraming] = [shown.current, tool === 'frame'];
     shown.current = { turns, isFraming };
     if (was && was.turns !== turns) setView(HOME_VIEW);
-    else if (!was || (was.isFraming && !isFraming)) setView(viewOfFraming(framing, size));
+    else if (!was || (was.isFraming && !isFraming))
+      setView(viewOfFraming(framing ?? wholeFraming(size.w, size.h), size));
   });
 }

@@ -1,7 +1,7 @@
 // Where the editor's guides lie on the picture.
 
+import type { Framing } from '../../../../shared/framing.ts';
 import type { Mark } from '../../../../shared/marks.ts';
-import type { Framing } from '../../../sheet/framing.ts';
 import { framingMap, type Rect, type Size } from '../../../sheet/lightbox/view.ts';
 import { type Handle, isBox, isLine, pathOf } from '../marks/edit.ts';
 import type { Point } from '../marks/pen.ts';

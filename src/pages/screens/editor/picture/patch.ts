@@ -1,7 +1,8 @@
 // Between the picture editor and its step: what the editor has to tell, and what it takes from a step that changed.
 
+import { framingOf, userCrop } from '../../../../shared/framing.ts';
 import type { Mark } from '../../../../shared/marks.ts';
-import { cropsDiffer, normalizeCrop, userCrop } from '../../../sheet/framing.ts';
+import { cropsDiffer } from '../../../sheet/reframing.ts';
 import { type EditorStep, pictureOf } from '../../../state/open-sop/steps.ts';
 import { addMark } from '../marks/edit.ts';
 import { markHistoryStart } from '../marks/history.ts';
@@ -45,7 +46,7 @@ function mergedMarks(base: Mark[], mine: Mark[], theirs: Mark[]): Mark[] {
 /** Takes in the marks and framing of a colleague's version. Nothing from before it can be undone into. */
 export function followStep(edit: PictureEdit, step: Pick<EditorStep, 'annotations' | 'crop_hint'>): PictureEdit {
   const { base } = edit;
-  const theirs = { ...base, marks: step.annotations, framing: normalizeCrop(step.crop_hint) };
+  const theirs = { ...base, marks: step.annotations, framing: framingOf(step.crop_hint) };
   const isNews = !sameMarks(base.marks, theirs.marks) || cropsDiffer(base.framing, theirs.framing);
   // A turn brings a picture of its own, on which their marks have no place.
   if (!isNews || edit.turns !== base.turns) return edit;
@@ -55,7 +56,7 @@ export function followStep(edit: PictureEdit, step: Pick<EditorStep, 'annotation
     ...edit,
     base: theirs,
     history: markHistoryStart(mergedMarks(base.marks, pendingFacts(edit).marks, theirs.marks)),
-    ...{ framing, snapshot: edit.snapshot && framing, undo: [], redo: [], selection: -1, label: null },
+    ...{ framing, snapshot: framing, undo: [], redo: [], selection: -1, label: null },
   };
 }
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { fakeStep } from '../../../../../test/support/pages/sample-library.ts';
 import { seeded } from '../../../../../test/support/seeded.ts';
 import { checkMarks, type Mark } from '../../../../shared/marks.ts';
-import { zoomCropAt } from '../../../sheet/framing.ts';
+import { zoomCropAt } from '../../../sheet/reframing.ts';
 import { MARK_TOOLS, type ToolId } from '../marks/tools.ts';
 import { dragTo, editLabel, press, release } from './gesture.ts';
 import { followStep, isSamePicture, pictureEditPatch } from './patch.ts';
@@ -20,7 +20,6 @@ import {
   travel,
   withTurn,
 } from './picture-edit.ts';
-import { turnedSize } from './turn.ts';
 
 const LENS = { aspect: 16 / 9, zoom: 1 };
 const BOX: Mark = { id: 'm1', type: 'rect', x: 10, y: 10, w: 30, h: 30 };
@@ -32,7 +31,6 @@ const FOREIGN: Mark[] = JSON.parse(
 
 const editOf = (...annotations: Mark[]) => startEdit({ annotations, crop_hint: null });
 const patchOf = (edit: PictureEdit) => pictureEditPatch(edit, (turns) => `turned ${turns}`);
-const turn: Change = (edit) => withTurn(edit, turnedSize({ w: 1920, h: 1080 }, edit.turns + 1));
 const typed = (edit: PictureEdit, text: string) => ({ ...edit, label: edit.label && { ...edit.label, text } });
 
 function drag(start: PictureEdit, tool: ToolId, [x, y, toX, toY]: [number, number, number, number]): PictureEdit {
@@ -63,7 +61,7 @@ test('any run of edits can be saved, undone to nothing and redone to the same', 
         (now) => chooseSize(chooseColor(now, pick('red', 'blue')), pick(3, 15)),
         (now) => travel(now, pick('undo', 'redo')),
         removeSelected,
-        turn,
+        withTurn,
       )(edit);
       expect(checkMarks(edit.history.present, 'marks', stored), `seed ${seed}`).toBeNull();
     }
@@ -75,33 +73,27 @@ test('any run of edits can be saved, undone to nothing and redone to the same', 
   }
 });
 
-test('a turn takes the marks along and frames the whole height; four turns send no picture', () => {
-  const once = turn(editOf(BOX));
-  expect(patchOf(once)).toEqual({
+test('a turn takes the marks along and the framing off; four turns send no picture', () => {
+  const framed = startEdit({ annotations: [BOX], crop_hint: { width: 0.5 } });
+  expect(patchOf(withTurn(framed))).toEqual({
     ...{ image_data: 'turned 1', has_screenshot: true, photo_removed: false, replaces_photo: true },
     annotations: [{ ...BOX, x: 60, y: 10 }],
-    crop_hint: {
-      x: expect.closeTo(-1.0802, 4),
-      y: 0,
-      width: expect.closeTo(3.1605, 4),
-      height: expect.closeTo(1),
-      source: 'user',
-    },
+    crop_hint: { x: 0, y: 0, width: 1, height: 1 },
   });
-  expect(patchOf(turn(turn(turn(once))))).toBeNull();
+  expect(patchOf(withTurn(withTurn(withTurn(withTurn(editOf(BOX))))))).toBeNull();
 });
 
 test('a tool that is chosen while the picture turns stays chosen', () => {
-  expect(turn(switchTool(editOf(BOX), 'blur'))).toMatchObject({ tool: 'blur', turns: 1 });
-  const framed = turn(switchTool(editOf(BOX), 'frame'));
+  expect(withTurn(switchTool(editOf(BOX), 'blur'))).toMatchObject({ tool: 'blur', turns: 1 });
+  const framed = withTurn(switchTool(editOf(BOX), 'frame'));
   expect(framed.snapshot).toEqual(framed.framing);
 });
 
 test('a turn that is older than the last hundred changes is not undone without its marks', () => {
-  let edit = drag(turn(editOf(BOX)), 'select', [70, 20, 70, 20]);
+  let edit = drag(withTurn(editOf(BOX)), 'select', [70, 20, 70, 20]);
   for (let count = 0; count < 100; count++) edit = chooseColor(edit, count % 2 ? 'red' : 'blue');
   const undone = rewound(edit);
-  expect([undone.steps, patchOf(undone.edit)]).toEqual([100, patchOf(turn(editOf(BOX)))]);
+  expect([undone.steps, patchOf(undone.edit)]).toEqual([100, patchOf(withTurn(editOf(BOX)))]);
 });
 
 test('the 201st mark is refused with a reason, and a press that does not move records nothing', () => {

@@ -1,6 +1,7 @@
 // What the picture editor holds of one picture, and every change to it. An operation that changes nothing
 // gives its input back. Marks, framing and turns share one undo history.
 
+import { type Framing, framingOf } from '../../../../shared/framing.ts';
 import {
   checkMarks,
   isMarkColor,
@@ -11,8 +12,7 @@ import {
 } from '../../../../shared/marks.ts';
 import type { StepView } from '../../../../shared/sop-view.ts';
 import type { BlurOpPair } from '../../../rules/blur/view.ts';
-import { cropsDiffer, type Framing, normalizeCrop } from '../../../sheet/framing.ts';
-import type { Size } from '../../../sheet/lightbox/view.ts';
+import { cropsDiffer } from '../../../sheet/reframing.ts';
 import {
   addMark,
   makeTextMark,
@@ -31,7 +31,7 @@ import {
 } from '../marks/history.ts';
 import type { Point } from '../marks/pen.ts';
 import type { ToolId } from '../marks/tools.ts';
-import { quarterTurns, turnedFraming } from './turn.ts';
+import { quarterTurns } from './turn.ts';
 
 /** A label that is being typed. */
 export interface LabelDraft {
@@ -48,7 +48,7 @@ export interface LabelDraft {
 /** One step of the user's: whether it changed the marks, and what it goes back to. */
 interface PictureUndoEntry {
   marks: boolean;
-  was?: { framing: Framing; turns: number };
+  was?: Omit<PictureFacts, 'marks'>;
   /** A blur that was removed here. That happens in the blur session, at once. */
   blur?: BlurOpPair;
 }
@@ -56,7 +56,8 @@ interface PictureUndoEntry {
 /** All that a step is told of its picture. */
 export interface PictureFacts {
   marks: Mark[];
-  framing: Framing;
+  /** Null: nobody has framed it. */
+  framing: Framing | null;
   /** Quarter turns clockwise, 0 to 3. */
   turns: number;
 }
@@ -65,7 +66,7 @@ export interface PictureEdit {
   /** As the step had it when the editor opened, or last committed. */
   base: PictureFacts;
   history: MarkHistory;
-  framing: Framing;
+  framing: Framing | null;
   turns: number;
   /** In the Frame tool: the framing that the next undo step will go back to. */
   snapshot: Framing | null;
@@ -83,7 +84,7 @@ export interface PictureEdit {
 export type Change = (edit: PictureEdit) => PictureEdit;
 
 export function startEdit({ annotations, crop_hint }: Pick<StepView, 'annotations' | 'crop_hint'>): PictureEdit {
-  const framing = normalizeCrop(crop_hint);
+  const framing = framingOf(crop_hint);
   return {
     base: { marks: annotations, framing, turns: 0 },
     history: markHistoryStart(annotations),
@@ -164,13 +165,13 @@ export function finishLabel(edit: PictureEdit): PictureEdit {
   return withMarks(closed, replaceMarkAt(edit.history.present, index, retyped));
 }
 
-const hasUnrecordedFraming = ({ snapshot, framing }: PictureEdit) =>
-  snapshot !== null && cropsDiffer(snapshot, framing);
+const hasUnrecordedFraming = ({ tool, snapshot, framing }: PictureEdit) =>
+  tool === 'frame' && cropsDiffer(snapshot, framing);
 
 /** Each stretch of framing becomes one undo step. */
 function framingCheckpoint(edit: PictureEdit): PictureEdit {
   const { snapshot, framing, turns } = edit;
-  if (!snapshot || !hasUnrecordedFraming(edit)) return edit;
+  if (!hasUnrecordedFraming(edit)) return edit;
   return { ...record(edit, edit.history.present, { framing: snapshot, turns }), snapshot: framing };
 }
 
@@ -178,16 +179,16 @@ export function switchTool(edit: PictureEdit, tool: ToolId): PictureEdit {
   if (tool === edit.tool) return edit;
   const settled = framingCheckpoint(finishLabel(edit));
   const selection = tool === 'select' ? edit.selection : -1;
-  return { ...settled, tool, selection, snapshot: tool === 'frame' ? edit.framing : null };
+  return { ...settled, tool, selection, snapshot: edit.framing };
 }
 
-/** A quarter turn clockwise. `size` is the picture's once it is turned. A tool chosen meanwhile stays chosen. */
-export function withTurn(edit: PictureEdit, size: Size): PictureEdit {
+/** A quarter turn clockwise, after which the picture is shown whole. A tool chosen meanwhile stays chosen. */
+export function withTurn(edit: PictureEdit): PictureEdit {
   const settled = switchTool(finishLabel(edit), 'select');
   const { framing, turns } = settled;
   const turned = {
     ...record(settled, turnMarks(settled.history.present), { framing, turns }),
-    ...{ framing: turnedFraming(size), turns: quarterTurns(turns + 1), selection: -1, note: '' },
+    ...{ framing: null, turns: quarterTurns(turns + 1), selection: -1, note: '' },
   };
   return switchTool(turned, edit.tool);
 }
@@ -216,7 +217,7 @@ export function travel(start: PictureEdit, way: 'undo' | 'redo'): PictureEdit {
   const { framing, turns } = entry.was ?? edit;
   return {
     ...edit,
-    ...{ framing, turns, snapshot: edit.snapshot && framing, selection: -1 },
+    ...{ framing, turns, snapshot: framing, selection: -1 },
     history: entry.marks ? (way === 'undo' ? markHistoryUndo : markHistoryRedo)(edit.history) : edit.history,
     [way]: edit[way].slice(0, -1),
     [back]: [...edit[back], moved],

@@ -81,7 +81,7 @@ export function createPictureSession(step: EditorStep, blurs: BlursStore) {
       const to = quarterTurns(from + 1);
       set({ turning: true });
       const size = to === 0 ? unturned : await turned.make(src, to);
-      if (get().edit.turns === from) change((edit) => (size ? withTurn(edit, size) : { ...edit, note: NOT_TURNED }));
+      if (get().edit.turns === from) change((edit) => (size ? withTurn(edit) : { ...edit, note: NOT_TURNED }));
       set({ turning: false });
     },
   };

@@ -1,7 +1,5 @@
 // The arithmetic of turning a picture by quarter turns clockwise.
 
-import { wholeFraming } from '../../../../shared/whole-framing.ts';
-import { type Framing, WHOLE_PICTURE } from '../../../sheet/framing.ts';
 import type { Size } from '../../../sheet/lightbox/view.ts';
 
 export const quarterTurns = (count: number): number => ((Math.round(count) % 4) + 4) % 4;
@@ -25,6 +23,3 @@ export function pictureMime(address: string): 'image/jpeg' | 'image/png' {
   const isJpeg = address.startsWith('data:') ? /^data:image\/jpe?g[;,]/i : /\.jpe?g(?:[?#]|$)/i;
   return isJpeg.test(address) ? 'image/jpeg' : 'image/png';
 }
-
-/** The first framing of a turned picture. */
-export const turnedFraming = ({ w, h }: Size): Framing => wholeFraming(w, h) ?? WHOLE_PICTURE;

@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
-import { cropsDiffer, normalizeCrop, panCrop, WHOLE_PICTURE, wheelZoomCrop, zoomCropAt } from './framing.ts';
+import { wholeFraming } from '../../shared/framing.ts';
+import { panCrop, wheelZoomCrop, zoomCropAt } from './reframing.ts';
 
 const close = (values: Record<string, number>) =>
   Object.fromEntries(Object.entries(values).map(([key, value]) => [key, expect.closeTo(value, 9)]));
 const HALF = { x: 0.2, y: 0.1, width: 0.5, height: 0.5 };
 
 test.each([
-  [WHOLE_PICTURE, 120, { x: 0, width: 1 / 0.9 }],
+  [null, 120, { x: 0, width: 1 / 0.9 }],
   [HALF, 0, { x: 0.4 / 2.1, y: 0.2 / 2.1, width: 1 / 2.1, height: 1 / 2.1 }],
   [{ ...HALF, width: 0.2 }, -1, { x: 0.2, width: 0.2 }],
   [{ ...HALF, width: 4 }, 1, { x: 0.2, width: 4 }],
@@ -24,16 +25,14 @@ test.each([2, 0.1, 100, 0, Number.NaN])(
   },
 );
 
-test('the picture follows a drag, and counts as 16:9 until its size is known', () => {
-  expect(panCrop(HALF, 0.2, 0.1, 160, -90, 800, 1000, 1000)).toMatchObject(close({ x: 0.1, y: 0.15625 }));
-  expect(panCrop(HALF, 0.2, 0.1, 160, -90, 800, 0, 0)).toMatchObject(close({ x: 0.1, y: 0.2 }));
+test('the picture follows a drag from where it was pressed', () => {
+  const pressed = { ...HALF, x: 0.3 };
+  expect(panCrop(HALF, 160, -90, 800, 1000, 1000)).toMatchObject(close({ x: 0.1, y: 0.15625 }));
+  expect(panCrop(HALF, 160, -90, 800, 1000, 1000, pressed)).toMatchObject(close({ x: 0.2, y: 0.15625 }));
 });
 
-test('missing fields, a width of 0 and rounding dust make no other framing', () => {
-  expect(cropsDiffer(normalizeCrop({ x: 1e-10, width: 0 }), WHOLE_PICTURE)).toBe(false);
-  expect([cropsDiffer(HALF, WHOLE_PICTURE), cropsDiffer(HALF, null), cropsDiffer(null, null)]).toEqual([
-    true,
-    true,
-    false,
-  ]);
+test('a very tall picture that nobody has framed is never enlarged by zooming out', () => {
+  const whole = wholeFraming(800, 12000);
+  expect(zoomCropAt(null, 0.5, 0.5, 0.5, 800, 12000)).toEqual(close({ ...whole }));
+  expect(zoomCropAt(null, 2, 0.5, 0.5, 800, 12000).width).toBeCloseTo(whole.width / 2);
 });

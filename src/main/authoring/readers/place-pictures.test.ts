@@ -51,10 +51,13 @@ test('a caption stays with its own picture, and that of a picture that was left 
   ]);
 });
 
-test('a picture that an instruction names twice is shown once', () => {
-  const document: StoredManifest = { steps: [{ instruction: 'Open [SCREENSHOT 1] and close [SCREENSHOT 1]' }] };
-  attachDocxImages(document, images(1));
-  expect(document.steps).toMatchObject([{ instruction: 'Open and close' }]);
+test('a picture that an instruction or its caption names twice is shown once', () => {
+  const caption = { instruction: 'Turn it.', image_caption: 'The lid [SCREENSHOT 2]', notes: '[SCREENSHOT 2]' };
+  const steps = [{ instruction: 'Open [SCREENSHOT 1] and close [SCREENSHOT 1]' }, caption];
+  const document: StoredManifest = { steps };
+  const { attached } = attachDocxImages(document, images(1, 2));
+  expect(document.steps).toMatchObject([{ instruction: 'Open and close' }, { image_caption: 'The lid', notes: '' }]);
+  expect(Array.from(attached.values(), ({ index }) => index)).toEqual([1, 2]);
 });
 
 test('a picture for which no text tells a place comes last, and is warned of', () => {

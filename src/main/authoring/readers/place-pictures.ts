@@ -42,13 +42,14 @@ function takeCaption(placed: Placed, text: string): string {
  * takes the text between the two. Markers without a picture are the document's own text, and go as well.
  */
 function splitAtPictures(step: StoredStep, hasPicture: (number: number) => boolean): Placed[] {
-  const [instruction, notes] = [textOr(step.instruction), textOr(step.notes)];
-  const inInstruction = [...new Set(markerNumbersIn(instruction))].filter(hasPicture);
+  const [instruction, caption, notes] = [textOr(step.instruction), textOr(step.image_caption), textOr(step.notes)];
+  const inLine = markerNumbersIn(`${instruction}\n${caption}`);
   const inNotes = markerNumbersIn(notes);
-  if (markerNumbersIn(instruction).length + inNotes.length === 0) return [{ step }];
+  if (inLine.length + inNotes.length === 0) return [{ step }];
   const [before = '', ...after] = piecesAroundMarkers(notes);
   Object.assign(step, { instruction: withoutMarkers(instruction), notes: before });
-  const [first, ...others] = inInstruction;
+  if (caption) step.image_caption = withoutMarkers(caption);
+  const [first, ...others] = new Set(inLine.filter(hasPicture));
   const placed: Placed[] = [{ step, number: first }, ...others.map((number) => pictureStep(number))];
 
   let last = placed.at(-1) ?? { step };

@@ -12,6 +12,7 @@ import type { LogLine } from '../../kit/log-file.ts';
 import type { BuildFragment, Fragment } from '../sources/fragment.ts';
 import { beforeFramesOf } from '../sources/read-sources.ts';
 import { carriedForward } from './anchors.ts';
+import { joinPhotos } from './join-photos.ts';
 import { mergeSteps } from './merge-steps.ts';
 import { overviewOf, withWordsBeside } from './words-beside.ts';
 
@@ -52,6 +53,7 @@ export async function assembleNewSop(
 
   let { document, frameKeyOrder = [], imagesUnmatched } = base;
   const frameAt = captureFrameAt(base);
+  const kinds = frameAt.map(() => first.kind);
   const failures: Assembled['failures'] = [];
   for (const source of later) {
     const part = await build(source).catch(failureOf);
@@ -68,8 +70,13 @@ export async function assembleNewSop(
     const overview = overviewOf(source, part.document);
     document = withWordsBeside(doc, { overview, warnings: listOf(part.document.warnings) });
     frameAt.splice(index, 0, ...captureFrameAt(part));
+    kinds.splice(index, 0, ...stepsOf(part.document).map(() => source.kind));
     frameKeyOrder = part.frameKeyOrder ?? frameKeyOrder;
     if (part.imagesUnmatched) imagesUnmatched = (imagesUnmatched ?? 0) + part.imagesUnmatched;
+  }
+  const steps = joinPhotos(stepsOf(document).map((step, at) => ({ step, kind: kinds[at] }))).map(({ step }) => step);
+  if (steps.length < kinds.length) {
+    document = mergeSteps(document, { ...document, steps }, { mode: 'replace', ownSteps: true }).doc;
   }
   return { ok: true, document, wd: base.wd, imagesUnmatched, failures };
 }

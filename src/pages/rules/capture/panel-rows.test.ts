@@ -5,6 +5,8 @@ import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { startAuthoring } from '../../../../test/support/authoring-room.ts';
 import { pngPicture, readSop, writeSop } from '../../../../test/support/sop-package.ts';
+import { textOr } from '../../../shared/plain.ts';
+import { PICTURE_ALONE } from '../../../shared/prompt-kinds.ts';
 import { anchoredSources, manualSources } from '../../commands/capture/draft-sources.ts';
 import { type AiProcessDraft, type AiProcessItem, NEW_DRAFT } from './draft.ts';
 import { draftSummary, panelRows } from './panel-rows.ts';
@@ -39,12 +41,14 @@ function stage(room: Room, base: AiProcessDraft, staged: { kind: string; anchor:
     if (entry.t === 'item') draft.items.push(itemOf(kind, id, anchor));
     else if (anchor !== null) frameAnchors[entry.k] = anchor;
     draft.order.push(entry);
-    words.set(stagedKey(entry), kind === 'picture' ? 'Do what this picture shows.' : id);
+    words.set(stagedKey(entry), kind === 'picture' ? PICTURE_ALONE : id);
   }
-  const shown = panelRows(draft, frameAnchors).flatMap((row) => {
-    if (row.type === 'existing') return row.removed ? [] : row.step.instruction;
-    return words.get(row.key) ?? [];
+  const told = panelRows(draft, frameAnchors).map((row) => {
+    if (row.type === 'existing') return row.removed ? '' : textOr(row.step.instruction);
+    return words.get(row.key) ?? '';
   });
+  // A picture joins the note before it.
+  const shown = told.filter((text, at) => text && !(text === PICTURE_ALONE && told[at - 1]?.startsWith('note')));
   return { draft, frameAnchors, shown };
 }
 

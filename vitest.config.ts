@@ -1,26 +1,25 @@
 import { defineConfig } from 'vitest/config';
+import { PATIENCE_MS } from './test/support/patience.ts';
 
-// A poll ends as soon as it is satisfied; the usual second is too short for a crowded machine.
-const expect = { poll: { timeout: 10_000 } };
+/** A test's own limit is for one that is stuck: whatever it waits for gives up before. */
+const patient = (stuckMs: number) => ({
+  testTimeout: stuckMs,
+  hookTimeout: stuckMs,
+  expect: { poll: { timeout: PATIENCE_MS } },
+  setupFiles: 'test/support/patient-waits.ts',
+});
 
 // Each file starts a browser, so fewer of them run side by side, and only after the rules.
-const withBrowser = {
-  testTimeout: 90_000,
-  hookTimeout: 90_000,
-  expect,
-  maxWorkers: 3,
-  sequence: { groupOrder: 1 },
-};
+const withBrowser = { ...patient(1_200_000), maxWorkers: 3, sequence: { groupOrder: 1 } };
 
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
+          ...patient(300_000),
           name: 'rules',
           include: ['{src,scripts}/**/*.test.ts', 'test/*.test.ts'],
-          testTimeout: 90_000,
-          expect,
         },
       },
       { test: { ...withBrowser, name: 'browser', include: ['test/{desktop,pages}/**/*.test.ts'] } },

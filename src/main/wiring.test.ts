@@ -23,7 +23,7 @@ async function started(prepare: (library: string) => Promise<string[]> = async (
   const page = fake.seen.windows[0]?.page;
   if (!page) throw new Error('no window was opened');
   page.finishLoading();
-  const nextLink = () => vi.waitUntil(() => page.sent.find(([event]) => event === 'deep-link')?.[1], 10_000);
+  const nextLink = () => vi.waitUntil(() => page.sent.find(([event]) => event === 'deep-link')?.[1]);
   return { ...fake, library, run, page, nextLink, ...fake.from(page) };
 }
 
@@ -72,7 +72,7 @@ test('a link that starts the program waits for the page', async () => {
 test('an SOP that somebody puts into the library can be loaded as soon as the page hears of it', async () => {
   const { library, page, ask } = await started();
   const { id } = await writeSop(path.join(library, 'Plant', 'valve.ostrel'), { title: 'Close the valve' });
-  await vi.waitUntil(() => page.sent.some(([event]) => event === 'library-changed'), 10_000);
+  await vi.waitUntil(() => page.sent.some(([event]) => event === 'library-changed'));
   expect(await ask('document-load', id)).toMatchObject({ ok: true });
 });
 

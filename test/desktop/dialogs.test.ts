@@ -30,7 +30,7 @@ beforeAll(async () => {
 afterAll(() => rig.stop());
 
 async function dialogTitled(title: string) {
-  await expect.poll(async () => (await rig.hands('dialog')).title(), { timeout: 30_000 }).toBe(title);
+  await expect.poll(async () => (await rig.hands('dialog')).title()).toBe(title);
   return rig.hands('dialog');
 }
 

@@ -22,8 +22,8 @@ describe.runIf(canMakeScreen)('on a screen', () => {
   const text = () => window.page.run('document.querySelector("textarea").value');
   const windowIds = async () => (await screen.run('xprop', '-root', '_NET_CLIENT_LIST')).match(/0x\w+/g) ?? [];
   const property = async (...asked: string[]) => screen.run('xprop', '-id', (await windowIds())[0] ?? '', ...asked);
-  const menuShown = () => vi.waitUntil(() => window.page.run('!!document.querySelector("desktop-overlay")'), 10_000);
-  const focused = () => vi.waitUntil(() => window.page.run('document.hasFocus()'), 10_000);
+  const menuShown = () => vi.waitUntil(() => window.page.run('!!document.querySelector("desktop-overlay")'));
+  const focused = () => vi.waitUntil(() => window.page.run('document.hasFocus()'));
 
   beforeAll(async () => {
     screen = await startScreen();

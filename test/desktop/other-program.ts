@@ -51,7 +51,7 @@ export async function startOtherProgram(screen: VirtualScreen) {
         ...Array(13).fill(0),
       ]);
       client.MapWindow(id);
-      await vi.waitUntil(async () => (await activeWindow(screen)) === id, { timeout: 20_000 });
+      await vi.waitUntil(async () => (await activeWindow(screen)) === id);
       return id;
     },
   };

@@ -45,4 +45,4 @@ test('the newest value of each entry is read from tables and logs, and no damage
     }),
     { numRuns: 100 },
   );
-}, 120_000);
+});

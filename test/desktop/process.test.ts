@@ -49,9 +49,9 @@ function start(home: string, { args = [] as string[], cwd = home, env = {} } = {
   const exitCode = once(child, 'close').then(([code]) => code);
   onTestFinished(async () => {
     child.kill('SIGKILL');
-    await vi.waitUntil(() => browserOf(home).length === 0, { timeout: 30_000 });
+    await vi.waitUntil(() => browserOf(home).length === 0);
   });
-  const until = (word: string) => vi.waitUntil(() => said.find(([first]) => first === word), { timeout: 60_000 });
+  const until = (word: string) => vi.waitUntil(() => said.find(([first]) => first === word));
   return { child, said, until, exitCode, complaints: () => complaints };
 }
 

@@ -8,6 +8,7 @@ import { vi } from 'vitest';
 import { createDesktop, type DesktopOptions } from '../../src/desktop/create-desktop.ts';
 import type { Desktop, SchemeGrant } from '../../src/desktop/desktop.ts';
 import { layFoundation } from '../../src/desktop/foundation.ts';
+import { PATIENCE_MS } from '../support/patience.ts';
 import { APP, type Pages, serveSite } from './site.ts';
 
 export interface Rig {
@@ -51,6 +52,7 @@ export async function startRig(pages: Pages, { env, pulse, schemes }: RigOptions
     const file = path.join(desktop.life.folder('pageProfile'), '..', 'DevToolsActivePort');
     const [port] = readFileSync(file, 'utf8').split('\n');
     const [first] = (await chromium.connectOverCDP(`http://127.0.0.1:${port}`)).contexts();
+    first?.setDefaultTimeout(PATIENCE_MS);
     // Without a listener Playwright would answer the close question in the runtime's place.
     return first?.on('dialog', () => {});
   }
@@ -62,7 +64,7 @@ export async function startRig(pages: Pages, { env, pulse, schemes }: RigOptions
     async hands(part) {
       context ??= await connect();
       const find = () => context?.pages().find((page) => page.url().includes(part));
-      return vi.waitUntil(find, { timeout: 30_000 });
+      return vi.waitUntil(find);
     },
     async stop() {
       for (const window of opened) window.destroy();

@@ -6,7 +6,7 @@ import os from 'node:os';
 import path from 'node:path';
 import sharp from 'sharp';
 import { build } from 'vite';
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import type { Page } from '../../src/desktop/desktop.ts';
 import { SPEECH_MODEL } from '../../src/main/models/model-rows.ts';
 import { RESOURCE_SCHEME } from '../../src/main/shell/pages/resource-scheme.ts';
@@ -38,8 +38,6 @@ import { type Rig, startRig } from './rig.ts';
 import { openWindow } from './site.ts';
 
 // A story opens up to eight pages, each with a process of its own.
-vi.setConfig({ testTimeout: 240_000 });
-
 const EVERYTHING = [{ start: 0, end: DURATION }];
 const SHORT_CHANGES = CHANGES.slice(0, 3);
 
@@ -238,7 +236,7 @@ test.skipIf(process.platform === 'win32')(
     const engine = startEngine();
     await engine.analyze(recording('short.mov'));
     const [hearing, stills] = [engine.hear(), engine.headingsAt([{ t: 9 }, { t: 17 }])];
-    await expect.poll(() => openPages().map(({ title }) => title), { timeout: 60_000, interval: 10 }).toContain('asr');
+    await expect.poll(() => openPages().map(({ title }) => title), { interval: 10 }).toContain('asr');
     killHiddenBrowser();
     expect(await stills).toEqual(['Users', 'New user']);
     expect((await hearing).stats).toMatchObject({ windows: 1, restarts: 1 });

@@ -8,6 +8,7 @@ import { beforeAll, expect, test } from 'vitest';
 import { findBrowser } from '../../src/desktop/find-browser.ts';
 import type { Rect } from '../../src/shared/rects.ts';
 import { asDataUrl, startBlurs } from '../support/blur-rig.ts';
+import { LONG } from '../support/patience.ts';
 import { startReader } from '../support/reading.ts';
 
 /** Each way is named by its class. */
@@ -88,7 +89,7 @@ test.for([
   await sop.open();
   await sop.give([{ key: 's', src: asDataUrl(png) }]);
   await sop.op({ op: 'text', text: name });
-  await expect.poll(sop.view, { timeout: 60_000 }).toMatchObject({ reading: false, read: 1 });
+  await expect.poll(sop.view, LONG).toMatchObject({ reading: false, read: 1 });
   const reply = await sop.bake();
   const covered = (reply.ok && reply.images?.s) || '';
   expect(await lettersLeft(Buffer.from(covered.split(',')[1] ?? '', 'base64'), letters)).toEqual([]);

@@ -8,6 +8,7 @@ import { findBrowser } from '../../src/desktop/find-browser.ts';
 import { loadableUrl } from '../../src/shared/page-address.ts';
 import { windowConfig } from '../../vite.config.ts';
 import { createFakeMain, type FakeMain } from '../support/pages/fake-main.ts';
+import { PATIENCE_MS } from '../support/patience.ts';
 
 const REPOSITORY = join(import.meta.dirname, '../..');
 const PICTURES = join(REPOSITORY, 'src/pages/screens/account/sample');
@@ -78,7 +79,7 @@ export async function launchPages(kind = 'main') {
     await prepare?.(main);
     const page = await browser.newPage({ viewport: { width: 1280, height: 840 }, timezoneId: 'UTC', ...look });
     const faults: string[] = [];
-    page.setDefaultTimeout(15_000);
+    page.setDefaultTimeout(PATIENCE_MS);
     page.on('pageerror', (error) => faults.push(error.stack ?? error.message));
     page.on('console', (line) => line.text().includes('Content Security Policy') && faults.push(line.text()));
     await serve(page, files);

@@ -51,7 +51,7 @@ test('a new account lasts over restarts, works without the service, and is out a
   await expect.poll(() => service.logged.join()).toContain('POST /auth/logout 200');
   await restart();
   await signInIsAsked(program);
-}, 240_000);
+});
 
 test('a sign-in that was ended on another device is asked for again when the window is next used, and costs no word', async () => {
   const computer = await newComputer();

@@ -6,6 +6,7 @@ import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { hasRedPixel, readPdf } from '../support/exported-files.ts';
 import { boxOf, lightboxOn } from '../support/lightbox.ts';
+import { LONG } from '../support/patience.ts';
 import { orderScreen, SUPPLIER, SUPPLIER_BOX, textOn } from '../support/reading.ts';
 import { says as modelSays, startScriptedModel } from '../support/scripted-model.ts';
 import { pngPicture, readSop, writeSop } from '../support/sop-package.ts';
@@ -18,8 +19,6 @@ import { screenOf } from './screen.ts';
 
 const NAME = /northgate|packaging/i;
 // The reader runs behind everything else that the computer has to do.
-const READING = { timeout: 120_000 };
-const ROAD_MS = 300_000;
 
 async function expectOnlyTheNameGone(pictures: Uint8Array[], count: number) {
   const texts = await textOn(pictures);
@@ -34,7 +33,7 @@ function logsOf({ home }: Computer): string {
     .join();
 }
 
-test('one box hides a name on every screenshot, and the model never gets it', { timeout: ROAD_MS }, async () => {
+test('one box hides a name on every screenshot, and the model never gets it', async () => {
   const steps = ['Open it.', 'Check it.', 'Post it.', 'Print it.'].map((instruction) => ({ instruction }));
   const model = await startScriptedModel(() => modelSays({ title: 'Receive goods', steps }));
   const computer = await newComputer({ service: await startTestService({ model: model.setting }) });
@@ -53,13 +52,13 @@ test('one box hides a name on every screenshot, and the model never gets it', { 
   await page.mouse.up();
   await page.getByTitle('Click to remove this blur here').first().waitFor();
   await button('Done').click();
-  await expect.poll(() => page.getByText('Redacted').count(), READING).toBe(4);
+  await expect.poll(() => page.getByText('Redacted').count(), LONG).toBe(4);
   await button(`Replace ${SUPPLIER} in the text, 1 place`).click();
   await expect.poll(() => page.getByLabel('New 2 text').inputValue()).toBe('Call █████.');
 
-  await expect.poll(() => program.bridge('stepBlurGate'), READING).toMatchObject({ state: 'clear' });
+  await expect.poll(() => program.bridge('stepBlurGate'), LONG).toMatchObject({ state: 'clear' });
   await button('Submit to AI').click();
-  await expect.poll(() => readdirSync(path.join(computer.userData, 'captures')), READING).toEqual([]);
+  await expect.poll(() => readdirSync(path.join(computer.userData, 'captures')), LONG).toEqual([]);
   await expect
     .poll(() => readdirSync(path.join(computer.userData, 'blur'), { recursive: true }).join())
     .not.toMatch(/png/);
@@ -88,9 +87,7 @@ function twoSquares(): Promise<Buffer> {
     .toBuffer();
 }
 
-test('a name typed in an older SOP, and boxes on a photo that is turned, stay out of all that leaves', {
-  timeout: ROAD_MS,
-}, async () => {
+test('a name typed in an older SOP, and boxes on a photo that is turned, stay out of all that leaves', async () => {
   const library = tempFolder();
   const file = path.join(library, 'goods.ostrel');
   await writeSop(file, {
@@ -111,7 +108,7 @@ test('a name typed in an older SOP, and boxes on a photo that is turned, stay ou
   await page.getByLabel('Text to blur').fill(SUPPLIER);
   await page.keyboard.press('Enter');
   await button(`Replace ${SUPPLIER} in the text, 3 places`).click();
-  await page.locator('img[alt="Step 1"][src^="data:image/jpeg"]').waitFor(READING);
+  await page.locator('img[alt="Step 1"][src^="data:image/jpeg"]').waitFor(LONG);
   // Nothing of it is in the file yet, and the top bar does not pretend otherwise.
   await page.getByRole('banner').getByText('Edited', { exact: true }).waitFor();
 
@@ -130,7 +127,7 @@ test('a name typed in an older SOP, and boxes on a photo that is turned, stay ou
   await expect.poll(() => pathField.inputValue()).toMatch(/\.pdf$/);
   const exported = await pathField.inputValue();
   await pathField.press('Enter').catch(() => {});
-  await page.getByText(`Exported to ${exported}`).waitFor(READING);
+  await page.getByText(`Exported to ${exported}`).waitFor(LONG);
   expect(await button('Undo').isDisabled()).toBe(true);
 
   await box.open(2);
@@ -138,11 +135,11 @@ test('a name typed in an older SOP, and boxes on a photo that is turned, stay ou
   await box.dialog.getByText('Here', { exact: true }).click();
   await box.drag([38, 17], [47, 32]);
   await box.dialog.locator('button.blur-cover').waitFor();
-  await box.control('Rotate').click({ ...READING, trial: true });
+  await box.control('Rotate').click({ ...LONG, trial: true });
   await box.rotate();
   await box.control('Done').click();
   await box.open(2);
-  await box.control('Rotate').click({ ...READING, trial: true });
+  await box.control('Rotate').click({ ...LONG, trial: true });
   await box.rotate();
   await box.control('Blur').click();
   await page.mouse.move(...(await box.onScreen([50, 40])));

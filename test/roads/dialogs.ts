@@ -10,12 +10,12 @@ const closing = (click: Promise<unknown>) => click.catch(() => {});
 
 export async function answerDialog({ page }: Program, button: string, fill?: (dialog: Page) => Promise<unknown>) {
   const isDialog = (other: Page) => other.url().startsWith('http://dialog.desktop.localhost/');
-  const dialog = await vi.waitUntil(() => page.context().pages().find(isDialog), 30_000);
+  const dialog = await vi.waitUntil(() => page.context().pages().find(isDialog));
   const press = dialog.getByRole('button', { name: button, exact: true });
   await press.waitFor();
   await fill?.(dialog);
   await closing(press.click());
-  await vi.waitUntil(() => dialog.isClosed(), 30_000);
+  await vi.waitUntil(() => dialog.isClosed());
 }
 
 export const chooseFolder = (program: Program, folder: string) =>

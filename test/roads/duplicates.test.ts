@@ -6,6 +6,7 @@ import { EMBEDDING_MODEL } from '../../src/main/models/model-rows.ts';
 import { sopsIn } from '../support/documents-room.ts';
 import { rowFor, startLocalHub } from '../support/local-hub.ts';
 import { button, dialogs, item } from '../support/locators.ts';
+import { LONG } from '../support/patience.ts';
 import { pngPicture, type StepDraft, writeSop } from '../support/sop-package.ts';
 import { tinyEmbedder } from '../support/tiny-embedder.ts';
 import { startSignedIn } from './first-steps.ts';
@@ -50,7 +51,7 @@ test('pairs come once the model can be had; one is kept apart, the other merged'
   for (const [name, content] of Object.entries(files)) onHub[`${EMBEDDING_MODEL}/${name}`] = content;
   await button(page, 'Library').click();
   await write('Greet visitors');
-  await button(page, 'Duplicates — 2 pairs pending review').waitFor({ timeout: 60_000 });
+  await button(page, 'Duplicates — 2 pairs pending review').waitFor(LONG);
   expect(await page.getByLabel('Possible duplicate, open to review').count()).toBe(4);
 
   await item(page, 'Clean the vat').click();

@@ -6,6 +6,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { loadableUrl } from '../../src/shared/page-address.ts';
 import { readPdf, readWord } from '../support/exported-files.ts';
+import { LONG } from '../support/patience.ts';
 import { says, startScriptedModel } from '../support/scripted-model.ts';
 import { pngPicture, type SopDraft, writeSop } from '../support/sop-package.ts';
 import { tempFolder } from '../support/temp-folder.ts';
@@ -28,7 +29,7 @@ async function startWith(draft: SopDraft, service?: TestService) {
     const file = await field.inputValue();
     // The key closes the window that it is pressed in.
     await field.press('Enter').catch(() => {});
-    await page.getByText(`Exported to ${file}`).waitFor({ timeout: 60_000 });
+    await page.getByText(`Exported to ${file}`).waitFor(LONG);
     return readFileSync(file);
   }
   return { program, id, saveAs, ...screenOf(program.page) };

@@ -9,6 +9,7 @@ import { readPdf, readWord } from '../support/exported-files.ts';
 import { lightboxOn } from '../support/lightbox.ts';
 import { item } from '../support/locators.ts';
 import { makeDocx, paragraph } from '../support/office-files.ts';
+import { LONG } from '../support/patience.ts';
 import { ADA } from '../support/test-service.ts';
 import { foundOrg, joinAs, person } from '../support/test-team.ts';
 import { answerDialog, chooseFolder } from './dialogs.ts';
@@ -65,7 +66,7 @@ async function saved(program: Program): Promise<Buffer> {
     await expect.poll(() => dialog.getByLabel('Path').inputValue()).toMatch(/\.\w+$/);
     file = await dialog.getByLabel('Path').inputValue();
   });
-  await program.page.getByText(`exported to ${file}`).waitFor({ timeout: 90_000 });
+  await program.page.getByText(`exported to ${file}`).waitFor(LONG);
   return readFileSync(file);
 }
 
@@ -159,5 +160,4 @@ test.runIf(canMakeScreen)(
     await screenOf(bo.page).says('Open the goods receipt.');
     expect([await screenOf(bo.page).button('Edit').count(), bo.faults]).toEqual([0, []]);
   },
-  300_000,
 );

@@ -44,7 +44,7 @@ test('an update is not installed by quitting, but on request, after the open SOP
   expect(await program.ended).toBe(0);
   await expect.poll(feed.installed).toBe('stable --silent --restart');
   expect(await everyDraftIn(computer.library)).toEqual([['Stop the line.']]);
-}, 240_000);
+});
 
 test('on a Mac the wizard leads through its three permissions to the main window', async () => {
   const computer = await newComputer({ entry: path.join(import.meta.dirname, 'as-on-a-mac.ts') });
@@ -91,7 +91,7 @@ test('on a Mac the wizard leads through its three permissions to the main window
     .catch(() => {});
   await (await program.windowAt(loadableUrl(RENDERER_INDEX_URL))).getByLabel('I have read and agree').waitFor();
   await expect.poll(() => page.isClosed()).toBe(true);
-}, 240_000);
+});
 
 test('what the pages of an older release remembered is there when the first screen shows', async () => {
   const computer = await newComputer();
@@ -104,4 +104,4 @@ test('what the pages of an older release remembered is there when the first scre
   expect(await page.evaluate(() => localStorage.getItem('ostrel.größe'))).toBe('→');
   const marker = JSON.parse(readFileSync(path.join(computer.userData, 'view-state-moved.json'), 'utf8'));
   expect(marker).toMatchObject({ done: true, moved: 2, found: 2 });
-}, 120_000);
+});

@@ -9,6 +9,7 @@ import { sopsIn } from '../support/documents-room.ts';
 import { hasRedPixel } from '../support/exported-files.ts';
 import { lightboxOn } from '../support/lightbox.ts';
 import { drawing, makeDocx, paragraph } from '../support/office-files.ts';
+import { LONG } from '../support/patience.ts';
 import { sopStep, writeProcess } from '../support/process-room.ts';
 import { orderScreen, SUPPLIER } from '../support/reading.ts';
 import { granted } from '../support/reviewer.ts';
@@ -25,7 +26,6 @@ import { screenOf } from './screen.ts';
 
 const NAME = /northgate/i;
 const ORDER_NUMBER = /488171/;
-const SLOW = { timeout: 120_000 };
 
 const redSquare = (color: [number, number, number]): Promise<Buffer> =>
   sharp(pngPicture(480, 270, [255, 255, 255]))
@@ -40,7 +40,7 @@ async function blurSquare({ page }: Program, step: number): Promise<void> {
   await box.control('Blur').click();
   await box.dialog.getByText('Here', { exact: true }).click();
   await box.drag([36, 15], [49, 35]);
-  await box.dialog.locator('button.blur-cover').waitFor(SLOW);
+  await box.dialog.locator('button.blur-cover').waitFor(LONG);
   await box.control('Done').click();
 }
 
@@ -53,11 +53,11 @@ async function exportAs(program: Program, format: RegExp): Promise<string> {
   await expect.poll(() => field.inputValue()).not.toBe('');
   const file = await field.inputValue();
   await field.press('Enter').catch(() => {});
-  await page.getByText(`Exported to ${file}`).waitFor(SLOW);
+  await page.getByText(`Exported to ${file}`).waitFor(LONG);
   return path.basename(file);
 }
 
-test('a blurred name is left only where its user was told', { timeout: 400_000 }, async () => {
+test('a blurred name is left only where its user was told', async () => {
   const model = await startScriptedModel(() => modelSays('Changed a step.'));
   const computer = await newComputer({ service: await startTestService({ model: model.setting }) });
   // The second picture is removed on the way, so that no blur ever meets its copy in the cache.
@@ -84,7 +84,7 @@ test('a blurred name is left only where its user was told', { timeout: 400_000 }
   await page.getByLabel('Text to blur').fill(SUPPLIER);
   await page.keyboard.press('Enter');
   await button(`Replace ${SUPPLIER} in the text, 2 places`).click();
-  await page.locator('img[alt="Step 1"][src^="data:image/jpeg"]').waitFor(SLOW);
+  await page.locator('img[alt="Step 1"][src^="data:image/jpeg"]').waitFor(LONG);
   await button('Done').click();
   await says('Earlier versions still show what you blurred.');
 
@@ -114,9 +114,7 @@ test('a blurred name is left only where its user was told', { timeout: 400_000 }
   expect(exports.filter((name) => !legible.includes(name.replace('.md', '_images')))).toEqual([]);
 });
 
-test('a photo is in the file only as it is covered, whatever happens to its step or to the program', {
-  timeout: 400_000,
-}, async () => {
+test('a photo is in the file only as it is covered, whatever happens to its step or to the program', async () => {
   const computer = await newComputer();
   const file = path.join(computer.library, 'goods.ostrel');
   await writeSop(file, {
@@ -129,7 +127,7 @@ test('a photo is in the file only as it is covered, whatever happens to its step
   const redInFile = async () => Promise.all([...(await readSop(file)).pictures.values()].map(hasRedPixel));
   async function blur(number: number) {
     await blurSquare(program, number);
-    await page.locator(`img[alt="Step ${number}"][src^="data:image/jpeg"]`).waitFor(SLOW);
+    await page.locator(`img[alt="Step ${number}"][src^="data:image/jpeg"]`).waitFor(LONG);
   }
 
   await edit('Receive goods');
@@ -138,15 +136,15 @@ test('a photo is in the file only as it is covered, whatever happens to its step
   await page.keyboard.insertText('Two.');
   await addPhoto(2, await redSquare([255, 30, 1]));
   await blur(2);
-  await expect.poll(redInFile, SLOW).toEqual([true, false]);
+  await expect.poll(redInFile, LONG).toEqual([true, false]);
 
   await step(2).getByRole('button', { name: 'Delete step' }).click();
   await step(1).getByRole('button', { name: 'Delete step' }).click();
-  await expect.poll(redInFile, SLOW).toEqual([]);
+  await expect.poll(redInFile, LONG).toEqual([]);
   await button('Undo').click();
   await button('Undo').click();
   // The first came back with the edit too: its file shows it clear, as before, for a moment at most.
-  await expect.poll(redInFile, SLOW).toEqual([expect.any(Boolean), false]);
+  await expect.poll(redInFile, LONG).toEqual([expect.any(Boolean), false]);
 
   const kept = path.join(computer.userData, 'unwritten_blurs.json');
   await expect.poll(() => existsSync(kept)).toBe(true);
@@ -156,9 +154,7 @@ test('a photo is in the file only as it is covered, whatever happens to its step
   expect(await redInFile()).toEqual([false, false]);
 });
 
-test('a photo whose edit a full disk and a kill kept from its file comes back in a copy, under its blur', {
-  timeout: 400_000,
-}, async () => {
+test('a photo whose edit a full disk and a kill kept from its file comes back in a copy, under its blur', async () => {
   const drive = tempFolder({ 'library/notes.txt': '' });
   const [library, fault] = [path.join(drive, 'library'), path.join(drive, 'fault')];
   const disk = { FAULT_FILE: fault, FAULT_FOLDER: library };
@@ -183,13 +179,13 @@ test('a photo whose edit a full disk and a kill kept from its file comes back in
   rmSync(fault);
   await computer.start();
   const copies = async () => (await sopsIn(library)).filter(({ manifest }) => manifest.kept_copy);
-  await expect.poll(copies, SLOW).toHaveLength(1);
+  await expect.poll(copies, LONG).toHaveLength(1);
   const [copy] = await copies();
   expect(copy?.manifest.steps.map(({ instruction }) => instruction)).toEqual(['One.', 'Two.']);
   expect(await Promise.all([...(copy?.pictures.values() ?? [])].map(hasRedPixel))).toEqual([false]);
 });
 
-test('a name that came with a Word file and was blurred in Review is left nowhere', { timeout: 400_000 }, async () => {
+test('a name that came with a Word file and was blurred in Review is left nowhere', async () => {
   const made = { title: `Order from ${SUPPLIER}`, steps: [{ instruction: `Call ${SUPPLIER}.` }] };
   const model = await startScriptedModel(() => modelSays(made));
   const computer = await newComputer({ service: await startTestService({ model: model.setting }) });
@@ -202,14 +198,14 @@ test('a name that came with a Word file and was blurred in Review is left nowher
   const buffer = await makeDocx(paragraph(`Call ${SUPPLIER}.`, drawing('p')), { pictures: { p: await orderScreen() } });
   await chooser.setFiles({ name: 'order.docx', mimeType: 'application/octet-stream', buffer });
   await button('Submit to AI').click();
-  await button('Open').click(SLOW);
+  await button('Open').click(LONG);
   const sentBefore = model.requests.length;
   await button('Edit').click();
   await page.getByRole('tab', { name: 'Blurs' }).click();
   await page.getByLabel('Text to blur').fill(SUPPLIER);
   await page.keyboard.press('Enter');
   await button(`Replace ${SUPPLIER} in the text, 2 places`).click();
-  await page.locator('img[alt="Step 1"][src^="data:image/jpeg"]').waitFor(SLOW);
+  await page.locator('img[alt="Step 1"][src^="data:image/jpeg"]').waitFor(LONG);
   await approve();
   expect([await program.quit(), program.faults]).toEqual([0, []]);
 
@@ -218,7 +214,7 @@ test('a name that came with a Word file and was blurred in Review is left nowher
   expect(await createSearch()(NAME, everything)).toEqual([]);
 });
 
-test('what is made of screenshots on which a name was blurred never shows it', { timeout: 400_000 }, async () => {
+test('what is made of screenshots on which a name was blurred never shows it', async () => {
   const model = await startScriptedModel(({ pictures, text }) =>
     modelSays(pictures.length > 0 ? { steps: pictures.map(() => ({ instruction: 'Check the order.' })) } : text),
   );
@@ -231,7 +227,7 @@ test('what is made of screenshots on which a name was blurred never shows it', {
   await page.getByLabel('Text to blur').fill(SUPPLIER);
   await page.keyboard.press('Enter');
   await button(`Replace ${SUPPLIER} in the text, 1 place`).click();
-  await expect.poll(() => bridge('stepBlurGate'), SLOW).toMatchObject({ state: 'clear' });
+  await expect.poll(() => bridge('stepBlurGate'), LONG).toMatchObject({ state: 'clear' });
 
   const [frame] = (await bridge('captureStatus')).frames;
   const sequence = [{ kind: 'frame', key: frame?.image_path ?? '' } as const];

@@ -5,6 +5,7 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import { readPdf } from '../support/exported-files.ts';
 import { item } from '../support/locators.ts';
+import { LONG } from '../support/patience.ts';
 import { pngPicture, writeSop } from '../support/sop-package.ts';
 import { startSignedIn } from './first-steps.ts';
 import { newComputer, type Program } from './program.ts';
@@ -46,7 +47,7 @@ async function exportPackage(program: Program, home: string): Promise<string[]> 
   await page.getByRole('radio', { name: 'PDF (.pdf)' }).check();
   await button('Export full package (PDF)').click();
   await (await program.dialog()).getByRole('button', { name: 'Save' }).click();
-  await page.getByText('Signoff sheet exported to').waitFor({ timeout: 60_000 });
+  await page.getByText('Signoff sheet exported to').waitFor(LONG);
   return (await readPdf(readFileSync(path.join(home, 'Documents', 'first_week_nguy_n.pdf')))).pages;
 }
 
@@ -99,4 +100,4 @@ test('a process is made, moved, found again with what has changed, walked throug
   await button('Delete').click();
   await says('Process deleted');
   expect([existsSync(file), program.faults]).toEqual([false, []]);
-}, 180_000);
+});

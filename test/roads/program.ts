@@ -11,11 +11,12 @@ import { RENDERER_INDEX_URL } from '../../src/main/shell/pages/app-scheme.ts';
 import { storageConfigPath } from '../../src/main/storage/storage-root.ts';
 import type { AppBridge } from '../../src/shared/bridge-objects.ts';
 import { loadableUrl } from '../../src/shared/page-address.ts';
+import { LONG, PATIENCE_MS } from '../support/patience.ts';
 import { skipWalkthrough } from '../support/skip-walkthrough.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { startTestService, type TestService } from '../support/test-service.ts';
 
-const PATIENCE = { timeout: 45_000, interval: 20 };
+const STARTING = { ...LONG, interval: 20 };
 const MAIN_PAGE = loadableUrl(RENDERER_INDEX_URL);
 const ENTRY = path.join(import.meta.dirname, '../../src/main/boot.mjs');
 
@@ -91,7 +92,7 @@ function spawnProgram(entry: string, env: NodeJS.ProcessEnv, { args = [], cwd }:
 
   /** Waits until the program has printed this; its log lines are printed too. */
   async function printed(wanted: RegExp): Promise<RegExpExecArray> {
-    await Promise.race([ended, vi.waitUntil(() => wanted.test(output) || !isRunning(), PATIENCE)]);
+    await Promise.race([ended, vi.waitUntil(() => wanted.test(output) || !isRunning(), STARTING)]);
     const found = wanted.exec(output);
     if (!found) throw new Error(`the program ended without printing ${wanted}`);
     return found;
@@ -100,18 +101,18 @@ function spawnProgram(entry: string, env: NodeJS.ProcessEnv, { args = [], cwd }:
   let connection: Promise<BrowserContext> | undefined;
   async function connect(): Promise<BrowserContext> {
     const [, port] = await printed(/DevTools port: (\d+)/);
-    const [context] = (await chromium.connectOverCDP(`http://127.0.0.1:${port}`)).contexts();
+    const [context] = (await chromium.connectOverCDP(`http://127.0.0.1:${port}`, LONG)).contexts();
     if (!context) throw new Error('the browser has no profile');
     // With no listener, Playwright would answer the close question in the runtime's place.
     context.on('dialog', () => {});
-    context.setDefaultTimeout(20_000);
+    context.setDefaultTimeout(PATIENCE_MS);
     return context;
   }
 
   async function windowAt(address: string): Promise<Page> {
     connection ??= connect();
     const context = await connection;
-    return vi.waitUntil(() => context.pages().find((page) => page.url().startsWith(address)), PATIENCE);
+    return vi.waitUntil(() => context.pages().find((page) => page.url().startsWith(address)), STARTING);
   }
 
   // A second signal ends the program without asking, but in order: its browser is gone before its folder is removed.

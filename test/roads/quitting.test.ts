@@ -47,7 +47,7 @@ async function beginImport(program: Program) {
 test.runIf(process.platform === 'linux').each([
   ['Your export isn’t finished', beginExport],
   ['Your recording is still being read', beginImport],
-])('“%s”: who closes the window all the same leaves no process and no file', { timeout: 120_000 }, async (...road) => {
+])('“%s”: who closes the window all the same leaves no process and no file', async (...road) => {
   const [question, begin] = road;
   const library = tempFolder();
   const steps = Array.from({ length: PHOTOS }, () => ({ instruction: 'Drain.', picture: pngPicture(1440, 900) }));
@@ -87,7 +87,7 @@ test('who closes the window in the middle of an approval and starts again at onc
   const group = await program.bridge('arrivalsProcessGroup', ids, 'Week');
   writeFileSync(fault, 'slow');
   program.bridge('arrivalsProcessAdmit', group.ok ? group.id : '').catch(() => {});
-  await expect.poll(() => globSync('*.ostrel', { cwd: library }).length, { timeout: 20_000 }).toBeGreaterThan(0);
+  await expect.poll(() => globSync('*.ostrel', { cwd: library }).length).toBeGreaterThan(0);
   await program.askToClose();
 
   const next = await computer.start();

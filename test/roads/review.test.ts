@@ -79,7 +79,7 @@ test('a contributor sends two SOPs and proposes a version; an editor groups, app
   await confirm(ada.page, 'Publish');
   await adas.says('Published version 1.1');
   expect([await everyTextIn(library), ada.faults, bo.faults]).toEqual([[['proposed, and polished']], [], []]);
-}, 240_000);
+});
 
 test('a proposal whose SOP was deleted waits in Review, and becomes an SOP of its own', async () => {
   const { library, ada, bo } = await twoComputers('contributor');
@@ -95,7 +95,7 @@ test('a proposal whose SOP was deleted waits in Review, and becomes an SOP of it
   await adas.saved();
   await adas.approve();
   expect([await everyTextIn(library), ada.faults, bo.faults]).toEqual([[['proposed, and kept']], [], []]);
-}, 240_000);
+});
 
 test('under two lanes an edit, a version and a restore each wait; an overtaken edit can only be discarded', async () => {
   const { library, ada, bo } = await twoComputers('editor', { OSTREL_WRITE_POLICY: 'two-lane', OSTREL_DEV: '1' });
@@ -141,4 +141,4 @@ test('under two lanes an edit, a version and a restore each wait; an overtaken e
   await confirm(ada.page, 'Discard');
   await adas.says('Discarded');
   expect([await everyTextIn(library), ada.faults, bo.faults]).toEqual([[['hers']], [], []]);
-}, 240_000);
+});

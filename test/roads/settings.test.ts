@@ -90,7 +90,7 @@ test('a new user is walked through, makes the program their own, posts a request
   await program.page.getByRole('switch', { name: 'Launch on system startup', checked: true }).waitFor();
   expect(await program.page.locator('body').getAttribute('class')).toContain('dark');
   await expect(service.logIn({ ...ADA, password: 'another long password' })).resolves.toBeTruthy();
-}, 240_000);
+});
 
 test('the library moves with an SOP being typed, a new one is started, and the first is found again', async () => {
   const computer = await newComputer();
@@ -128,4 +128,4 @@ test('the library moves with an SOP being typed, a new one is started, and the f
   expect((await program.bridge('favoritesList')).favorites).toEqual([{ rel: 'Line 2', name: 'Line 2' }]);
   const { id } = JSON.parse(readFileSync(path.join(moved, '.ostrel_library/library.json'), 'utf8'));
   expect(await program.bridge('libraryIdentityGet')).toMatchObject({ id });
-}, 240_000);
+});

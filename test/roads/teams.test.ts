@@ -102,7 +102,7 @@ test('a team is founded, and a colleague joins, reads, edits without the service
   await on.button('Leave Acme').click();
   await on.says('The folder open now isn’t one of this account’s libraries');
   expect([await bo.page.getByRole('img', { name: 'Set by Acme' }).count(), bo.faults]).toEqual([0, []]);
-}, 300_000);
+});
 
 /** Where a page finds the way to each channel: the name of a bridge object, and of its member. */
 async function membersByChannel(): Promise<Map<string, [object: string, member: string]>> {
@@ -182,7 +182,7 @@ test('a role reaches the disk: past the screens, and in the middle of an edit', 
   await on.says('Your role in this library doesn’t let you');
   await on.says('Drain it twice.');
   expect(bytesIn(library)).toEqual(before);
-}, 180_000);
+});
 
 test('an older folder is added; restored from a backup it shows the folder check, and the password resets it', async () => {
   const computer = await newComputer();
@@ -219,4 +219,4 @@ test('an older folder is added; restored from a backup it shows the folder check
   await on.button('Reset').click();
   await program.page.getByRole('region', { name: 'This library’s folder' }).waitFor({ state: 'detached' });
   expect(program.faults).toEqual([]);
-}, 180_000);
+});

@@ -6,6 +6,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { SPEECH_MODEL } from '../../src/main/models/model-rows.ts';
 import { madeSpeechModel } from '../support/made-speech-model.ts';
+import { LONG } from '../support/patience.ts';
 import { headingIn, STEPS, TWO_PROCEDURES } from '../support/recordings.ts';
 import { readSop } from '../support/sop-package.ts';
 import { putFiles, tempFolder } from '../support/temp-folder.ts';
@@ -13,8 +14,6 @@ import { answerDialog, chooseFolder } from './dialogs.ts';
 import { startSignedIn } from './first-steps.ts';
 import { newComputer } from './program.ts';
 import { screenOf } from './screen.ts';
-
-const LONG = { timeout: 300_000 };
 
 async function drop(page: Page, file: string): Promise<void> {
   const input = await page.context().newCDPSession(page);
@@ -32,7 +31,7 @@ async function stepsIn(file: string) {
   return Promise.all((manifest.steps ?? []).map(async (step) => [step.instruction, await headingOf(step.frame_path)]));
 }
 
-test('a dropped recording becomes two SOPs in one group, each step with its screen', { timeout: 600_000 }, async () => {
+test('a dropped recording becomes two SOPs in one group, each step with its screen', async () => {
   const computer = await newComputer({ entry: path.join(import.meta.dirname, 'with-made-speech.ts') });
   putFiles(path.join(computer.userData, 'models', SPEECH_MODEL), madeSpeechModel());
   const program = await startSignedIn(computer);
@@ -72,7 +71,7 @@ test('a dropped recording becomes two SOPs in one group, each step with its scre
   expect(program.faults).toEqual([]);
 });
 
-test('a library that moves while the drafts of a recording land takes all of them along', LONG, async () => {
+test('a library that moves while the drafts of a recording land takes all of them along', async () => {
   const fault = path.join(tempFolder(), 'fault');
   const computer = await newComputer({
     entry: path.join(import.meta.dirname, 'with-made-speech.ts'),

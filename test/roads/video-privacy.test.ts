@@ -10,6 +10,7 @@ import { PROMPT_HEADER } from '../../src/shared/prompt-kinds.ts';
 import { boxOf } from '../support/lightbox.ts';
 import { listen } from '../support/local-hub.ts';
 import { madeSpeechModel } from '../support/made-speech-model.ts';
+import { LONG } from '../support/patience.ts';
 import { textOn } from '../support/reading.ts';
 import { SIZE, TWO_PROCEDURES } from '../support/recordings.ts';
 import { createSearch, filesBelow } from '../support/searching.ts';
@@ -24,7 +25,6 @@ import { screenOf } from './screen.ts';
 /** The name is shown and said in the first procedure; the program's title stands on every screen of both. */
 const HIDDEN = /marta|lind.vist|plant ?portal/i;
 const PICTURE = /"data":"([^"]+)"/g;
-const LONG = { timeout: 300_000 };
 const WANTED = 'add a user for Marta Lindqvist';
 
 /** Stands before the service and keeps every request to the AI. It refuses the first one that brings pictures. */
@@ -49,9 +49,7 @@ async function watchedEndpoint(serviceUrl: string) {
   return { url, asked };
 }
 
-test('what was blurred reaches neither the AI nor a draft, also on another try and in more SOPs', {
-  timeout: 600_000,
-}, async () => {
+test('what was blurred reaches neither the AI nor a draft, also on another try and in more SOPs', async () => {
   const service = await startTestService();
   const { url, asked } = await watchedEndpoint(service.url);
   const entry = path.join(import.meta.dirname, 'with-made-speech.ts');

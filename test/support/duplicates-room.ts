@@ -71,7 +71,7 @@ export async function startDuplicatesRoom(home = tempFolder(), user = 'Ann') {
     const sweeps = () => room.lines.filter((line) => line.startsWith('[embed] sweep(')).length;
     const before = sweeps();
     duplicates.scheduleSweep('test', 0, change);
-    await vi.waitUntil(() => sweeps() > before, { timeout: 20_000, interval: 5 });
+    await vi.waitUntil(() => sweeps() > before, { interval: 5 });
   }
 
   async function audit(request = {}) {

@@ -26,6 +26,6 @@ export async function storeAsFilePage(browserFolder: string, entries: Record<str
   }, entries);
   // The browser writes a moment later, and on a busy machine it may be ended before that.
   await page.close();
-  await vi.waitUntil(() => isInLog(browserFolder, Object.keys(entries)), { timeout: 60_000 });
+  await vi.waitUntil(() => isInLog(browserFolder, Object.keys(entries)));
   await browser.close();
 }

@@ -61,6 +61,6 @@ export function playedPages() {
 
   const open = (name?: string) => pages.filter((page) => page.isOpen && page.name === (name ?? page.name));
   /** The newest open page of that name, as soon as there is one. */
-  const pageNamed = (name: string) => vi.waitUntil(() => open(name).at(-1), { interval: 2, timeout: 10_000 });
+  const pageNamed = (name: string) => vi.waitUntil(() => open(name).at(-1), { interval: 2 });
   return { desktop, open, pageNamed };
 }

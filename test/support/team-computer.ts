@@ -108,7 +108,7 @@ export function teamComputer(service: TestService, chosenLibrary?: string) {
 
     /** Says yes to the question, after `meanwhile`. */
     async function confirming<Answer>(asking: Promise<Answer>, meanwhile: () => unknown = () => {}): Promise<Answer> {
-      const question = await vi.waitUntil(() => fake.seen.questions.pop(), { timeout: 20_000, interval: 5 });
+      const question = await vi.waitUntil(() => fake.seen.questions.pop(), { interval: 5 });
       await meanwhile();
       question.answer(0);
       return asking;

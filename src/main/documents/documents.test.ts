@@ -4,7 +4,7 @@ import { execFile } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import * as fc from 'fast-check';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { type Room, sopsIn, startRoom, textsIn } from '../../../test/support/documents-room.ts';
 import { sopInRoom } from '../../../test/support/sop-in-room.ts';
 import { pngPicture, writeSop } from '../../../test/support/sop-package.ts';
@@ -13,8 +13,6 @@ import { systemClock } from '../../shared/clock.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
 
 // Hundreds of flushes and dozens of processes: seconds on a quiet machine, minutes on a crowded one.
-vi.setConfig({ testTimeout: 300_000 });
-
 const ILLUSTRATED = ['one', 'two', 'three'].map((instruction, n) => ({ instruction, picture: pngPicture(8 + n) }));
 
 test('fifty saves, loads and cancels at once: none hangs, fails or shows half an SOP', async () => {

@@ -58,29 +58,25 @@ async function randomOperation(on: LoggedComputer, random: () => number, name: s
   return (await operation?.())?.ok ? kind : '';
 }
 
-test.each([1, 2])(
-  'after any operations on two computers the log agrees with the files (%i)',
-  async (seed) => {
-    const [home, roomClock, random] = [tempFolder(), runningClock(), seeded(seed)];
-    const start = (user: string, isShared = () => true) => loggedComputer({ home, roomClock, user, isShared });
-    const [ann, bo] = [await start('Ann'), await start('Bo')];
-    const story: string[] = [];
-    for (let count = 0; count < 60; count++) {
-      const on = random() < 0.5 ? ann : bo;
-      await on.library.index.refresh();
-      story.push(await randomOperation(on, random, `SOP ${count}`));
-      // Ann alone checks, so that Bo's clock hears of her records only when he needs it.
-      const lineages = (await ann.rows()).length;
-      expect(await ann.verdict(), story.join(' ')).toEqual(lineages > 0 ? [`${lineages} agree`] : []);
-    }
-    expect(new Set(story).size).toBeGreaterThan(9);
-    expect(ann.stored('blobs').concat(ann.stored('snapshots'))).toEqual([]);
+test.each([1, 2])('after any operations on two computers the log agrees with the files (%i)', async (seed) => {
+  const [home, roomClock, random] = [tempFolder(), runningClock(), seeded(seed)];
+  const start = (user: string, isShared = () => true) => loggedComputer({ home, roomClock, user, isShared });
+  const [ann, bo] = [await start('Ann'), await start('Bo')];
+  const story: string[] = [];
+  for (let count = 0; count < 60; count++) {
+    const on = random() < 0.5 ? ann : bo;
+    await on.library.index.refresh();
+    story.push(await randomOperation(on, random, `SOP ${count}`));
+    // Ann alone checks, so that Bo's clock hears of her records only when he needs it.
+    const lineages = (await ann.rows()).length;
+    expect(await ann.verdict(), story.join(' ')).toEqual(lineages > 0 ? [`${lineages} agree`] : []);
+  }
+  expect(new Set(story).size).toBeGreaterThan(9);
+  expect(ann.stored('blobs').concat(ann.stored('snapshots'))).toEqual([]);
 
-    rmSync(path.join(ann.root, '.ostrel_library', 'log'), { recursive: true });
-    expect(await (await start('Cy', () => false)).verdict()).toEqual([`${(await ann.rows()).length} agree`]);
-  },
-  120_000,
-);
+  rmSync(path.join(ann.root, '.ostrel_library', 'log'), { recursive: true });
+  expect(await (await start('Cy', () => false)).verdict()).toEqual([`${(await ann.rows()).length} agree`]);
+});
 
 test('a version that was split out of a merged SOP does not come back with the unmerge', async () => {
   const ann = await loggedComputer({ isShared: () => true });
@@ -219,7 +215,7 @@ test('a log that stands still holds a merge up for a second at most, and a late 
 
   root = tempFolder();
   disk.resolve();
-  await vi.waitUntil(() => ann.stored('log').filter((file) => file.endsWith('.json')).length >= 6, { timeout: 20_000 });
+  await vi.waitUntil(() => ann.stored('log').filter((file) => file.endsWith('.json')).length >= 6);
   await ann.eventLog.leaveLibrary();
   expect(existsSync(path.join(root, '.ostrel_library'))).toBe(false);
 });

@@ -144,9 +144,7 @@ describe('a capture', () => {
       await new Promise((resolve) => setTimeout(resolve, random() * 30));
     }
     rig.reader.mood = 'reads';
-    await expect
-      .poll(() => rig.ask('step-blur-gate', { reread: true }), { timeout: 25_000 })
-      .toMatchObject({ state: 'clear' });
+    await expect.poll(() => rig.ask('step-blur-gate', { reread: true })).toMatchObject({ state: 'clear' });
     expect(await redIn(rig.toSend())).not.toContain(true);
   });
 });

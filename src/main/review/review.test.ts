@@ -14,8 +14,6 @@ import { allProcesses } from '../../shared/listing.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
 import { CLAIM_TTL_MS } from './arrivals/claim.ts';
 
-vi.setConfig({ testTimeout: 300_000 });
-
 const writeGuide = (home: string) =>
   writeSop(path.join(home, 'library', 'guide.ostrel'), { steps: [{ instruction: 'first', picture: pngPicture() }] });
 const clockAhead = (ms: number) => ({ ...systemClock, now: () => Date.now() + ms });

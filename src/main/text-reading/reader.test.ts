@@ -15,7 +15,7 @@ import { detInputSize } from './ppocr/detection.ts';
 import { cropBoxes, ctcDecode, parseDict } from './ppocr/recognition.ts';
 import { decodeRgb } from './rgb.ts';
 
-test('reads with the bundled models while the fetched ones are of no use', { timeout: 180_000 }, async () => {
+test('reads with the bundled models while the fetched ones are of no use', async () => {
   const soft = await sharp(ORDER_SCREEN).blur(2.2).png().toBuffer();
   const folder = tempFolder({ 'det.onnx': 'x', 'rec_en.onnx': 'x', 'rec_en.yml': '', soft, broken: 'x' });
   const reader = startReader({ modelFolder: async () => folder });
@@ -145,7 +145,7 @@ describe.skipIf(process.platform === 'win32')('a Mac’s reading program', () =>
     expect(await poolOver(program(true))('easy')).toBe('fast');
   });
 
-  test('is used where it is found, and its lines are measured', { timeout: 120_000 }, async () => {
+  test('is used where it is found, and its lines are measured', async () => {
     const reader = startReader({ platform: 'darwin', programFolders: [tempFolder(), program()] });
     expect(await reader.read([ORDER_SCREEN])).toMatchObject([
       { w: 480, lines: [{ engine: 'vision', sharp: expect.any(Number) }], clarity: { by: 'no-detector' } },

@@ -15,8 +15,6 @@ import {
 } from '../../../test/support/versioned-library.ts';
 import { type FileCall, systemError } from '../../../test/support/watched-files.ts';
 
-const PATIENCE_MS = 120_000;
-
 type Ids = Record<'b' | 'token' | 'other', string>;
 type Command = (library: VersionedLibrary, ids: Ids) => Promise<{ ok: boolean }>;
 
@@ -137,17 +135,13 @@ async function landAtEveryMoment({ operation, run, ids, fresh, calls }: Trial, w
   }
 }
 
-test.each(OPERATIONS)(
-  '%s loses nothing to a kill, a failing disk or a colleague',
-  async (...operation) => {
-    const trial = await setUp(operation);
-    await stopAtEveryChange(trial, 'killed');
-    await stopAtEveryChange(trial, 'failing');
-    await landAtEveryMoment(trial, 'save');
-    await landAtEveryMoment(trial, 'new version');
-  },
-  PATIENCE_MS,
-);
+test.each(OPERATIONS)('%s loses nothing to a kill, a failing disk or a colleague', async (...operation) => {
+  const trial = await setUp(operation);
+  await stopAtEveryChange(trial, 'killed');
+  await stopAtEveryChange(trial, 'failing');
+  await landAtEveryMoment(trial, 'save');
+  await landAtEveryMoment(trial, 'new version');
+});
 
 /** The same numbers on every run. */
 function dice(seed: number) {
@@ -234,5 +228,4 @@ test.each([11, 2027])(
       }
     }
   },
-  PATIENCE_MS,
 );

@@ -42,7 +42,7 @@ async function heldGroup({ ask }: Running): Promise<string> {
   return done(await ask('arrivals-process-group', { ids: drafts.map((draft) => done(draft).id), title: 'Week' })).id;
 }
 
-test('a move finds all that was being written when it began', { timeout: 60_000 }, async () => {
+test('a move finds all that was being written when it began', async () => {
   const computer = teamComputer(await startTestService());
   const sop = (title: string) => writeSop(path.join(computer.library, `${title}.ostrel`), { title, steps: ['Drain.'] });
   const [pump, vat] = [await sop('pump'), await sop('vat')];

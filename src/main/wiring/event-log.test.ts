@@ -27,7 +27,7 @@ async function started() {
   /** Lets time pass until the log has such a line. */
   async function logged(line: RegExp): Promise<void> {
     const has = () => run.lines.some((one) => line.test(one));
-    await vi.waitUntil(() => run.clock.advance(2000).then(has), { timeout: 25_000, interval: 5 });
+    await vi.waitUntil(() => run.clock.advance(2000).then(has), { interval: 5 });
   }
   return { library, prompts, ask, logged };
 }

@@ -83,9 +83,9 @@ test('every write during a move is refused or arrives, and then all follows the 
 
   const theirs = await writeSop(path.join(target, 'theirs.ostrel'));
   page.sent.length = 0;
-  await vi.waitUntil(() => page.sent.some(([event]) => event === 'library-changed'), 20_000);
+  await vi.waitUntil(() => page.sent.some(([event]) => event === 'library-changed'));
   expect(await ask('document-load', theirs.id)).toMatchObject({ ok: true });
-}, 60_000);
+});
 
 test('whoever still works in the old folder finds it read-only, and takes along what it got since', async () => {
   const ada = await started();
@@ -96,7 +96,7 @@ test('whoever still works in the old folder finds it read-only, and takes along 
   expect(await ada.changeTo(target, /Move/)).toMatchObject({ ok: true, sourceRemoved: false });
 
   const view = () => bo.ask('library-identity-get');
-  await vi.waitUntil(async () => (await view()).movedTo === target, 20_000);
+  await vi.waitUntil(async () => (await view()).movedTo === target);
   expect(await bo.ask('document-create-blank', {})).toMatchObject({ error: REFUSED_COPY['library-moved'] });
   // They arrive from a laptop that was offline during the move: one SOP is new, and one is Ada's with a change.
   const late = await writeSop(path.join(ada.library, 'late.ostrel'), { title: 'Late' });
@@ -109,7 +109,7 @@ test('whoever still works in the old folder finds it read-only, and takes along 
   expect(readdirSync(path.join(target, 'Plant'))).toEqual(['pump.ostrel']);
   expect(existsSync(path.join(ada.library, 'late.ostrel'))).toBe(false);
   expect(await bo.ask('document-create-blank', {})).toMatchObject({ ok: true });
-}, 60_000);
+});
 
 test('a new library starts empty with an identity of its own, and leaves the old one alone', async () => {
   const { id, library, ask, changeTo } = await started();
@@ -146,7 +146,7 @@ test('a move tells how far it is, and when it is cancelled the library stays whe
   const progress = () => page.sent.filter(([event]) => event === 'library-move-progress').map(([, news]) => news);
   const moving = changeTo(target, /Move/);
   const isCopying = () => progress().some((news) => fieldsOf(news).phase === 'copying');
-  await vi.waitUntil(() => clock.advance(250).then(isCopying), 20_000);
+  await vi.waitUntil(() => clock.advance(250).then(isCopying));
   expect(await ask('library-move-cancel')).toEqual({ ok: true });
 
   expect(await moving).toEqual({ ok: true, canceled: true });
@@ -155,12 +155,12 @@ test('a move tells how far it is, and when it is cancelled the library stays whe
   expect(await ask('storage-get-location')).toMatchObject({ activeRoot: library });
   expect(await ask('document-load', id)).toMatchObject({ ok: true });
   expect(await ask('document-create-blank', {})).toMatchObject({ ok: true });
-}, 60_000);
+});
 
 test('the next start takes back what a killed move had copied', async () => {
   const halfMoved = tempFolder({ 'theirs.txt': '' });
   const { id, ask } = await started({ halfMoved });
-  await vi.waitUntil(() => !existsSync(path.join(halfMoved, 'Plant')), 10_000);
+  await vi.waitUntil(() => !existsSync(path.join(halfMoved, 'Plant')));
   expect(readdirSync(halfMoved)).toEqual(['theirs.txt']);
   expect(await ask('document-load', id)).toMatchObject({ ok: true });
 });

@@ -225,7 +225,7 @@ test('who joins with the team’s folder open gets its locks; who leaves gets th
   const invite = { id: (listed.status === 'ok' && listed.invites[0]?.id) || '' };
   expect(await cy.ask('invite-accept', invite)).toMatchObject({ status: 'accepted', membership: { orgId } });
   expect(await cy.ask('invite-decline', invite)).toEqual({ status: 'gone' });
-  await vi.waitUntil(() => cy.accounts.managedSettings.view().fields['documentBranding.logoPath'], 20_000);
+  await vi.waitUntil(() => cy.accounts.managedSettings.view().fields['documentBranding.logoPath']);
   const { branding, ...standing } = await standingOf(cy);
   expect(standing).toEqual({ rights: 'reader (member-without-role)', activeOrgId: orgId });
 

@@ -138,7 +138,7 @@ test('whichever step of a gated operation is refused, every version is still the
     }
     expect([gated.length > 0, refusals() - before], rule).toEqual([true, gated.length]);
   }
-}, 120_000);
+});
 
 test('the operations that are only watched tell their steps and their end in plain values', async () => {
   engine.told.set('*', { lie: null });

@@ -1,13 +1,11 @@
 // The maker of a draft goes on writing while somebody else decides on it.
 
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { stepsSaying, textsIn } from '../../../../test/support/documents-room.ts';
 import { reviewTeam } from '../../../../test/support/review-team.ts';
 import { granted, textsUnder } from '../../../../test/support/reviewer.ts';
 import type { SaveReply } from '../../../shared/save.ts';
 import { sideBySide } from '../../kit/side-by-side.ts';
-
-vi.setConfig({ testTimeout: 300_000 });
 
 type Team = Awaited<ReturnType<typeof reviewTeam>>;
 

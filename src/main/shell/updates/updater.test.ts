@@ -61,7 +61,7 @@ test('an update is found by itself, but fetched and installed only when asked an
   now.unsaved = false;
   expect(await ask('updates-install')).toEqual({ ok: true });
   now.lastAct();
-  await expect.poll(feed.installed, { timeout: 20_000 }).toBe('stable --silent --restart');
+  await expect.poll(feed.installed).toBe('stable --silent --restart');
 });
 
 test.each<[string, Publication]>([

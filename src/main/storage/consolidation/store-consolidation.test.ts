@@ -102,4 +102,4 @@ test('killed before any one file change of either phase, no record is lost and l
     expectAllMoved(root);
   }
   expect(kills).toBeGreaterThan(10);
-}, 90_000);
+});

@@ -30,7 +30,7 @@ function program(root: string, deps: Partial<PublisherDeps & IdentityRunDeps> = 
     await clock.advance(ms - 1);
     expect(clock.pending()).toBe(1);
     await clock.advance(1);
-    await vi.waitUntil(() => runs() > before, { interval: 2, timeout: 10_000 });
+    await vi.waitUntil(() => runs() > before, { interval: 2 });
   }
   return { open, clock, publisher, rerunAfter, run: (reason = 'startup') => runLibraryIdentity(open.root, reason) };
 }

@@ -56,7 +56,7 @@ test('two processes that mint 200 times side by side always agree on one id', as
   const onDisk = roots.map((root) => `${JSON.parse(fs.readFileSync(identityPath(root), 'utf8')).id}\n`).join('');
   expect([a.out, b.out]).toEqual([onDisk, onDisk]);
   expect(new Set(roots.flatMap(hidden))).toEqual(new Set(['library.json']));
-}, 90_000);
+});
 
 test('without hard links an id is minted too, but never over one that appeared meanwhile', async () => {
   const files = filesFailing('link', 'ENOTSUP');

@@ -7,8 +7,6 @@ import { createBurst } from './burst.ts';
 import { loadWatchFacility, proveFacility, type WatchFacility } from './watch-facility.ts';
 import { createLibraryWatcher, type WatcherOptions } from './watcher.ts';
 
-const PATIENCE = { timeout: 10_000, interval: 10 };
-
 const MORE = 'and maybe more';
 
 async function watching(root: string, options: Partial<WatcherOptions> = {}) {
@@ -32,9 +30,9 @@ async function watching(root: string, options: Partial<WatcherOptions> = {}) {
   async function after(change: () => void) {
     heard.length = 0;
     change();
-    return vi.waitUntil(() => heard[0], PATIENCE);
+    return vi.waitUntil(() => heard[0]);
   }
-  const hearsOf = (file: string) => vi.waitUntil(() => heard.flat().includes(file), PATIENCE);
+  const hearsOf = (file: string) => vi.waitUntil(() => heard.flat().includes(file));
   return { started, heard, lines, after, hearsOf };
 }
 
@@ -118,7 +116,7 @@ test('a file counts after 400 ms of stable size, and the burst ends 400 ms later
     file,
   );
   while (ended.length === 0) {
-    await vi.waitUntil(clock.pending, { ...PATIENCE, interval: 1 });
+    await vi.waitUntil(clock.pending, { interval: 1 });
     if (clock.elapsed() < 300) fs.appendFileSync(file, 'more');
     await clock.advance(100);
   }
@@ -130,7 +128,7 @@ const silent: WatchFacility = { subscribe: async () => ({ unsubscribe: async () 
 test('a facility that starts without complaint and stays silent fails its proof', async () => {
   const clock = fakeClock();
   const proving = proveFacility(silent, clock);
-  await vi.waitUntil(() => clock.pending() === 2, PATIENCE);
+  await vi.waitUntil(() => clock.pending() === 2);
   await clock.advance(5000);
   expect([await proving, clock.pending()]).toEqual([{ ok: false, reason: 'timeout' }, 0]);
 });
@@ -159,7 +157,7 @@ test('at the system’s limit of watches it backs off and says so once', async (
   const { lines } = await watching(tempFolder(), { clock, prove, load: async () => ({ subscribe }) });
   for (const seconds of [5, 15, 30, 60, 300]) {
     await clock.advance(seconds * 1000);
-    await vi.waitUntil(clock.pending, PATIENCE);
+    await vi.waitUntil(clock.pending);
   }
   expect(triesAt).toEqual([0, 5, 20, 50, 110, 410]);
   expect(lines).toEqual([expect.stringContaining('live refresh is off')]);

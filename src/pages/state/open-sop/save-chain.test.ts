@@ -156,7 +156,7 @@ function createWorld(seed: number, withColleague: boolean) {
 test.for([
   { name: 'alone', withColleague: false },
   { name: 'while a colleague writes to the same files', withColleague: true },
-])('nothing is lost in any order of events, $name', { timeout: 180_000 }, async ({ withColleague }) => {
+])('nothing is lost in any order of events, $name', async ({ withColleague }) => {
   const failed: string[] = [];
   for (let seed = 1; seed <= RUNS && failed.length < 5; seed++) {
     const faults = await createWorld(seed, withColleague)();

@@ -219,7 +219,7 @@ test('killed at any change to the disk, a move leaves the old library whole, and
   const verdicts = await Promise.all(Array.from({ length: 11 }, (_, at) => killedAt(at + 1)));
   expect(verdicts).toEqual([...Array(9).fill('other-library'), 'same-library', 'finished']);
   expect(contentsOf(sourceRoot)).toEqual(whole);
-}, 120_000);
+});
 
 test('of half a copy, whatever is in use, out of reach or written in stays', async () => {
   const { sourceRoot, target } = twoFolders();

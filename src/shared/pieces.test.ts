@@ -10,7 +10,7 @@ test.each([
   ],
   [
     'Walk around it first and look for oil on the floor, then look at the tyres, horn, lights and belt',
-    ['Walk around it first and look for oil on the floor, then look at the tyres, ', 'horn, lights and belt'],
+    ['Walk around it first and look for oil on the floor, ', 'then look at the tyres, horn, lights and belt'],
   ],
   ['1,000 rpm; 3.5 bar', ['1,000 rpm; 3.5 bar']],
   ['', []],

@@ -2,7 +2,7 @@
 // numbers that each step was written from, and so the program knows what was left out, in any language.
 
 /** From how many characters on a piece ends there. Small ones are sure ones: whoever names five actions may forget one. */
-const ENDS = Object.freeze({ sentence: 10, clause: 60, blank: 400, anywhere: 1000 });
+const ENDS = Object.freeze({ sentence: 10, clause: 40, blank: 400, anywhere: 1000 });
 const MARK = /(?<sentence>(?<![.!?…])[.!?…]+[)\]"”’»]*\s+|[。！？][」』）”]*\s*)|(?<clause>[;,]\s+|[；，])|\s+/gu;
 
 /** A small letter may begin a sentence too: people write as they speak. Joined, the pieces are the text again. */

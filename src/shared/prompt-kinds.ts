@@ -10,6 +10,8 @@ export type PromptKind =
   | 'document'
   | 'portion'
   | 'details'
+  /** From which numbered pieces were these steps written? */
+  | 'pieces'
   | 'reprocess'
   | 'translation'
   | 'duplicate'

@@ -1,7 +1,8 @@
-// What each line of a text is that is to become an SOP, told by its form alone. The program finds by it what a model
+// What each line of a text is that is to become an SOP, told by its form alone. The program puts back by it what a model
 // has left out, and a service without a model writes its steps by it.
 
 import { isMarkerLine } from './picture-markers.ts';
+import { piecesOf } from './pieces.ts';
 import { fileNamedIn, HEADING_RE, isAuthorNote, NUMBERED_RE } from './source-text.ts';
 
 export type LineKind =
@@ -26,9 +27,16 @@ export type LineKind =
   | 'text';
 
 /** `text` is the whole line, trimmed; only sample text and code keep their indentation. */
-export interface SourceLine {
+export interface FormedLine {
   kind: LineKind;
   text: string;
+}
+
+/** Its pieces are numbered through the whole text. */
+export interface SourceLine extends FormedLine {
+  pieces: string[];
+  /** The number of the first piece. */
+  first: number;
 }
 
 const BETWEEN_CELLS = ' | ';
@@ -65,9 +73,23 @@ const withoutWarning = (text: string) => text.replace(BULLET, '').replace(WARNIN
 /** "| a | b |", as Markdown writes a row. */
 const withoutOuterBars = (line: string) => (/^\s*\|\s.*\s\|\s*$/.test(line) ? line.trim().slice(1, -1).trim() : line);
 
-interface RawLine {
+export interface RawLine {
   text: string;
   isCode: boolean;
+}
+
+/** A longer line, such as a page of prose, goes on in the next. */
+const LONGEST_LINE = 3000;
+
+function cutToLength(line: RawLine): RawLine[] {
+  if (line.text.length <= LONGEST_LINE) return [line];
+  const lines: RawLine[] = [];
+  for (const text of piecesOf(line.text)) {
+    const last = lines.at(-1);
+    if (last && last.text.length + text.length <= LONGEST_LINE) last.text += text;
+    else lines.push({ ...line, text });
+  }
+  return lines.filter(({ text }) => text.trim() !== '');
 }
 
 function rawLinesOf(text: string): RawLine[] {
@@ -85,11 +107,16 @@ function rawLinesOf(text: string): RawLine[] {
 /** A page of a PDF is one line. It is cut before each number that counts on from, or up to, its neighbour. */
 function cutAtRunningNumbers(lines: RawLine[]): RawLine[] {
   let last = Number.NaN;
+  const openings = lines.map(({ text, isCode }) => (!isCode && NUMBERED_RE.test(text) ? Number.parseInt(text, 10) : 0));
+  /** For each line, the number with which the next numbered one opens. */
+  const nextOpenings: number[] = [];
+  for (let at = lines.length - 1; at >= 0; at--) {
+    nextOpenings[at] = openings[at + 1] || (nextOpenings[at + 1] ?? Number.NaN);
+  }
   return lines.flatMap((line, at) => {
     const { text, isCode } = line;
     if (isCode || HEADING_RE.test(text)) return line;
-    const opensNext = lines.find((other, i) => i > at && !other.isCode && NUMBERED_RE.test(other.text));
-    const opensNextStep = Number.parseInt(opensNext?.text ?? '', 10);
+    const opensNextStep = nextOpenings[at];
     const found = Array.from(text.matchAll(NUMBER_IN_LINE), ({ index, 1: digits }) => ({ index, n: Number(digits) }));
     const cuts = found.filter(({ index, n }, i) => {
       // A few other numbers may end sentences between two that run.
@@ -125,11 +152,11 @@ const NAMED_FACT = /^\p{L}[^\s:]*(?: [^\s:]+){0,3}: \S.{0,80}$/u;
 const HEADS = ['file', 'remark', 'heading', 'fact'];
 
 /** The facts with which a document begins, perhaps after its title. Without any steps told by their form there are none. */
-function withFacts(lines: SourceLine[]): SourceLine[] {
+function withFacts(lines: FormedLine[]): FormedLine[] {
   const hasForm = lines.some(({ kind }) => ['step', 'item', 'heading'].includes(kind));
   let headings = 0;
   let hasBegun = !hasForm;
-  return lines.map((line, at): SourceLine => {
+  return lines.map((line, at): FormedLine => {
     if (line.kind === 'file') [headings, hasBegun] = [0, !hasForm];
     if (line.kind === 'heading') headings++;
     const isFact = (text = '') => cellsOf(text) === 2 || NAMED_FACT.test(text);
@@ -141,23 +168,42 @@ function withFacts(lines: SourceLine[]): SourceLine[] {
   });
 }
 
-/** Blank lines and those that only divide are left out. Only at a document's `beginning` do its facts stand. */
-export function readSourceLines(source: string, { beginning = true } = {}): SourceLine[] {
-  const lines = cutAtRunningNumbers(rawLinesOf(source)).map((line): SourceLine => {
+/** Only at a document's `beginning` do its facts stand. */
+export function formLines(raw: readonly RawLine[], { beginning = true } = {}): FormedLine[] {
+  const lines = raw.map((line): FormedLine => {
     const kind = kindOf(line);
     const isIndented = (kind === 'text' || kind === 'code') && /^\s{2}/.test(line.text);
     return { kind, text: isIndented ? line.text.trimEnd() : line.text.trim() };
   });
   const read = beginning ? withFacts(lines) : lines;
-  return read.map((line, at): SourceLine => {
+  return read.map((line, at): FormedLine => {
     const headsHistory = line.kind === 'text' && cellsOf(line.text) > 2 && lines[at + 1]?.kind === 'history';
     return headsHistory ? { ...line, kind: 'history' } : line;
   });
 }
 
+const IN_PIECES = ['step', 'item', 'text', 'warning'];
+
+/** Blank lines and those that only divide are left out. */
+export function readSourceLines(source: string): SourceLine[] {
+  let next = 1;
+  return formLines(cutAtRunningNumbers(rawLinesOf(source)).flatMap(cutToLength)).map((line) => {
+    const isRow = line.text.includes(BETWEEN_CELLS);
+    const pieces = IN_PIECES.includes(line.kind) && !isRow ? piecesOf(line.text) : [line.text];
+    const first = next;
+    next += pieces.length;
+    return { ...line, pieces, first };
+  });
+}
+
+export const numbersOf = ({ pieces, first }: Pick<SourceLine, 'pieces' | 'first'>): number[] =>
+  pieces.map((_, at) => first + at);
+
 const sentences = new Intl.Segmenter('en', { granularity: 'sentence' });
 /** "(e.g. the red one)" is no end of a sentence. */
 const GOES_ON = /\b(?:e\.g|i\.e|approx|ca|z\.B|d\.h|bzw)\.\s*$|\([^)]*$/i;
+/** "Tell Dr. Yusuf." */
+const NAMES_SOMEBODY = /\b(?:Dra?|Mrs?|Ms|Prof|Sra?|St)\.\s*$/;
 /** Nor is "valve no. 5", but "Click No." is one. */
 const COUNTS = /\b(?:no|nr|fig)\.\s*$/i;
 
@@ -166,16 +212,16 @@ export function sentencesOf(text: string): string[] {
   if (text.includes(BETWEEN_CELLS)) return [text];
   const found: string[] = [];
   for (const { segment } of sentences.segment(text)) {
-    const last = found.at(-1);
-    const goesOn = last !== undefined && (GOES_ON.test(last) || (COUNTS.test(last) && /^\d/.test(segment)));
-    if (goesOn) found[found.length - 1] = last + segment;
+    const last = found.at(-1) ?? '';
+    const goesOn = [GOES_ON, NAMES_SOMEBODY].some((form) => form.test(last));
+    if (goesOn || (COUNTS.test(last) && /^\d/.test(segment))) found[found.length - 1] = last + segment;
     else found.push(segment);
   }
   return found;
 }
 
 /** The line without what only marks it as a heading, an item or a warning. */
-export function wordsOfLine({ kind, text }: SourceLine): string {
+export function wordsOfLine({ kind, text }: FormedLine): string {
   if (kind === 'heading') return text.replace(/^#+\s+/, '');
   if (kind === 'step') return text.replace(NUMBERED_RE, '').trim();
   if (kind === 'item') return text.replace(BULLET, '').replace(INNER_NUMBER, '');

@@ -57,17 +57,25 @@ test('a numbered heading is one step with all that stands under it, and what com
   });
 });
 
-test('a sentence ends after "No.", but not before a number or within brackets', () => {
-  const outline = outlined('Click No. Then open valve no. 5. Hold a key (e.g. Esc. Not Tab). Wait.');
+test('a sentence ends after "No.", but not before a number or a name, or within brackets', () => {
+  const outline = outlined('Click No. Then open valve no. 5. Hold a key (e.g. Esc. Not Tab). Tell Dr. Yusuf.');
   expect(shown(outline).flat()).toEqual([
-    ...['Click No.', 'Then open valve no. 5.', 'Hold a key (e.g. Esc. Not Tab).', 'Wait.'],
+    ...['Click No.', 'Then open valve no. 5.', 'Hold a key (e.g. Esc. Not Tab).', 'Tell Dr. Yusuf.'],
+  ]);
+});
+
+test('a caution stands at the step before it, or else at the first after it', () => {
+  const { steps } = outlined('Warning: glass', '1. Open it.', 'Caution: hot', '2. Close it.');
+  expect(steps).toMatchObject([
+    { notes: ['Warning: glass', 'Caution: hot'], from: [2, 1, 3] },
+    { notes: [], from: [4] },
   ]);
 });
 
 test('lines that are padded with thousands of blanks are read at once', () => {
   const blanks = ' '.repeat(4000);
   const lines = readSourceLines(`${blanks}a -- b\n|${blanks}c\n| d${blanks}|\n${blanks}---${blanks}`);
-  expect(lines.map(({ text }) => text.trim())).toEqual(['a -- b', `|${blanks}c`, 'd']);
+  expect(lines.map(({ text }) => text.trim())).toEqual(['a -- b', '|', 'c', 'd']);
 });
 
 test('only what says what to do is a step', () => {

@@ -23,8 +23,8 @@ export const SOURCE_MARKS = Object.freeze({
   /** Ends the input. */
   closing: 'Answer with the JSON document alone',
   portion: 'DOCUMENT PORTION (',
-  /** In the portion's line. */
-  missed: ', a part that the first pass missed',
+  /** The numbers of the pieces that no step names. */
+  missing: 'THE MISSING PIECES: ',
   /** The headings under which a portion goes on. */
   under: 'IT STANDS UNDER: ',
   writtenSteps: 'THE WRITTEN STEPS (',

@@ -8,6 +8,8 @@ export interface GoodStep extends PlainRecord {
   step_number: number;
   instruction: string;
   notes: string;
+  /** The numbered pieces that it was written from: a reply that says something else names none. */
+  from: number[];
 }
 
 const sop = (steps: unknown, more: PlainRecord = {}) => ({
@@ -61,7 +63,7 @@ export const READABLE: Record<string, OddReply> = {
   'the wrong way round': (steps) => says(sop(steps.toReversed())),
   'the wrong way round, and renumbered': (steps) => says(sop(renumbered(steps.toReversed()))),
   'each without its last word': (steps) =>
-    says(sop(steps.map((step) => ({ ...step, instruction: step.instruction.replace(/ \S+$/, '') })))),
+    says(sop(steps.map((step) => ({ ...step, instruction: step.instruction.replace(/ \S+$/, ''), from: [] })))),
   'each in another order of words': (steps) =>
     says(sop(steps.map((step) => ({ ...step, instruction: step.instruction.split(' ').toReversed().join(' ') })))),
   'all among the warnings': (steps) =>
@@ -72,9 +74,18 @@ export const READABLE: Record<string, OddReply> = {
       ),
     ),
   'each in the notes of the one before': (steps) =>
-    says(sop(steps.map((step, at) => ({ ...step, instruction: 'Go on.', notes: steps[at + 1]?.instruction })))),
+    says(
+      sop(
+        steps.map((step, at) => ({
+          ...step,
+          instruction: 'Go on.',
+          notes: steps[at + 1]?.instruction,
+          from: steps[at + 1]?.from,
+        })),
+      ),
+    ),
   'other words': (steps) =>
-    says(sop(steps.map((step) => ({ ...step, instruction: 'Carry on as shown here.', notes: '' })))),
+    says(sop(steps.map((step) => ({ ...step, instruction: 'Carry on as shown here.', notes: '', from: [] })))),
   'one blank': (steps) =>
     says(sop(steps.map((step, at) => (at === 1 ? { ...step, instruction: ' ', notes: '' } : step)))),
   'facts of its own': (steps) =>

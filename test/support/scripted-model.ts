@@ -5,7 +5,9 @@ import { createServer, type IncomingHttpHeaders } from 'node:http';
 import { json } from 'node:stream/consumers';
 import { onTestFinished } from 'vitest';
 import { type Prompt, readPrompt } from '../../src/service/ai/prompt.ts';
+import { readNumbered } from '../../src/shared/numbered-source.ts';
 import { fieldsOf, listOf, type PlainRecord, textOr } from '../../src/shared/plain.ts';
+import { numbersOf, wordsOfLine } from '../../src/shared/source-lines.ts';
 
 export interface ModelRequest extends Prompt {
   headers: IncomingHttpHeaders;
@@ -26,6 +28,12 @@ export function says(value: unknown, stop_reason = 'end_turn'): ModelReply {
   const text = typeof value === 'string' ? value : JSON.stringify(value);
   return { body: { type: 'message', content: [{ type: 'text', text }], stop_reason, usage: {} } };
 }
+
+/** A step for each line of the source that a request shows, naming its numbers as it is asked to. */
+export const stepsFor = ({ text }: Pick<ModelRequest, 'text'>) =>
+  readNumbered(text, { beginning: false })
+    .filter(({ kind }) => ['step', 'item', 'text'].includes(kind))
+    .map((line) => ({ instruction: wordsOfLine(line), notes: '', from: numbersOf(line) }));
 
 function picturesIn({ messages }: PlainRecord): Buffer[] {
   const blocks = listOf(messages).flatMap((message) =>

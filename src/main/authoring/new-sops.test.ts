@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { note, startAuthoring, upload } from '../../../test/support/authoring-room.ts';
 import { sopsIn } from '../../../test/support/documents-room.ts';
 import { drawing, makeDocx, paragraph, styled } from '../../../test/support/office-files.ts';
-import { type ModelRequest, says } from '../../../test/support/scripted-model.ts';
+import { type ModelRequest, says, stepsFor } from '../../../test/support/scripted-model.ts';
 import { pngPicture } from '../../../test/support/sop-package.ts';
 import type { ContentSource } from '../../shared/content-sources.ts';
 import { UNSHOWN_WARNING } from './readers/import-warnings.ts';
@@ -19,17 +19,15 @@ function longDocument(): Promise<Buffer> {
 }
 
 /** Skips lines, writes some twice, and answers the second portion with prose. */
-function careless({ text }: ModelRequest) {
+function careless(request: ModelRequest) {
+  const { text } = request;
   if (!text.startsWith('START_NUMBER')) return says({ title: 'Boiler start' });
   if (text.includes('PORTION (2/')) return says('Here is a summary of these steps.');
-  const isSecondAsking = text.includes('first pass missed');
-  const steps = [...text.matchAll(/^(\d+)\. (.+)(?:\n\n(\[SCREENSHOT \d+\]))?/gm)].flatMap(
-    ([, n, instruction, notes]) => {
-      const times = !isSecondAsking && [3, 4, 6].includes(Number(n) % 20) ? 0 : Number(n) % 9 === 0 ? 2 : 1;
-      return Array(times).fill({ instruction, notes });
-    },
+  const isSecondAsking = text.includes('THE MISSING PIECES');
+  const steps = stepsFor(request).flatMap((step, at) =>
+    Array(isSecondAsking || ![3, 4, 6].includes(at % 20) ? (at % 9 === 0 ? 2 : 1) : 0).fill(step),
   );
-  return says(steps);
+  return says({ steps });
 }
 
 test.each([
@@ -65,12 +63,17 @@ test('each of two files keeps its pictures, and one that cannot be shown is warn
 });
 
 test('the source’s own history is kept for the record, apart from the SOP’s', async () => {
-  const script = () => says({ steps: [{ instruction: 'Open' }], source_changelog_raw: 'Rev B: new seal' });
+  const script = () => says({ steps: [{ instruction: 'Open', from: [3] }], history: [4, 5] });
   const room = await startAuthoring({ script });
-  await room.ask('capture-upload', { files: [{ ...upload('a.md', Buffer.from('Open')), note: ' be brief ' }] });
-  expect(room.requests[0]?.text).toContain('[Author note: be brief]\n--- a.md ---\nOpen');
+  const text = 'Open\n# Revision history\nRev B: new seal';
+  await room.ask('capture-upload', { files: [{ ...upload('a.md', Buffer.from(text)), note: ' be brief ' }] });
+  expect(room.requests[0]?.text).toContain('{1} [Author note: be brief]\n{2} --- a.md ---\n{3} Open');
   const sop = await room.onlySop();
-  expect(sop).toMatchObject({ title: 'Untitled', provenance: { source_changelog_raw: 'Rev B: new seal' } });
+  expect(sop).toMatchObject({
+    title: 'Untitled',
+    texts: ['Open'],
+    provenance: { source_changelog_raw: 'Revision history\nRev B: new seal' },
+  });
   expect(sop).not.toHaveProperty('source_changelog_raw');
 });
 
@@ -112,7 +115,7 @@ test('what cannot be built is refused with a sentence, and nothing changes', asy
 
 test('a note for which the model fails is handed back', async () => {
   const room = await startAuthoring({
-    script: (_, at) => says(at === 0 ? { steps: [{ instruction: 'One' }] } : 'No.'),
+    script: (_, at) => says(at === 0 ? { steps: [{ instruction: 'One', from: [1] }] } : 'No.'),
   });
   const reply = await room.ask('capture-build-mixed', { sources: [note('One'), note('Two')] });
   expect(reply).toMatchObject({ ok: true, failedParts: 1, failedNotes: ['Two'] });
@@ -120,8 +123,13 @@ test('a note for which the model fails is handed back', async () => {
 
 test('what later material says beside its steps comes along: its warnings, and what holds for all of it', async () => {
   const answers = [
-    { title: 'Forklift', overview: 'How to drive.', steps: [{ instruction: 'Get in' }] },
-    { title: 'Check', overview: 'Done before every shift.', steps: [{ instruction: 'Look for oil' }] },
+    { title: 'Forklift', overview: 'How to drive.', steps: [{ instruction: 'Get in', from: [1] }] },
+    {
+      title: 'Check',
+      overview: 'Done before every shift.',
+      elsewhere: [1],
+      steps: [{ instruction: 'Look for oil', from: [3] }],
+    },
   ];
   const room = await startAuthoring({ script: (_, at) => says(answers[at]) });
   const text = 'Before every shift:\nWarning: Never drive it with a red tag.\n1. Look for oil';

@@ -2,7 +2,7 @@
 
 import type { PromptKind } from '../../shared/prompt-kinds.ts';
 import type { Rule } from './prompt.ts';
-import { details, document, portion, reprocess, translation } from './rules/documents.ts';
+import { details, document, pieces, portion, reprocess, translation } from './rules/documents.ts';
 import { duplicate } from './rules/duplicate.ts';
 import { overview, screenshots } from './rules/screenshots.ts';
 import { VIDEO_RULES } from './rules/video.ts';
@@ -13,6 +13,7 @@ export const RULES: Readonly<Record<PromptKind, Rule>> = Object.freeze({
   document,
   portion,
   details,
+  pieces,
   reprocess,
   duplicate,
   translation,

@@ -1,97 +1,109 @@
 import { expect, test } from 'vitest';
-import { isPlainList, keepSource } from './keep-source.ts';
+import { readSourceLines } from '../../../shared/source-lines.ts';
+import { keepSource } from './keep-source.ts';
 
-const NOTHING = { title: '', overview: '', warnings: [], history: '' };
-const written = (...steps: [instruction: string, notes?: string][]) =>
-  steps.map(([instruction, notes = '']) => ({ instruction, notes, image_caption: '' }));
+type Step = [instruction: string, from: number[], notes?: string];
 
 /** A heading as "== Text", and after a step its notes. */
-function keep(source: string[], steps: ReturnType<typeof written>, beside = {}, hasHeadings = false) {
-  const text = source.join('\n');
-  const setting = { beginning: true, isPlainList: isPlainList(text), hasHeadings };
-  const kept = keepSource(text, steps, { ...NOTHING, ...beside }, setting);
+function keep(source: string[], steps: Step[], { title = '', text = '', pieces = [] as number[] } = {}) {
+  const written = steps.map(([instruction, from, notes = '']) => ({ instruction, notes, image_caption: '', from }));
+  const lines = readSourceLines(source.join('\n'));
+  const kept = keepSource(lines, written, { title, text: `${title} ${text}`, pieces, history: [] });
   const shown = kept.steps.map(({ instruction, notes, is_section_header: isHeader }) =>
     isHeader ? `== ${instruction}` : [instruction, ...notes.split('\n')].filter(Boolean).join(' / '),
   );
   return { ...kept, shown };
 }
 
+const TANK = [
+  ...['1. Couper le courant', '2. Ouvrir la vanne 3', '3. Vider le réservoir', '4. Fermer la vanne'],
+  ...['Jamais à chaud !', '5. Noter la date'],
+];
+
+test('other words are no loss, in whatever language', () => {
+  const steps: Step[] = [
+    ...[['Cut the power.', [1]] as Step, ['Open valve 3.', [2]] as Step, ['Drain the tank.', [3]] as Step],
+    ...[['Close the valve.', [4], 'Never while it is hot!'] as Step, ['Write down the date.', [5, 6]] as Step],
+  ];
+  expect(keep(TANK, steps).shown).toHaveLength(5);
+});
+
+test('what nobody names goes to its place as it was written, and so does a figure that is gone', () => {
+  const steps: Step[] = [
+    ['Cut the power.', [1]],
+    ['Open the valve.', [2]],
+    ['Write down the date.', [6]],
+  ];
+  expect(keep(TANK, steps).shown).toEqual([
+    ...['Cut the power.', 'Open the valve. / Ouvrir la vanne 3', 'Vider le réservoir'],
+    ...['Fermer la vanne / Jamais à chaud !', 'Write down the date.'],
+  ]);
+});
+
+test('of a long sentence only the part comes back that nobody names', () => {
+  const text =
+    'Walk around the truck and look for oil on the floor first, then check the chain, the horn and both lights.';
+  expect(keep([text], [['Walk around the truck.', [1]]]).shown).toEqual([
+    'Walk around the truck. / then check the chain, the horn and both lights.',
+  ]);
+});
+
 const MANUAL = [
-  ...[
-    '--- care.docx ---',
-    '## Care of the press',
-    'Owner | Ines',
-    'It takes an hour.',
-    '## 1. Prepare',
-    '1. Put on gloves.',
-  ],
-  ...['2. Have ready: tweezers.', '## 2. Open it', 'Lift the lid. Never while it is hot!', '', '[SCREENSHOT 1]', ''],
-  ...['Figure 1: the lid', 'Here is the code:', '  4711', '## 3. Oil it', 'One drop is enough.', 'WARNING: It burns.'],
+  ...['--- care.docx ---', '## Care of the press', 'Owner | Ines', 'It takes an hour.', '## 1. Prepare'],
+  ...['1. Put on gloves.', '2. Have ready: tweezers.', '## 2. Open it', 'Lift the lid. Never while it is hot!'],
+  ...['[SCREENSHOT 1]', 'Figure 1: the lid', 'Here is the code:', '  4711', '## 3. Oil it', 'One drop is enough.'],
+  ...['WARNING: It burns.'],
 ];
 
 test('what a model leaves out of a document comes back at its place, and nothing twice', () => {
-  const steps = written(['Wear gloves', '1. Put on gloves.'], ['Lift the lid to open the press.', '4711']);
-  const { shown, beside, warnings } = keep(MANUAL, steps, { title: 'Press care', overview: 'Takes an hour.' });
+  const steps: Step[] = [
+    ['Wear gloves', [6]],
+    ['Lift the lid to open the press.', [9, 14], '4711'],
+  ];
+  const { shown, beside, warnings } = keep(MANUAL, steps, { title: 'Press care', pieces: [2, 4] });
   expect(shown).toEqual([
-    '== 1. Prepare',
-    'Wear gloves / 1. Put on gloves.',
-    'Have ready: tweezers.',
-    '== 2. Open it',
-    'Lift the lid to open the press. / Here is the code: / 4711 / Never while it is hot! / [SCREENSHOT 1] / Figure 1: the lid',
-    '== 3. Oil it',
-    'Oil it / One drop is enough.',
+    ...['== 1. Prepare', 'Wear gloves', 'Have ready: tweezers.', '== 2. Open it'],
+    'Lift the lid to open the press. / 4711 / Never while it is hot! / [SCREENSHOT 1] / Figure 1: the lid / Here is the code:',
+    ...['== 3. Oil it', 'One drop is enough.'],
   ]);
   expect({ beside, warnings }).toEqual({ beside: ['Owner: Ines'], warnings: ['It burns.'] });
 });
 
-test('in a plain text each lost line is a step, and small talk is none', () => {
-  const lines = ['Open the left valve', 'Open the right valve', 'Rinse the filter', 'thx, Rosa'];
-  expect(keep(lines, written(['Open the right valve'])).shown).toEqual([
-    'Open the left valve',
-    'Open the right valve',
-    'Rinse the filter / thx, Rosa',
+test('a heading stands over the steps of its section, whatever their words and their order', () => {
+  const source = [
+    ...[
+      '## The plant',
+      '## 2. Water',
+      '## 2.1 Water',
+      'Open the feed water valve.',
+      'Wait.',
+      '## 2.2 Steam',
+      'Light it.',
+    ],
+  ];
+  const steps: Step[] = [
+    ['Light the burner.', [7]],
+    ['Open the feed water valve.', [4]],
+    ['Wait for the water.', [5]],
+  ];
+  expect(keep(source, steps, { title: 'The plant' }).shown).toEqual([
+    ...['== 2. Water', '== 2.1 Water', 'Open the feed water valve.', 'Wait for the water.'],
+    ...['== 2.2 Steam', 'Light the burner.'],
   ]);
 });
 
-test('a text that was written in another language is not put in again, but its figures are', () => {
-  const source = [
-    ...['1. Schalten Sie die Maschine am Hauptschalter aus und warten Sie, bis der Rotor steht.'],
-    ...['2. Öffnen Sie danach den Deckel und nehmen Sie die Becher vorsichtig heraus.'],
-    ...['3. Ziehen Sie die Schraube mit 12 Nm an.'],
+test('a heading that became a step stands only once, and one whose text is told elsewhere nowhere', () => {
+  const source = ['## 1. Put on gloves', 'The long ones.', '## Scope', 'Hall 3', '## 2. Wash it'];
+  const steps: Step[] = [
+    ['Put on gloves.', [1, 2]],
+    ['Wash it.', [5]],
   ];
-  const steps = written(
-    ['Switch the machine off at the main switch and wait until the rotor has come to rest.'],
-    ['Then open the lid and carefully take out the buckets, one after the other.'],
-  );
-  expect(keep(source, steps).shown).toEqual([...steps.map(({ instruction }) => instruction), source[2]?.slice(3)]);
+  expect(keep(source, steps, { text: 'For hall 3.', pieces: [4] }).shown).toEqual(['Put on gloves.', 'Wash it.']);
 });
 
-test('a heading stands over all its steps, also if the first says more than it, or just as much', () => {
-  const source = [
-    ...['## The press', 'You need two people and a free afternoon for it.', '## 1. Preparation'],
-    ...['Take the gasket out of its groove.', 'Look for cracks.', '## 2. Close the lid', 'Close the lid.'],
-    ...['Hang the sign on the left handle.', '## 3. Tell Tom', 'Tell Tom.'],
-  ];
-  const steps = written(
-    ['Take the gasket out of its groove.', 'You need two people and a free afternoon for it.'],
-    ['Look for cracks.'],
-    ['Close the lid.'],
-    ['Hang the sign on the left handle.'],
-    ['Tell Tom.'],
-  );
-  expect(keep(source, steps, { title: 'The press' }).shown).toEqual([
-    '== 1. Preparation',
-    'Take the gasket out of its groove. / You need two people and a free afternoon for it.',
-    'Look for cracks.',
-    '== 2. Close the lid',
-    'Close the lid.',
-    'Hang the sign on the left handle.',
-    '== 3. Tell Tom',
-    'Tell Tom.',
-  ]);
-});
-
-test('headings that stand over the steps of one portion go on in the next', () => {
-  const last = keep(['## 9. Lock up', 'Lock up and go home.'], written(['Lock up and go home.']), {}, true);
-  expect(last.shown).toEqual(['== 9. Lock up', 'Lock up and go home.']);
+test('a caption that ends with the marker of its picture shows none', () => {
+  const step = { instruction: 'Look', notes: '', image_caption: 'The lid [SCREENSHOT 1]', from: [1, 2] };
+  const lines = readSourceLines('Look\n[SCREENSHOT 1]');
+  const { steps } = keepSource(lines, [step], { title: '', text: '', pieces: [], history: [] });
+  expect(steps).toMatchObject([{ image_caption: 'The lid', notes: '[SCREENSHOT 1]' }]);
 });

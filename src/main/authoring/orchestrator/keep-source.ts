@@ -1,181 +1,198 @@
-// Puts back what a model has left out of a text, at its place and as the user wrote it: headings, lines, warnings,
-// captions and pictures. What it only said in other words is not put in twice.
+// Puts back what nobody wrote into an SOP: each piece of its text that no step names goes to its place as the user wrote
+// it, and so do the headings. The numbers around it tell where that is.
 
-import { readSourceLines, sentencesOf } from '../../../shared/source-lines.ts';
-import { outlineOf, sectionsOf, withoutNumber } from '../../../shared/source-outline.ts';
-import type { ModelStep } from '../../shell/ai/model-sop.ts';
-import { wordsOf } from '../../shell/ai/said-words.ts';
-import {
-  type Beside,
-  type Passage,
-  type Place,
-  placeFor,
-  type Reading,
-  readPassages,
-  type Section,
-  textOfStep,
-} from './passages.ts';
-import { placeHeadings } from './place-headings.ts';
+import { markersIn, withoutMarkers } from '../../../shared/picture-markers.ts';
+import { numbersOf, type SourceLine, wordsOfLine } from '../../../shared/source-lines.ts';
+import { outlineOf, type Section, sectionsOf, withoutNumber } from '../../../shared/source-outline.ts';
+import type { ModelStep, ReadStep } from '../../shell/ai/model-sop.ts';
+import { type LeftOut, leftOut, piecesAtSteps } from '../../shell/ai/named-pieces.ts';
 
 export type KeptStep = ModelStep & { is_section_header?: true };
+export type NumberedStep = ModelStep & Pick<ReadStep, 'from'>;
+
+/** What the SOP says beside its steps. */
+export interface Beside {
+  title: string;
+  text: string;
+  /** The pieces that are told there. */
+  pieces: readonly number[];
+  /** The pieces that tell the source's own earlier versions. */
+  history: readonly number[];
+}
 
 export interface Kept {
   steps: KeptStep[];
-  /** What the source says about the whole, and neither a step nor the overview does. */
+  /** What the source says about the whole, and nobody wrote into the SOP. */
   beside: string[];
   warnings: string[];
   history: string[];
-  /** Some of the source is said by the overview alone. */
-  needsOverview: boolean;
 }
 
-/** Of the source from which the text is taken. */
-export interface Setting {
-  /** Only at the beginning stand a document's facts and its introduction. */
-  beginning: boolean;
-  /** It has neither headings nor numbers, and so each short line is one step. */
-  isPlainList: boolean;
-  /** Headings stand over the steps from what is before it. */
-  hasHeadings: boolean;
+/** What is left out of a line. */
+interface Lost {
+  line: SourceLine;
+  text: string;
+  /** Nobody names any of it. */
+  isWhole: boolean;
+  /** The step to which it belongs; undefined before all. */
+  step?: NumberedStep;
 }
-
-const RULES = Object.freeze({ shortLine: 160, fewestWords: 3, near: 3 });
-
-export const isPlainList = (source: string): boolean =>
-  !readSourceLines(source).some(({ kind }) => ['heading', 'step', 'code'].includes(kind));
 
 export const joined = (...texts: string[]) => texts.filter((text) => text.trim() !== '').join('\n');
 
-function isShortSentence({ kind, text }: Passage): boolean {
-  const isLine = (kind === 'text' || kind === 'item') && text.length <= RULES.shortLine && !text.endsWith(':');
-  return isLine && sentencesOf(text).length === 1 && wordsOf(text).size >= RULES.fewestWords;
+const addNote = (step: ModelStep, text: string) => {
+  step.notes = joined(step.notes, text);
+};
+
+/** A marker in a caption would be shown as text. */
+function withoutMarkerInCaption(step: NumberedStep): NumberedStep {
+  const markers = markersIn(step.image_caption);
+  if (markers.length === 0) return { ...step };
+  const notes = joined(step.notes, ...markers.filter((marker) => !step.notes.includes(marker)));
+  return { ...step, image_caption: withoutMarkers(step.image_caption), notes };
 }
 
-/** Before whatever of the lines after it the notes have already: a lost "Here is an example:" leads to its example. */
-function addNote({ step }: Place, lost: string, after: readonly Passage[]): void {
-  const next = after.map(({ text }) => text.trim()).find((text) => step.notes.includes(text));
-  if (next === undefined) step.notes = joined(step.notes, lost);
-  else step.notes = step.notes.replace(next, () => `${lost}\n${next}`);
+/** What must stand in the SOP of each piece; a line's own number or mark need not. */
+function pieceTextsOf(line: SourceLine): string[] {
+  if (['heading', 'file', 'history', 'remark'].includes(line.kind)) return line.pieces.map(() => '');
+  const [first = '', ...others] = line.pieces;
+  const mark = line.kind === 'fact' ? 0 : line.text.length - wordsOfLine(line).length;
+  return [first.slice(mark), ...others];
 }
 
-/** The caption follows its picture's marker, and there `attachDocxImages` finds it. */
-function addPicture({ step }: Place, marker: string, caption = ''): void {
-  const withCaption = joined(marker, caption);
-  if (textOfStep(step).includes(withCaption)) return;
-  if (step.notes.includes(marker)) step.notes = step.notes.replace(marker, () => `${withCaption}\n`).trim();
-  else step.notes = joined(step.notes, withCaption);
-}
-
-function createKeeper(places: Place[], { passages, needsOverview }: Reading, setting: Setting) {
-  const kept: Kept = { steps: [], beside: [], warnings: [], history: [], needsOverview };
-  const written = new Set(passages.flatMap((passage) => passage.places));
-  const isStep = (line: Passage) =>
-    line.isLost && (line.kind === 'step' || (setting.isPlainList && isShortSentence(line)));
-  const isProse = (lines: readonly Passage[]) => !lines.some((line) => isStep(line) || line.kind === 'picture');
-
-  function insert(at: number, steps: readonly ModelStep[], { places: own }: Section): Place | undefined {
-    const added = steps.map(placeFor);
-    places.splice(at, 0, ...added);
-    own.push(...added);
-    return added.at(-1);
-  }
-
-  const asSteps = (lines: readonly Passage[]): ModelStep[] =>
-    outlineOf(lines, { beginning: false }).steps.map(({ instruction, notes }) => ({
-      ...{ instruction, notes: notes.join('\n'), image_caption: '' },
-    }));
-
-  /** The lines before the first step of a section, once that is known. */
-  function keepBefore(next: Place, lines: readonly Passage[], section: Section, isIntroduction: boolean): void {
-    const texts = lines.map(({ lost }) => lost);
-    if (!isProse(lines)) insert(places.indexOf(next), asSteps(lines), section);
-    else if (isIntroduction) kept.beside.push(...texts);
-    else next.step.notes = joined(...texts, next.step.notes);
-  }
-
-  /** The lines of a section without any step. What only explains is one step under its heading, not many. */
-  function keepWhole(lines: readonly Passage[], section: Section, before: Place | undefined): Place | undefined {
-    // Steps out of their order belong to what is before them.
-    const next = places.findIndex((place, i) => i > (before ? places.indexOf(before) : -1) && written.has(place));
-    const at = before ? (next === -1 ? places.length : next) : 0;
-    const { heading } = section;
-    const explains = heading !== undefined && isProse(lines);
-    const notes = lines.map(({ text }) => text).join('\n');
-    const steps = explains ? [{ instruction: withoutNumber(heading), notes, image_caption: '' }] : asSteps(lines);
-    return insert(at, steps, section);
-  }
-
-  /** Answers whether the line has its own place in an SOP, apart from the steps. */
-  function setAside({ kind, lost }: Passage): boolean {
-    if (kind === 'warning') kept.warnings.push(lost);
-    else if (kind === 'history') kept.history.push(lost);
-    else if (kind === 'fact' || kind === 'remark') kept.beside.push(lost);
-    else return false;
-    return true;
-  }
-
-  /** `before` is the last step of the sections before this one. Answers the last of this one. */
-  function keepSection(section: Section, before: Place | undefined, isIntroduction: boolean): Place | undefined {
-    let here: Place | undefined;
-    const waiting: Passage[] = [];
-
-    function goTo(place: Place | undefined): void {
-      if (!place || place === here) return;
-      keepBefore(place, waiting.splice(0), section, isIntroduction);
-      section.places.push(place);
-      here = place;
-    }
-
-    function keepPicture(picture: Passage, next: Passage | undefined): void {
-      goTo(places.find(({ step }) => textOfStep(step).includes(picture.text)));
-      if (here) addPicture(here, picture.text, next?.kind === 'caption' ? next.text : undefined);
-      else waiting.push(picture);
-    }
-
-    for (const [at, passage] of section.passages.entries()) {
-      for (const place of passage.places) goTo(place);
-      const isCaption = passage.kind === 'caption' && section.passages[at - 1]?.kind === 'picture';
-      if (passage.kind === 'picture') keepPicture(passage, section.passages[at + 1]);
-      else if (passage.lost === '' || (isCaption && here) || (!isCaption && setAside(passage))) continue;
-      else if (!here) waiting.push(passage);
-      else if (isStep(passage)) here = insert(places.indexOf(here) + 1, asSteps([passage]), section) ?? here;
-      else addNote(here, passage.lost, section.passages.slice(at + 1, at + 1 + RULES.near));
-    }
-
-    if (waiting.length === 0) return here ?? before;
-    if (!isIntroduction || written.size === 0 || !isProse(waiting)) return keepWhole(waiting, section, before);
-    kept.beside.push(...waiting.map(({ lost }) => lost));
-    return before;
-  }
-
-  return function keepAll(sections: readonly Section[]): Kept {
-    const title = sections.find(({ heading }) => heading !== undefined)?.heading;
-    let last: Place | undefined;
-    for (const section of sections) {
-      const isTitle = section.heading === undefined || section.heading === title;
-      last = keepSection(section, last, setting.beginning && !last && isTitle);
-    }
-    return kept;
+/** For each line what is left out of it. */
+function lostIn(lines: readonly SourceLine[], steps: readonly NumberedStep[], { text, pieces, history }: Beside) {
+  const found = leftOut(lines.flatMap(pieceTextsOf), steps, { text, pieces: [...pieces, ...history] });
+  const lost = new Map<number, LeftOut>(found.map((one) => [one.piece, one]));
+  const headings = new Set(lines.filter(({ kind }) => kind === 'heading').map(wordsOfLine));
+  return function lostOf(line: SourceLine): Lost[] {
+    // Saved pages say their title once more.
+    if (headings.has(line.text)) return [];
+    const left = numbersOf(line).flatMap((number) => lost.get(number) ?? []);
+    if (left.length === 0) return [];
+    const isWhole = left.length === line.pieces.length && !left.some(({ isNamed }) => isNamed);
+    const words = pieceTextsOf(line);
+    const part = left.map(({ piece }) => words[piece - line.first]).join('');
+    return [{ line, text: isWhole ? line.text : part.trim(), isWhole, step: steps[left[0]?.step ?? -1] }];
   };
 }
 
-const headerFor = (heading: string): KeptStep => ({
-  instruction: heading,
+/** A section of the source with the steps that were written from it. */
+interface Written extends Section {
+  steps: KeptStep[];
+}
+
+function sectionsWith(
+  steps: readonly NumberedStep[],
+  lines: readonly SourceLine[],
+  told: readonly number[],
+): Written[] {
+  const sections = sectionsOf(lines).map((section): Written => ({ ...section, steps: [] }));
+  const sectionAt = new Map<number, Written>();
+  for (const section of sections) {
+    const own = section.heading ? [section.heading, ...section.lines] : section.lines;
+    for (const piece of own.flatMap(numbersOf)) sectionAt.set(piece, section);
+  }
+  for (const [at, piece] of piecesAtSteps(steps, told).entries()) {
+    const step = steps[at];
+    if (step) sectionAt.get(piece)?.steps.push(step);
+  }
+  return sections;
+}
+
+/** Steps by the form of the lines, for those of which a model made none. */
+export const stepsByRule = (lines: readonly SourceLine[]): NumberedStep[] =>
+  outlineOf(lines, { beginning: false }).steps.map(({ instruction, notes, from }) => ({
+    ...{ instruction, notes: notes.join('\n'), image_caption: '', from },
+  }));
+
+const headerFor = (heading: SourceLine): KeptStep => ({
+  instruction: wordsOfLine(heading),
   notes: '',
   image_caption: '',
   is_section_header: true,
 });
 
-export function keepSource(source: string, written: readonly ModelStep[], beside: Beside, setting: Setting): Kept {
-  const places = written.map(placeFor);
-  const reading = readPassages(source, places, beside, setting);
-  const sections = sectionsOf(reading.passages).map(
-    ({ heading, lines }): Section => ({ heading, passages: lines, places: [] }),
-  );
-  const kept = createKeeper(places, reading, setting)(sections);
-  const atEnd = reading.isTranslated
-    ? []
-    : placeHeadings(sections, places, reading.scale, { ...setting, title: beside.title });
-  const steps = places.flatMap(({ headings, step }) => [...headings.map(headerFor), step]);
-  return { ...kept, steps: [...steps, ...atEnd.map(headerFor)] };
+const nameOf = (heading: SourceLine) => withoutNumber(wordsOfLine(heading));
+
+/**
+ * A heading stands over the steps of its section, unless the SOP's title or a step was written from it. After the first
+ * that stands all others follow, or their steps would seem to be under it.
+ */
+function withHeadings(sections: readonly Written[], steps: readonly NumberedStep[], beside: Beside): KeptStep[] {
+  const named = new Set(steps.flatMap(({ from }) => from));
+  const first = sections.find(({ heading }) => heading)?.heading;
+  const isTitle =
+    first && beside.title !== '' && (beside.pieces.includes(first.first) || nameOf(first) === beside.title);
+  const title = isTitle ? nameOf(first) : '';
+  const waiting: SourceLine[] = [];
+  let hasHeadings = false;
+  const all = sections.flatMap(({ heading, lines, steps: own }) => {
+    const isSaid = !heading || nameOf(heading) === title || (named.has(heading.first) && !hasHeadings);
+    // What stood under it may be told elsewhere. Over nothing at all it goes with the next.
+    if (!isSaid && (own.length > 0 || lines.length === 0)) waiting.push(heading);
+    if (own.length === 0) return [];
+    hasHeadings ||= waiting.length > 0;
+    return [...waiting.splice(0).map(headerFor), ...own];
+  });
+  return [...all, ...waiting.map(headerFor)];
+}
+
+export function keepSource(lines: readonly SourceLine[], written: readonly NumberedStep[], beside: Beside): Kept {
+  const steps = written.map(withoutMarkerInCaption);
+  const lostOf = lostIn(lines, steps, beside);
+  const sections = sectionsWith(steps, lines, beside.pieces);
+  const markers = new Set(steps.flatMap(({ instruction, notes }) => markersIn(`${instruction}\n${notes}`)));
+  const kept: Kept = { steps: [], beside: [], warnings: [], history: [] };
+  /** The last that was put in after a step, or at the beginning of a section. */
+  const after = new Map<object, KeptStep>();
+  const title = sections.find(({ heading }) => heading)?.heading;
+
+  /** Answers whether the line has its own place in an SOP, apart from the steps. */
+  function setAside(line: SourceLine): boolean {
+    const words = wordsOfLine(line);
+    if (line.kind === 'warning') kept.warnings.push(words);
+    else if (line.kind === 'history') kept.history.push(line.text);
+    else if (line.kind === 'fact' || line.kind === 'remark') kept.beside.push(words);
+    else return words === beside.title;
+    return true;
+  }
+
+  /** Answers the lines that stand before the first step of the section. */
+  function keepLines(section: Written): SourceLine[] {
+    return section.lines.flatMap(lostOf).flatMap(({ line, text, isWhole, step }) => {
+      if (markers.has(text) || (isWhole && setAside(line))) return [];
+      const anchor = step && section.steps.includes(step) ? step : section;
+      const here = after.get(anchor) ?? (anchor === section ? undefined : step);
+      if (isWhole && line.kind === 'step') {
+        const added = { instruction: wordsOfLine(line), notes: '', image_caption: '' };
+        section.steps.splice(here ? section.steps.indexOf(here) + 1 : 0, 0, added);
+        after.set(anchor, added);
+      } else if (here) addNote(here, text);
+      else if (isWhole) return line;
+      else if (step) addNote(step, text);
+      else kept.beside.push(text);
+      return [];
+    });
+  }
+
+  /** `left` are the lines that stand before the first step of the section. */
+  function keepBefore({ heading, steps: own }: Written, left: readonly SourceLine[], isIntroduction: boolean): void {
+    const [instruction = '', ...others] = left.map(({ text }) => text);
+    const isProse = !left.some(({ kind }) => kind === 'picture');
+    if (isIntroduction && isProse) kept.beside.push(instruction, ...others);
+    else if (own[0]) own[0].notes = joined(instruction, ...others, own[0].notes);
+    // What only explains is one step under its heading, not many.
+    else if (heading && isProse) own.push({ instruction, notes: joined(...others), image_caption: '' });
+    else own.push(...stepsByRule(left));
+  }
+
+  let hasBegun = steps.length === 0;
+  for (const section of sections) {
+    const { heading } = section;
+    const left = keepLines(section);
+    if (left.length > 0) keepBefore(section, left, !hasBegun && (!heading || heading === title));
+    hasBegun ||= section.steps.length > 0;
+  }
+  return { ...kept, steps: withHeadings(sections, steps, beside) };
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startAiClient } from '../../../../test/support/ai-client.ts';
-import { type ModelReply, says, startScriptedModel } from '../../../../test/support/scripted-model.ts';
+import { type ModelReply, says, startScriptedModel, stepsFor } from '../../../../test/support/scripted-model.ts';
 import { stepsOf } from '../../../shared/manifest.ts';
 import { WRITTEN_BY_RULE } from '../../../shared/prompt-kinds.ts';
 import { estimateStepCount, type Orchestration, processDocument } from './orchestrator.ts';
@@ -50,25 +50,25 @@ test.each([
 });
 
 test('a command from a file has lost the blank by which it was told from a heading', async () => {
-  const steps = [{ instruction: 'Mount it.', notes: '# mount -a\n # sync' }];
+  const steps = [{ instruction: 'Mount it.', notes: '# mount -a\n # sync', from: [2, 3, 4] }];
   const model = await startScriptedModel(() => says({ steps }));
   const sop = await write('## Disks\nMount it.\n # mount -a\n # sync\n # sleep 1', model.setting);
   expect(stepsOf(sop).at(-1)).toMatchObject({ notes: '# mount -a\n# sync\n# sleep 1' });
 });
 
 test('only the fields that were asked for are taken from the model', async () => {
-  const steps = [5, { step_number: 9, instruction: 'Open', frame_path: '/etc/passwd' }];
+  const steps = [5, { step_number: 9, instruction: 'Open', frame_path: '/etc/passwd', from: [1] }];
   const dates = { created_at: '2099-01-01', version: '7.3', changelog: [{ version: '7.3', change: 'All' }] };
-  const answer = { id: 'SOP-001', title: 'T', author: 'Eve', steps, source_changelog_raw: '0.9', ...dates };
+  const answer = { id: 'SOP-001', title: 'T', author: 'Eve', steps, history: [2], ...dates };
   const model = await startScriptedModel(() => says(answer));
-  expect(await write('Open', model.setting)).toEqual({
+  expect(await write('Open\n0.9', model.setting)).toEqual({
     ...{ title: 'T', overview: '', author: 'Ada', department: 'Plant', warnings: [] },
     ...{ created_at: DETAILS.createdAt, version: '1.0' },
     changelog: [{ version: '1.0', date: '2026-03-05', change: 'Initial document created.' }],
     steps: [{ step_number: 1, instruction: 'Open', notes: '', image_caption: '' }],
     source_changelog_raw: '0.9',
   });
-  expect(model.requests.map(({ system }) => /German.*source_changelog_raw/s.test(system))).toEqual([true]);
+  expect(model.requests.map(({ system }) => /German.*CHANGE HISTORY/s.test(system))).toEqual([true]);
 });
 
 test.each<[ModelReply, string]>([
@@ -84,7 +84,7 @@ test.each<[ModelReply, string]>([
 
 test('a large text is numbered and versioned here, whatever the model says', async () => {
   const model = await startScriptedModel(({ text }) =>
-    text.startsWith('START_NUMBER') ? says({ steps: [] }) : says({ title: 'T', version: '7', steps: [{}] }),
+    text.startsWith('START_NUMBER') ? says('I would rather not.') : says({ title: 'T', version: '7', steps: [{}] }),
   );
   const sop = await write(numbered(41), model.setting);
   expect(sop).toMatchObject({ title: 'T', version: '1.0', changelog: [{ date: '2026-03-05' }] });
@@ -92,7 +92,7 @@ test('a large text is numbered and versioned here, whatever the model says', asy
 });
 
 test('without its details a large text fails', async () => {
-  const model = await startScriptedModel(() => says([{ instruction: 'Open' }]));
+  const model = await startScriptedModel((request) => says(stepsFor(request)));
   await expect(write('word '.repeat(3001), model.setting)).rejects.toThrow('did not return the document details');
 });
 
@@ -101,28 +101,28 @@ test('a text whose answer is cut off is written portion by portion, and these in
     `・バルブ${at}を開けて、圧力計を確認してください。`.padEnd(90, '注'),
   );
   const asked: number[] = [];
-  const model = await startScriptedModel(({ text }) => {
-    const steps = text.match(/(?<=^・).+/gm) ?? [];
+  const model = await startScriptedModel((request) => {
+    const steps = stepsFor(request);
     asked.push(steps.length);
-    if (text.includes('THE WRITTEN STEPS')) return says({ title: '手順' });
+    if (request.text.includes('THE WRITTEN STEPS')) return says({ title: '手順' });
     return steps.length > 20 ? says([], 'max_tokens') : says(steps);
   });
   const sop = await write(lines.join('\n'), model.setting);
-  expect(stepsOf(sop).map(({ instruction }) => `・${instruction}`)).toEqual(lines);
+  expect(stepsOf(sop).map(({ instruction }) => instruction)).toEqual(lines);
   expect(asked.slice(0, 2)).toEqual([30, 30]);
 });
 
 test('half a portion is told of the heading that it goes on under, not of the one before it all', async () => {
   const under: (string | undefined)[] = [];
-  const model = await startScriptedModel(({ text }) => {
-    if (text.includes('THE WRITTEN STEPS')) return says({ title: 'T' });
-    const lines = text.match(/^Turn.+/gm) ?? [];
-    if (lines.length > 80) return says([], 'max_tokens');
-    if (!text.includes('missed')) under.push(/(?<=^IT STANDS UNDER: ).+/m.exec(text)?.[0]);
-    return says(lines);
+  const model = await startScriptedModel((request) => {
+    if (request.text.includes('THE WRITTEN STEPS')) return says({ title: 'T' });
+    const steps = stepsFor(request);
+    if (steps.length > 90) return says([], 'max_tokens');
+    under.push(/(?<=^IT STANDS UNDER: ).+/m.exec(request.text)?.[0]);
+    return says(steps);
   });
   await write(['## Left', ...linesFor(10), '## Right', ...linesFor(140)].join('\n'), model.setting);
-  expect(under).toEqual([undefined, 'Right']);
+  expect(under).toEqual([undefined, '{12} ## Right']);
 });
 
 test('a long file does not go on under the last heading of the file before it', async () => {

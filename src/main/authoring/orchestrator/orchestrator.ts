@@ -1,19 +1,21 @@
-// Turns one raw text into an SOP through the AI model. A short text takes one request. A large one is written out
-// portion by portion, and a last request writes the details. What the model passed over is asked for again, and what is
-// lost even then is put back.
+// Turns one raw text into an SOP through the AI model, which names the numbered pieces that each step was written from.
+// A short text takes one request. A large one is written out portion by portion, and a last request writes the details.
+// The pieces that nobody named are asked for again, and what is left out even then is put back.
 
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
+import { writeNumbered } from '../../../shared/numbered-source.ts';
 import type { PromptKind } from '../../../shared/prompt-kinds.ts';
-import { SOURCE_MARKS } from '../../../shared/source-text.ts';
+import { numbersOf, readSourceLines, type SourceLine } from '../../../shared/source-lines.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { type Asker, askModel, isNoAnswer } from '../../shell/ai/ask-model.ts';
 import { extractJsonValue } from '../../shell/ai/json-value.ts';
-import { isWritten, type ModelSop, type ModelStep, readModelSop } from '../../shell/ai/model-sop.ts';
-import { findMissedParts, withoutDoubles, withoutRepeats, withRecovered } from './coverage.ts';
-import { halvesOf, headingsBefore, splitIntoPortions, withoutScans } from './portions.ts';
+import { isWritten, type ModelSop, type ReadStep, readModelSop } from '../../shell/ai/model-sop.ts';
+import { forNumbers, piecesAtSteps, withNumbers } from '../../shell/ai/named-pieces.ts';
+import { joined, type NumberedStep, stepsByRule } from './keep-source.ts';
+import { lengthOf, type Portion, splitIntoPortions, withoutScans } from './portions.ts';
 import * as prompts from './prompts.ts';
-import { type Aimed, putTogether, type WrittenPortion } from './put-together.ts';
+import { type Aimed, putTogether } from './put-together.ts';
 
 export interface Orchestration extends prompts.Style, Aimed {
   client: Asker;
@@ -24,8 +26,12 @@ export interface Orchestration extends prompts.Style, Aimed {
 
 const CHUNK_SIZE = 6000;
 const SMALLEST_PORTION = 1000;
+/** A little more, or there would be three of them. */
+const HALF = 0.55;
 const LARGE = Object.freeze({ steps: 40, characters: 15_000 });
 const MAX_TOKENS = Object.freeze({ steps: 8192, details: 2048 });
+/** What may be a step. All else has its own place. */
+const ASKED_AGAIN = ['step', 'item', 'text', 'code'];
 
 const REFUSED = 'The AI did not turn this into steps. Try again, or build the SOP yourself.';
 const SENTENCES = Object.freeze({
@@ -33,25 +39,63 @@ const SENTENCES = Object.freeze({
   EAIOVERFLOW: 'The AI’s answer was cut off. Try again with less text at a time.',
 });
 const NO_DETAILS = 'The AI did not return the document details. Please try again.';
+const NO_NUMBERS = 'The AI did not say from which lines it wrote its steps. Please try again.';
 
 /** Each count begins at the last line break before its number, so that blank lines cost nothing. */
 export const estimateStepCount = (text: string): number =>
   text.match(/(?:^|\n)[^\S\n]*(?:step\s*)?\d{1,3}[.):\s]/gi)?.length ?? 1;
 
 /** A failed request ends the run, so the client reports it to the page just once. */
-async function ask({ client, signal }: Orchestration, kind: PromptKind, prompt: prompts.Prompt): Promise<ModelSop> {
+async function ask({ client, signal }: Orchestration, kind: PromptKind, prompt: prompts.Prompt): Promise<unknown> {
   const maxTokens = kind === 'details' ? MAX_TOKENS.details : MAX_TOKENS.steps;
-  return readModelSop(
-    extractJsonValue(await askModel(client, { ...prompt, kind, maxTokens, signal, sentences: SENTENCES })),
-  );
+  const answer = await askModel(client, { ...prompt, kind, maxTokens, signal, sentences: SENTENCES });
+  return extractJsonValue(answer);
 }
 
-/** Null when the reply holds no steps. An empty list is one only for `mayBeNone`. */
-async function stepsIn(run: Orchestration, asked: Promise<ModelSop>, label: string, mayBeNone: boolean) {
+/** What the answer says of these lines. Of steps that are alike in words and numbers, one was written twice. */
+function stepsFrom(lines: readonly SourceLine[], { steps }: ModelSop): ReadStep[] {
+  const known = new Set(lines.flatMap(numbersOf));
+  const key = ({ instruction, notes, from }: ReadStep) => JSON.stringify([instruction, notes, from]);
+  return (steps ?? [])
+    .filter(isWritten)
+    .map((step) => ({ ...step, from: step.from.filter((number) => known.has(number)) }))
+    .filter((step, at, all) => {
+      const before = all[at - 1];
+      return step.from.length === 0 || !before || key(before) !== key(step);
+    });
+}
+
+/**
+ * An answer whose steps have no numbers is asked for them, once. A step that has none even then was written from
+ * nothing.
+ */
+async function withOwnNumbers(run: Orchestration, lines: readonly SourceLine[], answer: ModelSop): Promise<ModelSop> {
+  const steps = stepsFrom(lines, answer);
+  if (steps.every(({ from }) => from.length > 0)) return { ...answer, steps };
+  const asked = await ask(run, 'pieces', forNumbers(writeNumbered(lines), steps));
+  const sop = withNumbers({ ...answer, steps }, asked);
+  const numbered = stepsFrom(lines, sop).filter(({ from }) => from.length > 0);
+  if (numbered.length === 0) throw new Error(NO_NUMBERS);
+  return { ...sop, steps: numbered };
+}
+
+/** Each goes after the step that stands before it in the source. */
+function withRecovered(steps: readonly NumberedStep[], recovered: readonly NumberedStep[], missing: Set<number>) {
+  const all = [...steps];
+  for (const step of recovered) {
+    const piece = step.from.find((number) => missing.has(number)) ?? 0;
+    const places = piecesAtSteps(all);
+    const nearest = Math.max(0, ...places.filter((place) => place <= piece));
+    all.splice(places.lastIndexOf(nearest) + 1, 0, step);
+  }
+  return all;
+}
+
+/** Null when the answer holds no steps. An empty list is one. */
+async function stepsIn(run: Orchestration, asked: Promise<unknown>, label: string): Promise<ModelSop | null> {
   try {
-    const { steps } = await asked;
-    const written = steps?.filter(isWritten) ?? [];
-    if (written.length > 0 || (mayBeNone && steps?.length === 0)) return written;
+    const sop = readModelSop(await asked);
+    if (sop.steps?.some(isWritten) || sop.steps?.length === 0) return sop;
     run.print(`  ${label}: the answer holds no steps`);
   } catch (error) {
     if (errorCode(error) === 'EAIOVERFLOW' || !isNoAnswer(error)) throw error;
@@ -60,73 +104,98 @@ async function stepsIn(run: Orchestration, asked: Promise<ModelSop>, label: stri
   return null;
 }
 
-/**
- * `earlier` is the text before the portion. Nothing when the answer holds no steps: the portion is put back as it was
- * written.
- */
-async function firstPass(
-  run: Orchestration,
-  portion: prompts.Portion,
-  earlier: readonly string[],
-): Promise<ModelStep[]> {
-  const text = withoutScans(portion.text);
-  if (text.trim() === '') return [];
-  try {
-    const under = headingsBefore(earlier, text);
-    const asked = ask(run, 'portion', prompts.forPortion({ ...portion, text, under }, run));
-    return withoutDoubles((await stepsIn(run, asked, portion.label, false)) ?? [], text);
-  } catch (error) {
-    if (errorCode(error) !== 'EAIOVERFLOW' || text.length < 2 * SMALLEST_PORTION) throw error;
-  }
-  // Some languages need many more tokens for as many characters.
-  const [half, rest] = halvesOf(text);
-  const steps = await firstPass(run, { ...portion, text: half }, earlier);
-  const startNumber = portion.startNumber + steps.length;
-  return [...steps, ...(await firstPass(run, { ...portion, text: rest, startNumber }, [...earlier, half]))];
+/** Undefined when the answer was cut off. */
+const unlessCutOff = <Answer>(asked: Promise<Answer>): Promise<Answer | undefined> =>
+  asked.catch((error: unknown) => {
+    if (errorCode(error) === 'EAIOVERFLOW') return undefined;
+    throw error;
+  });
+
+/** The steps with those that a second question brings for the pieces that nobody named. */
+async function secondPass(run: Orchestration, { lines, under }: Portion, { steps, elsewhere, history }: ModelSop) {
+  const written = steps ?? [];
+  const named = new Set([...written.flatMap(({ from }) => from), ...elsewhere, ...history]);
+  const left = lines.filter(({ kind }) => ASKED_AGAIN.includes(kind));
+  const missing = new Set(left.flatMap(numbersOf)).difference(named);
+  if (missing.size === 0) return written;
+  const prompt = prompts.forMissing({ lines, under, written, missing: [...missing] }, run);
+  const answer = await unlessCutOff(stepsIn(run, ask(run, 'portion', prompt), 'the missing pieces'));
+  const whole = left.filter((line) => numbersOf(line).every((number) => missing.has(number)));
+  const recovered = answer ? stepsFrom(lines, answer) : stepsByRule(whole);
+  const added = recovered.filter(({ from }) => from.some((number) => missing.has(number)));
+  run.print(`  ${missing.size} missing piece(s) asked for again, ${added.length} step(s) recovered`);
+  return withRecovered(written, added, missing);
 }
 
-/** The steps with those that a second asking brings for what they lack. */
-async function secondPass(run: Orchestration, { text, label, steps: first }: WrittenPortion, startNumber: number) {
-  let steps = first;
-  for (const missed of steps.length > 0 ? findMissedParts(text, steps).reverse() : []) {
-    const missing = { text: missed.text, label: label + SOURCE_MARKS.missed, startNumber, written: first };
-    const asked = ask(run, 'portion', prompts.forMissedPart(missing, run));
-    const reply = await stepsIn(run, asked, missing.label, true);
-    const recovered = withoutRepeats(withoutDoubles(reply ?? [], missed.text), steps);
-    steps = withRecovered(text, steps, recovered, missed.firstLine);
-    run.print(`  Chunk ${label}: ${missed.lineCount} missed line(s) re-asked, ${recovered.length} step(s) recovered`);
-  }
-  return steps;
+interface Written {
+  steps: NumberedStep[];
+  /** Pieces that speak about the whole document, or of its earlier versions. */
+  elsewhere: number[];
+  history: number[];
 }
 
-async function processLargeDocument(text: string, run: Orchestration): Promise<StoredManifest> {
-  const texts = splitIntoPortions(text, CHUNK_SIZE).filter((portion) => portion.trim() !== '');
-  run.print(`Large document detected: ${text.length} chars. Processing ${texts.length} chunk(s) for steps...`);
-  const portions: WrittenPortion[] = [];
-  for (const [at, piece] of texts.entries()) {
-    const startNumber = portions.reduce((sum, { steps }) => sum + steps.length, 1);
-    const portion = { text: piece, label: `${at + 1}/${texts.length}` };
-    const steps = await firstPass(run, { ...portion, startNumber }, texts.slice(0, at));
-    portions.push({ ...portion, steps: await secondPass(run, { ...portion, steps }, startNumber) });
+/** A portion without any answer becomes steps by the form of its lines. */
+async function writePortion(run: Orchestration, portion: Portion, label: string, startNumber: number) {
+  const { lines, under } = portion;
+  const asked = stepsIn(run, ask(run, 'portion', prompts.forPortion({ ...portion, label, startNumber }, run)), label);
+  const canBeCut = lines.length > 1 && lengthOf(lines) >= 2 * SMALLEST_PORTION;
+  const answer = canBeCut ? await unlessCutOff(asked) : await asked;
+  if (answer === undefined) {
+    // Some languages need many more tokens for as many characters.
+    const halves = splitIntoPortions(lines, Math.ceil(lengthOf(lines) * HALF), under);
+    return writePortions(run, halves, `${label}, part `, startNumber);
   }
+  if (answer === null) return { steps: stepsByRule(lines), elsewhere: [], history: [] };
+  const sop = await withOwnNumbers(run, [...under, ...lines], answer);
+  return { ...sop, steps: await secondPass(run, portion, sop) };
+}
 
-  const instructions = portions.flatMap(({ steps }) => steps.map(({ instruction }) => instruction));
-  const details = await ask(run, 'details', prompts.forDetails(text, instructions, run));
+/** The step of a numbered heading that goes on in the next portion is one. */
+function joinSteps(before: NumberedStep[], [first, ...others]: readonly NumberedStep[], under: Portion['under']): void {
+  const last = before.at(-1);
+  const heading = under.at(-1)?.first ?? 0;
+  const goesOn =
+    [last, first].every((step) => step?.from.includes(heading)) && first?.instruction === last?.instruction;
+  if (first && last && goesOn) {
+    last.notes = joined(last.notes, first.notes);
+    last.from = [...last.from, ...first.from];
+  } else if (first) before.push(first);
+  before.push(...others);
+}
+
+async function writePortions(run: Orchestration, portions: readonly Portion[], label: string, startNumber: number) {
+  const all: Written = { steps: [], elsewhere: [], history: [] };
+  for (const [at, portion] of portions.entries()) {
+    const place = `${label}${at + 1}/${portions.length}`;
+    const written: Written = await writePortion(run, portion, place, startNumber + all.steps.length);
+    joinSteps(all.steps, written.steps, portion.under);
+    all.elsewhere.push(...written.elsewhere);
+    all.history.push(...written.history);
+    run.print(`  Chunk ${place}: ${written.steps.length} step(s)`);
+  }
+  return all;
+}
+
+async function processLargeDocument(lines: readonly SourceLine[], run: Orchestration): Promise<StoredManifest> {
+  const portions = splitIntoPortions(withoutScans(lines), CHUNK_SIZE);
+  run.print(`Large document detected: ${lengthOf(lines)} chars. Processing ${portions.length} chunk(s) for steps...`);
+  const { steps, elsewhere, history } = await writePortions(run, portions, '', 1);
+
+  const details = readModelSop(await ask(run, 'details', prompts.forDetails(lines, elsewhere, steps, run)));
   if (Object.keys(details.details).length === 0) throw new Error(NO_DETAILS);
-  run.print(`Large document processing complete: ${instructions.length} total steps`);
-  return putTogether(run, portions, details);
+  run.print(`Large document processing complete: ${steps.length} total steps`);
+  return putTogether(run, lines, steps, { ...details, history: [...details.history, ...history] });
 }
 
 /** Fails with a sentence, or with the client's error. */
 export async function processDocument(text: string, run: Orchestration): Promise<StoredManifest> {
-  if (text.length > LARGE.characters || estimateStepCount(text) > LARGE.steps) return processLargeDocument(text, run);
-  const sop = await ask(run, 'document', prompts.forDocument(withoutScans(text), run)).catch((error: unknown) => {
-    if (errorCode(error) === 'EAIOVERFLOW') return null;
-    throw error;
-  });
-  if (!sop) return processLargeDocument(text, run);
-  const written = sop.steps?.filter(isWritten) ?? [];
-  if (written.length === 0) throw new Error(REFUSED);
-  const portion = { text, label: '1/1', steps: withoutDoubles(written, text) };
-  return putTogether(run, [{ ...portion, steps: await secondPass(run, portion, written.length + 1) }], sop);
+  const lines = readSourceLines(text);
+  if (text.length > LARGE.characters || estimateStepCount(text) > LARGE.steps) return processLargeDocument(lines, run);
+  const shown = withoutScans(lines);
+  const answer = await unlessCutOff(ask(run, 'document', prompts.forDocument(shown, run)));
+  if (answer === undefined) return processLargeDocument(lines, run);
+  const sop = readModelSop(answer);
+  if (!sop.steps?.some(isWritten)) throw new Error(REFUSED);
+  const numbered = await withOwnNumbers(run, shown, sop);
+  return putTogether(run, lines, await secondPass(run, { lines: shown, under: [] }, numbered), numbered);
 }

@@ -1,21 +1,10 @@
-// Puts the portions of a text together with the details that the model wrote, and with whatever of the text is in neither.
+// Puts the steps of a text together with the details that the model wrote, and with whatever of the text is in neither.
 
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { StoredManifest } from '../../../shared/manifest.ts';
-import { textOr } from '../../../shared/plain.ts';
-import { withoutNumber } from '../../../shared/source-outline.ts';
+import { numbersOf, type SourceLine, wordsOfLine } from '../../../shared/source-lines.ts';
 import { unguardHashes } from '../../../shared/source-text.ts';
-import { type KnownFacts, type ModelSop, type ModelStep, withKnownFacts } from '../../shell/ai/model-sop.ts';
-import { isPlainList, joined, type Kept, type KeptStep, keepSource } from './keep-source.ts';
-import { headingsBefore } from './portions.ts';
-
-/** A piece of the text, with the steps that were written from it. */
-export interface WrittenPortion {
-  text: string;
-  /** "2/5" */
-  label: string;
-  steps: ModelStep[];
-}
+import { type KnownFacts, type ModelSop, withKnownFacts } from '../../shell/ai/model-sop.ts';
+import { joined, type KeptStep, keepSource, type NumberedStep } from './keep-source.ts';
 
 export interface Aimed extends KnownFacts {
   /** The source's own revision history goes into `source_changelog_raw`, not into steps. */
@@ -24,54 +13,34 @@ export interface Aimed extends KnownFacts {
   isAddition?: boolean;
 }
 
-/** The step of a numbered heading that goes on in the next portion is one. Others that are alike stand there twice. */
-function joinSteps(kept: readonly Kept[], portions: readonly WrittenPortion[]): KeptStep[] {
-  const texts = portions.map(({ text }) => text);
-  const headingBefore = (at: number) => withoutNumber(headingsBefore(texts.slice(0, at), texts[at] ?? '').at(-1) ?? '');
-  const all: KeptStep[] = [];
-  for (const [at, { steps }] of kept.entries()) {
-    const [first, ...others] = steps;
-    const last = all.at(-1);
-    const goesOn = first && first.instruction === last?.instruction && first.instruction === headingBefore(at);
-    if (goesOn) last.notes = joined(last.notes, first.notes);
-    all.push(...(first && !goesOn ? [first] : []), ...others);
-  }
-  return all;
-}
-
 function numbered(steps: readonly KeptStep[]) {
   let number = 0;
-  return steps.map((step) => ({
-    ...{ step_number: step.is_section_header ? null : ++number, ...step },
-    notes: unguardHashes(step.notes),
+  return steps.map(({ instruction, notes, image_caption, is_section_header }) => ({
+    ...{ step_number: is_section_header ? null : ++number, instruction, notes: unguardHashes(notes), image_caption },
+    ...(is_section_header && { is_section_header }),
   }));
 }
 
-export async function putTogether(
+export function putTogether(
   aim: Aimed,
-  portions: readonly WrittenPortion[],
-  { details, record }: ModelSop,
-): Promise<StoredManifest> {
-  const { title = '', overview = '', warnings = [] } = details;
-  const history = aim.detectChangelog ? textOr(record.source_changelog_raw) : '';
-  const beside = { title: aim.isAddition ? '' : title, overview, warnings, history };
-  const isPlain = portions.every(({ text }) => isPlainList(text));
-  const kept: Kept[] = [];
-  for (const [at, { text, steps }] of portions.entries()) {
-    const hasHeadings = kept.some((one) => one.steps.some((step) => step.is_section_header));
-    kept.push(keepSource(text, steps, beside, { beginning: at === 0, isPlainList: isPlain, hasHeadings }));
-    // Some take a twentieth of a second, and there may be dozens.
-    await nextTurn();
-  }
+  lines: readonly SourceLine[],
+  steps: readonly NumberedStep[],
+  { details, elsewhere, history }: ModelSop,
+): StoredManifest {
+  const { title = '', overview = '', author = '', department = '', warnings = [] } = details;
+  const earlier = new Set(history);
+  const earlierLines = lines.filter((line) => numbersOf(line).some((number) => earlier.has(number)));
+  const told = joined(title, overview, author, department, ...warnings, ...earlierLines.map(({ text }) => text));
+  const kept = keepSource(lines, steps, { title: aim.isAddition ? '' : title, text: told, pieces: elsewhere, history });
 
-  const hasOverview = !aim.isAddition || kept.some(({ needsOverview }) => needsOverview);
-  const earlier = joined(history, ...kept.flatMap((one) => one.history));
-  const told = [...kept.flatMap((one) => one.beside), aim.detectChangelog ? '' : earlier];
+  const inSteps = new Set(steps.flatMap(({ from }) => from));
+  const hasOverview = !aim.isAddition || elsewhere.some((number) => !inSteps.has(number));
+  const ownHistory = joined(...earlierLines.map(wordsOfLine), ...kept.history);
   return {
     ...withKnownFacts(details, aim),
-    overview: joined(hasOverview ? overview : '', ...told),
-    warnings: [...new Set([...warnings, ...kept.flatMap((one) => one.warnings)])],
-    steps: numbered(joinSteps(kept, portions)),
-    ...(aim.detectChangelog && earlier && { source_changelog_raw: earlier }),
+    overview: joined(hasOverview ? overview : '', ...kept.beside, aim.detectChangelog ? '' : ownHistory),
+    warnings: [...new Set([...warnings, ...kept.warnings])],
+    steps: numbered(kept.steps),
+    ...(aim.detectChangelog && ownHistory && { source_changelog_raw: ownHistory }),
   };
 }

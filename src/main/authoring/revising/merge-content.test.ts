@@ -98,7 +98,7 @@ describe('adding to an SOP', () => {
     async (mode) => {
       async function script() {
         await room.save(await room.open(ID), { title: 'Saved meanwhile' });
-        return says({ steps: [{ instruction: 'New' }] });
+        return says({ steps: [{ instruction: 'New', from: [1] }] });
       }
       const room = await start({ steps: ['One'] }, { script });
       room.takeScreenshot('A');
@@ -157,7 +157,9 @@ describe('replacing', () => {
 
   test('the old version is archived byte for byte, and the title stays', async () => {
     const script = ({ text }: ModelRequest) =>
-      text.includes('INPUT:') ? says({ title: 'Other', overview: 'New', steps: [{ instruction: 'Fresh' }] }) : says('');
+      text.includes('INPUT:')
+        ? says({ title: 'Other', overview: 'New', steps: [{ instruction: 'Fresh', from: [1] }] })
+        : says('');
     const room = await start({ steps: [{ instruction: 'Old', picture: RED }], version: '2.3' }, { script });
     const bytes = readFileSync(room.file);
     const reply = await room.merge(REPLACE);
@@ -292,7 +294,7 @@ test.each([
 ])('%s that is called off changes nothing, and the model is hung up on', async (_, build) => {
   const asked = Promise.withResolvers<ModelRequest>();
   async function script(model: ModelRequest, at: number) {
-    if (at === 0) return says({ steps: Array(model.pictures.length || 1).fill({ instruction: 'One' }) });
+    if (at === 0) return says({ steps: Array(model.pictures.length || 1).fill({ instruction: 'One', from: [1] }) });
     asked.resolve(model);
     return model.closed.then(() => says(''));
   }

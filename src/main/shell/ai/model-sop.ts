@@ -119,6 +119,8 @@ export interface ModelSop {
   steps: ReadStep[] | null;
   /** The numbers of the pieces that stand beside the steps. */
   elsewhere: number[];
+  /** Those that tell the source's own earlier versions. */
+  history: number[];
   /** The record itself, for a field that only one road asks for. */
   record: PlainRecord;
 }
@@ -127,7 +129,8 @@ export function readModelSop(value: unknown): ModelSop {
   const document = documentIn(value);
   const record = fieldsOf(document);
   const steps = stepListIn(document)?.map(readModelStep) ?? null;
-  return { details: readDetails(record), steps, elsewhere: piecesIn(record.elsewhere), record };
+  const [elsewhere, history] = [piecesIn(record.elsewhere), piecesIn(record.history)];
+  return { details: readDetails(record), steps, elsewhere, history, record };
 }
 
 /** What no reply decides: when an SOP was made, its first version, and whatever the user has set. */

@@ -44,6 +44,7 @@ const plainFigure = (found: string) =>
   /^\d/.test(found) && !/[@/]/.test(found) ? found.replace(/\D+/g, '').replace(/^0+(?=\d)/, '') : found;
 const figuresIn = (text: string) => (text.match(SAME_EVERYWHERE) ?? []).map(plainFigure);
 
+const NOTHING: ModelStep = { instruction: '', notes: '', image_caption: '' };
 const textOf = ({ instruction, notes, image_caption }: ModelStep) => `${instruction}\n${notes}\n${image_caption}`;
 
 /** The piece at which each step stands in the source: the first that it alone names. Others may lead to several steps. */
@@ -63,20 +64,26 @@ export function leftOut(
 ): LeftOut[] {
   const beside = new Set(elsewhere.pieces);
   const besideFigures = new Set(figuresIn(elsewhere.text));
-  const figures = steps.map((step) => new Set(figuresIn(textOf(step))));
-  const namedBy = Map.groupBy(
-    steps.flatMap(({ from }, step) => from.map((piece) => ({ piece, step }))),
-    ({ piece }) => piece,
-  );
+  const namedBy = new Map<number, number[]>();
+  for (const [at, step] of steps.entries()) {
+    // A step without words carries nothing, whatever it names.
+    for (const piece of textOf(step).trim() === '' ? [] : step.from) {
+      const own = namedBy.get(piece);
+      if (own) own.push(at);
+      else namedBy.set(piece, [at]);
+    }
+  }
   const stepAt = new Map(piecesAtSteps(steps, elsewhere.pieces).map((piece, step) => [piece, step]));
   let here = -1;
   return pieces.flatMap((text, at): LeftOut[] => {
     const piece = at + 1;
     here = stepAt.get(piece) ?? here;
-    const own = namedBy.get(piece)?.map(({ step }) => step) ?? [];
-    if (own.length === 0 && !beside.has(piece)) return [{ piece, step: here, isNamed: false }];
-    const isSaid = (figure: string) => besideFigures.has(figure) || own.some((step) => figures[step]?.has(figure));
-    return figuresIn(text).every(isSaid) ? [] : [{ piece, step: own[0] ?? here, isNamed: true }];
+    const own = namedBy.get(piece);
+    if (!own && !beside.has(piece)) return [{ piece, step: here, isNamed: false }];
+    const figures = figuresIn(text).filter((figure) => !besideFigures.has(figure));
+    if (figures.length === 0) return [];
+    const said = new Set(own?.flatMap((step) => figuresIn(textOf(steps[step] ?? NOTHING))));
+    return figures.every((figure) => said.has(figure)) ? [] : [{ piece, step: own?.[0] ?? -1, isNamed: true }];
   });
 }
 

@@ -1,6 +1,7 @@
 // An SOP from a text, by rule: whole, or a portion at a time with the details last.
 
-import { readSourceLines, wordsOfLine } from '../../../shared/source-lines.ts';
+import { readNumbered } from '../../../shared/numbered-source.ts';
+import { numbersOf, type SourceLine, wordsOfLine } from '../../../shared/source-lines.ts';
 import { type Outline, outlineOf } from '../../../shared/source-outline.ts';
 import { HEADINGS_BETWEEN, SOURCE_MARKS } from '../../../shared/source-text.ts';
 import { asJson, firstWords, lineAfter, type Rule, wholeSop } from '../prompt.ts';
@@ -16,17 +17,18 @@ function partAt(mark: string, prompt: string) {
 }
 
 /** What stands in for the steps of a text that has only headings or warnings. */
-function asOneStep(text: string): string {
-  const lines = readSourceLines(text).filter(({ kind }) => kind !== 'file');
-  return lines.map((line) => (line.kind === 'heading' ? wordsOfLine(line) : line.text)).join('\n');
+function asOneStep(lines: readonly SourceLine[]) {
+  const told = lines.filter(({ kind }) => kind !== 'file');
+  const instruction = told.map((line) => (line.kind === 'heading' ? wordsOfLine(line) : line.text)).join('\n');
+  return { instruction, notes: [], from: told.flatMap(numbersOf) };
 }
 
-const stepsIn = (text: string, { steps }: Pick<Outline, 'steps'>) =>
-  (steps.length > 0 ? steps : [{ instruction: asOneStep(text), notes: [] }]).map(({ instruction, notes }, at) => ({
-    ...{ step_number: at + 1, instruction, notes: notes.join('\n') },
+const stepsIn = (lines: readonly SourceLine[], { steps }: Pick<Outline, 'steps'>) =>
+  (steps.length > 0 ? steps : [asOneStep(lines)]).map(({ instruction, notes, from }, at) => ({
+    ...{ step_number: at + 1, instruction, notes: notes.join('\n'), from },
   }));
 
-function detailsIn({ title, beside, steps, warnings, history }: Outline) {
+function detailsIn({ title, beside, steps, warnings, elsewhere, earlier }: Outline) {
   const factIn = (form: RegExp) => beside.flatMap((line) => form.exec(line)?.[1]?.trim() ?? [])[0];
   return {
     title: title || firstWords(steps[0]?.instruction),
@@ -34,34 +36,35 @@ function detailsIn({ title, beside, steps, warnings, history }: Outline) {
     author: factIn(AUTHOR),
     department: factIn(DEPARTMENT),
     warnings,
-    ...(history.length > 0 && { source_changelog_raw: history.join('\n') }),
+    elsewhere,
+    history: earlier,
   };
 }
 
 export const document: Rule = ({ text }) => {
   const { body } = partAt(SOURCE_MARKS.input, text);
-  const input = body.slice(0, body.lastIndexOf(SOURCE_MARKS.closing));
-  const outline = outlineOf(readSourceLines(input));
-  return asJson(wholeSop({ ...detailsIn(outline), steps: stepsIn(input, outline) }));
+  const lines = readNumbered(body.slice(0, body.lastIndexOf(SOURCE_MARKS.closing)), { beginning: true });
+  const outline = outlineOf(lines);
+  return asJson(wholeSop({ ...detailsIn(outline), steps: stepsIn(lines, outline) }));
 };
 
 export const portion: Rule = ({ text }) => {
   const { line, body } = partAt(SOURCE_MARKS.portion, text);
-  // The first pass wrote every line. A second would only write some of them twice.
-  if (line.includes(SOURCE_MARKS.missed)) return asJson([]);
   const beginning = line.startsWith(`${SOURCE_MARKS.portion}1/`);
   // What goes on under a numbered heading belongs to its step, and the program joins the two.
-  const heading = lineAfter(SOURCE_MARKS.under, text).split(HEADINGS_BETWEEN).at(-1);
-  const source = heading ? `## ${heading}\n${body}` : body;
-  return asJson(stepsIn(source, outlineOf(readSourceLines(source, { beginning }), { beginning })));
+  const heading = lineAfter(SOURCE_MARKS.under, text).split(HEADINGS_BETWEEN).at(-1) ?? '';
+  const lines = readNumbered(`${heading}\n${body}`, { beginning });
+  const outline = outlineOf(lines, { beginning });
+  return asJson({ steps: stepsIn(lines, outline), elsewhere: outline.elsewhere, history: outline.earlier });
 };
 
 export const details: Rule = ({ text }) => {
   const { body } = partAt(SOURCE_MARKS.beginning, text);
-  // The last line may have been cut in the middle.
-  const whole = body.slice(0, body.lastIndexOf('\n') + 1) || body;
-  return asJson(wholeSop({ ...detailsIn(outlineOf(readSourceLines(whole))), steps: [] }));
+  return asJson(wholeSop({ ...detailsIn(outlineOf(readNumbered(body, { beginning: true }))), steps: [] }));
 };
+
+/** The steps written by rule have their numbers. */
+export const pieces: Rule = () => ({ refused: 'The numbers of a text’s pieces need an AI key.' });
 
 /** Placeholders would overwrite good text. */
 export const reprocess: Rule = () => ({ refused: 'Reprocessing needs an AI key.' });

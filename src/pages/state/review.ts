@@ -46,7 +46,7 @@ function recallReviewed(): Map<string, string> {
 
 export function createReviewStore() {
   const { set, ...store } = createStore<ReviewState>({ ...UNLISTED, reviewed: new Map(), busy: new Set() });
-  const askedThumbs = new Set<string>();
+  const askedThumbs = new Map<string, symbol>();
   /** Whether this visit to the hall has had something to show. */
   let hadArrivals = false;
 
@@ -71,9 +71,21 @@ export function createReviewStore() {
       set(UNLISTED);
     },
 
-    /** True only the first time. */
-    beginThumb: (request: string): boolean => !askedThumbs.has(request) && Boolean(askedThumbs.add(request)),
-    setThumb: (key: string, src: string | null) => set({ thumbs: new Map(store.get().thumbs).set(key, src) }),
+    /** Null when it was asked for before; else it takes the answer, unless the SOP has changed meanwhile. */
+    beginThumb(key: string, request: string): ((src: string | null) => void) | null {
+      if (askedThumbs.has(request)) return null;
+      const asking = Symbol(request);
+      askedThumbs.set(request, asking);
+      return (src) => {
+        if (askedThumbs.get(request) === asking) set({ thumbs: new Map(store.get().thumbs).set(key, src) });
+      };
+    },
+    /** The SOP was written to here, and its picture may show what a blur hides now. */
+    dropThumbs(id: string) {
+      const isOther = (key: string) => !key.startsWith(`${id}/`);
+      for (const request of askedThumbs.keys()) if (!isOther(request)) askedThumbs.delete(request);
+      set({ thumbs: new Map([...store.get().thumbs].filter(([key]) => isOther(key))) });
+    },
     markReviewed(id: string, updatedAt: string) {
       const others = [...recallReviewed(), ...store.get().reviewed].filter(([other]) => other !== id);
       const reviewed = new Map([...new Map(others), [id, updatedAt] as const].slice(-MAX_REVIEWED));

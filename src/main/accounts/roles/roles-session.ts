@@ -18,8 +18,8 @@ import { sessionKeyOf } from '../session-key.ts';
 import { sanitizeLibraries } from './library-list.ts';
 import { createRolesFiles, isDefinitive, type RolesCache } from './roles-cache.ts';
 
-/** How old the list may be when the user comes back to the window, perhaps from asking for a role. */
-const FRESH_FOR_MS = 30_000;
+/** How old the list may be when the user comes back to the window: a role may just have been given, or taken away. */
+const FRESH_FOR_MS = 1000;
 
 export interface RolesDeps {
   stateDir: string;

@@ -59,7 +59,12 @@ export function followReview(app: App): void {
   watchStore(
     openSop,
     ({ activeDoc }) => activeDoc?.held && activeDoc.updated_at,
-    (updatedAt) => updatedAt && review.markReviewed(`${openSop.get().activeId}`, updatedAt),
+    (updatedAt) => {
+      if (!updatedAt) return;
+      const id = `${openSop.get().activeId}`;
+      review.markReviewed(id, updatedAt);
+      review.dropThumbs(id);
+    },
   );
   watchStore(library, ({ listing }) => listing, reloadIfListed);
   watchStore(library, ({ listingError }) => listingError, reloadIfListed);

@@ -8,6 +8,7 @@ import { openSop } from '../open.ts';
 import { approveAll, approveArrival } from './decide.ts';
 import { openArrivalsFor, reloadReview } from './hall.ts';
 import { discardProposedVersion } from './proposals.ts';
+import { needPicture, picturesOfSop } from './thumbs.ts';
 
 async function inHall(items = [waitingSop('a'), waitingSop('b')]) {
   const started = await startedApp();
@@ -40,6 +41,26 @@ test('a listing that fails leaves the cards and says why, and an older answer ne
   older.release({ ok: true, items: [], processes: [] });
   await settle();
   expect(hall()).toEqual(['review', 2, 'The drive is gone.']);
+});
+
+test('a card loses its picture when its SOP is written to, also one that was still on its way', async () => {
+  const { app, main, settle } = await inHall();
+  const { review } = app.stores;
+  main.answer('arrivals-thumb', () => failure('None.'));
+  const pictures = main.hold('arrivals-thumb');
+  const [picture] = picturesOfSop(waitingSop('a', { thumbs: ['s1'] }));
+  if (!picture) throw new Error('the card has no picture');
+  const shown = () => [...review.get().thumbs.values()];
+  void needPicture(app, picture);
+  const late = await pictures.next();
+  review.dropThumbs('a');
+  void needPicture(app, picture);
+  (await pictures.next()).release({ ok: true, path: '/covered.jpg' });
+  await settle();
+  expect(shown()).toEqual([expect.stringContaining('covered')]);
+  late.release({ ok: true, path: '/clear.jpg' });
+  await settle();
+  expect(shown()).toEqual([expect.stringContaining('covered')]);
 });
 
 test('the hall closes when its last card goes, but not when it was opened empty', async () => {

@@ -35,7 +35,8 @@ export async function needPicture(
   { stores: { review }, bridge }: App,
   { key, request, ask }: CardPicture,
 ): Promise<void> {
-  if (!review.beginThumb(request)) return;
+  const show = review.beginThumb(key, request);
+  if (!show) return;
   const reply = await ask(bridge).catch(() => null);
-  review.setThumb(key, reply?.ok ? frameImageUrl(reply.path) : null);
+  show(reply?.ok ? frameImageUrl(reply.path) : null);
 }

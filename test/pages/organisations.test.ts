@@ -23,6 +23,7 @@ test('a folder that is not the user’s offers their libraries, and says why one
         email: 'ines@example.org',
         folderName: 'Old',
         openable,
+        elsewhere: ['Office'],
         addTo,
       }));
       answer('org-libraries-open', () => ({ ok: false, error: 'That library isn’t on this computer yet.' }));
@@ -45,6 +46,40 @@ test('a folder that is not the user’s offers their libraries, and says why one
   await page.getByText('isn’t on this computer yet').waitFor({ state: 'detached' });
   main.emit('library-capabilities-changed', capabilitiesOf('owner'));
   await page.getByRole('region', { name: 'read-only' }).waitFor({ state: 'detached' });
+});
+
+test('whoever has just joined a team is led to its library first, and shows where its folder is', async () => {
+  const { page, main } = await openWindow({
+    prepare({ answer }) {
+      const addTo = { orgId: 'ines', name: 'Personal' };
+      answer('library-capabilities-get', () => ({ ...capabilitiesOf('reader'), reason: 'not-added-to-an-org' }));
+      answer('library-access-info', () => ({
+        ...{ ok: true, email: 'ines@example.org', folderName: 'Ostrel' },
+        ...{ openable: [], elsewhere: ['Plant'], addTo },
+      }));
+      answer('storage-change-location', () => ({ ok: true, canceled: true }));
+    },
+  });
+  await button(page, 'Open “Plant”…').click();
+  await expect.poll(() => main.calls('storage-change-location')).toHaveLength(1);
+});
+
+test('a library that somebody has moved says where it is, and opens it there', async () => {
+  const { page, main } = await openWindow({
+    prepare({ answer }) {
+      answer('library-capabilities-get', () => ({ ...capabilitiesOf('reader'), reason: 'library-moved' }));
+      answer('library-identity-get', () => ({
+        ...{ id: 'plant', state: 'ready', reason: null, minted: false, registration: 'registered' },
+        ...{ duplicates: [], nesting: [], notice: null, movedTo: '/srv/Team/Plant' },
+      }));
+      answer('library-follow-move', () => ({ ok: false, error: 'The drive is gone.' }));
+    },
+  });
+  const banner = page.getByRole('region', { name: 'This library has moved' });
+  await banner.getByText('It is now in /srv/Team/Plant.').waitFor();
+  await button(page, 'Open it there').click();
+  await banner.getByRole('alert').getByText('The drive is gone.').waitFor();
+  expect(main.calls('library-follow-move')).toHaveLength(1);
 });
 
 test('among several folders of one library the user says which is the real one', async () => {

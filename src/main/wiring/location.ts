@@ -1,6 +1,8 @@
 // Where the library lives: changing its place, and bringing it down from the cloud.
 
 import path from 'node:path';
+import { libraryEntry } from '../../shared/capabilities.ts';
+import { UNTITLED } from '../accounts/libraries/open-requests.ts';
 import type { EventLog } from '../event-log/event-log.ts';
 import { collectPackages, collectProcessFiles } from '../library/collect-packages.ts';
 import { createCloudDownloads } from '../storage/download/cloud-downloads.ts';
@@ -49,6 +51,10 @@ export function wireLocation(core: Core, eventLog: EventLog, steps: readonly Roo
     guardedHandle,
     prompts: desktop.prompts,
     mainWindow: shell.mainWindow,
+    nameOfOwnLibrary(libraryId) {
+      const library = libraryEntry(accounts.roles.libraries(), libraryId);
+      return library && (library.name || UNTITLED);
+    },
     lockedLibraryPath: (libraryId) => accounts.managedSettings.lockedLibraryPath(libraryId),
   });
 

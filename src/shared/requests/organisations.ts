@@ -63,6 +63,8 @@ export interface AccessInfo {
   email: string | null;
   folderName: string;
   openable: readonly OpenableLibrary[];
+  /** The names of a team's libraries that nobody has opened on this computer yet. */
+  elsewhere: readonly string[];
   addTo: { orgId: string; name: string } | null;
 }
 

@@ -78,19 +78,21 @@ export function registerOpenRequests(
     return org && !standing.personalAddBarred(org) ? { orgId: org.orgId, name: orgLabel(org) } : null;
   }
 
-  async function openableLibraries(): Promise<AccessInfo['openable']> {
+  async function otherLibraries(): Promise<Pick<AccessInfo, 'openable' | 'elsewhere'>> {
     const here = await standing.librariesHere();
     const byOrg = picker.current().orgs.map(async (org) => {
-      const rows = (await orgLibrariesView(org.orgId, here)).filter(({ state }) => state === 'here');
-      const inOrg = { orgId: org.orgId, orgName: orgLabel(org) };
-      return rows.map(({ libraryId, name }) => ({
-        ...inOrg,
-        libraryId,
-        name: name || UNTITLED,
-        shortId: shortId(libraryId),
-      }));
+      const rows = await orgLibrariesView(org.orgId, here);
+      return rows.map((row) => ({ ...row, org, name: row.name || UNTITLED }));
     });
-    return (await Promise.all(byOrg)).flat();
+    const rows = (await Promise.all(byOrg)).flat();
+    const openable = rows.filter(({ state }) => state === 'here');
+    return {
+      openable: openable.map(({ org, libraryId, name }) => ({
+        ...{ orgId: org.orgId, orgName: orgLabel(org), libraryId, name },
+        shortId: shortId(libraryId),
+      })),
+      elsewhere: rows.flatMap(({ state, org, name }) => (state === 'not-here' && !org.personal ? [name] : [])),
+    };
   }
 
   guardedHandle('orgs-select', (_, payload) => selectOrg(textOr(fieldsOf(payload).orgId) || picker.personalOrgId()));
@@ -123,7 +125,7 @@ export function registerOpenRequests(
 
   guardedHandle('library-access-info', async () => {
     if (picker.current().orgs.length === 0) await picker.list();
-    const openable = await openableLibraries();
-    return { ok: true, email: accountEmail(), folderName: folderNameOf(activeRoot()), openable, addTo: orgToAddTo() };
+    const others = await otherLibraries();
+    return { ok: true, email: accountEmail(), folderName: folderNameOf(activeRoot()), ...others, addTo: orgToAddTo() };
   });
 }

@@ -61,7 +61,7 @@ test.each([
     return answer;
   }
   const [target, sourceRoot] = [path.join(home, 'arriving'), path.join(home, 'current')];
-  expect(await scanDestination({ target, sourceRoot, sourceId: OURS, fetchMarker })).toEqual(scan);
+  expect(await scanDestination({ target, sourceRoot, sourceId: OURS, fetchMarker })).toMatchObject(scan);
 });
 
 test.each([
@@ -73,6 +73,14 @@ test.each([
   ['too-large', true, true, { kind: 'refuse', verdict: 'too-large' }],
 ] as const)('a folder that is %s, for who may move (%s) and create (%s)', (verdict, canMove, canCreate, plan) => {
   expect(planRelocation({ verdict, target: '/x', canMove, canCreate })).toMatchObject(plan);
+});
+
+test('another of the account’s own libraries is opened by name, and without a warning', () => {
+  const plan = planRelocation({ verdict: 'other-library', target: '/x', ownLibrary: 'Plant' });
+  expect(plan).toMatchObject({
+    modes: ['adopt', null],
+    question: { kind: 'question', message: 'Open “Plant”?', defaultButton: 0 },
+  });
 });
 
 test('the question counts what there is', () => {

@@ -27,6 +27,8 @@ export interface DestinationScan {
   verdict: Verdict;
   /** The library that is in the way. */
   at?: string;
+  /** Who the library in the folder is. */
+  id?: string;
   /** Why the download failed. */
   error?: string;
 }
@@ -71,7 +73,8 @@ export async function scanDestination(destination: Destination): Promise<Destina
     identity = await readIdentity(target);
   }
   if (identity.state === 'ready') {
-    return { verdict: sourceId && sameLibraryId(sourceId, identity.id) ? 'same-library' : 'other-library' };
+    const isSame = sourceId !== null && sameLibraryId(sourceId, identity.id);
+    return { verdict: isSame ? 'same-library' : 'other-library', id: identity.id };
   }
   if (identity.state === 'absent') return judgeContent(target, destination.dirLimit);
   return { verdict: identity.state === 'deferred' ? 'syncing' : 'unreadable' };

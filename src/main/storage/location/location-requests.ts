@@ -31,6 +31,8 @@ export interface LocationDeps {
   capabilities(): CapabilitiesView;
   /** The folder that an organisation fixes for this library on this system, if any. */
   lockedLibraryPath(libraryId: string): { orgName: string | null } | null;
+  /** Null for a library that is none of the account's. */
+  nameOfOwnLibrary(libraryId: string): string | null;
   countLibraryItems(root: string): Promise<LibraryCounts>;
   markerDownloader: Pick<MarkerDownloader, 'run'>;
   setStorageRoot: SetStorageRoot;
@@ -88,14 +90,15 @@ export function registerLocationRequests(deps: LocationDeps): void {
     // The half of a copy that an earlier move left there would pass for another library.
     await deps.clearHalfCopies(target);
     const [sourceRoot, sourceId] = [storage.root(), storage.identity.current().id];
-    const { verdict, error } = await scanDestination({
+    const { verdict, error, id } = await scanDestination({
       target,
       sourceRoot,
       sourceId,
       fetchMarker: deps.markerDownloader.run,
     });
     const counts = verdict === 'clear' ? await deps.countLibraryItems(sourceRoot) : null;
-    const plan = planRelocation({ verdict, target, counts, ...rights() });
+    const ownLibrary = id ? deps.nameOfOwnLibrary(id) : null;
+    const plan = planRelocation({ verdict, target, ownLibrary, counts, ...rights() });
     if (plan.kind === 'unchanged') return setStorageRoot(target, { mode: 'adopt' });
     if (plan.kind === 'cancelled') return CANCELED;
     if (plan.kind === 'refuse') return { ...failure(error ?? plan.error), verdict };

@@ -77,6 +77,19 @@ const switchToOther = (target: string) =>
     ],
   );
 
+const switchToKnown = (target: string, name: string) =>
+  ask(
+    'question',
+    `Open “${name}”?`,
+    [['Switch to that library', 'adopt']],
+    [
+      'It is one of your libraries, and lies in:',
+      target,
+      '',
+      'Your current library stays where it is; nothing is copied.',
+    ],
+  );
+
 const createOnly = (target: string) =>
   ask(
     'question',
@@ -108,6 +121,8 @@ const moveOrCreate = (target: string, items: string) =>
 export function planRelocation(facts: {
   verdict: Verdict;
   target: string;
+  /** The name of the library in the folder, when it is one of the account's. */
+  ownLibrary?: string | null;
   counts?: LibraryCounts | null;
   canMove?: boolean;
   canCreate?: boolean;
@@ -118,7 +133,9 @@ export function planRelocation(facts: {
   const error = refusalMessage(verdict);
   if (error) return { kind: 'refuse', error, verdict };
   if (verdict === 'same-library') return switchToSame(target);
-  if (verdict === 'other-library') return switchToOther(target);
+  if (verdict === 'other-library') {
+    return facts.ownLibrary ? switchToKnown(target, facts.ownLibrary) : switchToOther(target);
+  }
   if (canMove) return moveOrCreate(target, describeLibraryItems(counts?.sopCount ?? 0, counts?.procCount ?? 0));
   return canCreate ? createOnly(target) : { kind: 'refuse', error: NO_LIBRARY_HERE_MESSAGE, verdict };
 }

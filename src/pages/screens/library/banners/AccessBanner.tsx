@@ -74,10 +74,19 @@ export function AccessBanner({ notice, libraryId }: AccessBannerProps) {
   const open = ({ orgId, libraryId }: OpenableLibrary) => act(() => app.bridge.orgLibrariesOpen(orgId, libraryId));
   const add = (orgId: string, source: string) => act(() => app.bridge.orgLibrariesAdd(orgId, source));
 
-  const { openable = [], addTo } = (notice?.offers && info) || {};
+  /** Whoever has just joined a team shows where its folder is on this computer. */
+  const locate = () => act(app.bridge.storageChangeLocation);
+
+  const { openable = [], elsewhere = [], addTo } = (notice?.offers && info) || {};
+  const [toLocate] = openable.length > 0 ? [] : elsewhere;
   const [first, second] = openable;
-  const offers = (first || addTo) && (
+  const offers = (first || toLocate || addTo) && (
     <>
+      {toLocate && (
+        <Button kind="ink" disabled={busy} onClick={locate}>
+          {elsewhere.length > 1 ? 'Open my team’s library…' : `Open “${toLocate}”…`}
+        </Button>
+      )}
       {first && (
         <Button
           kind="ink"
@@ -90,7 +99,7 @@ export function AccessBanner({ notice, libraryId }: AccessBannerProps) {
       )}
       {addTo && (
         <>
-          <Button kind={first ? 'soft' : 'ink'} disabled={busy} onClick={() => setStartingIn(addTo.orgId)}>
+          <Button kind={first || toLocate ? 'soft' : 'ink'} disabled={busy} onClick={() => setStartingIn(addTo.orgId)}>
             Start a new library
           </Button>
           <Button kind="quiet" disabled={busy} onClick={() => add(addTo.orgId, 'current')}>

@@ -5,10 +5,10 @@ import { keepSource } from './keep-source.ts';
 type Step = [instruction: string, from: number[], notes?: string];
 
 /** A heading as "== Text", and after a step its notes. */
-function keep(source: string[], steps: Step[], { title = '', text = '', pieces = [] as number[] } = {}) {
+async function keep(source: string[], steps: Step[], { title = '', text = '', pieces = [] as number[] } = {}) {
   const written = steps.map(([instruction, from, notes = '']) => ({ instruction, notes, image_caption: '', from }));
   const lines = readSourceLines(source.join('\n'));
-  const kept = keepSource(lines, written, { title, text: `${title} ${text}`, pieces, history: [] });
+  const kept = await keepSource(lines, written, { title, text: `${title} ${text}`, pieces, history: [] });
   const shown = kept.steps.map(({ instruction, notes, is_section_header: isHeader }) =>
     isHeader ? `== ${instruction}` : [instruction, ...notes.split('\n')].filter(Boolean).join(' / '),
   );
@@ -20,30 +20,30 @@ const TANK = [
   ...['Jamais à chaud !', '5. Noter la date'],
 ];
 
-test('other words are no loss, in whatever language', () => {
+test('other words are no loss, in whatever language', async () => {
   const steps: Step[] = [
     ...[['Cut the power.', [1]] as Step, ['Open valve 3.', [2]] as Step, ['Drain the tank.', [3]] as Step],
     ...[['Close the valve.', [4], 'Never while it is hot!'] as Step, ['Write down the date.', [5, 6]] as Step],
   ];
-  expect(keep(TANK, steps).shown).toHaveLength(5);
+  expect((await keep(TANK, steps)).shown).toHaveLength(5);
 });
 
-test('what nobody names goes to its place as it was written, and so does a figure that is gone', () => {
+test('what nobody names goes to its place as it was written, and so does a figure that is gone', async () => {
   const steps: Step[] = [
     ['Cut the power.', [1]],
     ['Open the valve.', [2]],
     ['Write down the date.', [6]],
   ];
-  expect(keep(TANK, steps).shown).toEqual([
+  expect((await keep(TANK, steps)).shown).toEqual([
     ...['Cut the power.', 'Open the valve. / Ouvrir la vanne 3', 'Vider le réservoir'],
     ...['Fermer la vanne / Jamais à chaud !', 'Write down the date.'],
   ]);
 });
 
-test('of a long sentence only the part comes back that nobody names', () => {
+test('of a long sentence only the part comes back that nobody names', async () => {
   const text =
     'Walk around the truck and look for oil on the floor first, then check the chain, the horn and both lights.';
-  expect(keep([text], [['Walk around the truck.', [1]]]).shown).toEqual([
+  expect((await keep([text], [['Walk around the truck.', [1]]])).shown).toEqual([
     'Walk around the truck. / then check the chain, the horn and both lights.',
   ]);
 });
@@ -55,12 +55,12 @@ const MANUAL = [
   ...['WARNING: It burns.'],
 ];
 
-test('what a model leaves out of a document comes back at its place, and nothing twice', () => {
+test('what a model leaves out of a document comes back at its place, and nothing twice', async () => {
   const steps: Step[] = [
     ['Wear gloves', [6]],
     ['Lift the lid to open the press.', [9, 14], '4711'],
   ];
-  const { shown, beside, warnings } = keep(MANUAL, steps, { title: 'Press care', pieces: [2, 4] });
+  const { shown, beside, warnings } = await keep(MANUAL, steps, { title: 'Press care', pieces: [2, 4] });
   expect(shown).toEqual([
     ...['== 1. Prepare', 'Wear gloves', 'Have ready: tweezers.', '== 2. Open it'],
     'Lift the lid to open the press. / 4711 / Never while it is hot! / [SCREENSHOT 1] / Figure 1: the lid / Here is the code:',
@@ -69,7 +69,7 @@ test('what a model leaves out of a document comes back at its place, and nothing
   expect({ beside, warnings }).toEqual({ beside: ['Owner: Ines'], warnings: ['It burns.'] });
 });
 
-test('a heading stands over the steps of its section, whatever their words and their order', () => {
+test('a heading stands over the steps of its section, whatever their words and their order', async () => {
   const source = [
     ...[
       '## The plant',
@@ -86,24 +86,27 @@ test('a heading stands over the steps of its section, whatever their words and t
     ['Open the feed water valve.', [4]],
     ['Wait for the water.', [5]],
   ];
-  expect(keep(source, steps, { title: 'The plant' }).shown).toEqual([
+  expect((await keep(source, steps, { title: 'The plant' })).shown).toEqual([
     ...['== 2. Water', '== 2.1 Water', 'Open the feed water valve.', 'Wait for the water.'],
     ...['== 2.2 Steam', 'Light the burner.'],
   ]);
 });
 
-test('a heading that became a step stands only once, and one whose text is told elsewhere nowhere', () => {
+test('a heading that became a step stands only once, and one whose text is told elsewhere nowhere', async () => {
   const source = ['## 1. Put on gloves', 'The long ones.', '## Scope', 'Hall 3', '## 2. Wash it'];
   const steps: Step[] = [
     ['Put on gloves.', [1, 2]],
     ['Wash it.', [5]],
   ];
-  expect(keep(source, steps, { text: 'For hall 3.', pieces: [4] }).shown).toEqual(['Put on gloves.', 'Wash it.']);
+  expect((await keep(source, steps, { text: 'For hall 3.', pieces: [4] })).shown).toEqual([
+    'Put on gloves.',
+    'Wash it.',
+  ]);
 });
 
-test('a caption that ends with the marker of its picture shows none', () => {
+test('a caption that ends with the marker of its picture shows none', async () => {
   const step = { instruction: 'Look', notes: '', image_caption: 'The lid [SCREENSHOT 1]', from: [1, 2] };
   const lines = readSourceLines('Look\n[SCREENSHOT 1]');
-  const { steps } = keepSource(lines, [step], { title: '', text: '', pieces: [], history: [] });
+  const { steps } = await keepSource(lines, [step], { title: '', text: '', pieces: [], history: [] });
   expect(steps).toMatchObject([{ image_caption: 'The lid', notes: '[SCREENSHOT 1]' }]);
 });

@@ -1,6 +1,7 @@
 // Puts back what nobody wrote into an SOP: each piece of its text that no step names goes to its place as the user wrote
 // it, and so do the headings. The numbers around it tell where that is.
 
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { markersIn, withoutMarkers } from '../../../shared/picture-markers.ts';
 import { numbersOf, type SourceLine, wordsOfLine } from '../../../shared/source-lines.ts';
 import { outlineOf, type Section, sectionsOf, withoutNumber } from '../../../shared/source-outline.ts';
@@ -138,11 +139,18 @@ function withHeadings(sections: readonly Written[], steps: readonly NumberedStep
   return [...all, ...waiting.map(headerFor)];
 }
 
-export function keepSource(lines: readonly SourceLine[], written: readonly NumberedStep[], beside: Beside): Kept {
+/** With pauses: each part takes a tenth of a second for a text of a million characters. */
+export async function keepSource(
+  lines: readonly SourceLine[],
+  written: readonly NumberedStep[],
+  beside: Beside,
+): Promise<Kept> {
   const steps = written.map(withoutMarkerInCaption);
   const lostOf = lostIn(lines, steps, beside);
+  await nextTurn();
   const sections = sectionsWith(steps, lines, beside.pieces);
   const markers = new Set(steps.flatMap(({ instruction, notes }) => markersIn(`${instruction}\n${notes}`)));
+  await nextTurn();
   const kept: Kept = { steps: [], beside: [], warnings: [], history: [] };
   /** The last that was put in after a step, or at the beginning of a section. */
   const after = new Map<object, KeptStep>();
@@ -194,5 +202,6 @@ export function keepSource(lines: readonly SourceLine[], written: readonly Numbe
     if (left.length > 0) keepBefore(section, left, !hasBegun && (!heading || heading === title));
     hasBegun ||= section.steps.length > 0;
   }
+  await nextTurn();
   return { ...kept, steps: withHeadings(sections, steps, beside) };
 }

@@ -26,8 +26,7 @@ type Writing = Style & KnownFacts;
 
 const SOURCE_SHOWN_FOR_DETAILS = 3000;
 
-const HEADINGS_RULE =
-  '- A piece that begins with "#" is a heading. It stays above the steps of its section by itself: name it in no list, and repeat it in no step. Only a heading that is an instruction, with nothing under it that says how, becomes a step, which names it.';
+const HEADINGS_RULE = `- A piece that begins with "#" is a heading. Headings stay above the steps of their sections by themselves: list their numbers nowhere, and repeat them in no step. There are two exceptions: the heading that became the title belongs to "elsewhere", and one that is itself an instruction, with nothing under it that says how, is a step.`;
 
 const SYSTEM_PROMPT = `You are the orchestrator of Ostrel, a documentation platform. You turn raw input into a structured JSON document that matches the given schema exactly.
 

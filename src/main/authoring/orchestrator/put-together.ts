@@ -21,17 +21,22 @@ function numbered(steps: readonly KeptStep[]) {
   }));
 }
 
-export function putTogether(
+export async function putTogether(
   aim: Aimed,
   lines: readonly SourceLine[],
   steps: readonly NumberedStep[],
   { details, elsewhere, history }: ModelSop,
-): StoredManifest {
+): Promise<StoredManifest> {
   const { title = '', overview = '', author = '', department = '', warnings = [] } = details;
   const earlier = new Set(history);
   const earlierLines = lines.filter((line) => numbersOf(line).some((number) => earlier.has(number)));
   const told = joined(title, overview, author, department, ...warnings, ...earlierLines.map(({ text }) => text));
-  const kept = keepSource(lines, steps, { title: aim.isAddition ? '' : title, text: told, pieces: elsewhere, history });
+  const kept = await keepSource(lines, steps, {
+    title: aim.isAddition ? '' : title,
+    text: told,
+    pieces: elsewhere,
+    history,
+  });
 
   const inSteps = new Set(steps.flatMap(({ from }) => from));
   const hasOverview = !aim.isAddition || elsewhere.some((number) => !inSteps.has(number));

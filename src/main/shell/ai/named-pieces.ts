@@ -74,16 +74,20 @@ export function leftOut(
     }
   }
   const stepAt = new Map(piecesAtSteps(steps, elsewhere.pieces).map((piece, step) => [piece, step]));
+  const figuresOf = new Map<number, Set<string>>();
+  function says(step: number, figure: string): boolean {
+    const figures = figuresOf.get(step) ?? new Set(figuresIn(textOf(steps[step] ?? NOTHING)));
+    figuresOf.set(step, figures);
+    return figures.has(figure);
+  }
   let here = -1;
   return pieces.flatMap((text, at): LeftOut[] => {
     const piece = at + 1;
     here = stepAt.get(piece) ?? here;
     const own = namedBy.get(piece);
     if (!own && !beside.has(piece)) return [{ piece, step: here, isNamed: false }];
-    const figures = figuresIn(text).filter((figure) => !besideFigures.has(figure));
-    if (figures.length === 0) return [];
-    const said = new Set(own?.flatMap((step) => figuresIn(textOf(steps[step] ?? NOTHING))));
-    return figures.every((figure) => said.has(figure)) ? [] : [{ piece, step: own?.[0] ?? -1, isNamed: true }];
+    const isSaid = (figure: string) => besideFigures.has(figure) || own?.some((step) => says(step, figure));
+    return figuresIn(text).every(isSaid) ? [] : [{ piece, step: own?.[0] ?? -1, isNamed: true }];
   });
 }
 

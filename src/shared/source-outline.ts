@@ -2,6 +2,7 @@
 // without a model answers with it, and the program takes from it what a model has left out.
 
 import { isMarkerLine } from './picture-markers.ts';
+import { PICTURE_ALONE } from './prompt-kinds.ts';
 import { numbersOf, type SourceLine, sentencesOf, wordsOfLine } from './source-lines.ts';
 import { fileNamedIn } from './source-text.ts';
 
@@ -33,7 +34,6 @@ export interface Section {
   lines: SourceLine[];
 }
 
-const PICTURE_ALONE = 'Do what this picture shows.';
 /** "2. Open", "2 Open" or "6.3.1. Open" */
 const NUMBERED_HEADING = /^(?:\d{1,3}[.)]\s+(?=\S)|\d{1,3}\s+(?=\p{Lu})|[A-Z\d]{1,3}(?:\.\d{1,3})+\.?\s+(?=\S))/u;
 /** They say more about the step before them. */

@@ -89,6 +89,27 @@ test('a remark that its step names is not put in again, in any words, and what n
   expect(document.steps[0]).not.toHaveProperty('from');
 });
 
+test.each([
+  [
+    'are asked for once',
+    says({
+      steps: [
+        { step_number: 2, from: [2] },
+        { step_number: 1, from: [1] },
+      ],
+    }),
+    ['', ''],
+  ],
+  ['may stay away', says('', 'refusal'), ['Weigh it.', 'Label it.']],
+])('the numbers that an answer lacks %s', async (_, numbers, notes) => {
+  const { build, requests } = await processorRig(({ text }) =>
+    text.startsWith('THE TEXT:') ? numbers : says(['Wiegen', 'Etikett']),
+  );
+  const { document } = await build(['Weigh it.', 'Label it.'].map((annotation) => ({ annotation })));
+  expect(requests.at(-1)?.text).toMatch(/\{1\} Weigh it\.\n\{2\} Label it\..*2\. Etikett/s);
+  expect([requests.length, document.steps.map((step) => step.notes)]).toEqual([2, notes]);
+});
+
 test('by rule, a step says its note or where it was, whatever the window’s title holds', async () => {
   const title = 'Re: a - b — c (mouse at 1, 2) — d';
   const inMail = { app_name: 'Mail', window_title: title, mouse_x: 0, mouse_y: -4 };

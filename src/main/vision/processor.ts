@@ -46,6 +46,10 @@ export interface VisionDeps {
 
 export type VisionProcessor = ReturnType<typeof createVisionProcessor>;
 
+const shownAs = (frame: SubmitFrame, number: number, jpeg: Buffer): Shown => ({
+  ...{ jpeg, label: frameLabel(frame, number), typed: frame.described || frame.annotation || '' },
+});
+
 export function createVisionProcessor({ client, pictures, voice, screenSize, clock, log }: VisionDeps) {
   async function safeFrame(frame: SubmitFrame, number: number): Promise<Uint8Array> {
     if (frame.trusted_capture) return frame.png_bytes;
@@ -67,7 +71,7 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
       // Both have ended before a failure lets the caller remove the folder.
       const work = [persistOriginalFrame(folder, at + 1, bytes), modelCopyOf(bytes, frame)] as const;
       const [file, jpeg] = await Promise.allSettled(work).then(() => Promise.all(work));
-      return [file, { jpeg, label: frameLabel(frame, at + 1) }];
+      return [file, shownAs(frame, at + 1, jpeg)];
     });
   }
 
@@ -130,7 +134,7 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
     const { told, withRemarks } = numberRemarks(frames);
     const shown = await sideBySide([...told.entries()], FRAMES_AT_ONCE, async ([at, frame]): Promise<Shown> => {
       const bytes = await unlessCancelled(signal, safeFrame(frame, at + 1));
-      return { jpeg: await modelCopyOf(bytes, frame), label: frameLabel(frame, at + 1) };
+      return shownAs(frame, at + 1, await modelCopyOf(bytes, frame));
     });
     const { details, steps } = await writeUp(writerFor(frames, 'reprocess', signal), shown);
     const kept = withRemarks(steps);

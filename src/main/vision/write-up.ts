@@ -8,7 +8,15 @@ import type { LogLine } from '../kit/log-file.ts';
 import type { ContentBlock } from '../shell/ai/ai-messages.ts';
 import { type Asker, askModel } from '../shell/ai/ask-model.ts';
 import { extractJsonValue } from '../shell/ai/json-value.ts';
-import { isWritten, type ModelDetails, type ModelStep, type ReadStep, readModelSop } from '../shell/ai/model-sop.ts';
+import {
+  isWritten,
+  type ModelDetails,
+  type ModelSop,
+  type ModelStep,
+  type ReadStep,
+  readModelSop,
+} from '../shell/ai/model-sop.ts';
+import { forNumbers, withNumbers } from '../shell/ai/named-pieces.ts';
 import {
   firstPartInstruction,
   laterPartInstruction,
@@ -24,6 +32,8 @@ const MAX_TOKENS = Object.freeze({ screenshots: 8192, overview: 1024 } satisfies
 export interface Shown {
   jpeg: Buffer;
   label: string;
+  /** What somebody typed beside it, in numbered pieces. */
+  typed: string;
 }
 
 /** What a document takes of a step that the model wrote. */
@@ -72,11 +82,29 @@ const sentencesFor = ({ kind }: Writer, context: string | undefined) =>
         EAIOVERFLOW: `The AI write-up was too long to finish${context ? ` (${context})` : ''}. This happens when a session has a lot of screenshots. Your captures have been kept — try again, or split the session into two shorter SOPs.`,
       };
 
-async function ask(writer: Writer, kind: Writer['kind'] | 'overview', content: ContentBlock[], context?: string) {
+type Kind = Writer['kind'] | 'overview' | 'pieces';
+
+async function ask(writer: Writer, kind: Kind, content: string | ContentBlock[], context?: string) {
   const { client, system, signal } = writer;
   const maxTokens = kind === 'overview' ? MAX_TOKENS.overview : MAX_TOKENS.screenshots;
   const sentences = sentencesFor(writer, context);
   return extractJsonValue(await askModel(client, { kind, system, content, maxTokens, sentences, signal }));
+}
+
+/** Without its message: a service may quote the request, and with it a window's title. */
+const forLog = (error: unknown) => errorCode(error) ?? `status ${fieldsOf(error).status ?? 'none'}`;
+
+/** An answer that names no piece is asked for the numbers once. Without them all that was typed is put back. */
+async function numberedSteps(writer: Writer, shown: readonly Shown[], sop: ModelSop): Promise<ReadStep[]> {
+  const steps = sop.steps ?? [];
+  const source = shown.flatMap(({ typed }) => typed || []).join('\n');
+  if (source === '' || steps.some(({ from }) => from.length > 0)) return steps;
+  const { system, content } = forNumbers(source, steps);
+  const answer = await ask({ ...writer, system }, 'pieces', content).catch((error: unknown) => {
+    writer.signal?.throwIfAborted();
+    writer.log(`processSession: no numbers for what was typed (${forLog(error)})`);
+  });
+  return withNumbers(sop, answer).steps ?? steps;
 }
 
 async function askForSteps(
@@ -91,19 +119,18 @@ async function askForSteps(
     { type: 'text', text: label },
   ]);
   const value = await ask(writer, writer.kind, [...blocks, { type: 'text', text: instruction }], context);
-  const { details, steps, record } = readModelSop(value);
-  if (!steps?.some(isWritten)) throw codedError('EAIREFUSAL', sentencesFor(writer, context).EAIREFUSAL);
-  if (writer.kind === 'reprocess' && steps.length !== span.count)
+  const sop = readModelSop(value);
+  if (!sop.steps?.some(isWritten)) throw codedError('EAIREFUSAL', sentencesFor(writer, context).EAIREFUSAL);
+  if (writer.kind === 'reprocess' && sop.steps.length !== span.count) {
     throw codedError('EAICOUNT', REWRITE_SENTENCES.EAICOUNT);
-  const analysis = textOr(record.procedure_analysis).trim();
+  }
+  const steps = await numberedSteps(writer, shown, sop);
+  const analysis = textOr(sop.record.procedure_analysis).trim();
   const words = steps.map(wordsOf);
   const pairings = pairSteps(steps, span, context !== undefined);
   const paired = pairings.map(({ step, frame }) => ({ ...(words[step ?? -1] ?? NO_WORDS), frame }));
-  return { details, analysis, steps: paired };
+  return { details: sop.details, analysis, steps: paired };
 }
-
-/** Without its message: a service may quote the request, and with it a window's title. */
-const forLog = (error: unknown) => errorCode(error) ?? `status ${fieldsOf(error).status ?? 'none'}`;
 
 async function finalizeOverview(writer: Writer, { details, steps }: WriteUp): Promise<void> {
   if (!steps.some(isWritten)) return;

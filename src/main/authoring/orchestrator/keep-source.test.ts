@@ -17,7 +17,7 @@ async function keep(source: string[], steps: Step[], { title = '', text = '', pi
 
 const TANK = [
   ...['1. Couper le courant', '2. Ouvrir la vanne 3', '3. Vider le réservoir', '4. Fermer la vanne'],
-  ...['Jamais à chaud !', '5. Noter la date'],
+  ...['Attention : chaud', '5. Noter la date'],
 ];
 
 test('other words are no loss, in whatever language', async () => {
@@ -36,7 +36,7 @@ test('what nobody names goes to its place as it was written, and so does a figur
   ];
   expect((await keep(TANK, steps)).shown).toEqual([
     ...['Cut the power.', 'Open the valve. / Ouvrir la vanne 3', 'Vider le réservoir'],
-    ...['Fermer la vanne / Jamais à chaud !', 'Write down the date.'],
+    ...['Fermer la vanne / Attention : chaud', 'Write down the date.'],
   ]);
 });
 
@@ -102,11 +102,4 @@ test('a heading that became a step stands only once, and one whose text is told 
     'Put on gloves.',
     'Wash it.',
   ]);
-});
-
-test('a caption that ends with the marker of its picture shows none', async () => {
-  const step = { instruction: 'Look', notes: '', image_caption: 'The lid [SCREENSHOT 1]', from: [1, 2] };
-  const lines = readSourceLines('Look\n[SCREENSHOT 1]');
-  const { steps } = await keepSource(lines, [step], { title: '', text: '', pieces: [], history: [] });
-  expect(steps).toMatchObject([{ image_caption: 'The lid', notes: '[SCREENSHOT 1]' }]);
 });

@@ -2,11 +2,11 @@
 // it, and so do the headings. The numbers around it tell where that is.
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { markersIn, withoutMarkers } from '../../../shared/picture-markers.ts';
+import { markersIn } from '../../../shared/picture-markers.ts';
 import { numbersOf, type SourceLine, wordsOfLine } from '../../../shared/source-lines.ts';
 import { outlineOf, type Section, sectionsOf, withoutNumber } from '../../../shared/source-outline.ts';
 import type { ModelStep, ReadStep } from '../../shell/ai/model-sop.ts';
-import { type LeftOut, leftOut, piecesAtSteps } from '../../shell/ai/named-pieces.ts';
+import { type LeftOut, leftOut, piecesAtSteps, textOf } from '../../shell/ai/named-pieces.ts';
 
 export type KeptStep = ModelStep & { is_section_header?: true };
 export type NumberedStep = ModelStep & Pick<ReadStep, 'from'>;
@@ -44,14 +44,6 @@ export const joined = (...texts: string[]) => texts.filter((text) => text.trim()
 const addNote = (step: ModelStep, text: string) => {
   step.notes = joined(step.notes, text);
 };
-
-/** A marker in a caption would be shown as text. */
-function withoutMarkerInCaption(step: NumberedStep): NumberedStep {
-  const markers = markersIn(step.image_caption);
-  if (markers.length === 0) return { ...step };
-  const notes = joined(step.notes, ...markers.filter((marker) => !step.notes.includes(marker)));
-  return { ...step, image_caption: withoutMarkers(step.image_caption), notes };
-}
 
 /** What must stand in the SOP of each piece; a line's own number or mark need not. */
 function pieceTextsOf(line: SourceLine): string[] {
@@ -145,22 +137,25 @@ export async function keepSource(
   written: readonly NumberedStep[],
   beside: Beside,
 ): Promise<Kept> {
-  const steps = written.map(withoutMarkerInCaption);
+  const steps = written.map((step) => ({ ...step }));
   const lostOf = lostIn(lines, steps, beside);
   await nextTurn();
   const sections = sectionsWith(steps, lines, beside.pieces);
-  const markers = new Set(steps.flatMap(({ instruction, notes }) => markersIn(`${instruction}\n${notes}`)));
+  const markers = new Set(steps.flatMap((step) => markersIn(textOf(step))));
   await nextTurn();
   const kept: Kept = { steps: [], beside: [], warnings: [], history: [] };
   /** The last that was put in after a step, or at the beginning of a section. */
   const after = new Map<object, KeptStep>();
   const title = sections.find(({ heading }) => heading)?.heading;
 
-  /** Answers whether the line has its own place in an SOP, apart from the steps. */
+  /** Answers whether the line has its own place in an SOP, apart from the steps. A warning has both. */
   function setAside(line: SourceLine): boolean {
     const words = wordsOfLine(line);
-    if (line.kind === 'warning') kept.warnings.push(words);
-    else if (line.kind === 'history') kept.history.push(line.text);
+    if (line.kind === 'warning') {
+      kept.warnings.push(words);
+      return false;
+    }
+    if (line.kind === 'history') kept.history.push(line.text);
     else if (line.kind === 'fact' || line.kind === 'remark') kept.beside.push(words);
     else return words === beside.title;
     return true;
@@ -177,7 +172,7 @@ export async function keepSource(
         section.steps.splice(here ? section.steps.indexOf(here) + 1 : 0, 0, added);
         after.set(anchor, added);
       } else if (here) addNote(here, text);
-      else if (isWhole) return line;
+      else if (isWhole) return line.kind === 'warning' ? [] : line;
       else if (step) addNote(step, text);
       else kept.beside.push(text);
       return [];

@@ -45,7 +45,8 @@ const plainFigure = (found: string) =>
 const figuresIn = (text: string) => (text.match(SAME_EVERYWHERE) ?? []).map(plainFigure);
 
 const NOTHING: ModelStep = { instruction: '', notes: '', image_caption: '' };
-const textOf = ({ instruction, notes, image_caption }: ModelStep) => `${instruction}\n${notes}\n${image_caption}`;
+export const textOf = ({ instruction, notes, image_caption }: ModelStep): string =>
+  `${instruction}\n${notes}\n${image_caption}`;
 
 /** The piece at which each step stands in the source: the first that it alone names. Others may lead to several steps. */
 export function piecesAtSteps(steps: readonly Naming[], elsewhere: readonly number[] = []): number[] {

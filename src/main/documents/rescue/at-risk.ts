@@ -10,13 +10,16 @@ import { rewriteFramePaths } from '../../packages/frame-paths.ts';
 import type { Disk, Surroundings } from '../surroundings.ts';
 import { type Baseline, hasUnsealedEdits, readBaseline } from '../working/baseline.ts';
 import { openDir, pictureIn, RESCUE_DIR } from '../working/working-area.ts';
-import { readRecord, workingManifestIn, writeWorkingManifest } from '../working/working-manifest.ts';
+import { manifestNamesIn, readRecord, workingManifestIn, writeWorkingManifest } from '../working/working-manifest.ts';
 
 export const RECORD = '.ostrel-rescue.json';
 export const SLOT_LENGTH = 40;
 
-/** "own-save": the package has it, but a sync client may yet put another file over it. */
-export type Risk = 'unsealed-edits' | 'own-save' | 'unreadable';
+/**
+ * "own-save": the package has it, but a sync client may yet put another file over it. "broken": there is something that
+ * nobody can make sense of. "unreadable": it cannot be read just now.
+ */
+export type Risk = 'unsealed-edits' | 'own-save' | 'broken' | 'unreadable';
 
 /** Start-up waits for this; a folder that stays held is left where it is. */
 const MOVE_PATIENCE_MS = 1000;
@@ -34,7 +37,8 @@ export function riskOf(working: StoredManifest, baseline: Baseline): Risk | null
 export async function assessWorkingCopy(folder: string, files: Files): Promise<Risk | null> {
   try {
     const [working, baseline] = await Promise.all([workingManifestIn(folder, files), readBaseline(folder, files)]);
-    return working && baseline && riskOf(working.doc, baseline);
+    if (working && baseline) return riskOf(working.doc, baseline);
+    return (await manifestNamesIn(folder, files)).length > 0 ? 'broken' : null;
   } catch {
     return 'unreadable';
   }

@@ -1,4 +1,4 @@
-// The folders that were moved aside, and how many of them are kept for how long.
+// The folders that were moved aside, and how many of them are kept.
 
 import path from 'node:path';
 import { finiteOrNull, textOrNull } from '../../../shared/plain.ts';
@@ -7,8 +7,7 @@ import { RESCUE_DIR } from '../working/working-area.ts';
 import { foldersIn, readRecord } from '../working/working-manifest.ts';
 import { assessWorkingCopy, RECORD } from './at-risk.ts';
 
-export const MAX_KEPT = 20;
-export const MAX_AGE_MS = 30 * 24 * 60 * 60 * 1000;
+const MOST_SAVES = 20;
 
 const ENTRY_RE = /^[0-9a-f]{40}-(\d+)-[0-9a-f]{8}$/;
 
@@ -32,13 +31,9 @@ export async function listPending(area: string, files: Files): Promise<KeptFolde
   return pending.sort((a, b) => a.keptAtMs - b.keptAtMs);
 }
 
-/** Over the cap, saves that reached their package go before edits that never did, and older before newer. */
-export function boundsToDiscard(pending: KeptFolder[], nowMs: number): (KeptFolder & { why: 'age' | 'cap' })[] {
-  const isOld = ({ keptAtMs }: KeptFolder) => nowMs - keptAtMs > MAX_AGE_MS;
-  const worth = ({ reason }: KeptFolder) => (reason === 'own-save' || reason === null ? 0 : 1);
-  const young = pending.filter((one) => !isOld(one)).sort((a, b) => worth(a) - worth(b) || a.keptAtMs - b.keptAtMs);
-  return [
-    ...pending.filter(isOld).map((one) => ({ ...one, why: 'age' as const })),
-    ...young.slice(0, -MAX_KEPT).map((one) => ({ ...one, why: 'cap' as const })),
-  ];
-}
+/**
+ * The oldest saves, once there are too many: they had reached their package. Edits that never did are not given up, for
+ * the library's drive may be away for months.
+ */
+export const savesToDiscard = (pending: KeptFolder[]): KeptFolder[] =>
+  pending.filter(({ reason }) => reason !== 'unsealed-edits').slice(0, -MOST_SAVES);

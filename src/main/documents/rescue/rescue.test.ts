@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { sopsIn, startRoom, stepsSaying, textsIn } from '../../../../test/support/documents-room.ts';
@@ -9,7 +9,7 @@ import { type FileCall, failWith } from '../../../../test/support/watched-files.
 import { libraryCopyToken } from '../../library/find-package.ts';
 import { KEPT_DIVERGED_CHANGE, KEPT_UNSAVED_CHANGE } from '../saving/fork.ts';
 import { openDir } from '../working/working-area.ts';
-import { boundsToDiscard, MAX_AGE_MS } from './kept-folders.ts';
+import { savesToDiscard } from './kept-folders.ts';
 
 async function scene(name?: string) {
   const made = await sopInRoom({ steps: [{ instruction: 'first', picture: pngPicture() }] }, name);
@@ -41,6 +41,7 @@ async function scene(name?: string) {
 
 type Scene = Awaited<ReturnType<typeof scene>>;
 
+const YEAR_MS = 365 * 24 * 60 * 60 * 1000;
 const UNSAVED = [[KEPT_UNSAVED_CHANGE, 1]];
 const OVERWRITTEN = [[KEPT_DIVERGED_CHANGE, 1]];
 
@@ -79,7 +80,6 @@ describe('the next start', () => {
       toBackup,
       ({ wd }) => putFiles(`${wd}.backup-1-300-0000000a`, { 'guide.json': '{}' }),
     ],
-    ['with a manifest that is none', [], ({ wd }) => putFiles(wd, { 'guide.json': '{"cut' })],
   ])('%s', async (_state, copies, ...steps) => {
     const made = await scene();
     for (const happen of steps) await happen(made);
@@ -158,15 +158,25 @@ describe('the next start', () => {
     expect(await made.copies()).toEqual(UNSAVED);
   });
 
-  test('keeps the edits of a package that is away for thirty days, then moves them to the Recycle Bin', async () => {
+  test('keeps the edits of a package that is away, for however long', async () => {
     const made = await scene();
     await made.failToSave();
-    rmSync(made.file);
+    const away = `${made.file}.away`;
+    renameSync(made.file, away);
     await made.restart();
-    await made.clock.advance(MAX_AGE_MS);
+    await made.clock.advance(YEAR_MS);
     expect((await made.restart()).trashed).toEqual([]);
-    await made.clock.advance(1);
-    expect((await made.restart()).trashed).toEqual([expect.stringContaining('_rescue')]);
+    renameSync(away, made.file);
+    await made.restart();
+    expect(await made.copies()).toEqual(UNSAVED);
+  });
+
+  test.each(['start', 'open'])('a working copy that is broken goes to the Recycle Bin (next: %s)', async (next) => {
+    const { wd, id, room, restart, inWorkingArea } = await scene();
+    putFiles(wd, { 'guide.json': '{"cut' });
+    if (next === 'open') await room.open(id);
+    expect((await restart()).trashed).toEqual([expect.stringContaining('_rescue')]);
+    expect(inWorkingArea('_rescue')).toEqual([]);
   });
 
   test('clears everything else, while another library clears only the working copies', async () => {
@@ -216,8 +226,8 @@ describe('opening an SOP whose last save from here was overwritten', () => {
   });
 });
 
-test('over the cap, saves go before unsaved edits, and older before newer', () => {
-  const reasonOf = (n: number) => (n >= 22 ? 'own-save' : 'unsealed-edits');
-  const pending = Array.from({ length: 25 }, (_, n) => ({ dir: `${n}`, keptAtMs: n, reason: reasonOf(n) }));
-  expect(boundsToDiscard(pending, 100).map(({ dir }) => dir)).toEqual(['22', '23', '24', '0', '1']);
+test('of many the oldest saves go, and never unsaved edits', () => {
+  const reasonOf = (n: number) => (n < 30 ? 'unsealed-edits' : 'own-save');
+  const pending = Array.from({ length: 52 }, (_, n) => ({ dir: `${n}`, keptAtMs: n, reason: reasonOf(n) }));
+  expect(savesToDiscard(pending).map(({ dir }) => dir)).toEqual(['30', '31']);
 });

@@ -95,8 +95,10 @@ export function createRescue(around: Surroundings, folders: WorkingFolders, fork
   async function beforeReplacing(replaced: Replaced): Promise<void> {
     const { wd, baseline } = replaced;
     const working = await workingManifestIn(wd, files);
-    if (!working) return;
-    if (hasUnsealedEdits(working.doc, baseline)) {
+    if (!working) {
+      const risk = await assessWorkingCopy(wd, files);
+      if (risk) await setAside(wd, risk, workingDir, around);
+    } else if (hasUnsealedEdits(working.doc, baseline)) {
       // The page that showed these edits may have died; then this is their only copy.
       displaced.set(wd, await setAside(wd, 'unsealed-edits', workingDir, around));
     } else if (overwrittenSave({ ...replaced, working: working.doc }).lost) {

@@ -13,13 +13,13 @@ import { type Baseline, readBaseline } from '../working/baseline.ts';
 import { workingManifestIn } from '../working/working-manifest.ts';
 import { riskOf, tagOf, withOwnPaths } from './at-risk.ts';
 import { createLossTest, type KeptWork } from './is-lost.ts';
-import { boundsToDiscard, isKeptFolder, listPending } from './kept-folders.ts';
+import { isKeptFolder, listPending, savesToDiscard } from './kept-folders.ts';
 import { withLeftBlurs } from './left-blurs.ts';
 
-type Outcome = 'safe' | 'returned' | 'waiting';
+type Outcome = 'safe' | 'returned' | 'waiting' | 'broken';
 
 export function createEditReturner(around: Surroundings, fork: Fork, writer: SopWriter) {
-  const { library, review, workingDir, root, capabilities, trash, send, files, clock } = around;
+  const { library, review, workingDir, root, capabilities, trash, send, files } = around;
   const log = (line: string) => around.log(`[working-rescue] ${line}`);
   const runs = createLocks();
   const { isEditLost, isDraftLost } = createLossTest(around);
@@ -52,10 +52,7 @@ export function createEditReturner(around: Surroundings, fork: Fork, writer: Sop
   async function check(wd: string): Promise<Outcome> {
     if (!isKeptFolder(wd)) return 'safe';
     const [kept, baseline] = await Promise.all([workingManifestIn(wd, files), readBaseline(wd, files)]);
-    if (!kept || !baseline) {
-      log(`removed an unreadable kept working copy ${tagOf(wd)}`);
-      return 'safe';
-    }
+    if (!kept || !baseline) return 'broken';
     const pkgPath = placeInReview(baseline.pkgPath, root());
     if (pkgPath !== null) {
       const work = { working: kept.doc, baseline: { ...baseline, pkgPath } };
@@ -68,6 +65,14 @@ export function createEditReturner(around: Surroundings, fork: Fork, writer: Sop
       : returnCopy({ wd, ...kept, pkg: verdict.pkg }, baseline, verdict.disk);
   }
 
+  function discard(dir: string, why: string): Promise<void> {
+    return trash(dir).then(
+      () => log(`kept edits ${tagOf(dir)} moved to the Recycle Bin: ${why}`),
+      (error: unknown) =>
+        log(`kept edits ${tagOf(dir)} could not be moved to the Recycle Bin (${codeOf(error)}); kept`),
+    );
+  }
+
   /** Answers how many copies came back. */
   async function rescuePending(): Promise<number> {
     let returned = 0;
@@ -75,23 +80,13 @@ export function createEditReturner(around: Surroundings, fork: Fork, writer: Sop
       try {
         const outcome = await check(dir);
         if (outcome === 'returned') returned++;
-        if (outcome !== 'waiting') await files.rm(dir, { recursive: true, force: true });
+        if (outcome === 'broken') await discard(dir, 'unreadable');
+        else if (outcome !== 'waiting') await files.rm(dir, { recursive: true, force: true });
       } catch (error) {
         log(`a kept working copy ${tagOf(dir)} could not be checked (${codeOf(error)}); left for the next try`);
       }
     }
     return returned;
-  }
-
-  async function discardBeyondBounds(): Promise<void> {
-    for (const { dir, why, reason } of boundsToDiscard(await listPending(workingDir, files), clock.now())) {
-      const because = why === 'age' ? 'not returned within 30 days' : 'more than the most kept at once';
-      await trash(dir).then(
-        () => log(`kept edits ${tagOf(dir)} (${reason}) moved to the Recycle Bin: ${because}`),
-        (error: unknown) =>
-          log(`kept edits ${tagOf(dir)} could not be moved to the Recycle Bin (${codeOf(error)}); kept`),
-      );
-    }
   }
 
   /** Never fails; runs never overlap. */
@@ -104,7 +99,8 @@ export function createEditReturner(around: Surroundings, fork: Fork, writer: Sop
           await library.index.refresh();
           send('library-changed');
         }
-        await discardBeyondBounds();
+        for (const { dir } of savesToDiscard(await listPending(workingDir, files)))
+          await discard(dir, 'more than the most kept at once');
       } catch (error) {
         log(`${why}: check failed (nothing changed) (${codeOf(error)})`);
       }

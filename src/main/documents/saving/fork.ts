@@ -5,6 +5,7 @@ import { errorMessage } from '../../../shared/errors.ts';
 import { localDay } from '../../../shared/local-day.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { listOf, textOr, textOrNull } from '../../../shared/plain.ts';
+import { bumpVersion } from '../../../shared/version-label.ts';
 import { pathExists } from '../../kit/files.ts';
 import { isLexicallyUnder } from '../../kit/path-confine.ts';
 import { mintDocId } from '../../packages/ids.ts';
@@ -80,10 +81,11 @@ export function createFork(around: Surroundings, writer: SopWriter) {
 
   /** Only once the copy is in the library does the working folder take on its identity. */
   return async function forkDivergedSave(
-    { wd, slug, doc, pkg }: WorkingManifest & { wd: string; pkg: string },
+    { wd, slug, doc: edited, pkg }: WorkingManifest & { wd: string; pkg: string },
     facts: { baseline: Baseline | null; theirs?: StoredManifest; change?: string },
   ): Promise<KeptCopy> {
     const { baseline, theirs, change = KEPT_DIVERGED_CHANGE } = facts;
+    const doc = { ...edited, version: bumpVersion(edited.version, 'incremental') };
     const [id, nowIso, keptOf] = [mintDocId(), new Date(clock.now()).toISOString(), textOrNull(theirs?.id)];
     const fields = buildForkFields({ forkId: id, baseline, doc, nowIso, keptOf, keptFrom: accountName(), change });
     // By this the rescue knows the edit again, should the working folder not hear of its copy.

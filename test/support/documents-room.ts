@@ -122,7 +122,6 @@ export async function startRoom({
   const library = createLibrary({
     ...shared,
     waitingProposals: () => review.waitingProposals(),
-    approvals: { wasApproved: (id) => review.wasApproved(id), trash },
     onMoved: (from, to) => versions.noteMove(from, to),
     onSopMoved: (pkg) => versions.recordMove(pkg),
     resolvePackage: (token) => documents.resolveExistingPackage(token),

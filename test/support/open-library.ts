@@ -24,7 +24,7 @@ export function openLibrary(options: Partial<LibraryOptions> = {}) {
     },
     root: () => root,
     isDefaultRoot: () => false,
-    userDataDir: path.join(root, '.data'),
+    userDataDir: tempFolder(),
     log: (line) => lines.push(line),
     startupLog: (line) => lines.push(line),
     resolvePackage: (token) => fileOf(token),

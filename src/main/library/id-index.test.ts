@@ -1,7 +1,9 @@
-import { copyFileSync, mkdirSync, readdirSync, renameSync } from 'node:fs';
+import { cpSync, mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { describe, expect, test } from 'vitest';
 import { openLibrary } from '../../../test/support/open-library.ts';
+import { tempFolder } from '../../../test/support/temp-folder.ts';
+import { createHomes } from './homes.ts';
 import { createIdIndex } from './id-index.ts';
 import type { ReadPackage } from './listing/library-walk.ts';
 import { factsOf } from './listing/package-facts.ts';
@@ -17,6 +19,42 @@ test('an id in two files goes to the one named after its title, and saving the o
   expect(library.index.duplicates()).toEqual([{ id: 'same', paths }]);
   expect(paths.map((file) => library.index.mayIndexAt('same', file))).toEqual([false, true]);
   expect(lines).toEqual(['[id-index] 1 duplicate id(s) — deterministic winner chosen: same']);
+});
+
+describe('a folder that somebody copies', () => {
+  async function copied() {
+    const userDataDir = tempFolder();
+    const scene = openLibrary({ userDataDir });
+    const { root, library, put, at } = scene;
+    await put('Plant/vat', { id: 'v', lineage_id: 'L', title: 'Vat' });
+    await library.index.refresh();
+    await expect.poll(() => readdirSync(userDataDir)).toEqual(['sop-homes.json']);
+    cpSync(at('Plant'), at('Archive'), { recursive: true });
+    const restart = () => openLibrary({ root: () => root, userDataDir }).library.index;
+    return { ...scene, index: library.index, restart };
+  }
+
+  test('holds copies, also when it is first seen by the next start', async () => {
+    const { index, at, restart } = await copied();
+    const next = restart();
+    for (const one of [index, next]) await one.refresh();
+    expect([index, next].map((one) => one.pathOf('v'))).toEqual([at('Plant/vat.ostrel'), at('Plant/vat.ostrel')]);
+  });
+
+  test('still does when the SOP has moved, or was in the cloud for a while', async () => {
+    const { index, at, put } = await copied();
+    renameSync(at('Plant'), at('Works'));
+    index.moved(at('Plant'), at('Works'));
+    await index.refresh();
+    expect(index.pathOf('v')).toBe(at('Works/vat.ostrel'));
+
+    writeFileSync(at('Works/vat.ostrel'), '');
+    await index.refresh();
+    expect(index.pathOf('v')).toBe(at('Archive/vat.ostrel'));
+    await put('Works/vat', { id: 'v', lineage_id: 'L', title: 'Vat' });
+    await index.refresh();
+    expect(index.pathOf('v')).toBe(at('Works/vat.ostrel'));
+  });
 });
 
 test('an id in two files goes to the one that was written from the other, whatever their names', async () => {
@@ -56,19 +94,6 @@ test('an id that went to the archive leads on to the visible version; one that w
   expect([library.index.pathOf('v1'), library.index.lastKnownPathOf('v1')]).toEqual([null, at('report.ostrel')]);
 });
 
-test('of a draft approved twice the identical copy goes; copies that differ or were not approved stay', async () => {
-  const { root, library, put, at } = openLibrary({ approvals: { wasApproved: async (id) => id === 'ok', trash: rm } });
-  await put('report', { id: 'ok' });
-  await put('report (2)', { id: 'ok' });
-  await put('plain');
-  for (const stem of ['report', 'plain']) copyFileSync(at(`${stem}.ostrel`), at(`${stem} (1).ostrel`));
-
-  await library.index.refresh();
-
-  await expect.poll(() => library.index.duplicates().flatMap(({ paths }) => paths)).toHaveLength(4);
-  expect(readdirSync(root).sort()).toEqual(['plain (1).ostrel', 'plain.ostrel', 'report (2).ostrel', 'report.ostrel']);
-});
-
 test('a saved file is read again by itself; anything else that a change brings takes a walk', async () => {
   const { library, put, at } = openLibrary();
   const { index } = library;
@@ -100,6 +125,7 @@ describe('while a walk is under way', () => {
     const walks: PromiseWithResolvers<ReadPackage[]>[] = [];
     const index = createIdIndex({
       root: () => state.root,
+      homes: createHomes(tempFolder()),
       log: (line) => state.lines.push(line),
       readPackage: async () => null,
       readPackages() {

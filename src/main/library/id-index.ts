@@ -10,6 +10,7 @@ import { confinedRealFile } from '../kit/path-confine.ts';
 import { OSTREL_EXT } from '../storage/library-names.ts';
 import { versionsLineageSourceDirs } from '../storage/library-store.ts';
 import type { LibraryChange } from '../storage/watcher/burst.ts';
+import type { Homes } from './homes.ts';
 import { buildIndexTables, type Duplicate, type IndexTables, type Sibling } from './index-tables.ts';
 import { createLastKnown } from './last-known.ts';
 import type { Member } from './listing/lineage-roles.ts';
@@ -21,9 +22,8 @@ interface Deps {
   readPackages: (root: string) => Promise<Member[]>;
   /** Null for a file that cannot be read now. */
   readPackage: (file: string) => Promise<Member | null>;
+  homes: Homes;
   log: LogLine;
-  /** Hears of ids that lie in several files, after each rebuild that found any. */
-  onDuplicates?: (duplicates: Duplicate[]) => void;
 }
 
 type Patch = (tables: IndexTables) => void;
@@ -36,22 +36,22 @@ interface Walk {
   spoiled: boolean;
 }
 
-export function createIdIndex({ root, readPackages, readPackage, log, onDuplicates }: Deps) {
+export function createIdIndex({ root, readPackages, readPackage, homes, log }: Deps) {
   let tables = buildIndexTables([]);
   const lastKnown = createLastKnown();
   let running: { walk: Walk; ended: Promise<void>; next?: Promise<void> } | null = null;
   let loggedDuplicates = '';
   let building: Promise<void> | null = null;
 
-  function adopt(fresh: IndexTables): void {
+  function adopt(fresh: IndexTables, walked: string): void {
     tables = fresh;
     lastKnown.learn(fresh);
+    homes.learn(walked, fresh);
     const ids = fresh.duplicates.map(({ id }) => id).join(', ');
     if (ids && ids !== loggedDuplicates) {
       log(`[id-index] ${fresh.duplicates.length} duplicate id(s) — deterministic winner chosen: ${ids}`);
     }
     loggedDuplicates = ids;
-    if (ids) onDuplicates?.(fresh.duplicates);
   }
 
   async function rebuild(walk: Walk): Promise<void> {
@@ -62,9 +62,9 @@ export function createIdIndex({ root, readPackages, readPackage, log, onDuplicat
       found = await readPackages(walk.root);
     } while (walk.spoiled);
     if (running?.walk !== walk || walk.root !== root()) return;
-    const fresh = buildIndexTables(found);
+    const fresh = buildIndexTables(found, homes.homesIn(walk.root));
     for (const patch of walk.patches) patch(fresh);
-    adopt(fresh);
+    adopt(fresh, walk.root);
   }
 
   /**
@@ -97,7 +97,10 @@ export function createIdIndex({ root, readPackages, readPackage, log, onDuplicat
     const known = tables.lineages.get(lineageId);
     if (!known?.siblings.some((sibling) => sibling.path === file)) return false;
     const read = await Promise.all(known.siblings.map((sibling) => readPackage(sibling.path)));
-    const fresh = buildIndexTables(read.filter((member) => member !== null));
+    const fresh = buildIndexTables(
+      read.filter((member) => member !== null),
+      homes.homesIn(root()),
+    );
     const lineage = fresh.lineages.get(lineageId);
     const isAsKnown = ({ id, path }: Sibling) =>
       fresh.paths.get(id) === path && !tables.duplicates.some((duplicate) => duplicate.id === id);
@@ -128,6 +131,7 @@ export function createIdIndex({ root, readPackages, readPackage, log, onDuplicat
       for (const sibling of siblings) sibling.path = follow(sibling.path);
     }
     lastKnown.moved(follow);
+    homes.moved(root(), follow);
     if (running) running.walk.spoiled = true;
   }
 

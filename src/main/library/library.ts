@@ -14,17 +14,16 @@ import { stemOfPackage } from '../packages/ids.ts';
 import type { Packages } from '../packages/packages.ts';
 import { readdirEntries } from '../storage/cloud/cloud-entries.ts';
 import { FOLDER_GONE } from '../storage/storage-root.ts';
-import { type Approvals, dropDuplicateApprovals } from './duplicate-approvals.ts';
 import { findCopyPath, findPackagePath } from './find-package.ts';
 import { createActiveFolder } from './folders/active-folder.ts';
 import { type DocumentAccess, registerFolderRequests } from './folders/folder-requests.ts';
 import { createFolders } from './folders/folders.ts';
+import { createHomes } from './homes.ts';
 import { createIdIndex } from './id-index.ts';
-import type { Duplicate } from './index-tables.ts';
 import { keepDownloadedNote } from './keep-downloaded-note.ts';
 import { createLister } from './listing/library-listing.ts';
 import { isRead, probePackages, walkFolders } from './listing/library-walk.ts';
-import { classifyLineage, type Member, type Role } from './listing/lineage-roles.ts';
+import { type Member, pickMain } from './listing/lineage-roles.ts';
 import { createPackageProbe } from './listing/package-probe.ts';
 
 export interface LibraryOptions extends DocumentAccess {
@@ -41,7 +40,6 @@ export interface LibraryOptions extends DocumentAccess {
   driftOf?: (lineageId: string) => Drift | null;
   /** By lineage, oldest first; empty for a user who may not propose. */
   waitingProposals?: () => Promise<Map<string, ProposalSummary[]>>;
-  approvals?: Approvals;
 
   platform?: NodeJS.Platform;
   files?: Files;
@@ -62,8 +60,8 @@ export function createLibrary(options: LibraryOptions) {
     root,
     readPackages,
     readPackage,
+    homes: createHomes(userDataDir),
     log: startupLog,
-    onDuplicates: (duplicates) => void tidy(duplicates).catch(() => {}),
   });
   const lister = createLister({ probe, pathOfId: index.pathOf, log, platform });
   const folders = createFolders({
@@ -92,11 +90,6 @@ export function createLibrary(options: LibraryOptions) {
     return typeof facts === 'object' && facts.id ? { abs, stem: stemOfPackage(abs), facts } : null;
   }
 
-  async function tidy(duplicates: Duplicate[]): Promise<void> {
-    if (!options.approvals) return;
-    if ((await dropDuplicateApprovals(duplicates, options.approvals, startupLog)) > 0) await index.refresh();
-  }
-
   async function list(): Promise<LibraryListing> {
     const { departments, tree } = await lister.getLibrary(root());
     // The walk passes over what it cannot read, but an unplugged drive must not look like an empty library.
@@ -122,12 +115,13 @@ export function createLibrary(options: LibraryOptions) {
   }
 
   /** What the listing would call this package among its lineage's files; null when it cannot be read. */
-  async function listedRoleOf(file: string, siblingPaths: readonly string[]): Promise<Role | null> {
+  async function listedRoleOf(file: string, siblingPaths: readonly string[]): Promise<'main' | 'copy' | null> {
     const paths = new Set([file, ...siblingPaths].map((given) => path.resolve(given)));
     if (paths.size === 1) return 'main';
     const members = (await Promise.all([...paths].map(readPackage))).filter((member) => member !== null);
     const own = members.find(({ abs }) => abs === path.resolve(file));
-    return own ? classifyLineage(members, index.pathOf).roleOf(own) : null;
+    if (!own) return null;
+    return own === pickMain(members, index.pathOf) ? 'main' : 'copy';
   }
 
   /** The lineage's listed files right now, and whether a file that is not on this disk could be one more. */

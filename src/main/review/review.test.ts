@@ -10,7 +10,7 @@ import { slowSync } from '../../../test/support/slow-sync.ts';
 import { pngPicture, writeSop } from '../../../test/support/sop-package.ts';
 import { tempFolder } from '../../../test/support/temp-folder.ts';
 import { systemClock } from '../../shared/clock.ts';
-import { allProcesses } from '../../shared/listing.ts';
+import { allDocs, allProcesses } from '../../shared/listing.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
 import { CLAIM_TTL_MS } from './arrivals/claim.ts';
 
@@ -86,20 +86,23 @@ async function twoOffices(copyMark?: string) {
   return { id, ann, bo, sync, restartBo: () => startReviewer({ home: there, user: 'Bo' }) };
 }
 
-test('both approve one draft before they hear of each other: one SOP remains', async () => {
+test.each([
+  ['one file', 'free', ['Vat', 'first']],
+  ['it and a copy', 'taken', ['Vat', 'Vat', 'another', 'first']],
+])('both approve one draft before they hear of each other: %s (its name is %s)', async (_what, name, texts) => {
   const { ann, bo, sync } = await twoOffices();
   const id = await ann.write('Vat');
   await sync();
-  // On Bo's side the name is taken, so the two files do not meet under one name.
-  await writeSop(path.join(bo.root, 'vat.ostrel'), { steps: ['another'] });
+  if (name === 'taken') await writeSop(path.join(bo.root, 'vat.ostrel'), { steps: ['another'] });
   granted(await bo.approve(id));
   granted(await ann.approve(id));
   await sync();
 
-  await vi.waitFor(async () => expect(await textsUnder(ann.root, '*.ostrel')).toEqual(['Vat', 'another', 'first']));
-  await sync();
-  expect(await textsUnder(bo.root, '*.ostrel')).toEqual(['Vat', 'another', 'first']);
-  expect([await ann.cardIds(), await bo.cardIds()]).toEqual([[], []]);
+  for (const { root, cardIds, library } of [ann, bo]) {
+    expect([await textsUnder(root, '*.ostrel'), await cardIds()]).toEqual([texts, []]);
+    const copies = allDocs((await library.getLibrary()).tree).filter(({ copy }) => copy);
+    expect(copies).toHaveLength(name === 'taken' ? 1 : 0);
+  }
 });
 
 test('one approves while the other discards: it is in the library', async () => {

@@ -20,9 +20,7 @@ import { machineTag } from '../packages/rewrite-tmp.ts';
 import { manifestOrNull } from '../versions/store.ts';
 import type { VersionsInReview } from '../versions/surroundings.ts';
 import { createHallRequests } from './arrivals/hall-requests.ts';
-import { readDone } from './arrivals/markers.ts';
 import { createArrivalNotes } from './arrivals/notes.ts';
-import { EVERY_OWNER, heldDirs } from './arrivals/owner-folders.ts';
 import { createThumbnails } from './arrivals/thumbnails.ts';
 import { heldChangeKind } from './changes/change-record.ts';
 import { createChangeHolder } from './changes/hold-change.ts';
@@ -152,12 +150,6 @@ export function createReview(options: ReviewOptions) {
   handle('document-publish-version', answering(proposals.publish));
   handle('document-discard-proposal', answering(proposals.discard));
 
-  async function wasApproved(id: string): Promise<boolean> {
-    const folders = await heldDirs(area(), EVERY_OWNER);
-    const notes = await Promise.all(folders.map(({ dir }) => readDone(area(), { dir, id })));
-    return notes.some((note) => note?.op === 'approved');
-  }
-
   const forDocuments = createInReview(around, lookups, { orphans, holdEdit: holder.holdEdit, thumbnails });
   const forVersions: VersionsInReview = {
     isHeld: async (token) => (await lookups.heldByAnybody(token)) !== null,
@@ -170,7 +162,6 @@ export function createReview(options: ReviewOptions) {
     forDocuments,
     forVersions,
     forProcesses: { holdsNewSops: forDocuments.holdsNewSops, holdNewProcess: grouping.holdNewProcess },
-    wasApproved,
     waitingProposals: async () =>
       mayPropose(options.capabilities()) ? listProposals(area(), library.index.pathOf) : new Map(),
 

@@ -96,10 +96,6 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
     onSopMoved: (pkg) => versions.recordMove(pkg),
     driftOf: (lineageId) => versions.drift.driftOf(lineageId),
     waitingProposals: () => review.waitingProposals(),
-    approvals: {
-      wasApproved: (id) => review.wasApproved(id),
-      trash: (file) => gate.asWrite('a copy approved twice', () => trash(file)),
-    },
     resolvePackage: (token) => documents.resolveExistingPackage(token),
     underLineageLock: (lineageId, work) => documents.lineageLocks.run(lineageId, work),
   });

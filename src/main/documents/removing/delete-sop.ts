@@ -1,5 +1,5 @@
-// Deleting moves to the Recycle Bin, never further. Only the clicked file goes, unless it was the last
-// of its lineage: then the hidden older files and the version history follow it.
+// Deleting moves to the Recycle Bin, never further. Only the file that was named goes. When it was the last of its
+// lineage, the version history follows it.
 
 import path from 'node:path';
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
@@ -8,7 +8,7 @@ import { isOneOf } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { DocumentRequests } from '../../../shared/requests/documents.ts';
 import { retryBusy } from '../../kit/busy-retry.ts';
-import { confinedRealDir, confinedRealFile, lstatOrNull, realPathOrNull } from '../../kit/path-confine.ts';
+import { confinedRealDir, lstatOrNull, realPathOrNull } from '../../kit/path-confine.ts';
 import { noted, traced } from '../../kit/plan-trace.ts';
 import * as timing from '../../kit/step-timing.ts';
 import { docIdOrNull, isValidDocId } from '../../packages/ids.ts';
@@ -54,20 +54,6 @@ export function createSopDeleter(around: Surroundings, { resolution, folders, so
     const others = listed.rows.filter(({ abs }) => path.resolve(abs) !== path.resolve(pkg)).length;
     const isLast = others === 0 && listed.rows.some(({ copy }) => !copy) && !listed.maybeSyncing;
     return isLast ? null : others;
-  }
-
-  async function recycleOlderFiles(lineageId: string): Promise<void> {
-    for (const sibling of [...index.siblingsOf(lineageId)]) {
-      const manifest = confinedRealFile(sibling.path, root()).ok ? await manifestOf(sibling.path) : null;
-      if (manifest?.lineage_id !== lineageId || !isValidDocId(manifest.id)) continue;
-      try {
-        await recycle(sibling.path, 'a copy of the SOP');
-        index.forgetPath(sibling.path);
-        log(`also moved older version ${manifest.id} of lineage ${lineageId} to the Recycle Bin`);
-      } catch (error) {
-        log(`older version ${manifest.id} of lineage ${lineageId} stays (${codeOf(error)})`);
-      }
-    }
   }
 
   /** Answers whether there was one. */
@@ -119,7 +105,6 @@ export function createSopDeleter(around: Surroundings, { resolution, folders, so
       return { ok: true };
     }
     await around.onSopDeleted?.(lineageId);
-    await recycleOlderFiles(lineageId);
     await timing
       .step('history', () => deleteLineageArchive(lineageId))
       .catch((error: unknown) => log(`the version history of lineage ${lineageId} stays (${codeOf(error)})`));

@@ -13,39 +13,39 @@ import { libraryCopyToken } from '../../library/find-package.ts';
 
 describe('deleting', () => {
   async function withHistory(name?: string) {
-    const madeFromOlder = { parent_version_id: 'older', parent_manifest_rev: 0, parent_opened_updated_at: SOP_TIME };
-    const scene = await sopInRoom({ lineage_id: 'line', created_at: LATER, ...madeFromOlder }, name);
+    const madeFromCopy = { parent_version_id: 'copy', parent_manifest_rev: 0, parent_opened_updated_at: SOP_TIME };
+    const scene = await sopInRoom({ lineage_id: 'line', created_at: LATER, ...madeFromCopy }, name);
     const { room } = scene;
     const archive = path.join(room.root, '.ostrel_library', 'versions', 'line');
     await writeSop(path.join(archive, 'v1.ostrel'), { id: 'v1', lineage_id: 'line' });
-    async function addFile(stem: string, fields = {}) {
-      await writeSop(path.join(room.root, `${stem}.ostrel`), { id: stem, lineage_id: 'line', ...fields });
+    /** The version from which the SOP was made, as it was then. */
+    async function addCopy() {
+      await writeSop(path.join(room.root, 'copy.ostrel'), { id: 'copy', lineage_id: 'line', manifest_rev: 0 });
       await room.library.index.refresh();
     }
     const binned = () => room.trashed.map((file) => path.basename(file));
-    return { ...scene, archive, addFile, binned, remove: (token = scene.id) => room.ask('document-delete', token) };
+    return { ...scene, archive, addCopy, binned, remove: (token = scene.id) => room.ask('document-delete', token) };
   }
 
-  test('the last listed file takes its hidden older file and its history along', async () => {
-    const { remove, addFile, binned, inWorkingArea, room, view } = await withHistory('printer_jams..._what_now.ostrel');
-    await addFile('older', { manifest_rev: 0 });
+  test('the last file takes its history along', async () => {
+    const { remove, binned, inWorkingArea, room, view } = await withHistory('printer_jams..._what_now.ostrel');
     expect(await remove()).toEqual({ ok: true });
-    expect(binned()).toEqual(['printer_jams..._what_now.ostrel', 'older.ostrel', 'line']);
+    expect(binned()).toEqual(['printer_jams..._what_now.ostrel', 'line']);
     expect(inWorkingArea('_open')).toEqual([]);
     expect(await room.save(view)).toEqual({ ok: false, error: 'Document not found.' });
     expect(await remove()).toEqual({ ok: true });
   });
 
   test.each(['the SOP', 'its copy'])('%s goes alone while the other is listed', async (which) => {
-    const { remove, addFile, binned, id } = await withHistory();
-    await addFile('copy');
+    const { remove, addCopy, binned, id } = await withHistory();
+    await addCopy();
     await remove(which === 'its copy' ? 'copy' : id);
     expect(binned()).toEqual([which === 'its copy' ? 'copy.ostrel' : 'guide.ostrel']);
   });
 
   test('an SOP and its copy at once leave no history behind', async () => {
-    const { remove, addFile, archive } = await withHistory();
-    await addFile('copy');
+    const { remove, addCopy, archive } = await withHistory();
+    await addCopy();
     expect(await Promise.all([remove(), remove('copy')])).toEqual([{ ok: true }, { ok: true }]);
     expect(existsSync(archive)).toBe(false);
   });

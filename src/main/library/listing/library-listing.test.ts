@@ -163,13 +163,11 @@ describe('several files of one SOP', () => {
   const conflict = "report (Laptop's conflicted copy 2026-05-01)";
 
   test.each<[string, Record<string, SopDraft>, Record<string, string>]>([
-    ['a version that the next was made from is hidden', { report: first, next: second }, { next: 'b' }],
     [
-      'unless it was edited since',
-      { report: { ...first, updated_at: day(3) }, next: second },
+      'an earlier version that was put away is a copy',
+      { report: first, next: second },
       { next: 'b', report: 'a: Copy' },
     ],
-    ['or stamped since', { report: { ...first, manifest_rev: 3 }, next: second }, { next: 'b', report: 'a: Copy' }],
     [
       'of files with one id, the one named after its title is main',
       { 'A/report (1)': first, [conflict]: first, 'B/report': first },

@@ -1,12 +1,12 @@
-// Turns the packages that a walk found into rows: one main row for each SOP, its other files marked as copies,
-// superseded versions hidden. Every row gets an id that leads to its own file and to no other.
+// Turns the packages that a walk found into rows: one main row for each SOP, its other files marked as copies.
+// Every row gets an id that leads to its own file and to no other.
 
 import type { ListingRow } from '../../../shared/listing.ts';
 import { keptCopyLabel } from '../../packages/kept-copy.ts';
 import { copyLabel } from '../../storage/cloud/conflict-names.ts';
 import { libraryCopyToken } from '../find-package.ts';
 import { isRead, type ReadPackage, type WalkedPackage } from './library-walk.ts';
-import { byStanding, classifyLineage, type PathOfId } from './lineage-roles.ts';
+import { byStanding, type PathOfId, pickMain } from './lineage-roles.ts';
 import type { ArchivedVersions } from './version-archive.ts';
 
 export interface ListedSop {
@@ -77,7 +77,7 @@ function ownersOfSharedIds(packages: ReadPackage[], indexed: PathOfId): Map<stri
   const owners = new Map<string, string>();
   for (const [id, holders] of Map.groupBy(packages, ({ facts }) => facts.id)) {
     if (id === null || holders.length === 1) continue;
-    const owner = holders.find(({ abs }) => abs === indexed(id)) ?? holders.sort(byStanding)[0];
+    const owner = holders.find(({ abs }) => abs === indexed(id)) ?? holders.sort((a, b) => byStanding(a, b))[0];
     if (owner) owners.set(id, owner.abs);
   }
   return owners;
@@ -98,11 +98,11 @@ export function sopRows(packages: WalkedPackage[], archive: Map<string, Archived
     const ids = new Set([...(archive.get(key)?.keys() ?? []), ...members.flatMap(({ facts }) => facts.id ?? [])]);
     if (members.length === 1) return members.map((found) => ({ found, row: rowOf(found, ids.size, ownsId(found)) }));
 
-    const { main, roleOf } = classifyLineage(members, (id) => owners.get(id) ?? null);
+    const main = pickMain(members, (id) => owners.get(id) ?? null);
     if (!main) return [];
     const mainRow = rowOf(main, ids.size, ownsId(main));
     const copies = members
-      .filter((found) => roleOf(found) === 'copy')
+      .filter((found) => found !== main)
       .map((found) => {
         const row = rowOf(found, ids.size, ownsId(found) && found.facts.id !== main.facts.id);
         row.copy = true;
@@ -111,7 +111,7 @@ export function sopRows(packages: WalkedPackage[], archive: Map<string, Archived
         return { found, row };
       });
     mainRow.altVersionExists = true;
-    if (copies.length > 0) mainRow.copies = copies.length;
+    mainRow.copies = copies.length;
     return [{ found: main, row: mainRow }, ...copies];
   }
 

@@ -64,6 +64,8 @@ export interface CaptureState {
   blurs?: unknown;
   blur_done?: unknown;
   blurs_lost?: unknown;
+  /** Only in the backup: the sessions that are offered after it. */
+  behind?: CaptureState[];
 }
 
 export interface FrameView

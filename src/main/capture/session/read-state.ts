@@ -7,7 +7,15 @@ import {
   capturePurpose,
   readCaptureMode,
 } from '../../../shared/capture.ts';
-import { fieldsOf, finiteOrNull, isRecord, type PlainRecord, textOr, textOrNull } from '../../../shared/plain.ts';
+import {
+  fieldsOf,
+  finiteOrNull,
+  isRecord,
+  listOf,
+  type PlainRecord,
+  textOr,
+  textOrNull,
+} from '../../../shared/plain.ts';
 import { sanitizeBlurStrokes } from '../../packages/blur-strokes.ts';
 import { readBox } from '../../vision/crop-geometry.ts';
 
@@ -56,5 +64,6 @@ export function readState(stored: unknown): CaptureState | null {
     purpose: stored.purpose === undefined ? undefined : capturePurpose(stored.purpose),
     started_at: optionalText(stored.started_at),
     frames: stored.frames.filter(isRecord).map(readFrame),
+    behind: stored.behind === undefined ? undefined : listOf(stored.behind).flatMap((one) => readState(one) ?? []),
   };
 }

@@ -1,4 +1,4 @@
-// The session's file, the backup of the session before it, and the mark that the user does not want that one back.
+// The session's file, the backup of those before it, and the mark that the user does not want the first of them back.
 // The file is the only truth: every operation reads it and writes it whole, without waiting in between, so that no
 // two can interleave. Everybody who signs in on this computer has files of their own.
 
@@ -43,7 +43,14 @@ export function createSessionStore(firstFile: string) {
   }
 
   const read = (): CaptureState => readState(storedIn(file)) ?? { active: false, frames: [] };
-  const readBackup = () => readState(storedIn(backupFile));
+  /** The one on offer and those behind it, each to be offered in its turn. */
+  function backups(): CaptureState[] {
+    const stored = readState(storedIn(backupFile));
+    if (!stored) return [];
+    const { behind = [], ...first } = stored;
+    return [first, ...behind];
+  }
+  const readBackup = () => backups()[0] ?? null;
 
   function put(target: string, record: object): void {
     mkdirSync(path.dirname(target), { recursive: true });
@@ -62,24 +69,34 @@ export function createSessionStore(firstFile: string) {
     return backup && backup.frames.length > 0 && !isDeclined ? backup : null;
   }
 
+  function putBackups([first, ...behind]: CaptureState[]): void {
+    if (first) put(backupFile, { ...first, ...(behind.length > 0 && { behind }) });
+    else rmSync(backupFile, { force: true });
+  }
+
+  /** No session is given up for another. What an edit left is offered after what waits for a new SOP. */
+  function backUp(previous: CaptureState, next: CaptureState): void {
+    const others = backups()
+      .slice(offered() ? 0 : 1)
+      .filter(({ session_id }) => session_id !== previous.session_id);
+    const [first, ...behind] = others;
+    // Whoever deletes a session's last screenshot wants it back only while there is nothing else to offer.
+    if (first && previous.session_id === next.session_id) return;
+    const givesWay = first && first.purpose !== 'edit' && previous.purpose === 'edit';
+    putBackups(givesWay ? [first, previous, ...behind] : [previous, ...others]);
+  }
+
   /** Fails, and changes nothing, when frames would be replaced that could not be kept. */
   function write(next: CaptureState): void {
     const previous = read();
-    // Neither deleting a session's last screenshot nor what an edit left may cost another session that is on offer.
-    function costsAnother(): boolean {
-      const kept = offered();
-      if (!kept) return false;
-      const isOwn = previous.session_id === next.session_id;
-      return isOwn ? kept.session_id !== next.session_id : previous.purpose === 'edit' && kept.purpose !== 'edit';
-    }
-    if (shouldBackupCaptureState(previous, next) && !costsAnother()) put(backupFile, previous);
+    if (shouldBackupCaptureState(previous, next)) backUp(previous, next);
     replace(next);
   }
 
   /** The backup takes the session's place; a session with frames waits under a third name, and then takes the backup's. */
   function restore(restored: CaptureState): void {
     const previous = read();
-    if (shouldBackupCaptureState(previous, restored)) put(swapFile, previous);
+    if (shouldBackupCaptureState(previous, restored)) put(swapFile, { ...previous, behind: backups().slice(1) });
     try {
       replace(restored);
     } finally {
@@ -98,8 +115,14 @@ export function createSessionStore(firstFile: string) {
     if (state.active) write({ ...state, active: false });
   }
 
+  function dropBackups(isGone: (backup: CaptureState) => boolean): void {
+    const all = backups();
+    if (all.some(isGone)) putBackups(all.filter((backup) => !isGone(backup)));
+  }
+
   function clearBackup(): void {
-    for (const companion of [backupFile, declinedFile]) rmSync(companion, { force: true });
+    putBackups(backups().slice(1));
+    rmSync(declinedFile, { force: true });
   }
 
   return {
@@ -109,6 +132,7 @@ export function createSessionStore(firstFile: string) {
     write,
     restore,
     clearBackup,
+    dropBackups,
     onChange: (listener: () => void): void => void listeners.push(listener),
 
     /** Screenshots may show what only the person who took them may see, so the next one finds none of them. */
@@ -129,14 +153,18 @@ export function createSessionStore(firstFile: string) {
       standStill();
     },
 
-    /** Ends the session for good. A backup of another session stays; the one that an edit had displaced comes back. */
-    reset(): void {
+    /**
+     * Ends the session for good. The backups of others stay; the one that an edit had displaced comes back. Answers
+     * whether a backup ended with it.
+     */
+    reset(): boolean {
       const ended = read();
       const isOwnBackup = readBackup()?.session_id === ended.session_id;
       const displaced = ended.purpose === 'edit' && !isOwnBackup ? offered() : null;
       const returns = displaced !== null && displaced.purpose !== 'edit';
       replace(returns ? { ...displaced, active: false } : { active: false, frames: [] });
       if (isOwnBackup || returns) clearBackup();
+      return isOwnBackup || returns;
     },
 
     /** Answers the frame's index; null when its session has stopped or another has taken its place. */
@@ -162,7 +190,8 @@ export function createSessionStore(firstFile: string) {
       const states = files
         .filter((other) => other.startsWith(name) && HOLDS_FRAMES.test(other.slice(name.length)))
         .map((other) => readState(storedIn(path.join(dir, other))));
-      return states.includes(null) ? null : states.flatMap((state) => state?.frames ?? []);
+      if (states.includes(null)) return null;
+      return states.flatMap((state) => (state ? [state, ...(state.behind ?? [])] : [])).flatMap(({ frames }) => frames);
     },
 
     /** After a start: finishes a restore that a kill cut short, and closes files that older releases left open to all. */

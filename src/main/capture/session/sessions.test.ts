@@ -69,6 +69,29 @@ test.each([
   expect([await status(), await notes(), files().length]).toMatchObject([{ active: true }, ['a', 'b'], 4]);
 });
 
+test('what was captured for the edit of one SOP outlives that of another, and waits behind a new SOP', async () => {
+  const { session, ask, notes, status, shoot, files } = await startCapture();
+  await session('a', 'b');
+  for (const purpose of ['edit', 'edit', 'new']) {
+    await ask('start-session', 'window', { purpose });
+    if (purpose === 'edit') await shoot();
+  }
+  const offers: unknown[] = [];
+  for (let offer = 0; offer < 3; offer++) {
+    const { recoverable } = await status();
+    offers.push([recoverable?.purpose, recoverable?.frame_count, files().length]);
+    await ask('capture-restore-backup');
+    if (offer === 0) expect(await notes()).toEqual(['a', 'b']);
+    await ask('capture-discard');
+  }
+  expect(offers).toEqual([
+    ['new', 2, 8],
+    ['edit', 1, 4],
+    ['edit', 1, 2],
+  ]);
+  expect([files(), (await status()).recoverable]).toEqual([[], null]);
+});
+
 test('the shortcut goes on with screenshots for an edit, and pushes none of them out', async () => {
   const { session, ask, status, shoot, keys } = await startCapture();
   await session('a');

@@ -97,8 +97,8 @@ export function createSessions({ store, folder, send, clock, log }: SessionsDeps
     /** With no frames in the session, it is the backup that the user wants gone. */
     discard(): { framesCleared: number; filesDeleted: number } {
       const framesCleared = store.read().frames.length;
-      store.reset();
-      if (framesCleared === 0) store.clearBackup();
+      const hasBackup = !store.reset();
+      if (hasBackup && framesCleared === 0) store.clearBackup();
       send('session-stopped', {});
       const filesDeleted = folder.sweep();
       log(`[capture] discard: cleared ${framesCleared} frame record(s), deleted ${filesDeleted} temp file(s)`);
@@ -108,13 +108,12 @@ export function createSessions({ store, folder, send, clock, log }: SessionsDeps
     /** Takes the frames that went into an SOP out of their session. One that has replaced it meanwhile is left alone. */
     finish(sessionId: string, used: ReadonlySet<string>): void {
       const state = store.read();
-      const backup = store.readBackup();
       if ((state.session_id ?? '') === sessionId) {
         const left = captureWithoutUsed(state, used);
         if (left) store.write(left);
         else store.reset();
-      } else if (backup?.session_id === sessionId && !captureWithoutUsed(backup, used)) {
-        store.clearBackup();
+      } else {
+        store.dropBackups((backup) => backup.session_id === sessionId && !captureWithoutUsed(backup, used));
       }
       folder.sweep();
     },

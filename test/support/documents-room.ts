@@ -39,7 +39,7 @@ interface Switches {
   onFileCall?: FileWatcher;
   onEvent?: (name: string) => unknown;
   loose: Map<string, string>;
-  duplicates?: Pick<Duplicates, 'onMerged' | 'pruneLineage' | 'dropExplanations'>;
+  duplicates?: Pick<Duplicates, 'onMerged' | 'sopDeleted' | 'dropExplanations'>;
   model(request: MessageRequest): Promise<MessageReply>;
 }
 
@@ -138,13 +138,15 @@ export async function startRoom({
     looseOpenPath: (token) => set.loose.get(token) ?? null,
     decide: (channel, payload) => decide(channel, payload, guard),
     asWrite: writes.asWrite,
-    pruneDuplicateRecords: async (lineageId) =>
-      set.duplicates?.pruneLineage(lineageId) ?? { verdicts: 0, crossrefs: 0, explains: 0 },
     versionsThatLeft: eventLog?.versionsThatLeft,
     onNewSop: (pkg) => versions.recordNewSop(pkg),
     beforeSopGoes: (pkg) => versions.beforeSopGoes(pkg),
     onSopDeleted: (lineageId) =>
-      Promise.all([eventLog?.record('doc-deleted', { lineageId }), versions.beforeHistoryGoes(lineageId)]),
+      Promise.all([
+        eventLog?.record('doc-deleted', { lineageId }),
+        versions.beforeHistoryGoes(lineageId),
+        set.duplicates?.sopDeleted(lineageId),
+      ]),
     blursLeft: blurs?.blursLeft,
     coversLeft: blurs?.coversLeft,
     coverOf: blurs?.coverOf,

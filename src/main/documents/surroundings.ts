@@ -78,8 +78,6 @@ export interface Surroundings {
   saveOpinion?: SaveOpinion;
   /** Hears of a package whose text may be new. Must not fail. */
   scheduleFingerprint?(pkg: string): void;
-  /** Removes what was decided and said about a lineage's duplicates, and counts it. */
-  pruneDuplicateRecords?(lineageId: string): Promise<Record<'verdicts' | 'crossrefs' | 'explains', number>>;
   trash(path: string): Promise<void>;
   send: SendEvent;
   log: LogLine;

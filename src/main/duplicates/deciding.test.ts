@@ -93,18 +93,26 @@ test('nothing is written through a linked store, or under a lineage id that is a
   expect(readdirSync(outside)).toEqual([]);
 });
 
-test('a merge is listed with both titles, and a delete takes only its own lineage’s records along', async () => {
+test('a merge is listed with both titles', async () => {
   const room = await twoAlike();
   const [c, d] = [await room.put('c', 20), await room.put('d', 30, { created_at: '2026-06-01T00:00:00.000Z' })];
-  room.set.model = saying('Alike.');
-  for (const name of ['dup-explain', 'dup-cross-reference'] as const) await room.ask(name, room.pair);
   await room.ask('lineage-merge', { keeperId: c.id, otherId: d.id, by: 'Ann' });
-  await room.ask('document-delete', room.a.id);
-
-  expect(room.lines).toContain(`[ai-kb-prune] lineage=${room.a.id} verdicts=1 crossrefs=1 explains=1`);
   expect(await room.ask('dup-activity')).toMatchObject({
     events: [{ action: 'merged', titleA: 'c', titleB: 'd', by: 'Ann' }],
   });
+});
+
+test('what was decided on an SOP is silent while it is in the Trash, and there again when it is back', async () => {
+  const room = await twoAlike();
+  room.set.model = saying('Alike.');
+  for (const name of ['dup-explain', 'dup-keep-separate'] as const) await room.ask(name, room.pair);
+  const told = async () => [await room.ask('dup-activity'), readdirSync(room.store('dup-explains')).length];
+  await room.ask('document-delete', room.a.id);
+  expect(await told()).toMatchObject([{ events: [] }, 0]);
+  await room.put('a', 5, { id: room.a.id });
+  await room.sweep();
+  expect(await told()).toMatchObject([{ events: [{ action: 'keep-separate' }] }, 0]);
+  expect(await room.pairs()).toEqual([]);
 });
 
 test('the model is asked once for a pair of texts, and is sent only their beginning', async () => {

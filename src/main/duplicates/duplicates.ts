@@ -104,10 +104,10 @@ export function createDuplicates(deps: DuplicatesDeps) {
     },
     /** They may quote what has just been blurred. */
     dropExplanations: stores.dropExplanations,
-    /** For a lineage whose last file has gone. */
-    pruneLineage(lineageId: string) {
+    /** What people decided on the SOP stays, for it may come back. */
+    sopDeleted(lineageId: string): Promise<void> {
       catalogue.outdate();
-      return stores.pruneLineage(lineageId);
+      return stores.dropExplanations(lineageId);
     },
     rootChanged(): void {
       stop();

@@ -10,7 +10,7 @@ import type { LogLine } from '../kit/log-file.ts';
 import type { Packages } from '../packages/packages.ts';
 import type { Asker } from '../shell/ai/ask-model.ts';
 import type { DecisionStores, Lineages } from './decisions/decision-stores.ts';
-import { activityEvents, latestVerdictByPair, liveCrossRefsFor } from './decisions/verdicts.ts';
+import { activityEvents, type Decision, latestVerdictByPair, liveCrossRefsFor } from './decisions/verdicts.ts';
 import { explainDuplicate } from './explanation.ts';
 import type { Catalogue, Stock } from './fingerprints/catalogue.ts';
 import { lineageOf } from './fingerprints/described.ts';
@@ -108,7 +108,11 @@ export function createPairRequests({ resolve, resolveShown, packages, catalogue,
 
   async function activity(): Promise<ReplyOf<'dup-activity'>> {
     const cards = cardsByLineage(await catalogue.current());
-    const events = activityEvents(await stores.readVerdicts()).map(({ verdict, by, at, similarity, ...pair }) => {
+    // What was decided on a deleted SOP is told again when it is back.
+    const isListed = ({ verdict, lineageA, lineageB }: Decision) =>
+      verdict === 'merged' || (cards.has(lineageA) && cards.has(lineageB));
+    const told = activityEvents(await stores.readVerdicts()).filter(isListed);
+    const events = told.map(({ verdict, by, at, similarity, ...pair }) => {
       // A merged SOP may now bear the other's title, which would then stand on both sides.
       const isOneNow = verdict === 'merged' && !cards.has(pair.lineageB);
       const titleA = (!isOneNow && cards.get(pair.lineageA)?.title) || pair.titleA;

@@ -118,7 +118,11 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
     onNewSop: (pkg) => versions.recordNewSop(pkg),
     beforeSopGoes: (pkg) => versions.beforeSopGoes(pkg),
     onSopDeleted: (lineageId) =>
-      Promise.all([record('doc-deleted', { lineageId }), versions.beforeHistoryGoes(lineageId)]),
+      Promise.all([
+        record('doc-deleted', { lineageId }),
+        versions.beforeHistoryGoes(lineageId),
+        later.duplicates().sopDeleted(lineageId),
+      ]),
     onBlurred: (lineageId) =>
       Promise.allSettled([pictures.clearCache(), lineageId && later.duplicates().dropExplanations(lineageId)]),
     coverOf: (digest) => later.stepBlur().coverOf(digest),
@@ -128,7 +132,6 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
     keepsOldTitle: (sop) => later.processes().keepsOldTitle(sop),
     saveOpinion: shadow?.saveOpinion,
     scheduleFingerprint,
-    pruneDuplicateRecords: (lineageId) => later.duplicates().pruneLineage(lineageId),
     backfillHistory: (manifest, pkg) => versions.backfillHistory(manifest, pkg),
     currentVersion: (opened, siblings) => versions.currentVersion(opened, siblings),
   });

@@ -76,12 +76,6 @@ export function createSopDeleter(around: Surroundings, { resolution, folders, so
       () => recycleArchive(lineageId),
       (found) => ({ end: found ? 'removed' : 'gone' }),
     );
-  async function pruneDuplicateRecords(lineageId: string): Promise<void> {
-    const gone = await around.pruneDuplicateRecords?.(lineageId);
-    if (!gone) return;
-    const counts = `verdicts=${gone.verdicts} crossrefs=${gone.crossrefs} explains=${gone.explains}`;
-    around.startupLog(`[ai-kb-prune] lineage=${lineageId} ${counts}`);
-  }
 
   async function deletePackage(pkg: string): Promise<DeleteReply> {
     const { id, lineage_id } = (await manifestOf(pkg)) ?? {};
@@ -109,9 +103,6 @@ export function createSopDeleter(around: Surroundings, { resolution, folders, so
       .step('history', () => deleteLineageArchive(lineageId))
       .catch((error: unknown) => log(`the version history of lineage ${lineageId} stays (${codeOf(error)})`));
     await ended?.().catch(() => {});
-    await timing
-      .step('records', () => pruneDuplicateRecords(lineageId))
-      .catch((error: unknown) => around.startupLog(`[ai-kb-prune] error: ${errorMessage(error)}`));
     return { ok: true };
   }
 

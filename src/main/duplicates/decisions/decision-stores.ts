@@ -88,12 +88,6 @@ export function createDecisionStores(root: () => string, clock: Pick<Clock, 'now
     readVerdicts: async () => (await verdicts.read()).map(readDecision),
     readCrossRefs: async () => (await crossrefs.read()).map(readDecision),
     readExplain,
-    dropExplanations: explains.prune,
-    /** How many records went. */
-    pruneLineage: async (lineageId: string) => ({
-      verdicts: await verdicts.prune(lineageId),
-      crossrefs: await crossrefs.prune(lineageId),
-      explains: await explains.prune(lineageId),
-    }),
+    dropExplanations: explains.drop,
   };
 }

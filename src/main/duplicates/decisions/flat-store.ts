@@ -69,19 +69,13 @@ export function createFlatStore(root: () => string, store: FlatStore) {
     }
   }
 
-  /** Removes the records that name the lineage, and counts them. */
-  async function prune(lineageId: string): Promise<number> {
-    let removed = 0;
+  /** Removes the records that name the lineage. Only for what the model wrote, and can write again. */
+  async function drop(lineageId: string): Promise<void> {
     for (const file of await files()) {
       const record = await recordIn(file);
-      if (record?.lineage_a !== lineageId && record?.lineage_b !== lineageId) continue;
-      removed += await fs.unlink(file.abs).then(
-        () => 1,
-        () => 0,
-      );
+      if (record?.lineage_a === lineageId || record?.lineage_b === lineageId) await fs.unlink(file.abs).catch(() => {});
     }
-    return removed;
   }
 
-  return { read, write, prune };
+  return { read, write, drop };
 }

@@ -163,6 +163,11 @@ export const BLANK_TITLE = 'Untitled SOP';
 export const shownTitle = (title: string): string => title.trim() || BLANK_TITLE;
 export const isUntitled = (title: string): boolean => shownTitle(title) === BLANK_TITLE;
 
+/** That of an SOP made of screenshots, for as long as nobody gives it a better one. */
+export const ILLUSTRATED_TITLE = 'Illustrated SOP';
+/** Two SOPs that bear one of ours need have nothing in common. */
+export const isOurTitle = (title: string): boolean => isUntitled(title) || title.trim() === ILLUSTRATED_TITLE;
+
 /** The category and the one keyword of an SOP that was given none. */
 export const DEFAULT_GROUP = 'General';
 

@@ -48,6 +48,14 @@ test('a search lists what is alike or has the same title, within its scope; the 
   expect(await room.audit()).toMatchObject({ scanned: 4, unchecked: 0 });
 });
 
+test.each(['Illustrated SOP', 'Untitled SOP'])('two that are both called “%s” need not be alike', async (title) => {
+  const room = await startDuplicatesRoom();
+  const { id } = await room.put('a', 0, { title });
+  await room.put('b', 90, { title });
+  await room.sweep();
+  expect(await room.ask('dup-find', { id })).toMatchObject({ candidates: [] });
+});
+
 test('an SOP that waits in Review is compared with the library, and is no part of it', async () => {
   const room = await startDuplicatesRoom();
   await room.put('a', 0);

@@ -1,7 +1,7 @@
 // The road of every request that builds: through the send gate, to the library, and only then out of the session.
 
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
-import { BLANK_TITLE, type StoredManifest } from '../../../shared/manifest.ts';
+import { BLANK_TITLE, ILLUSTRATED_TITLE, type StoredManifest } from '../../../shared/manifest.ts';
 import { fieldsOf, textOr } from '../../../shared/plain.ts';
 import { type Failure, failure } from '../../../shared/reply.ts';
 import type { BlurHold, BuildRequest, NewSopReply } from '../../../shared/requests/capture.ts';
@@ -16,8 +16,6 @@ import type { Sessions } from '../session/sessions.ts';
 import { type BuildContext, type Fragments, removeWorkingDir } from './fragments.ts';
 import { readAuthorship, readSequence, readUploadedFiles } from './read-material.ts';
 import { type BlurTicket, CaptureHeld, type SendGate } from './send-gate.ts';
-
-const ILLUSTRATED_TITLE = 'Illustrated SOP';
 
 export interface NewSopDeps {
   gate: SendGate;

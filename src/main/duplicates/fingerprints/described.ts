@@ -1,6 +1,6 @@
 // What the search for duplicates needs to know of an SOP, taken from its manifest.
 
-import { MAX_TAGS, type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
+import { isOurTitle, MAX_TAGS, type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
 import { listOf, textOr, textOrNull } from '../../../shared/plain.ts';
 import type { SopCard } from '../../../shared/requests/duplicates.ts';
 import { hasInlineImage } from '../../packages/step-image.ts';
@@ -29,7 +29,8 @@ export function describe(manifest: StoredManifest) {
   };
   return {
     card,
-    plainTitle: normalizeTitle(card.title),
+    /** Empty for one that nobody has given it. */
+    plainTitle: isOurTitle(card.title) ? '' : normalizeTitle(card.title),
     /** Null for an SOP without a word. */
     hash,
     /** The manifest's own fingerprint, when it is of this text. */

@@ -127,8 +127,8 @@ function versionMembers(kit: BridgeKit) {
   return {
     documentCommitVersion: ({ token, versionKind, origin, author }: NewVersionChoice & { token: string }) =>
       ask('document-commit-version', { token, version_kind: versionKind, origin, author }),
-    documentFinalizeVersion: (token: string, aiChangelog?: boolean) =>
-      ask('document-finalize-version', { token, aiChangelog: Boolean(aiChangelog) }),
+    documentFinalizeVersion: (token: string, aiChangelog?: boolean, onlyText = false) =>
+      ask('document-finalize-version', { token, aiChangelog: Boolean(aiChangelog), onlyText }),
     documentUpdateChangelog: passes('document-update-changelog'),
     documentRevertToVersion: packs(
       'document-revert-to-version',

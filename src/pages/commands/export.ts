@@ -76,21 +76,23 @@ async function settled(app: App, target: ExportTarget): Promise<ExportTarget | n
 }
 
 /**
- * A new version gets its change text when somebody has edited it and leaves it. On paper that would be too late, so a
- * version that was edited here is finished first. Answers whether it was.
+ * A new version gets its change text when somebody has edited it and leaves it. On paper that would be too late, so one
+ * that was edited here gets it now, and stays a draft. Answers whether it is new.
  */
-async function finishEdited(
+async function tellChanges(
   { bridge, clock, stores }: App,
   { id, versionId }: Omit<ExportTarget, 'language'>,
 ): Promise<boolean> {
   const top = navTop(stores.reader.get().nav);
   if (versionId !== null || top?.id !== id || !top.promoted || top.held) return false;
   const late = Promise.withResolvers<Awaited<ReturnType<typeof bridge.documentFinalizeVersion>>>();
-  const stopWaiting = clock.after(TEXT_PATIENCE_MS, () => late.resolve(bridge.documentFinalizeVersion(id, false)));
-  const reply = await Promise.race([bridge.documentFinalizeVersion(id, true), late.promise])
+  const stopWaiting = clock.after(TEXT_PATIENCE_MS, () =>
+    late.resolve(bridge.documentFinalizeVersion(id, false, true)),
+  );
+  const reply = await Promise.race([bridge.documentFinalizeVersion(id, true, true), late.promise])
     .catch(() => null)
     .finally(stopWaiting);
-  if (!reply?.ok || !reply.finalized) return false;
+  if (!reply?.ok || !reply.changelog) return false;
   if (top.mode === 'read') stores.reader.reload();
   return true;
 }
@@ -128,7 +130,7 @@ export async function exportSop(app: App, asked: ExportTarget, choices: ExportCh
 async function exportSettled(app: App, asked: ExportTarget, choices: ExportChoices): Promise<void> {
   try {
     const target = await settled(app, asked);
-    if (target) await finishEdited(app, target);
+    if (target) await tellChanges(app, target);
     if (!target || newsOf(app, 'sop')?.isEnding) return;
     const reply = await askForExport(app, target, choices);
     if (reply.ok) app.toast(`Exported to ${reply.path}`, RESULT_TOAST_MS);
@@ -148,8 +150,8 @@ export async function openPopout(
   isDark: boolean,
 ): Promise<void> {
   const stopTelling = app.clock.after(SLOW_TEXT_MS, () => app.toast(SLOW_TEXT));
-  const isFinished = await finishEdited(app, { id, versionId }).finally(stopTelling);
-  const loaded = isFinished ? await app.bridge.documentLoad(id).catch(() => null) : null;
+  const isTold = await tellChanges(app, { id, versionId }).finally(stopTelling);
+  const loaded = isTold ? await app.bridge.documentLoad(id).catch(() => null) : null;
   const shown = loaded?.ok ? loaded : doc;
   const reply = await app.bridge.popoutOpen(id, shown, versionId, isDark ? 'dark' : 'light').catch(() => null);
   if (reply?.ok) return;

@@ -167,7 +167,7 @@ export interface VersionRequests {
     reply: Answer<Waits & Partial<Committed>>;
   };
   'document-finalize-version': {
-    args: [request: { token: string; aiChangelog: boolean }];
+    args: [request: { token: string; aiChangelog: boolean; onlyText?: boolean }];
     reply: Answer<{ finalized: boolean; changelog: boolean }>;
   };
   'document-update-changelog': {

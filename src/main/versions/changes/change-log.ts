@@ -80,12 +80,21 @@ export function finalizeVersion({ tipManifest }: { tipManifest: StoredManifest }
   return tipManifest.version_pending ? { version_pending: false } : null;
 }
 
-/** The lists of a version that is being finished with this text. */
-export function withFinalText(tipManifest: StoredManifest, generated: string): StoredManifest | null {
+/** The lists with the text of what was changed in the current version. Null when they have it. */
+export function withChangeText(tipManifest: StoredManifest, generated: string): StoredManifest | null {
   const version = { tipManifest, versionId: textOr(tipManifest.id), version: textOr(tipManifest.version) };
   const own = entriesOf(tipManifest.changelog).find((entry) => entry.version_id === tipManifest.id);
-  if (isUserNote(own)) return attachGeneratedBeside({ ...version, generated });
+  if (isUserNote(own))
+    return own?.change_generated === generated ? null : attachGeneratedBeside({ ...version, generated });
   // A note that was cleared is the user's no longer, and the next text must not pass for one.
   const cleared = own?.edited_by_user === true && { edited_by_user: undefined };
-  return withEntriesChanged(version, { change: finalizedEntryText(own, generated), ...cleared });
+  // An export in the middle of the edit has added what was changed by then.
+  const outdated = own?.change_generated ? ` — ${own.change_generated}` : '';
+  const change = finalizedEntryText(own && { ...own, change: textOr(own.change).replace(outdated, '') }, generated);
+  if (change === own?.change && !cleared) return null;
+  return withEntriesChanged(version, {
+    change,
+    ...(change !== generated && { change_generated: generated }),
+    ...cleared,
+  });
 }

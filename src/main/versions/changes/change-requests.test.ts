@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { stepsSaying, textsIn } from '../../../../test/support/documents-room.ts';
 import { readSop } from '../../../../test/support/sop-package.ts';
-import { versionedLibrary } from '../../../../test/support/versioned-library.ts';
+import { done, versionedLibrary } from '../../../../test/support/versioned-library.ts';
 import { failWith } from '../../../../test/support/watched-files.ts';
 import { finalizeTipRetrying } from './finalize-tip.ts';
 
@@ -43,6 +43,40 @@ test('without the model the sentence is the plain one, and it stands beside a no
     { change: 'My words', change_generated: 'Edited step 1.' },
   ]);
 });
+
+test.each([
+  ['a new version', '', false],
+  ['a restored one', 'Restored from v1.0 — ', false],
+  ['one with a note', 'My words', true],
+])(
+  'an export in the middle of an edit words what is new by then, and the end all of it (%s)',
+  async (_of, start, noted) => {
+    const { add, commit, grow, edit, note, ask, room, history } = await versionedLibrary();
+    const first = await add('guide', 'a');
+    let token = '';
+    if (start.startsWith('Restored')) {
+      const [second = ''] = await grow(first, 'other');
+      token = done(await ask('document-revert-to-version', { token: second, versionId: first })).id ?? '';
+    } else token = await commit(first);
+    if (noted) await note(token, token, '1.1', start);
+    let asked = 0;
+    room.set.model = async () => ({ content: `Text ${++asked}.`, stop_reason: null, usage: {} });
+
+    for (const [text, onlyText] of [
+      ['b', true],
+      ['b', true],
+      ['c', true],
+      ['c', false],
+    ] as const) {
+      if ((await room.open(token)).steps[0]?.instruction !== text) await edit(token, { steps: stepsSaying(text) });
+      done(await ask('document-finalize-version', { token, aiChangelog: true, onlyText }));
+      const told = noted ? start : `${start}Text ${text === 'b' ? 1 : 2}.`;
+      expect((await history(token)).versions.at(-1)?.change).toBe(told);
+      expect(await room.open(token)).toMatchObject({ version_pending: onlyText });
+    }
+    expect(asked).toBe(2);
+  },
+);
 
 test.each([
   [{ change: 'x'.repeat(4001) }, 'That note is too long (max 4000 characters).'],

@@ -41,8 +41,21 @@ export function createChangeRequests({ documents, packages, capabilities, ai, st
     });
   }
 
+  /** Whoever leaves an SOP as it was exported does not wait for the model again. */
+  let worded: { state: string; text: Promise<string | null> } | null = null;
+  function modelTextFor(tip: StoredManifest): Promise<string | null> {
+    const state = `${tip.id} ${tip.updated_at}`;
+    if (worded?.state === state) return worded.text;
+    const text = changeTextFor(tip, true);
+    worded = { state, text };
+    text.catch(() => {
+      worded = null;
+    });
+    return text;
+  }
+
   async function finalize(request: unknown): Promise<ReplyOf<'document-finalize-version'>> {
-    const { token, aiChangelog } = fieldsOf(request);
+    const { token, aiChangelog, onlyText } = fieldsOf(request);
     if (!isValidSlug(token)) return failure(INVALID_ID);
     const found =
       (await access.admit([token], 'View-only SOPs are never versioned.')) ?? (await access.downloaded(token));
@@ -54,7 +67,8 @@ export function createChangeRequests({ documents, packages, capabilities, ai, st
       readManifest: packages.readManifest,
       stampManifest: (_pkg, mutate) => stampOpenSop(token, mutate, [...LISTS, 'version_pending']),
       withLineageLock: (lineageId, work) => documents.lineageLocks.run(lineageId ?? token, work),
-      changeTextFor: (tip) => changeTextFor(tip, aiChangelog === true),
+      changeTextFor: (tip) => (aiChangelog === true ? modelTextFor(tip) : changeTextFor(tip, false)),
+      onlyText: onlyText === true,
     });
   }
 

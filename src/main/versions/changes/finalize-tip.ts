@@ -1,5 +1,5 @@
-// A new version is a draft until its author leaves it. Then it gets its change text, which may take as long as
-// an AI request and is therefore worked out before the lock is taken.
+// A new version is a draft until its author leaves it. Then, or when it is exported before, it gets its change text,
+// which may take as long as an AI request and is therefore worked out before the lock is taken.
 
 import type { Clock } from '../../../shared/clock.ts';
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
@@ -12,7 +12,7 @@ import type { LogLine } from '../../kit/log-file.ts';
 import { step } from '../../kit/step-timing.ts';
 import { docIdOrNull } from '../../packages/ids.ts';
 import type { Packages } from '../../packages/packages.ts';
-import { finalizeVersion, withFinalText } from './change-log.ts';
+import { finalizeVersion, withChangeText } from './change-log.ts';
 
 export type Finalized = Reply<{ finalized: boolean; changelog: boolean }>;
 
@@ -20,6 +20,8 @@ export interface Finalizing extends Pick<Packages, 'readManifest' | 'stampManife
   pkg: string;
   withLineageLock(lineageId: string | null, work: () => Promise<boolean>): Promise<boolean>;
   changeTextFor?(tip: StoredManifest): Promise<string | null>;
+  /** Its author may go on editing, so the version stays a draft. */
+  onlyText?: boolean;
 }
 
 const NO_MANIFEST = 'Document has no manifest.';
@@ -32,6 +34,7 @@ export async function finalizeTip({
   stampManifest,
   withLineageLock,
   changeTextFor,
+  onlyText = false,
 }: Finalizing): Promise<Finalized> {
   const tip = await readManifest(pkg);
   if (!tip) return failure(NO_MANIFEST);
@@ -40,10 +43,11 @@ export async function finalizeTip({
 
   function finished(tipManifest: StoredManifest): StoredManifest | null {
     const fields = tipManifest.id === tip?.id ? finalizeVersion({ tipManifest }) : null;
-    return fields && text ? { ...fields, ...withFinalText(tipManifest, text) } : fields;
+    const lists = fields && text ? withChangeText(tipManifest, text) : null;
+    return onlyText ? lists : fields && { ...fields, ...lists };
   }
-  const finalized = await withLineageLock(docIdOrNull(tip.lineage_id), () => stampManifest(pkg, finished));
-  return { ok: true, finalized, changelog: finalized && Boolean(text) };
+  const wrote = await withLineageLock(docIdOrNull(tip.lineage_id), () => stampManifest(pkg, finished));
+  return { ok: true, finalized: wrote && !onlyText, changelog: wrote && Boolean(text) };
 }
 
 /** For a file that has only just been put in place, which a sync client is likely to hold. */

@@ -3,7 +3,7 @@
 import { execFile } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { textsIn } from '../../../test/support/documents-room.ts';
 import { granted, HELD, type Reviewer, startReviewer, textsUnder } from '../../../test/support/reviewer.ts';
 import { slowSync } from '../../../test/support/slow-sync.ts';

@@ -24,6 +24,16 @@ export interface TextStep {
   added_at: string;
 }
 
+/** What a person writes in a note. Reading, checking, comparing and saving all go by `noteText` or this list. */
+export type NoteText = Omit<TextStep, 'type' | 'added_at'>;
+
+/** The build fails here while a text is missing. */
+const NOTE_PARTS: Readonly<Record<keyof NoteText, true>> = { text_title: true, text_body: true };
+export const NOTE_TEXTS = Object.keys(NOTE_PARTS) as readonly (keyof NoteText)[];
+
+export const noteText = (textOf: (field: keyof NoteText) => string): NoteText =>
+  Object.fromEntries(NOTE_TEXTS.map((field) => [field, textOf(field)])) as unknown as NoteText;
+
 /** Stands for a step that this release does not understand and writes back as it was. */
 export interface UnsupportedStep {
   type: string;

@@ -1,8 +1,11 @@
 // The tag that says which release wrote a process file, and the defaults of new processes and steps.
 
-import { textOr } from '../../shared/plain.ts';
+import { textOr, type Untested } from '../../shared/plain.ts';
 import {
   isUnsupportedStep,
+  NOTE_TEXTS,
+  type NoteText,
+  noteText,
   type Process,
   type ProcessStep,
   type SopStep,
@@ -30,7 +33,7 @@ export const isNewerProcessSchema = (tag: string): boolean =>
 /** False for a blank note, and for a placeholder that has lost what it stood for. */
 export function isWorthKeeping(step: ProcessStep): boolean {
   if (keepsContent(step)) return true;
-  return !isUnsupportedStep(step) && (step.type === 'sop' || step.text_title !== '' || step.text_body !== '');
+  return !isUnsupportedStep(step) && (step.type === 'sop' || NOTE_TEXTS.some((field) => step[field] !== ''));
 }
 
 type NewProcess = Partial<Pick<Process, 'title' | 'intro' | 'department' | 'steps' | 'author' | 'history'>>;
@@ -67,9 +70,6 @@ export function makeStep(
   };
 }
 
-export function makeTextStep(
-  note: { text_title?: unknown; text_body?: unknown },
-  { now = new Date().toISOString() } = {},
-): TextStep {
-  return { type: 'text', text_title: textOr(note.text_title), text_body: textOr(note.text_body), added_at: now };
+export function makeTextStep(note: Untested<NoteText>, { now = new Date().toISOString() } = {}): TextStep {
+  return { type: 'text', ...noteText((field) => textOr(note[field])), added_at: now };
 }

@@ -8,6 +8,7 @@ import { isRecord, listOf, textOr, textOrNull } from '../../shared/plain.ts';
 import {
   isUnsupportedStep,
   MAX_PROCESS_STEPS,
+  NOTE_TEXTS,
   type Process,
   type ProcessStep,
   type SopStep,
@@ -59,7 +60,7 @@ const exactKey = (step: KnownStep) =>
 
 /** Without the blanks around a note's texts, which the page takes off. */
 const looseKey = (step: KnownStep) =>
-  step.type === 'sop' ? step.ref_lineage_id : JSON.stringify([step.text_title.trim(), step.text_body.trim()]);
+  step.type === 'sop' ? step.ref_lineage_id : JSON.stringify(NOTE_TEXTS.map((field) => step[field].trim()));
 
 /** Notes that were added in one moment differ only in their text. */
 const bothKeys = (step: KnownStep) => exactKey(step) && `${exactKey(step)}${looseKey(step)}`;

@@ -1,7 +1,7 @@
 // Saving, opening, moving, deleting and exporting a process, and its steps as they stand against the library.
 
 import type { ExportFormat, ExportResult } from '../export.ts';
-import type { Process, ProcessIntro } from '../process.ts';
+import type { Process, ProcessIntro, SopStep, TextStep } from '../process.ts';
 import type { Reply } from '../reply.ts';
 import type { FolderReply } from './library.ts';
 
@@ -76,10 +76,7 @@ export type ProcessOpenReply =
   | { ok: false; cancelled: true; error?: undefined };
 
 /** `_unsupportedAt` says where the file's unsupported step of that number goes. */
-export type PayloadStep =
-  | { _unsupportedAt: number }
-  | { type: 'text'; text_title: string; text_body: string; added_at: string }
-  | { type: 'sop'; ref_lineage_id: string | null; title_snapshot: string; added_at: string };
+export type PayloadStep = { _unsupportedAt: number } | TextStep | Omit<SopStep, 'version_snapshot'>;
 
 export interface ProcessContent {
   title: string;

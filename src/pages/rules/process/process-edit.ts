@@ -2,14 +2,8 @@
 // An insert point is named by the step before it: -1 is the one before the first step.
 
 import { clamp } from '../../../shared/numbers.ts';
-import {
-  isBlankNote,
-  isSameForm,
-  type NoteEditStep,
-  type NoteText,
-  type ProcessEditStep,
-  type ProcessForm,
-} from './process-form.ts';
+import { type NoteText, noteText } from '../../../shared/process.ts';
+import { isBlankNote, isSameForm, type NoteEditStep, type ProcessEditStep, type ProcessForm } from './process-form.ts';
 
 export interface AddPane {
   afterIdx: number;
@@ -83,8 +77,7 @@ export function pressStep(edit: ProcessEdit, index: number): ProcessEdit {
   const step = edit.form.steps[index];
   const selected = selectStep(edit, index);
   if (step?.type !== 'text' || selected.noteEdit) return selected;
-  const { key, text_title, text_body } = step;
-  return { ...selected, noteEdit: { key, snapshot: { text_title, text_body } } };
+  return { ...selected, noteEdit: { key: step.key, snapshot: noteText((field) => step[field]) } };
 }
 
 export function moveStep(edit: ProcessEdit, from: number, to: number): ProcessEdit {

@@ -3,23 +3,22 @@
 
 import type { ListingRow } from '../../../shared/listing.ts';
 import { localDay } from '../../../shared/local-day.ts';
-import { introText, isUnsupportedStep, type Process, type ProcessStep } from '../../../shared/process.ts';
+import {
+  introText,
+  isUnsupportedStep,
+  NOTE_TEXTS,
+  type NoteText,
+  noteText,
+  type Process,
+  type ProcessStep,
+  type SopStep,
+  type TextStep,
+} from '../../../shared/process.ts';
 import type { PayloadStep, ProcessContent } from '../../../shared/requests/processes.ts';
 
-export interface SopEditStep {
-  key: string;
-  type: 'sop';
-  ref_lineage_id: string | null;
-  title_snapshot: string;
-  added_at: string;
-}
+export type SopEditStep = Omit<SopStep, 'version_snapshot'> & { key: string };
 
-export interface NoteText {
-  text_title: string;
-  text_body: string;
-}
-
-export type NoteEditStep = NoteText & { key: string; type: 'text'; added_at: string };
+export type NoteEditStep = TextStep & { key: string };
 
 export type ProcessEditStep =
   SopEditStep | NoteEditStep | { key: string; type: 'unsupported'; title: string; index: number };
@@ -47,10 +46,10 @@ export function newSopStep({ lineage_id, title }: ListingRow, added_at: string):
 }
 
 export function newNoteStep(added_at: string): NoteEditStep {
-  return { key: nextStepKey(), type: 'text', text_title: '', text_body: '', added_at };
+  return { key: nextStepKey(), type: 'text', ...noteText(() => ''), added_at };
 }
 
-export const isBlankNote = ({ text_title, text_body }: NoteText) => !text_title.trim() && !text_body.trim();
+export const isBlankNote = (note: NoteText) => NOTE_TEXTS.every((field) => !note[field].trim());
 
 function editStepOf(step: ProcessStep, rows: LineageRows): ProcessEditStep {
   const key = nextStepKey();
@@ -83,7 +82,7 @@ export function formOfProcess(process: Process, rows: LineageRows, user: string,
 
 function saysTheSame(a: ProcessEditStep, b: ProcessEditStep | undefined): boolean {
   if (a.type === 'sop' && b?.type === 'sop') return a.ref_lineage_id === b.ref_lineage_id;
-  if (a.type === 'text' && b?.type === 'text') return a.text_title === b.text_title && a.text_body === b.text_body;
+  if (a.type === 'text' && b?.type === 'text') return NOTE_TEXTS.every((field) => a[field] === b[field]);
   return a.key === b?.key;
 }
 
@@ -98,12 +97,9 @@ export function isSameForm(a: ProcessForm, b: ProcessForm): boolean {
 
 function payloadSteps(step: ProcessEditStep): PayloadStep[] {
   if (step.type === 'unsupported') return [{ _unsupportedAt: step.index }];
-  const { added_at } = step;
-  if (step.type === 'sop') {
-    return [{ type: 'sop', ref_lineage_id: step.ref_lineage_id, title_snapshot: step.title_snapshot, added_at }];
-  }
-  if (isBlankNote(step)) return [];
-  return [{ type: 'text', text_title: step.text_title.trim(), text_body: step.text_body.trim(), added_at }];
+  const { key: _, ...content } = step;
+  if (content.type === 'sop') return [content];
+  return isBlankNote(content) ? [] : [{ ...content, ...noteText((field) => content[field].trim()) }];
 }
 
 /** The form shows less of the summary and the date than is stored. Left untouched, both go back as they were. */

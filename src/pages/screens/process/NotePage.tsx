@@ -1,8 +1,8 @@
 // A note of the process as a sheet of paper, read or written.
 
+import type { NoteText } from '../../../shared/process.ts';
 import { useApp } from '../../commands/context.ts';
 import { writeNote } from '../../rules/process/process-edit.ts';
-import type { NoteText } from '../../rules/process/process-form.ts';
 import { GrowingField } from './GrowingField.tsx';
 
 interface NotePageProps {

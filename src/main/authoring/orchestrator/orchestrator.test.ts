@@ -82,6 +82,35 @@ test.each<[ModelReply, string]>([
   await expect(write('Open the valve', model.setting)).rejects.toThrow(sentence);
 });
 
+const TANK = 'Couper le courant\nVider le réservoir\nFermer la vanne\nSalut, Inès';
+
+test('the pieces that no step names are asked for, and their steps go to their places', async () => {
+  const steps = [
+    { instruction: 'Cut the power.', from: [1] },
+    { instruction: 'Close the valve.', from: [3] },
+  ];
+  const recovered = [
+    { instruction: 'Drain the tank.', from: [2] },
+    { instruction: 'Cut the power first.', from: [1] },
+  ];
+  const model = await startScriptedModel((_, at) => says(at === 0 ? { steps } : { steps: recovered }));
+  expect(textsOf(await write(TANK, model.setting))).toEqual([
+    ...['Cut the power.', 'Drain the tank.', 'Close the valve. Salut, Inès'],
+  ]);
+  expect(model.requests[1]?.text).toContain('THE MISSING PIECES: 2, 4');
+});
+
+test('an answer without numbers is asked for them once, and fails when it has none even then', async () => {
+  const steps = ['Cut the power.', 'Drain the tank.', 'Close the valve, and greet Inès.', 'Be glad.'];
+  const numbers = [{ from: [1] }, { from: [2] }, { from: [3, 4] }, { from: [] }];
+  const model = await startScriptedModel((_, at) => says({ steps: at === 0 ? steps : numbers }));
+  expect(textsOf(await write(TANK, model.setting))).toEqual(steps.slice(0, 3));
+  expect(model.requests).toHaveLength(2);
+  const other = await startScriptedModel(() => says({ steps }));
+  await expect(write(TANK, other.setting)).rejects.toThrow('from which lines');
+  expect(other.requests).toHaveLength(2);
+});
+
 test('a large text is numbered and versioned here, whatever the model says', async () => {
   const model = await startScriptedModel(({ text }) =>
     text.startsWith('START_NUMBER') ? says('I would rather not.') : says({ title: 'T', version: '7', steps: [{}] }),

@@ -38,7 +38,8 @@ export async function putTogether(
     history,
   });
 
-  const inSteps = new Set(steps.flatMap(({ from }) => from));
+  const headings = lines.filter(({ kind }) => kind === 'heading').map(({ first }) => first);
+  const inSteps = new Set([...steps.flatMap(({ from }) => from), ...headings]);
   const hasOverview = !aim.isAddition || elsewhere.some((number) => !inSteps.has(number));
   const ownHistory = joined(...earlierLines.map(wordsOfLine), ...kept.history);
   return {

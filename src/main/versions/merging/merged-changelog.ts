@@ -19,18 +19,18 @@ function joined(entries: StoredEntry[], key = keyOf): StoredEntry[] {
   return [...Map.groupBy(entries, key).values()].flatMap((same) => same.slice(0, 1)).sort(byDay);
 }
 
-/** The tip's entry says that it is a merge. What it said before is kept in the layer. */
+/** The tip's entry says that it is a merge, unless a person wrote it. What it said before is kept in the layer. */
 function withMergeNote(
   log: StoredEntry[],
   own: StoredEntry | undefined,
   tip: Version & { version: string; date: string },
   title: unknown,
 ): StoredEntry[] {
-  const note = {
-    change: `Merged with “${textOr(title).trim() || 'another SOP'}”.`,
-    version_id: tip.id,
-    version_kind: 'merge',
-  };
+  const told = `Merged with “${textOr(title).trim() || 'another SOP'}”.`;
+  const kind = { version_id: tip.id, version_kind: 'merge' };
+  if (own && isUserNote(own))
+    return log.map((entry) => (entry === own ? { ...own, ...kind, change_generated: told } : entry));
+  const note = { ...kind, change: told };
   if (own) {
     const { edited_by_user: _, ...rest } = own;
     return log.map((entry) => (entry === own ? { ...rest, ...note } : entry));

@@ -45,6 +45,16 @@ test('a merge chains both by date under the newer file, and an unmerge gives bot
   expect([await chains(), await told()]).toEqual([APART, before]);
 });
 
+test('what somebody noted on the current version stands through a merge and an unmerge', async () => {
+  const { merge, ask, note, history, o2 } = await twoSops();
+  await note(o2, o2, '1.2', 'Released for line 4');
+  const told = async () => (await history(o2)).versions.at(-1)?.change;
+  done(await merge());
+  expect(await told()).toBe('Released for line 4');
+  done(await ask('lineage-unmerge', { token: o2 }));
+  expect(await told()).toBe('Released for line 4');
+});
+
 test('a merge from the middle of the stack is taken out, and the others stay', async () => {
   const { merge, ask, add, chains, history, o0, o2 } = await twoSops();
   done(await merge());

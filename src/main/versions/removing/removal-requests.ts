@@ -96,7 +96,7 @@ export function createRemovals(
     title: string,
   ): Promise<ReplyOf<'lineage-split'>> {
     if (versionId === tip.manifest.id) {
-      const made = await extractVersionToNewLineage(store(), tip, { beside: tip.file, title });
+      const made = await extractVersionToNewLineage(store(), tip, { tip, title });
       return made.ok
         ? { ok: true, extractedId: made.id, extractedLineageId: made.id, extractedPath: made.file, fromTip: true }
         : made;

@@ -138,8 +138,9 @@ test('a version whose child cannot be downloaded stays', async () => {
   expect(room.trashed).toEqual([]);
 });
 
-test('an earlier version moves into an SOP of its own; the current one is copied', async () => {
-  const { ask, chains, visible, token, b } = await fourVersions();
+test('an earlier version moves into an SOP of its own, with its note; the current one is copied', async () => {
+  const { ask, chains, visible, note, token, b } = await fourVersions();
+  await note(token, b, '1.1', 'For line 4 only');
   expect(await ask('lineage-split', { token, versionId: b, title: ' GUIDE ' })).toMatchObject({
     error: expect.stringContaining('already exists'),
   });
@@ -153,8 +154,11 @@ test('an earlier version moves into an SOP of its own; the current one is copied
     id,
     lineage_id: id,
     title: 'Old guide',
-    changelog: [{ change: 'Initial document creation.' }],
+    changelog: [{ change: 'For line 4 only', edited_by_user: true }],
   });
+  expect((await readSop(visible('guide_01'))).manifest.changelog).toMatchObject([
+    { change: 'Initial document creation.' },
+  ]);
 });
 
 test('an archive that cannot be listed is not an empty one', async () => {

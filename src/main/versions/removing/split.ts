@@ -8,6 +8,7 @@ import { endedAs, note, noted, traced } from '../../kit/plan-trace.ts';
 import { isValidDocId, mintDocId, stemOfPackage } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { detectPackageState } from '../../storage/cloud/sync-state.ts';
+import { isUserNote, logWithNotes } from '../changes/change-log.ts';
 import { NOT_INHERITED } from '../commit/version-fields.ts';
 import { freePlaceBeside } from '../lineage/free-place.ts';
 import { archivedFileOf } from '../lineage/read-lineage.ts';
@@ -25,8 +26,10 @@ interface Splitting extends Pick<VersionDeletion, 'tip' | 'versionId' | 'downloa
   title: string;
 }
 
-/** What turns a version into the first of a lineage of its own. */
-export function firstVersionFields(id: string, title: string, now: string): StoredManifest {
+/** What turns a version into the first of a lineage of its own, with what somebody has noted on it. */
+export function firstVersionFields(id: string, title: string, now: string, note?: string): StoredManifest {
+  const made = 'Initial document creation.';
+  const told = note ? { change: note, change_generated: made, edited_by_user: true } : { change: made };
   return {
     ...NOT_INHERITED,
     ...NO_MERGE_FIELDS,
@@ -38,22 +41,24 @@ export function firstVersionFields(id: string, title: string, now: string): Stor
     version_kind: undefined,
     updated_at: now,
     version: '1.0',
-    changelog: [{ version: '1.0', date: localDay(now), change: 'Initial document creation.' }],
+    changelog: [{ version: '1.0', date: localDay(now), ...told }],
     version_history: [],
   };
 }
 
-/** Where the version will lie as an SOP of its own, in the folder of the package `beside`, and as what. */
+/** Where the version will lie as an SOP of its own, in the folder of the current one, and as what. */
 async function newSopOf(
   store: Store,
   version: SeenPackage,
-  where: { beside: string; title: string },
+  { tip, title: wanted }: { tip: SeenPackage; title: string },
 ): Promise<Outcome<{ file: string; id: string; fields: StoredManifest }>> {
-  const title = where.title.trim() || textOr(version.manifest.title).trim() || 'Untitled';
-  const place = await freePlaceBeside(store, where.beside, title);
+  const title = wanted.trim() || textOr(version.manifest.title).trim() || 'Untitled';
+  const place = await freePlaceBeside(store, tip.file, title);
   if (!place.ok) return place;
   const id = mintDocId();
-  return { ...place, id, fields: firstVersionFields(id, title, nowIso(store)) };
+  const entry = logWithNotes(tip.manifest).find(({ version_id }) => version_id === version.manifest.id);
+  const note = isUserNote(entry) ? textOr(entry?.change) : undefined;
+  return { ...place, id, fields: firstVersionFields(id, title, nowIso(store), note) };
 }
 
 async function extract(...[store, version, where]: Parameters<typeof newSopOf>): Promise<Outcome<Extracted>> {
@@ -90,7 +95,7 @@ async function split(workshop: Workshop, job: Splitting): Promise<Outcome<Split>
   const version = await store.packages.seePackage(archived).catch(() => null);
   if (!version) return refuse('no-manifest', 'Source version has no manifest.');
 
-  const sop = await newSopOf(store, version, { beside: tip.file, title });
+  const sop = await newSopOf(store, version, { tip, title });
   note('place', sop.ok ? sop.id : 'error');
   if (!sop.ok) return sop;
   const { id, file } = sop;

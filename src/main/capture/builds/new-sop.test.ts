@@ -29,7 +29,9 @@ test.each([
   ['a frame that is taken', (rig: Rig) => rig.shoot(), { active: false, frame_count: 1 }],
   ['a session that is started', (rig: Rig) => rig.session('next'), { active: true, frame_count: 1 }],
 ])('%s during a build survives it', async (_, meanwhile, left) => {
-  const rig: Rig = await startCapture({ script: () => meanwhile(rig).then(() => says([{ instruction: 'One.' }])) });
+  const rig: Rig = await startCapture({
+    script: () => meanwhile(rig).then(() => says([{ instruction: 'One.', from: [1] }])),
+  });
   await rig.session('a');
   expect(await rig.ask('capture-submit')).toMatchObject({ ok: true, title: 'Illustrated SOP' });
   expect(await stepsIn(rig)).toHaveLength(1);

@@ -13,8 +13,8 @@ test.each([
 ])('reads %j', (reply, value) => expect(extractJsonValue(reply)).toEqual(value));
 
 test.each([
-  ['', /could not turn this into steps/],
-  ['{"title": "cut o', /could not turn this into steps/],
-  ['Here: {"tags": ["a", "b"], "steps": [{"a": 1}, {"b', /could not turn this into steps/],
+  ['I would [rather] not.', /could not turn this into steps/],
+  ['{"title": "cut o', /was cut off/],
+  ['Here: {"tags": ["a", "b"], "steps": [{"a": 1}, {"b', /was cut off/],
   [undefined, /empty response/],
 ])('refuses %j', (reply, sentence) => expect(() => extractJsonValue(reply)).toThrow(sentence));

@@ -6,6 +6,9 @@ import { parseJson } from '../../../shared/plain.ts';
 const FENCE = '```';
 const NO_VALUE =
   'The AI could not turn this into steps. Add a short sentence describing the task (a bare link or email on its own is not enough).';
+const CUT_OFF = 'The AI’s answer was cut off. Please try again.';
+/** A value begins; in prose, brackets stand around words. */
+const VALUE = /[[{]\s*["{[]/;
 
 function withoutFence(text: string): string {
   if (!text.startsWith(FENCE)) return text;
@@ -39,7 +42,7 @@ function longestValueIn(text: string): string {
   let longest = '';
   for (let start = text.search(/[[{]/); start >= 0; ) {
     const end = endOfBracket(text, start);
-    if (end === -1 && /^.\s*["{[]/.test(text.slice(start, start + 100))) break;
+    if (end === -1 && text.slice(start, start + 100).search(VALUE) === 0) break;
     const slice = text.slice(start, end);
     const isValue = end !== -1 && parseJson(slice) !== undefined;
     if (isValue && slice.length > longest.length) longest = slice;
@@ -66,5 +69,7 @@ export function extractJsonValue(raw: string | null | undefined): unknown {
     const value = parseJson(candidate.trim());
     if (value !== undefined) return value;
   }
-  throw codedError('EAIREPLY', NO_VALUE);
+  // Not every server tells why an answer ends.
+  const start = raw.search(VALUE);
+  throw codedError('EAIREPLY', start >= 0 && endOfBracket(raw, start) === -1 ? CUT_OFF : NO_VALUE);
 }

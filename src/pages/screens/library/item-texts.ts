@@ -5,9 +5,8 @@ import type { ListingRow, ProcessRow } from '../../../shared/listing.ts';
 import { formatShortDate } from '../../rules/dates.ts';
 import { isProcessItem, type LibraryItem } from '../../rules/library-items.ts';
 
-const SYNCED_COPY =
-  'A second copy of this SOP, made while two computers were syncing. ' +
-  'Open it to check it, and delete whichever you don’t need.';
+/** People make copies, and so do sync programs. */
+const COPY_TIP = 'A second copy of this SOP. Open it to check it, and delete whichever you don’t need.';
 
 export const dateText = (item: LibraryItem) => formatShortDate(item.created_at || item.updated_at);
 export const creatorText = (item: LibraryItem) => (item.syncing ? 'Syncing…' : item.author.trim() || '—');
@@ -20,7 +19,7 @@ export function stepsText({ syncing, step_count }: ProcessRow): string {
 
 export function copyTexts({ copyLabel }: LibraryItem): { text: string; tip: string } {
   const text = copyLabel?.trim() || 'Copy';
-  return { text, tip: text === 'Copy' ? SYNCED_COPY : text };
+  return { text, tip: text === 'Copy' ? COPY_TIP : text };
 }
 
 export function itemTip(item: LibraryItem): string | undefined {

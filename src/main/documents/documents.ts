@@ -62,7 +62,7 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
   const blankDrafts = createBlankDrafts(around, { resolution, folders, sopLocks });
   const checkedSeal = createCheckedSeal(around, { folders, copies, drafts, snapshots, writer, fork });
   const ownStamps = createOwnStamps(around, folders);
-  const edits = createOpenEdits(around, { resolution, folders, snapshots, sopLocks, rescue });
+  const edits = createOpenEdits(around, { resolution, folders, snapshots, sopLocks, rescue, copies });
   const service = createDocumentService(around, {
     lineageLocks,
     sopLocks,

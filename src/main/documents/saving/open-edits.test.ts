@@ -1,7 +1,8 @@
-import { readFileSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { startRoom, stepsSaying, textsIn } from '../../../../test/support/documents-room.ts';
 import { placesPackage, sopInRoom, startsPackage } from '../../../../test/support/sop-in-room.ts';
+import { pngPicture } from '../../../../test/support/sop-package.ts';
 import { failWith } from '../../../../test/support/watched-files.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 
@@ -43,6 +44,15 @@ test('Cancel puts back the bytes from before the first autosave, and nothing ret
   expect(readFileSync(file)).toEqual(before);
   await reload();
   expect(await textsIn((await restart()).root)).toEqual({ 'guide.ostrel': ['first'] });
+});
+
+test('after Cancel, the pictures that the reader goes on showing are there', async () => {
+  const { room, id, view } = await sopInRoom({ steps: [{ instruction: 'first', picture: pngPicture() }] });
+  const picture = view.steps[0]?.frame_path ?? '';
+  await room.ask('document-edit-begin', { slug: id });
+  await room.save(view, { steps: stepsSaying('one') });
+  expect(await room.ask('document-edit-cancel', { slug: id })).toMatchObject({ restored: true });
+  expect(existsSync(picture)).toBe(true);
 });
 
 test('Cancel follows a file that was renamed between Edit and the first autosave', async () => {

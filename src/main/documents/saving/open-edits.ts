@@ -10,6 +10,7 @@ import { codeOf } from '../sentences.ts';
 import type { SopLocks } from '../sop-locks.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { hasUnsealedEdits, readBaseline, signatureMatches } from '../working/baseline.ts';
+import type { WorkingCopies } from '../working/working-copies.ts';
 import type { WorkingFolders } from '../working/working-folders.ts';
 import { workingManifestIn } from '../working/working-manifest.ts';
 import type { EditSnapshots, Snapshot } from './edit-snapshots.ts';
@@ -22,12 +23,14 @@ interface Deps {
   snapshots: EditSnapshots;
   sopLocks: SopLocks;
   rescue: Rescue;
+  copies: WorkingCopies;
 }
 
 const UNCHANGED: EditCancelReply = Object.freeze({ ok: true, changed: false });
 const refused = (reason: CancelRefusal): EditCancelReply => ({ ok: false, reason });
 
-export function createOpenEdits(around: Surroundings, { resolution, folders, snapshots, sopLocks, rescue }: Deps) {
+export function createOpenEdits(around: Surroundings, deps: Deps) {
+  const { resolution, folders, snapshots, sopLocks, rescue, copies } = deps;
   const { packages, decide, log, files } = around;
   const { forkedSessions, locks } = folders;
   const editing = new Set<string>();
@@ -88,7 +91,7 @@ export function createOpenEdits(around: Surroundings, { resolution, folders, sna
       log(`[edit-cancel] putting the SOP back failed (${codeOf(error)})`);
       return refused(codeOf(error) === 'EPKGCHANGED' ? 'changed-elsewhere' : 'write-failed');
     }
-    await folders.remove(folders.of(token));
+    await copies.giveUpWorkingCopy(token, pkg);
     await snapshots.drop(token);
     around.scheduleFingerprint?.(pkg);
     log('[edit-cancel] an edit was cancelled; the SOP is back as it was when Edit was pressed');

@@ -37,10 +37,9 @@ export function createWorkingCopies(
 ) {
   const { packages, root, log, files, clock } = around;
 
-  /** A package may carry any entry; a second ".json" beside the manifest would hide it from saves and the rescue. */
-  async function removeStrayManifests(staging: string, slug: string): Promise<void> {
-    for (const name of await manifestNamesIn(staging, files)) {
-      if (name !== `${slug}.json`) await files.rm(path.join(staging, name), { recursive: true });
+  async function removeManifests(folder: string, but?: string): Promise<void> {
+    for (const name of await manifestNamesIn(folder, files)) {
+      if (name !== but) await files.rm(path.join(folder, name), { recursive: true });
     }
   }
 
@@ -71,7 +70,8 @@ export function createWorkingCopies(
       const before = await readBaseline(wd, files);
       const baseline = { ...baselineFor(pkg, signature, opened), ...sessionOnOpening(opened, before) };
       await files.writeFile(baselinePath(staging), baselineText(baseline, clock.now()));
-      await removeStrayManifests(staging, stemOfPackage(pkg));
+      // A package may carry any entry; a second one beside the manifest would hide it from saves and the rescue.
+      await removeManifests(staging, `${stemOfPackage(pkg)}.json`);
       await keepClearPictures(wd, staging);
       if (before) await rescue.beforeReplacing({ wd, pkg, baseline: before, disk: opened });
     }
@@ -92,6 +92,14 @@ export function createWorkingCopies(
     const copy = await unpack(wd, pkg);
     folders.forkedSessions.delete(token);
     return copy;
+  }
+
+  /** The user has cancelled what the folder holds. It is never gone: the reader's pictures lie there. */
+  async function giveUpWorkingCopy(token: string, pkg: string): Promise<void> {
+    const wd = folders.of(token);
+    await removeManifests(wd)
+      .then(() => unpack(wd, pkg))
+      .catch(() => folders.remove(wd));
   }
 
   /** The package into which a save under this token goes now. */
@@ -115,5 +123,5 @@ export function createWorkingCopies(
     return wasInLibrary ? { wd, ...working, pkg: lastPath } : null;
   }
 
-  return { openWorkingCopy, ensureWorkingCopy, packageToSaveInto };
+  return { openWorkingCopy, giveUpWorkingCopy, ensureWorkingCopy, packageToSaveInto };
 }

@@ -18,7 +18,6 @@ import { type Computer, newComputer } from './program.ts';
 import { screenOf } from './screen.ts';
 
 const NAME = /northgate|packaging/i;
-// The reader runs behind everything else that the computer has to do.
 
 async function expectOnlyTheNameGone(pictures: Uint8Array[], count: number) {
   const texts = await textOn(pictures);
@@ -135,11 +134,9 @@ test('a name typed in an older SOP, and boxes on a photo that is turned, stay ou
   await box.dialog.getByText('Here', { exact: true }).click();
   await box.drag([38, 17], [47, 32]);
   await box.dialog.locator('button.blur-cover').waitFor();
-  await box.control('Rotate').click({ ...LONG, trial: true });
   await box.rotate();
   await box.control('Done').click();
   await box.open(2);
-  await box.control('Rotate').click({ ...LONG, trial: true });
   await box.rotate();
   await box.control('Blur').click();
   await page.mouse.move(...(await box.onScreen([50, 40])));

@@ -2,6 +2,7 @@
 
 import type { Locator, Page } from 'playwright-core';
 import { button } from './locators.ts';
+import { LONG } from './patience.ts';
 
 /** In percent of the picture. */
 export type Place = [x: number, y: number];
@@ -57,11 +58,9 @@ export function lightboxOn(page: Page) {
       await page.keyboard.type(text);
     },
     async rotate() {
-      const before = await picture.getAttribute('src');
       await control('Rotate').click();
-      await page.waitForFunction((src) => document.querySelector('.lightbox img')?.getAttribute('src') !== src, before);
-      // A save that ends meanwhile gives the picture another address too.
-      await control('Rotate').click({ trial: true });
+      // It can be pressed again when the turn is over, which waits for the photo to be read.
+      await control('Rotate').click({ ...LONG, trial: true });
     },
   };
 }

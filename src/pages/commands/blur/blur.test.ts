@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
+import { ACME, blurView } from '../../../../test/support/pages/blur-view.ts';
 import { editing } from '../../../../test/support/pages/editing.ts';
 import type { FakeMain } from '../../../../test/support/pages/fake-main.ts';
 import { failure } from '../../../shared/reply.ts';
-import type { BlurRow, StepBlurView } from '../../../shared/requests/step-blur.ts';
 import { mergeBlurRows } from '../../rules/blur/rows.ts';
 import { readerNote } from '../../rules/blur/sentences.ts';
 import { holdsUnsavedWork } from '../../state/open-sop/open-sop.ts';
@@ -15,18 +15,10 @@ import { followBlurs } from './follow.ts';
 import { addCaptureText, holdTextBlur, undoWithBlurs } from './panel.ts';
 
 const COVERED = 'data:image/png;base64,Y292ZXJlZA==';
-const ACME: BlurRow = {
-  ...{ id: 'b1', kind: 'text', mode: 'everywhere', label: 'Acme', texts: ['Acme'] },
-  ...{ on: true, steps: ['step-1'], matching: false, pending: null },
-};
-const viewWith = (more: Partial<StepBlurView>): StepBlurView => ({
-  ...{ total: 1, read: 1, loading: false, load: { done: 2, of: 2 }, down: false, downReason: '', reading: false },
-  ...{ unread: [], keys: ['step-1'], rows: [], covers: {}, sigs: {}, baked: 0, ...more },
-});
 
 /** An SOP in the editor, with "Acme" blurred on its first step. */
 async function blurring(facts: Parameters<typeof editing>[0] = {}) {
-  const view = viewWith({ rows: [ACME] });
+  const view = blurView();
   function answerBlurs(main: FakeMain) {
     main.answer('step-blur-open', () => ({ ok: true }));
     main.answer('step-blur-state', () => ({ ok: true, ...view }));
@@ -253,5 +245,5 @@ test.for([
   [{ unread: ['z'], down: true }, 'The text reader stopped partway. 1 step wasn’t read, so'],
   [{ unread: [...'abcdefghijkl'], down: true }, 'Couldn’t read the steps, so a blur covers only where you draw it.'],
 ])('the panel names what was not read: %j', ([more, begins]) => {
-  expect(readerNote(viewWith({ total: 12, keys: [...'abcdefghijkl'], ...Object(more) }), 'step')).toContain(begins);
+  expect(readerNote(blurView({ total: 12, keys: [...'abcdefghijkl'], ...Object(more) }), 'step')).toContain(begins);
 });

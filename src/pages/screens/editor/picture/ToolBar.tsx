@@ -55,7 +55,7 @@ export function ToolBar({ session, onRotate, onCancel, onDone, isLeaving, toPict
           kind="quiet"
           icon={RotateCw}
           title={isReading ? 'Still reading the steps for your blurs' : 'Rotate a quarter turn clockwise'}
-          disabled={!onRotate || isReading}
+          disabled={!onRotate}
           // Not disabled meanwhile: the keyboard would lose its place before the next turn.
           aria-disabled={turning || undefined}
           onClick={onRotate ?? undefined}

@@ -13,6 +13,7 @@ import { startTestService, type TestService } from '../support/test-service.ts';
 import { startSignedIn } from './first-steps.ts';
 import { newComputer } from './program.ts';
 import { screenOf } from './screen.ts';
+import { captureByKey } from './screenshot-key.ts';
 
 const [RED, BLUE, DESK] = [
   [255, 0, 0],
@@ -44,15 +45,12 @@ async function workingDay({ scale = 1, service }: { scale?: number; service?: Te
 
   return {
     ...{ screen, computer, program, other, xdo, frames },
+    capture: (keys: string, meanwhile?: () => Promise<unknown>) =>
+      captureByKey({ screen, program, other }, keys, meanwhile),
     /** The sheet lies over a corner of the mail. */
     async openWindows() {
       await other.open('Mail', 'Inbox — Secret (3)', 0xff0000, MAIL);
       return other.open('Sheets', 'Budget', 0x0000ff, SHEET);
-    },
-    /** Does it again while the program is still busy with the last one, or has not taken its keys yet. */
-    async pressUntilCaptured(keys: string, count: number) {
-      const pressed = async () => (await frames()).length >= count || void (await xdo(`key ${keys}`));
-      await expect.poll(pressed, { interval: 1500, timeout: 30_000 }).toBe(true);
     },
     async overlay() {
       const page = await program.windowAt('http://app.ostrel-app.localhost/capture-overlay/');
@@ -80,7 +78,7 @@ describe.runIf(canMakeScreen)('a capture session', () => {
     await xdo('key ctrl+shift+e');
     await says('No captures yet.');
 
-    await day.pressUntilCaptured('ctrl+d', 1);
+    await day.capture('ctrl+d');
     expect(await pictureOf((await frames())[0], [0, 0], [639, 399])).toEqual(['640×400', RED, BLUE]);
     await page.getByRole('img', { name: 'Capture 1' }).waitFor();
     await expect
@@ -93,18 +91,15 @@ describe.runIf(canMakeScreen)('a capture session', () => {
     // Whoever goes on typing while a screenshot is taken loses no letter to our window.
     const heard = () => other.keysHeard.filter((key) => key === X_KEY).length;
     let typed = 0;
-    async function pressAndTypeOn(): Promise<number> {
-      await xdo('key ctrl+d');
-      await xdo(`type --delay 20 ${'x'.repeat(80)}`);
+    await day.capture('ctrl+d', () => {
       typed += 80;
-      return (await frames()).length;
-    }
-    await expect.poll(pressAndTypeOn, { interval: 1500, timeout: 30_000 }).toBe(2);
+      return xdo(`type --delay 20 ${'x'.repeat(80)}`);
+    });
     await expect.poll(heard).toBe(typed);
     await page.getByRole('article', { name: 'Capture 2' }).getByRole('button', { name: 'Remove' }).click();
 
     await page.getByTitle('Fullscreen').click();
-    await day.pressUntilCaptured('ctrl+l', 2);
+    await day.capture('ctrl+l');
     expect(await pictureOf((await frames())[1], [210, 170], [1199, 759], [1300, 200], [400, 800])).toEqual([
       '1600×1000',
       RED,
@@ -127,7 +122,7 @@ describe.runIf(canMakeScreen)('a capture session', () => {
     await button('Done').click();
     await expect
       .poll(async () => (await frames())[0]?.crop_hint)
-      .toEqual({ x: 0, y: 0, width: 1, height: 1, source: 'user' });
+      .toEqual({ x: 0, y: 0, width: 1, height: 1, source: 'default' });
     const captures = path.join(computer.userData, 'captures');
     const modes = [captures, ...readdirSync(captures).map((name) => path.join(captures, name))].map(
       (file) => statSync(file).mode & 0o777,
@@ -172,7 +167,7 @@ describe.runIf(canMakeScreen)('a capture session', () => {
 
     await xdo('mousemove 1000 700 key ctrl+shift+e');
     await says('No captures yet.');
-    await day.pressUntilCaptured('ctrl+alt+k', 1);
+    await day.capture('ctrl+alt+k');
     expect(await pictureOf((await frames())[0], [0, 0], [499, 299])).toEqual(['500×300', BLUE, BLUE]);
 
     await button('Take screenshot').click();

@@ -16,6 +16,7 @@ import { answerDialog, chooseFolder } from './dialogs.ts';
 import { acceptAgreement, signIn, signUp } from './first-steps.ts';
 import { newComputer, type Program } from './program.ts';
 import { screenOf } from './screen.ts';
+import { captureByKey } from './screenshot-key.ts';
 
 const TITLE = 'Book a delivery';
 const BO = person('bo');
@@ -33,10 +34,7 @@ async function gather(program: Program, screen: VirtualScreen) {
   const other = await startOtherProgram(screen);
   await other.open('Stock', 'Goods receipt', 0x0000ff, { x: 900, y: 600, width: 640, height: 360 });
   await screen.run('xdotool', 'mousemove', 1200, 800);
-  // A key that comes while the last screenshot is still being taken is passed over.
-  const takenSoFar = async () => (await program.bridge('captureStatus')).frames.length;
-  const pressed = async () => (await takenSoFar()) >= 5 || void (await screen.run('xdotool', 'key', 'ctrl+d'));
-  await expect.poll(pressed, { interval: 500, timeout: 60_000 }).toBe(true);
+  for (let taken = 0; taken < 5; taken++) await captureByKey({ screen, program, other }, 'ctrl+d');
 
   await button('Note').click();
   await page.keyboard.type('Count every pallet.');

@@ -1,48 +1,57 @@
-// Where each SOP lay when its library was last read, be it before this start. Of several files with one id, the one that
-// lies there is the SOP; what somebody has put beside it since, under whatever name, is a copy.
+// Where the files of each SOP lay when its library was last read, be it before this start. Of several with one id, the
+// one that was the SOP still is; what somebody has put beside it since, under whatever name, is a copy.
 
 import { existsSync } from 'node:fs';
 import path from 'node:path';
-import { fieldsOf, textOr } from '../../shared/plain.ts';
+import { fieldsOf, listOf, textOr } from '../../shared/plain.ts';
 import { createStateFile } from '../kit/state-file.ts';
 import type { IndexTables } from './index-tables.ts';
-import type { HomeOf } from './listing/lineage-roles.ts';
+import type { RankOf } from './listing/lineage-roles.ts';
 
 export type Homes = ReturnType<typeof createHomes>;
 
-/** Lineage → the file's place in the library, so that it outlives a move of the whole. */
-type Places = ReadonlyMap<string, string>;
+/** Lineage → its files' places in the library, that of the SOP first. So they outlive a move of the whole. */
+type Places = ReadonlyMap<string, readonly string[]>;
 
-const isSame = (a: Places, b: Places) => a.size === b.size && a.entries().every(([id, place]) => b.get(id) === place);
+function isSame(a: Places, b: Places): boolean {
+  const isListed = (id: string, places: readonly string[]) =>
+    b.get(id)?.length === places.length && places.every((place, at) => b.get(id)?.[at] === place);
+  return a.size === b.size && a.entries().every(([id, places]) => isListed(id, places));
+}
 
 const prefixOf = (root: string) => path.join(path.resolve(root), path.sep);
 
 export function createHomes(userDataDir: string) {
   const file = createStateFile<Places>(path.join(userDataDir, 'sop-homes.json'), {
-    read: (stored) => new Map(Object.entries(fieldsOf(stored)).map(([id, place]) => [id, textOr(place)])),
+    read: (stored) =>
+      new Map(
+        Object.entries(fieldsOf(stored)).map(([id, places]) => [id, listOf(places).map((place) => textOr(place))]),
+      ),
     write: Object.fromEntries,
   });
   let moved: Places | null = null;
-  const places = () => moved ?? file.get();
-
-  function homesIn(root: string): HomeOf {
-    const [known, prefix] = [places(), prefixOf(root)];
-    return (lineageId) => {
-      const place = known.get(lineageId ?? '');
-      return place === undefined ? null : prefix + place;
-    };
-  }
+  const known = () => moved ?? file.get();
 
   return {
-    homesIn,
+    rankIn(root: string): RankOf {
+      const [places, prefix] = [known(), prefixOf(root)];
+      return ({ abs, facts }) => {
+        const at = places.get(facts.lineage_id ?? '')?.indexOf(abs.slice(prefix.length)) ?? -1;
+        return at === -1 ? 'newcomer' : at === 0 ? 'home' : 'copy';
+      };
+    },
     learn(root: string, { lineages, titles }: IndexTables): void {
-      const [homeOf, prefix] = [homesIn(root), prefixOf(root)];
-      const next = new Map<string, string>();
-      for (const [lineageId, { preferred }] of lineages) {
-        const home = homeOf(lineageId);
+      const [places, prefix] = [known(), prefixOf(root)];
+      const next = new Map<string, string[]>();
+      for (const [lineageId, { preferred, siblings }] of lineages) {
+        const now = [preferred, ...siblings.filter((one) => one !== preferred)].map((one) => one.path);
+        const home = prefix + (places.get(lineageId)?.[0] ?? '');
         // One that has gone back to the cloud is still the SOP, and not its copy that can be read.
-        const isAway = home !== null && home !== preferred.path && !titles.has(home) && existsSync(home);
-        next.set(lineageId, (isAway ? home : preferred.path).slice(prefix.length));
+        const isAway = places.has(lineageId) && !titles.has(home) && existsSync(home);
+        next.set(
+          lineageId,
+          [...(isAway ? [home] : []), ...now].map((one) => one.slice(prefix.length)),
+        );
       }
       moved = null;
       if (!isSame(next, file.get())) void file.set(next);
@@ -50,9 +59,8 @@ export function createHomes(userDataDir: string) {
     /** `follow` gives each file's present place. It is written after the next walk: hundreds may move in a row. */
     moved(root: string, follow: (file: string) => string): void {
       const prefix = prefixOf(root);
-      moved = new Map(
-        Array.from(places(), ([id, place]) => [id, follow(prefix + place).slice(prefix.length)] as const),
-      );
+      const now = (place: string) => follow(prefix + place).slice(prefix.length);
+      moved = new Map(Array.from(known(), ([id, places]) => [id, places.map(now)] as const));
     },
   };
 }

@@ -47,6 +47,11 @@ describe('a folder that somebody copies', () => {
     index.moved(at('Plant'), at('Works'));
     await index.refresh();
     expect(index.pathOf('v')).toBe(at('Works/vat.ostrel'));
+    renameSync(at('Works'), at('Yard'));
+    await index.refresh();
+    expect(index.pathOf('v')).toBe(at('Yard/vat.ostrel'));
+    renameSync(at('Yard'), at('Works'));
+    await index.refresh();
 
     writeFileSync(at('Works/vat.ostrel'), '');
     await index.refresh();

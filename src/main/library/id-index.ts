@@ -62,7 +62,7 @@ export function createIdIndex({ root, readPackages, readPackage, homes, log }: D
       found = await readPackages(walk.root);
     } while (walk.spoiled);
     if (running?.walk !== walk || walk.root !== root()) return;
-    const fresh = buildIndexTables(found, homes.homesIn(walk.root));
+    const fresh = buildIndexTables(found, homes.rankIn(walk.root));
     for (const patch of walk.patches) patch(fresh);
     adopt(fresh, walk.root);
   }
@@ -99,7 +99,7 @@ export function createIdIndex({ root, readPackages, readPackage, homes, log }: D
     const read = await Promise.all(known.siblings.map((sibling) => readPackage(sibling.path)));
     const fresh = buildIndexTables(
       read.filter((member) => member !== null),
-      homes.homesIn(root()),
+      homes.rankIn(root()),
     );
     const lineage = fresh.lineages.get(lineageId);
     const isAsKnown = ({ id, path }: Sibling) =>

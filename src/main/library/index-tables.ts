@@ -1,7 +1,7 @@
 // The tables of the id index, made from the packages that one walk could read.
 
 import { byIndexPreference } from './current-version.ts';
-import { byStanding, type HomeOf, type Member } from './listing/lineage-roles.ts';
+import { byStanding, type Member, type RankOf } from './listing/lineage-roles.ts';
 
 export interface Sibling {
   path: string;
@@ -26,13 +26,13 @@ export interface IndexTables {
   merged: Map<string, readonly string[]>;
 }
 
-export function buildIndexTables(found: Member[], homeOf?: HomeOf): IndexTables {
+export function buildIndexTables(found: Member[], rankOf?: RankOf): IndexTables {
   const packages = found.filter(({ facts }) => facts.id !== null);
   const titles = new Map(packages.map(({ abs, facts }) => [abs, facts.title]));
   const tables: IndexTables = { paths: new Map(), duplicates: [], lineages: new Map(), titles, merged: new Map() };
 
   for (const [id, holders] of Map.groupBy(packages, ({ facts }) => facts.id)) {
-    const [owner] = holders.sort((a, b) => byStanding(a, b, homeOf));
+    const [owner] = holders.sort((a, b) => byStanding(a, b, rankOf));
     if (id === null || !owner) continue;
     tables.paths.set(id, owner.abs);
     if (holders.length === 1) continue;
@@ -41,7 +41,7 @@ export function buildIndexTables(found: Member[], homeOf?: HomeOf): IndexTables 
 
   for (const [lineageId, members] of Map.groupBy(packages, ({ facts }) => facts.lineage_id)) {
     const siblings = members.map(({ abs, facts }) => ({ path: abs, id: facts.id ?? '', created_at: facts.created_at }));
-    const [best] = members.sort((a, b) => byIndexPreference(a.facts, b.facts) || byStanding(a, b, homeOf));
+    const [best] = members.sort((a, b) => byIndexPreference(a.facts, b.facts) || byStanding(a, b, rankOf));
     const preferred = siblings.find(({ path }) => path === best?.abs);
     if (lineageId === null || !best || !preferred) continue;
     tables.lineages.set(lineageId, { preferred, siblings });

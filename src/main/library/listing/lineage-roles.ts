@@ -19,16 +19,18 @@ const hasGoneOnFrom = ({ facts: later }: Member, { facts: earlier }: Member): bo
 const laterSaved = (a: Member, b: Member): number =>
   (b.facts.manifest_updated_at ?? '').localeCompare(a.facts.manifest_updated_at ?? '');
 
-/** The file that stood for the lineage until now, where that is known. */
-export type HomeOf = (lineageId: string | null) => string | null;
+/** What the file was when the library was last read: the SOP itself, not there, or a copy. */
+export type RankOf = (member: Member) => 'home' | 'newcomer' | 'copy';
+
+const RANKS = ['home', 'newcomer', 'copy'];
 
 /**
  * Among files with one id: first the one that was written from the other, wherever each of them lies. Else the one that
  * was the SOP before. Only where that is not known do the names tell: copies get others than their title's.
  */
-export const byStanding = (a: Member, b: Member, homeOf: HomeOf = () => null): number =>
+export const byStanding = (a: Member, b: Member, rankOf: RankOf = () => 'newcomer'): number =>
   Number(hasGoneOnFrom(b, a)) - Number(hasGoneOnFrom(a, b)) ||
-  Number(b.abs === homeOf(b.facts.lineage_id)) - Number(a.abs === homeOf(a.facts.lineage_id)) ||
+  RANKS.indexOf(rankOf(a)) - RANKS.indexOf(rankOf(b)) ||
   Number(isNamedAfterTitle(b)) - Number(isNamedAfterTitle(a)) ||
   laterSaved(a, b) ||
   a.abs.localeCompare(b.abs);

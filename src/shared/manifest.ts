@@ -120,6 +120,8 @@ export interface Manifest {
   version_note?: string;
   version_history?: VersionHistoryEntry[];
   changelog?: ChangelogEntry[];
+  /** Each by its id and the state in which it was deleted: another state of it may hold somebody's later work. */
+  deleted_versions?: { version_id: string; updated_at: string }[];
 
   /** Advanced by every stamp, so that an open working copy can tell that its package changed. */
   manifest_rev?: number;

@@ -122,7 +122,6 @@ export async function startRoom({
   const library = createLibrary({
     ...shared,
     waitingProposals: () => review.waitingProposals(),
-    onMoved: (from, to) => versions.noteMove(from, to),
     onSopMoved: (pkg) => versions.recordMove(pkg),
     resolvePackage: (token) => documents.resolveExistingPackage(token),
     underLineageLock: (lineageId, work) => documents.lineageLocks.run(lineageId, work),
@@ -138,7 +137,6 @@ export async function startRoom({
     looseOpenPath: (token) => set.loose.get(token) ?? null,
     decide: (channel, payload) => decide(channel, payload, guard),
     asWrite: writes.asWrite,
-    versionsThatLeft: eventLog?.versionsThatLeft,
     onNewSop: (pkg) => versions.recordNewSop(pkg),
     beforeSopGoes: (pkg) => versions.beforeSopGoes(pkg),
     onSopDeleted: (lineageId) =>

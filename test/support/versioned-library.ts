@@ -96,3 +96,15 @@ export async function textsBelow(...folders: string[]): Promise<string[]> {
   const read = await Promise.all(packages.map(readSop));
   return read.flatMap(({ manifest }) => manifest.steps.map((step) => step.instruction ?? '')).sort();
 }
+
+/** What all versions say that somebody can open from the library, each once. */
+export async function textsShown({ ask, rows, history }: VersionedLibrary): Promise<unknown[]> {
+  const shown = new Set<unknown>();
+  for (const { id: token } of await rows()) {
+    for (const { id: versionId, missing } of (await history(token)).versions) {
+      const view = missing ? null : done(await ask('document-load-version', { token, versionId }));
+      for (const step of view?.steps ?? []) shown.add(step.instruction);
+    }
+  }
+  return [...shown].sort();
+}

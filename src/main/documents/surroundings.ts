@@ -52,8 +52,6 @@ export interface Surroundings {
     opened: { tipManifest: StoredManifest; tipPath: string },
     siblings: readonly { path: string }[],
   ): Promise<{ id: string; archived: boolean } | null>;
-  /** The versions that somebody deleted, or made SOPs of their own. Null when that cannot be told just now. */
-  versionsThatLeft?(): Promise<ReadonlySet<unknown> | null>;
   /** Hears of each new SOP once it is in the library. Must not fail. */
   onNewSop?(pkg: string): Promise<void>;
   /** Before the last file of an SOP goes. The answer is called once the deletion has ended. */

@@ -148,22 +148,6 @@ test('versions that a colleague deleted are not listed by the one that was made 
   }
 });
 
-test('of two merges that crossed each other the log keeps the one that holds', async () => {
-  const { ann, bo, sync } = await twoOffices();
-  const [a, b] = [await newSop(ann, 'A'), await newSop(ann, 'B')];
-  await sync();
-  done(await ann.ask('lineage-merge', { keeperId: a, otherId: b }));
-  const { tipId: token } = done(await bo.ask('lineage-merge', { keeperId: b, otherId: a }));
-  await sync();
-  for (const { versions } of [ann, bo, ann]) {
-    await versions.settleLateSync();
-    await sync();
-  }
-  expect([await ann.verdict(), await bo.verdict()]).toEqual([['1 agree'], ['1 agree']]);
-  done(await bo.ask('lineage-unmerge', { token }));
-  expect(await bo.verdict()).toEqual(['2 agree']);
-});
-
 test('an edit records nothing, a move its place, and a discarded blank SOP its end', async () => {
   const ann = await loggedComputer({ isShared: () => true });
   const id = await newSop(ann, 'Drain');

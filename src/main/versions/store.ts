@@ -110,8 +110,8 @@ export async function isOwn({ written = [] }: Store, file: string): Promise<bool
 const isSame = (a: Source, b: Source | null): boolean =>
   a.file === b?.file && !signatureChanged(a.signature, b.signature);
 
-/** This run has copied the file's text, and the other file is still as it was then. */
-async function isElsewhere({ written = [] }: Store, seen: Source): Promise<boolean> {
+/** This run has copied the file's text, to there or from there, and the other file is still as it was then. */
+export async function isElsewhere({ written = [] }: Store, seen: Source): Promise<boolean> {
   const holders = [seen];
   for (const holder of holders) {
     for (const one of written) {

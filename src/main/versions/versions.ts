@@ -47,7 +47,7 @@ export function createVersions({
   const around: Surroundings = { ...rest, store };
 
   const events = createEvents(around);
-  const lateSync = createLateSync(around, events);
+  const lateSync = createLateSync(around);
   const plans = createPlanRunner(around, { ...events, beforeHistoryGoes: lateSync.beforeHistoryGoes });
   const access = createAccess(around, plans);
   const commits = createCommits(around, access, events);
@@ -98,7 +98,6 @@ export function createVersions({
     },
     beforeSopGoes: (pkg: string) => beforeSopGoes(store(), plans, pkg),
     beforeHistoryGoes: lateSync.beforeHistoryGoes,
-    noteMove: lateSync.noteMove,
     backfillHistory: (tipManifest: StoredManifest, tipPath: string) =>
       backfillTipHistoryIfComplete(store(), { tipManifest, tipPath }),
     currentVersion: async (opened: Tip, siblings: Siblings) =>

@@ -89,10 +89,7 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
 
   const library: Library = createLibrary({
     ...forLibraryRooms,
-    onMoved(from, to) {
-      moveFavorites(preferences, from, to);
-      versions.noteMove(from, to);
-    },
+    onMoved: (from, to) => moveFavorites(preferences, from, to),
     onSopMoved: (pkg) => versions.recordMove(pkg),
     driftOf: (lineageId) => versions.drift.driftOf(lineageId),
     waitingProposals: () => review.waitingProposals(),
@@ -114,7 +111,6 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
     looseOpenPath: ground.looseOpenPath,
     decide: gate.decide,
     asWrite: gate.asWrite,
-    versionsThatLeft,
     onNewSop: (pkg) => versions.recordNewSop(pkg),
     beforeSopGoes: (pkg) => versions.beforeSopGoes(pkg),
     onSopDeleted: (lineageId) =>

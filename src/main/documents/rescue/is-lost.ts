@@ -9,7 +9,7 @@ import { detectPackageState } from '../../storage/cloud/sync-state.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
 import type { Surroundings } from '../surroundings.ts';
-import { isSameSave, overwrittenSave } from '../working/ancestry.ts';
+import { isSameSave, overwrittenSave, wasDeleted } from '../working/ancestry.ts';
 import { type Baseline, textsOf } from '../working/baseline.ts';
 import { riskOf } from './at-risk.ts';
 import { isKeptElsewhere } from './kept-elsewhere.ts';
@@ -71,14 +71,6 @@ export function createLossTest(around: Surroundings) {
     return null;
   }
 
-  /** Of a save whose version is nowhere in the SOP. A sync client lost it, unless somebody took it out on purpose. */
-  async function wasSwallowed({ id, kept_copy }: StoredManifest): Promise<boolean | null> {
-    // A copy has a file to itself, which only a person removes.
-    if (kept_copy || !isValidDocId(id)) return false;
-    const left = await around.versionsThatLeft?.();
-    return left === null ? null : !left?.has(id);
-  }
-
   /** `disk` is the file that stands for the SOP now: this version, or one that came after it. */
   async function judge(work: KeptWork, disk: StoredManifest): Promise<Verdict> {
     const { working, baseline } = work;
@@ -92,8 +84,11 @@ export function createLossTest(around: Surroundings) {
     if (risk !== 'own-save') return (await isKeptElsewhere(around, working, baseline, disk)) ? 'safe' : 'lost';
     // The version is known, so its file is on its way.
     if (!ours && withHistory(disk).some((one) => one.version_id === working.id)) return 'waiting';
-    const wasReplaced = ours ? overwrittenSave({ ...work, disk: ours }).lost : await wasSwallowed(working);
-    if (wasReplaced === null) return 'waiting';
+    // A version that is nowhere in the SOP was lost by a sync client, unless somebody took it out. A copy has a file to
+    // itself, which only a person removes.
+    const wasReplaced = ours
+      ? overwrittenSave({ ...work, disk: ours }).lost
+      : !working.kept_copy && isValidDocId(working.id) && !wasDeleted(working, disk);
     return wasReplaced && !(await isKeptElsewhere(around, working, baseline, disk)) ? 'lost' : 'safe';
   }
 

@@ -3,7 +3,7 @@
 
 import { isDeepStrictEqual } from 'node:util';
 import { type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
-import { textOrNull } from '../../../shared/plain.ts';
+import { fieldsOf, listOf, textOrNull } from '../../../shared/plain.ts';
 import { STEP_TEXTS } from '../../../shared/step-texts.ts';
 import { type Baseline, type Session, textsOf } from './baseline.ts';
 
@@ -66,6 +66,12 @@ export function holdsSave(working: StoredManifest, other: StoredManifest): boole
   if (other.updated_at === savedAt) return isDeepStrictEqual(wordingOf(working), wordingOf(other));
   return textsOf(other.edit_sessions).includes(savedAt);
 }
+
+/** Whether somebody has taken the version out of the SOP, in the very state that it is in here. */
+export const wasDeleted = ({ id, updated_at }: StoredManifest, sop: StoredManifest): boolean =>
+  listOf(sop.deleted_versions)
+    .map(fieldsOf<{ version_id: string; updated_at: string }>)
+    .some((deleted) => deleted.version_id === id && deleted.updated_at === updated_at);
 
 /** Whether this computer's last save was replaced by a file that did not build on it. */
 export function overwrittenSave(facts: { baseline: Baseline; working: StoredManifest; disk: StoredManifest }) {

@@ -13,7 +13,7 @@ import {
   fieldsOfSuccessor,
 } from '../../versions/commit/version-fields.ts';
 import { resolvePriorHistory } from '../../versions/lineage/cached-history.ts';
-import { fieldsNamed, MERGE_FIELDS } from '../../versions/removing/tip-lists.ts';
+import { fieldsNamed, SOP_MEMORY } from '../../versions/removing/tip-lists.ts';
 import { tipOf } from '../../versions/store.ts';
 import type { WantedVersion } from '../../versions/surroundings.ts';
 import type { Area } from '../surroundings.ts';
@@ -22,7 +22,7 @@ import type { Area } from '../surroundings.ts';
 export const LIVE_IDENTITY = Object.freeze([
   ...['id', 'lineage_id', 'parent_version_id', 'version', 'version_seq', 'version_kind', 'version_pending'],
   ...['pending_publish', 'created_at', 'changelog', 'version_history', 'kept_copy', 'prior_lineage_id'],
-  ...['pre_merge_parent_version_id', 'merge_layers', 'manifest_rev'],
+  ...['pre_merge_parent_version_id', 'merge_layers', 'deleted_versions', 'manifest_rev'],
 ]);
 
 export const EDIT_MARKERS = Object.freeze(['edit_of', 'parent_content_sha256', 'parent_updated_at', 'restored_from']);
@@ -65,7 +65,7 @@ export function versionFields(
     ...{ lineage_id: tip.lineage_id, parent_content_sha256: sha, parent_updated_at: textOrNull(tip.updated_at) },
     ...(author && { author }),
     ...(origin === 'scratch' && { steps: [], original_frames: [] }),
-    ...(restored && { ...fieldsNamed(tip, [...MERGE_FIELDS, 'title']), restored_from: restored.manifest.id }),
+    ...(restored && { ...fieldsNamed(tip, [...SOP_MEMORY, 'title']), restored_from: restored.manifest.id }),
   };
 }
 

@@ -4,7 +4,6 @@
 import { createHash } from 'node:crypto';
 import path from 'node:path';
 import { errorCode } from '../../../shared/errors.ts';
-import { digestOf } from '../../kit/file-digest.ts';
 import type { Files } from '../../kit/files.ts';
 import { placeNew } from '../../kit/write-file.ts';
 import { parseConflictName } from './conflict-names.ts';
@@ -21,17 +20,20 @@ export function ordinaryNameFor(file: string): string | null {
   return path.join(dir, `${conflict.base}_${mark}${ext}`);
 }
 
-/**
- * Answers the file's new place; null for a name that stays. Another computer may have been faster: the same file is then
- * there only once, and another one leaves this as it is.
- */
+/** One file that bears both names, because a renaming was cut off. */
+async function isOneFile(a: string, b: string, files: Files): Promise<boolean> {
+  const [first, second] = await Promise.all([files.lstat(a), files.lstat(b)]);
+  return first.nlink > 1 && first.ino === second.ino && first.dev === second.dev;
+}
+
+/** Answers the file's new place; null for a name that stays. Fails when another file lies there, and removes neither. */
 export async function giveOrdinaryName(file: string, files: Files): Promise<string | null> {
   const place = ordinaryNameFor(file);
   if (place === null) return null;
   try {
     await placeNew(file, place, files);
   } catch (error) {
-    if (errorCode(error) !== 'EEXIST' || (await digestOf(place)) !== (await digestOf(file))) throw error;
+    if (errorCode(error) !== 'EEXIST' || !(await isOneFile(file, place, files))) throw error;
     await files.rm(file, { force: true });
   }
   return place;

@@ -10,7 +10,7 @@ import { isValidSlug } from '../../kit/safe-names.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { type Access, NOT_VERSIONED, withoutIds } from '../access.ts';
 import type { Events } from '../events.ts';
-import { settleOvertakenEdits } from '../late-sync/overtaken-edits.ts';
+import { showHiddenState } from '../late-sync/hidden-states.ts';
 import type { Restamped } from '../lineage/archive.ts';
 import { CHANGED, type Outcome } from '../store.ts';
 import type { Surroundings } from '../surroundings.ts';
@@ -29,7 +29,7 @@ export function createCommits(
   /** When a colleague's save was in the way, the state before it is in the archive already, and would be hidden there. */
   async function afterFailure(token: string, tip: SeenPackage): Promise<void> {
     const lineageId = textOr(tip.manifest.lineage_id);
-    await settleOvertakenEdits(store(), lineageId, library.index.siblingsOf(lineageId)).catch(() => {});
+    await showHiddenState(store(), lineageId, library.index.siblingsOf(lineageId)).catch(() => {});
     await documents.refreshAfterOwnStamp(token, tip.file);
   }
 

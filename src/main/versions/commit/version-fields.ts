@@ -9,7 +9,7 @@ import { rewriteFramePaths } from '../../packages/frame-paths.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { entriesOf, logWithNotes, type StoredEntry } from '../changes/change-log.ts';
 import { historyEntryOf } from '../lineage/cached-history.ts';
-import { fieldsNamed, MERGE_FIELDS } from '../removing/tip-lists.ts';
+import { fieldsNamed, SOP_MEMORY } from '../removing/tip-lists.ts';
 
 export const VALID_VERSION_COMMIT_KINDS = ['incremental', 'replacement'] as const;
 export const VALID_VERSION_COMMIT_ORIGINS = ['existing', 'scratch'] as const;
@@ -86,7 +86,7 @@ export function fieldsOfSuccessor(
   );
   const entry = { ...own, version: label, ...(origin && { change: buildVersionCommitChangeText(origin, label) }) };
   return {
-    ...fieldsNamed(tip, MERGE_FIELDS),
+    ...fieldsNamed(tip, SOP_MEMORY),
     ...placeAfter({ ...tip, changelog: logWithNotes(tip) }, entry, priorHistory),
   };
 }

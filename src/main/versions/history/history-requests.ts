@@ -11,7 +11,7 @@ import { asShown, shownText } from '../../kit/shown-text.ts';
 import type { Access } from '../access.ts';
 import { logWithNotes } from '../changes/change-log.ts';
 import { deriveTip, inOwnOrder, normalizeMergeLayers } from '../lineage/nodes.ts';
-import { archivedFileOf, readLineageVersions, readSibling } from '../lineage/read-lineage.ts';
+import { readLineageVersions } from '../lineage/read-lineage.ts';
 import { manifestOrNull, type Tip } from '../store.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { attachChangelogToNodes, composeHistoryNodes, withMergeOrigin } from './history-rows.ts';
@@ -87,14 +87,11 @@ export function createHistory(
     };
   }
 
-  /** A visible file of that version comes before its archived copy, as it does in the history. */
-  async function fileOf({ tipPath, tipManifest }: Tip, versionId: string): Promise<string | null> {
-    if (versionId === tipManifest.id) return tipPath;
-    for (const sibling of access.siblingsOf(tipManifest).filter(({ id }) => id === versionId)) {
-      const node = await readSibling(store(), sibling.path, tipManifest.lineage_id);
-      if (node?.id === versionId) return node.path;
-    }
-    return archivedFileOf(store(), tipManifest, versionId);
+  /** The very file that the history tells of. */
+  async function fileOf(tip: Tip, versionId: string): Promise<string | null> {
+    if (versionId === tip.tipManifest.id) return tip.tipPath;
+    const { nodes } = await readLineageVersions(store(), tip, access.siblingsOf(tip.tipManifest));
+    return nodes.find(({ id }) => id === versionId)?.path ?? null;
   }
 
   /** The package of one version of the token's SOP, with its bytes on this disk. */

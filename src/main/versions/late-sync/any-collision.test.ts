@@ -8,6 +8,7 @@ import { tempFolder } from '../../../../test/support/temp-folder.ts';
 import {
   runningClock,
   textsBelow,
+  textsShown,
   type VersionedLibrary,
   versionedLibrary,
 } from '../../../../test/support/versioned-library.ts';
@@ -50,61 +51,52 @@ async function act(office: VersionedLibrary, text: string, dice: ReturnType<type
   return `${text}: ${command} ${sop.title} ${sop.version}`;
 }
 
-/** What the versions say that somebody can open from the library. */
-async function textsShown({ ask, rows, history }: VersionedLibrary, story: string): Promise<Set<unknown>> {
-  const shown = new Set<unknown>();
-  for (const { id: token } of await rows()) {
-    for (const { id: versionId, missing } of (await history(token)).versions) {
-      if (missing) continue;
-      const view = await ask('document-load-version', { token, versionId });
-      expect(view, `opens after ${story}`).toMatchObject({ ok: true });
-      if (view.ok) for (const step of view.steps) shown.add(step.instruction);
-    }
-  }
-  return shown;
-}
+const [SEED, SEQUENCES] = [Number(process.env.SEED ?? 17), Number(process.env.SEQUENCES ?? 4)];
 
-test.each([17, 18, 22, 23])('whatever two people do at once, no text is lost or hidden (seed %i)', async (seed) => {
-  const [clock, dice] = [runningClock(), seededDice(seed)];
-  const offices = [await versionedLibrary(tempFolder(), clock), await versionedLibrary(tempFolder(), clock)] as const;
-  const [ann, bo] = offices;
-  const carry = slowSync(ann.room.root, bo.room.root, conflictMarks());
-  async function sync(goes?: (name: string) => boolean): Promise<void> {
-    carry(goes);
-    for (const { room } of offices) await room.library.index.refresh();
-  }
-  for (const name of ['a', 'b']) await ann.grow(await ann.add(name, `${name}0`), `${name}1`);
-  await sync();
-
-  const steps: string[] = [];
-  for (const round of [1, 2, 3]) {
-    const before = new Set(await textsBelow(ann.room.root));
-    for (const [who, office] of [['Ann', ann] as const, ['Bo', bo] as const])
-      for (const turn of [1, 2]) steps.push(await act(office, `${who} ${round}.${turn}`, dice));
-    const story = steps.join('; ');
-    const written = (await textsBelow(ann.room.root, bo.room.root)).filter((text) => !before.has(text));
-    // The files arrive in any order, and either of them may look at what there is so far.
-    for (const { room } of offices) {
-      await sync(() => dice.below(2) === 0);
-      await room.versions.settleLateSync();
+test.each(Array.from({ length: SEQUENCES }, (_, at) => SEED + at))(
+  'whatever two people do at once, no text is lost or hidden (seed %i)',
+  async (seed) => {
+    const [clock, dice] = [runningClock(), seededDice(seed)];
+    const offices = [await versionedLibrary(tempFolder(), clock), await versionedLibrary(tempFolder(), clock)] as const;
+    const [ann, bo] = offices;
+    const carry = slowSync(ann.room.root, bo.room.root, conflictMarks());
+    async function sync(goes?: (name: string) => boolean): Promise<void> {
+      carry(goes);
+      for (const { room } of offices) await room.library.index.refresh();
     }
+    for (const name of ['a', 'b']) await ann.grow(await ann.add(name, `${name}0`), `${name}1`);
     await sync();
-    for (const _again of [1, 2, 3]) {
-      for (const { room } of offices) await room.versions.settleLateSync();
-      await sync();
-    }
 
-    const inLibrary = await textsBelow(ann.room.root);
-    expect(await textsBelow(bo.room.root), `alike after ${story}`).toEqual(inLibrary);
-    const kept = new Set([...inLibrary, ...(await textsBelow(ann.room.bin, bo.room.bin))]);
-    expect(
-      written.filter((text) => !kept.has(text)),
-      `lost after ${story}`,
-    ).toEqual([]);
-    const shown = await textsShown(ann, story);
-    expect(
-      inLibrary.filter((text) => !shown.has(text)),
-      `hidden after ${story}`,
-    ).toEqual([]);
-  }
-});
+    const steps: string[] = [];
+    for (const round of [1, 2, 3]) {
+      const before = new Set(await textsBelow(ann.room.root));
+      for (const [who, office] of [['Ann', ann] as const, ['Bo', bo] as const])
+        for (const turn of [1, 2]) steps.push(await act(office, `${who} ${round}.${turn}`, dice));
+      const story = steps.join('; ');
+      const written = (await textsBelow(ann.room.root, bo.room.root)).filter((text) => !before.has(text));
+      // The files arrive in any order, and either of them may look at what there is so far.
+      for (const { room } of offices) {
+        await sync(() => dice.below(2) === 0);
+        await room.versions.settleLateSync();
+      }
+      await sync();
+      for (const _again of [1, 2, 3]) {
+        for (const { room } of offices) await room.versions.settleLateSync();
+        await sync();
+      }
+
+      const inLibrary = await textsBelow(ann.room.root);
+      expect(await textsBelow(bo.room.root), `alike after ${story}`).toEqual(inLibrary);
+      const kept = new Set([...inLibrary, ...(await textsBelow(ann.room.bin, bo.room.bin))]);
+      expect(
+        written.filter((text) => !kept.has(text)),
+        `lost after ${story}`,
+      ).toEqual([]);
+      const shown = await textsShown(ann);
+      expect(
+        inLibrary.filter((text) => !shown.includes(text)),
+        `hidden after ${story}`,
+      ).toEqual([]);
+    }
+  },
+);

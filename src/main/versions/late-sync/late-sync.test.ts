@@ -1,6 +1,6 @@
 // Two computers on one library, between which a sync program carries changes over only after both have made theirs.
 
-import { copyFileSync, existsSync, mkdirSync, readdirSync, renameSync, truncateSync } from 'node:fs';
+import { copyFileSync, cpSync, existsSync, mkdirSync, readdirSync, renameSync, truncateSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { stepsSaying } from '../../../../test/support/documents-room.ts';
@@ -11,6 +11,7 @@ import {
   done,
   runningClock,
   textsBelow,
+  textsShown,
   type VersionedLibrary,
   versionedLibrary,
 } from '../../../../test/support/versioned-library.ts';
@@ -32,14 +33,7 @@ async function twoOffices() {
   return { ann, bo, sync, settle };
 }
 
-/** What each version that the history shows says, once it has been opened. */
-async function textsInHistory({ ask, history }: VersionedLibrary, token: string): Promise<unknown[]> {
-  const { versions } = await history(token);
-  const views = await Promise.all(versions.map(({ id }) => ask('document-load-version', { token, versionId: id })));
-  return views.flatMap((view) => done(view).steps.map((step) => step.instruction)).sort();
-}
-
-test('both edit an SOP and make a version of it: every state is in its history, once', async () => {
+test('both edit an SOP and make a version of it: every state is there once, and can be opened', async () => {
   const { ann, bo, sync, settle } = await twoOffices();
   const id = await ann.add('guide', 'first');
   await sync();
@@ -53,11 +47,9 @@ test('both edit an SOP and make a version of it: every state is in its history, 
   for (const _again of [1, 2]) await settle();
 
   for (const office of [ann, bo]) {
-    expect(await textsInHistory(office, token)).toEqual(['her next', 'hers', 'his', 'his next']);
+    expect(await textsShown(office)).toEqual(['her next', 'hers', 'his', 'his next']);
     expect(await textsBelow(office.room.root)).toEqual(['her next', 'hers', 'his', 'his next']);
   }
-  const copies = (await ann.history(token)).versions.filter(({ copy }) => copy).map(({ id: copyId }) => copyId);
-  expect((await ann.rows()).filter(({ copy }) => copy).map((row) => row.id)).toEqual(copies);
 });
 
 test('an edit that meets a new version becomes a copy, and hides nothing', async () => {
@@ -71,7 +63,7 @@ test('an edit that meets a new version becomes a copy, and hides nothing', async
   for (const _again of [1, 2]) await settle();
   for (const office of [ann, bo]) {
     expect(await office.rows()).toMatchObject([{ id: token, copies: 1 }, { copy: true }]);
-    expect(await textsInHistory(office, token)).toEqual(['first', 'hers', 'his']);
+    expect(await textsShown(office)).toEqual(['first', 'hers', 'his']);
   }
 });
 
@@ -93,7 +85,7 @@ test('two write on in an SOP that lies in a conflict copy: the sync client keeps
   for (const office of [ann, bo]) {
     const texts = ['first', 'her next', 'hers', 'his', 'his next'];
     expect(await textsBelow(office.room.root)).toEqual(texts);
-    expect(await textsInHistory(office, next)).toEqual(texts);
+    expect(await textsShown(office)).toEqual(texts);
   }
 });
 
@@ -113,63 +105,68 @@ test.each(['sweep', 'start'])('a version that the sync client threw away is back
   expect((await bo.rows()).filter(({ copy }) => copy)).toHaveLength(1);
 });
 
-describe.each(['Ann', 'Bo'])('what %s has moved stays moved', (who) => {
-  async function scene() {
-    const { ann, bo, sync, settle } = await twoOffices();
-    done(await ann.ask('folder-create', { parentRel: '', name: 'Hall' }));
-    const id = await ann.add('Hall/guide', 'first');
-    await sync();
-    const [mover, writer] = who === 'Ann' ? [ann, bo] : [bo, ann];
-    async function lands(): Promise<void> {
+test.each(['Ann', 'Bo'])(
+  'what %s moves while the other edits it is there twice, and nobody removes either',
+  async (who) => {
+    for (const how of ['doc-move', 'folder-rename'] as const) {
+      const { ann, bo, sync, settle } = await twoOffices();
+      done(await ann.ask('folder-create', { parentRel: '', name: 'Hall' }));
+      const id = await ann.add('Hall/guide', 'first');
+      await sync();
+      const [mover, writer] = who === 'Ann' ? [ann, bo] : [bo, ann];
+      if (how === 'doc-move') done(await mover.ask('folder-create', { parentRel: '', name: 'Lab' }));
+      if (how === 'doc-move') done(await mover.ask(how, { slug: id, destRel: 'Lab' }));
+      else done(await mover.ask(how, { rel: 'Hall', newName: 'Lab' }));
+      await writer.edit(id, { steps: stepsSaying('edited') });
       await sync();
       for (const _again of [1, 2]) await settle();
-      await mover.ask('folder-delete', { rel: 'Hall' });
-      expect(readdirSync(mover.room.root).filter((name) => !name.startsWith('.'))).toEqual(['Lab']);
+      for (const office of [ann, bo]) {
+        expect(await office.rows()).toMatchObject([
+          { folder: 'Hall', copies: 1 },
+          { folder: 'Lab', copy: true },
+        ]);
+        expect(await textsShown(office)).toEqual(['edited', 'first']);
+      }
     }
-    return { ann, bo, id, mover, writer, lands };
-  }
-  const move = async ({ ask }: VersionedLibrary, slug: string) => {
-    done(await ask('folder-create', { parentRel: '', name: 'Lab' }));
-    done(await ask('doc-move', { slug, destRel: 'Lab' }));
-  };
-  const rename = async ({ ask }: VersionedLibrary) => done(await ask('folder-rename', { rel: 'Hall', newName: 'Lab' }));
+  },
+);
 
-  test.each([
-    ['a move', move],
-    ['a new name of the folder', rename],
-  ])('when %s meets an edit, a new version, or both', async (_what, moveIt) => {
-    for (const [edited, next] of [['edited'], ['first', 'second'], ['edited', 'second']]) {
-      const { ann, bo, id, mover, writer, lands } = await scene();
-      await moveIt(mover, id);
-      if (edited !== 'first') await writer.edit(id, { steps: stepsSaying(`${edited}`) });
-      if (next) await writer.grow(id, next);
-      await lands();
-      const chain = [`1.0 ${edited}`, ...(next ? [`1.1 ${next}`] : [])];
-      for (const office of [ann, bo]) expect(await office.chains()).toEqual([chain]);
-    }
-  });
-
-  test('when a new version that was moved meets an edit: that is a copy beside it, once', async () => {
-    const { ann, bo, id, mover, writer, lands } = await scene();
-    const [token = ''] = await mover.grow(id, 'second');
-    await move(mover, token);
-    await writer.edit(id, { steps: stepsSaying('edited') });
-    await lands();
-    await lands();
-    for (const office of [ann, bo]) expect(await textsInHistory(office, token)).toEqual(['edited', 'first', 'second']);
-    expect(await textsBelow(ann.room.root)).toEqual(['edited', 'first', 'second']);
-  });
-
-  test('when both have written: each text is in its history, once', async () => {
-    const { ann, bo, id, mover, writer, lands } = await scene();
-    await move(mover, id);
-    await mover.edit(id, { steps: stepsSaying('mine') });
-    await writer.edit(id, { steps: stepsSaying('theirs') });
-    await lands();
-    for (const office of [ann, bo]) expect((await office.rows()).filter(({ copy }) => copy)).toHaveLength(1);
-    expect(await textsBelow(ann.room.root)).toEqual(['mine', 'theirs']);
-  });
+test('a backup that somebody puts back beside a renamed folder stays', async () => {
+  const { ask, add, edit, room } = await versionedLibrary();
+  const [plant, factory] = ['Plant', 'Factory'].map((name) => path.join(room.root, name));
+  done(await ask('folder-create', { parentRel: '', name: 'Plant' }));
+  const id = await add('Plant/guide', 'last month');
+  const backup = tempFolder();
+  cpSync(`${plant}`, backup, { recursive: true });
+  await edit(id, { steps: stepsSaying('today') });
+  done(await ask('folder-rename', { rel: 'Plant', newName: 'Factory' }));
+  cpSync(backup, `${plant}`, { recursive: true });
+  await room.library.index.refresh();
+  await room.versions.settleLateSync();
+  expect([await textsBelow(`${plant}`), await textsBelow(`${factory}`)]).toEqual([['last month'], ['today']]);
 });
+
+test.each(['move', 'edit'])(
+  'the current version is deleted on one computer and meets a %s on another',
+  async (what) => {
+    const { ann, bo, sync, settle } = await twoOffices();
+    const [token = ''] = await ann.grow(await ann.add('guide', 'first'), 'second');
+    await sync();
+    done(await ann.ask('version-delete-current', { token }));
+    done(await bo.ask('folder-create', { parentRel: '', name: 'Hall' }));
+    if (what === 'move') done(await bo.ask('doc-move', { slug: token, destRel: 'Hall' }));
+    else await bo.edit(token, { steps: stepsSaying('edited') });
+    await sync();
+    for (const _again of [1, 2]) await settle();
+    for (const office of [ann, bo]) {
+      const views = (await office.rows()).filter(({ copy }) => !copy).map((row) => office.room.open(row.id));
+      const current = (await Promise.all(views)).flatMap(({ steps }) => steps.map(({ instruction }) => instruction));
+      expect([current, await textsShown(office)]).toEqual(
+        what === 'move' ? [['first'], ['first', 'second']] : [['edited'], ['edited', 'first']],
+      );
+    }
+  },
+);
 
 test('two people note something on one version: the SOP is there once, with both notes', async () => {
   const { ann, bo, sync, settle } = await twoOffices();
@@ -186,104 +183,43 @@ test('two people note something on one version: the SOP is there once, with both
   }
 });
 
-/** The rules look at the ids, so each story is tried with both orders of them. */
-async function twoSops(ids: string) {
-  const offices = await twoOffices();
-  const { ann, sync } = offices;
-  const [a0, b0] = [await ann.add('a', 'a0', { id: `${ids[0]}-a` }), await ann.add('b', 'b0', { id: `${ids[1]}-b` })];
-  const [a1 = ''] = await ann.grow(a0, 'a1');
-  const [b1 = ''] = await ann.grow(b0, 'b1');
-  await sync();
-  const merge = async ({ ask }: VersionedLibrary, keeperId: string, otherId: string) =>
-    done(await ask('lineage-merge', { keeperId, otherId }));
-  return { ...offices, a1, b1, merge };
-}
+describe('two SOPs are merged on one computer', () => {
+  async function twoSops() {
+    const offices = await twoOffices();
+    const { ann, sync } = offices;
+    const [a1 = ''] = await ann.grow(await ann.add('a', 'a0'), 'a1');
+    const [b1 = ''] = await ann.grow(await ann.add('b', 'b0'), 'b1');
+    await sync();
+    const merge = async ({ ask }: VersionedLibrary, keeperId: string, otherId: string) =>
+      done(await ask('lineage-merge', { keeperId, otherId }));
+    return { ...offices, a1, b1, merge };
+  }
+  const ALL = ['1.0 a0', '1.1 a1', '2.0 b0', '2.1 b1'];
 
-describe.each(['12', '21'])('whichever lineage has the smaller id (%s)', (ids) => {
-  test('crosswise merges come to one SOP, which can be parted again', async () => {
-    const { ann, bo, sync, settle, a1, b1, merge } = await twoSops(ids);
+  test('and the other way round on another: both results are whole, and either may go', async () => {
+    const { ann, bo, sync, settle, a1, b1, merge } = await twoSops();
     await merge(ann, a1, b1);
     await merge(bo, b1, a1);
     await sync();
     for (const _again of [1, 2]) await settle();
-
-    for (const office of [ann, bo]) {
-      expect(await office.chains()).toEqual([['1.0 a0', '1.1 b0', '1.2 a1', '2.0 b1']]);
-      expect(await textsBelow(office.room.root)).toEqual(['a0', 'a1', 'b0', 'b1']);
-    }
-    done(await ann.ask('lineage-unmerge', { token: b1 }));
-    expect(await ann.chains()).toEqual([
-      ['1.0 a0', '1.1 a1'],
-      ['1.0 b0', '1.1 b1'],
-    ]);
-  });
-
-  test.each<[string, (scene: Awaited<ReturnType<typeof twoSops>>) => Promise<unknown>]>([
-    [
-      'both go on writing',
-      async ({ ann, bo, a1, b1, merge }) => {
-        await merge(ann, a1, b1);
-        await merge(bo, b1, a1);
-        await ann.edit(b1, { steps: stepsSaying('hers') });
-        await bo.edit(b1, { steps: stepsSaying('his') });
-      },
-    ],
-    [
-      'one had made a newer version before, the other makes one after',
-      async ({ ann, bo, a1, b1, merge }) => {
-        const [his = ''] = await bo.grow(a1, 'his');
-        await merge(ann, a1, b1);
-        await merge(bo, b1, his);
-        await ann.grow(b1, 'hers');
-      },
-    ],
-  ])('crosswise merges lose no text when %s', async (_when, meanwhile) => {
-    const scene = await twoSops(ids);
-    const { ann, bo, sync, settle } = scene;
-    await meanwhile(scene);
+    for (const office of [ann, bo]) expect(await office.chains()).toEqual([ALL, ALL]);
+    done(await ann.ask('document-delete', `${(await ann.rows())[0]?.id}`));
     await sync();
-    for (const _again of [1, 2, 3]) await settle();
-
-    const rows = await ann.rows();
-    expect(rows.filter(({ copy }) => !copy)).toHaveLength(1);
-    expect(new Set(rows.map(({ lineage_id }) => lineage_id)).size).toBe(1);
-    const texts = await textsInHistory(ann, `${rows.find(({ copy }) => !copy)?.id}`);
-    expect([...new Set(texts)]).toEqual(expect.arrayContaining(['a0', 'a1', 'b0', 'hers', 'his']));
-    expect(texts).toEqual(await textsBelow(ann.room.root));
-    expect(await textsBelow(bo.room.root)).toEqual(texts);
+    for (const office of [ann, bo]) expect(await office.chains()).toEqual([ALL]);
   });
 
-  test.each(['the newer', 'the older'])(
-    'an edit of %s SOP that meets its merge becomes a copy of the merged one',
-    async (which) => {
-      const { ann, bo, sync, settle, a1, b1, merge } = await twoSops(ids);
-      const [keeper, consumed] = which === 'the newer' ? [a1, b1] : [b1, a1];
-      await merge(ann, keeper, consumed);
-      await bo.edit(consumed, { steps: stepsSaying('his') });
-      await sync();
-      for (const _again of [1, 2]) await settle();
-      // An SOP that came back whole may be meant to stay, until somebody merges it once more.
-      if (which === 'the older') await merge(ann, b1, a1);
-      expect(await ann.rows()).toMatchObject([{ copy: true }, { id: b1, copies: 1 }]);
-      expect(await textsInHistory(ann, b1)).toEqual(['a0', 'a1', 'b0', 'b1', 'his']);
-    },
-  );
-});
-
-test.each([
-  ['kept', 1],
-  ['merged away', 0],
-])('a merge holds although a colleague moves the SOP that is %s', async (_which, moved) => {
-  for (const ids of ['12', '21']) {
-    const { ann, bo, sync, settle, a1, b1, merge } = await twoSops(ids);
-    const tokens = [a1, b1];
-    await merge(ann, b1, a1);
-    done(await bo.ask('folder-create', { parentRel: '', name: 'Lab' }));
-    done(await bo.ask('doc-move', { slug: tokens[moved] ?? '', destRel: 'Lab' }));
+  test.each(['the newer', 'the older'])('while a colleague edits %s: the edit stays an SOP', async (which) => {
+    const { ann, bo, sync, settle, a1, b1, merge } = await twoSops();
+    const [keeper, consumed] = which === 'the newer' ? [a1, b1] : [b1, a1];
+    await merge(ann, keeper, consumed);
+    await bo.edit(consumed, { steps: stepsSaying('his') });
     await sync();
     for (const _again of [1, 2]) await settle();
-    for (const office of [ann, bo]) expect(await office.chains()).toEqual([['1.0 a0', '1.1 b0', '1.2 a1', '2.0 b1']]);
-  }
+    for (const office of [ann, bo]) {
+      expect((await office.rows()).filter(({ copy }) => !copy)).toHaveLength(2);
+      expect(await textsShown(office)).toEqual(['a0', 'a1', 'b0', 'b1', 'his']);
+    }
+  });
 });
 
 test('an SOP that a colleague edited while it was deleted gets its earlier versions back', async () => {

@@ -41,8 +41,7 @@ export type Restamped = { tipRestamped?: true };
 export const NO_ROOT = refuse('root', 'Library root could not be resolved.');
 
 const KEPT_NOTE = 'An earlier copy of this version, kept when the next version was made.';
-export const CROSSED_NOTE =
-  'This version as another computer had it. Both had changed it before they heard of each other.';
+const CROSSED_NOTE = 'This version as another computer had it. Both had changed it before they heard of each other.';
 const NOT_KEPT = refuse(
   'stale-prearchive',
   'This SOP’s history holds an earlier copy of this version that couldn’t be set aside just now, so no new version was made. Your edits are safe. Try again in a moment.',
@@ -196,7 +195,7 @@ export async function giveWay(store: Store, archived: SeenPackage, visible: Seen
 export async function moveIntoArchive(
   store: Store,
   version: SeenPackage,
-  { lineageId, visible, keepsTwins }: { lineageId: string; visible: SeenPackage | null; keepsTwins?: boolean },
+  { lineageId, visible }: { lineageId: string; visible: SeenPackage | null },
 ): Promise<Outcome> {
   const run = startRun(store);
   const id = textOr(version.manifest.id);
@@ -206,7 +205,7 @@ export async function moveIntoArchive(
   if (realPathOrNull(version.file) === slot) return { ok: true };
   const held = visible ?? opened.held;
   if (held && hasSameContent(version, held)) {
-    if (!keepsTwins) await removeSeen(run, version);
+    await removeSeen(run, version);
     return { ok: true };
   }
   const fields = { lineage_id: lineageId };

@@ -169,13 +169,25 @@ export function seeOthers(store: Store, seen: SeenPackage, siblings: Siblings): 
   return seeVisible(store, seen.manifest.lineage_id, others);
 }
 
-/** A visible file takes the place of the archived copy of its version. */
-async function addSibling(store: Store, lineage: Lineage, file: string): Promise<void> {
-  const node = await readSibling(store, file, lineage.lineageId);
-  const at = lineage.nodes.findIndex(({ id }) => id === node?.id);
-  if (!node || at !== -1) lineage.dropped++;
-  if (node && at === -1) lineage.nodes.push(node);
-  else if (node && lineage.nodes[at]?.archived) lineage.nodes[at] = node;
+/**
+ * Of two files of one version the archived one counts once another version was made from it: the visible one is a copy
+ * then, and may say what the version said before.
+ */
+async function addSiblings(store: Store, lineage: Lineage, files: string[]): Promise<void> {
+  const { nodes, lineageId } = lineage;
+  const twins: LineageNode[] = [];
+  for (const file of files) {
+    const node = await readSibling(store, file, lineageId);
+    const isNew = node !== null && !nodes.some(({ id }) => id === node.id);
+    if (isNew) nodes.push(node);
+    else lineage.dropped++;
+    if (node && !isNew) twins.push(node);
+  }
+  for (const twin of twins) {
+    const at = nodes.findIndex(({ id }) => id === twin.id);
+    const hasNext = nodes.some(({ parent_version_id }) => parent_version_id === twin.id);
+    if (nodes[at]?.archived && (nodes[at].syncing || !hasNext)) nodes[at] = twin;
+  }
 }
 
 export async function readLineageVersions(
@@ -187,8 +199,7 @@ export async function readLineageVersions(
   const nodes = tipId === null ? [] : [nodeOf(tipManifest, { path: tipPath, isTip: true, archived: false })];
   const lineage: Lineage = { nodes, lineageId, tipId, skippedSyncing: 0, dropped: 0, unlisted: false };
   if (lineageId !== null) await addArchive(store, lineage, lineageId);
-  for (const sibling of siblings) {
-    if (!isSameFile(sibling.path, tipPath)) await addSibling(store, lineage, sibling.path);
-  }
+  const others = siblings.map(({ path: file }) => file).filter((file) => !isSameFile(file, tipPath));
+  await addSiblings(store, lineage, others);
   return lineage;
 }

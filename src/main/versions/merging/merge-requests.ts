@@ -1,14 +1,13 @@
 // The requests to merge two SOPs and to part them again. Each is planned whole and then carried out.
 
 import { errorMessage } from '../../../shared/errors.ts';
-import { fieldsOf, listOf, textOr, textOrNull } from '../../../shared/plain.ts';
+import { fieldsOf, textOr, textOrNull } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { ReplyOf } from '../../../shared/requests/declared.ts';
 import { INVALID_ID, NOT_FOUND } from '../../documents/sentences.ts';
 import { endedAs, traced } from '../../kit/plan-trace.ts';
 import { isValidSlug } from '../../kit/safe-names.ts';
 import { isValidDocId } from '../../packages/ids.ts';
-import type { SeenPackage } from '../../packages/package-reader.ts';
 import type { Access } from '../access.ts';
 import type { LateSync } from '../late-sync/late-sync.ts';
 import type { PlanRunner, Progress } from '../plans/plan-runner.ts';
@@ -21,8 +20,6 @@ type UnmergeReply = ReplyOf<'lineage-unmerge'>;
 
 const BOTH_STAY =
   'Merged, but the older of the two files changed or is in use, so it is still in the library with its history.';
-const MERGED_BEFORE =
-  'These two had been merged before, and one was edited since. That edit is now a copy of the merged SOP.';
 
 const endOfMerge = endedAs<MergeReply>('merged', ({ tipId, mergedCount, archivedOther, renumbered }) => ({
   tip: tipId,
@@ -70,27 +67,11 @@ export function createMerging(around: Surroundings, { access, runner, lateSync }
     };
   }
 
-  async function mergedBefore({ manifest }: SeenPackage): Promise<MergeReply> {
-    await library.index.refresh();
-    const { lineage_id, id, version_history } = manifest;
-    return {
-      ...{
-        ok: true,
-        lineageId: textOr(lineage_id),
-        tipId: textOr(id),
-        mergedCount: listOf(version_history).length + 1,
-      },
-      ...{ archivedOther: 0, removedVisible: null, edges: null, renumbered: [], warning: MERGED_BEFORE },
-    };
-  }
-
   async function mergeLineages(keeperId: string, otherId: string, by: unknown): Promise<MergeReply> {
     const [keeper, other] = [await access.see(keeperId), await access.see(otherId)];
     if (!keeper.ok) return keeper.error === NOT_FOUND ? failure('Keeper document not found.') : keeper;
     if (!other.ok) return other.error === NOT_FOUND ? failure('The other document not found.') : other;
     const tips = { keeper: keeper.tip, other: other.tip, mintMergeRecord };
-    const before = await lateSync.mergeAgain(keeper.tip, other.tip);
-    if (before) return mergedBefore(before);
     if (library.index.duplicates().some(({ id }) => id === tips.keeper.manifest.id || id === tips.other.manifest.id)) {
       return failure('One of these SOPs has a conflicting id — resolve that first.');
     }

@@ -127,7 +127,9 @@ function mergedTipFields(
     consumed_changelog: otherChangelog,
     ...(renumbered.length > 0 && { renumbered }),
   };
+  const deleted = [keeper, other].flatMap(({ tip }) => listOf(tip.manifest.deleted_versions));
   return {
+    ...(deleted.length > 0 && { deleted_versions: deleted }),
     changelog: buildMergedChangelog({ keeperChangelog, otherChangelog, tipManifest, otherTitle, renumbered }),
     pre_merge_changelog: tipManifest.changelog,
     keeper_origin_changelog: origin ?? keeperChangelog,

@@ -123,7 +123,8 @@ function rewritesOf(store: Store, parting: Parting, group: UnmergeGroup, newVisi
     };
     return { node, seen: whole.packageOf(id), fields };
   });
-  const lists = isPopped ? parting.poppedLists : parting.keeperLists;
+  const { deleted_versions } = whole.tip.manifest;
+  const lists = { ...(isPopped ? parting.poppedLists : parting.keeperLists), deleted_versions };
   const version_history = historyOf(
     versions.slice(0, -1).map(({ seen, fields }) => ({ ...seen.manifest, ...fields })),
     lists.changelog,

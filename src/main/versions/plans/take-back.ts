@@ -1,8 +1,8 @@
-// Takes back what a run has written of a plan that was not carried out. It touches the run's own files and no others:
-// one that somebody has changed since, or had put there before, stays as it is. Can be run again.
+// Takes back what a run has written of a plan that was not carried out. It touches the run's own files and no others: one
+// that somebody has changed since, or had put there before, stays as it is, and so does the last copy. Can be run again.
 
 import { tidying } from '../../kit/plan-trace.ts';
-import { isOwn, removeSeen, type Store } from '../store.ts';
+import { isElsewhere, isOwn, removeSeen, type Store } from '../store.ts';
 import { removeEmptyFolders } from './carry-out.ts';
 import { formerFields, type RewritePlan } from './rewrite-plan.ts';
 import { isPlaced, moves, type Placed } from './where.ts';
@@ -12,7 +12,7 @@ async function undo(run: Store, rewrite: Placed): Promise<void> {
   if (!first || !(await isOwn(run, rewrite.to))) return;
   const seen = await run.packages.seePackage(rewrite.to);
   if (!moves(rewrite)) await run.packages.stampInto(seen.file, seen, formerFields(rewrite), seen.signature);
-  else if (first.isNew) await removeSeen(run, seen);
+  else if (first.isNew && (await isElsewhere(run, seen))) await removeSeen(run, seen);
 }
 
 export async function takeBack(run: Store, plan: RewritePlan): Promise<void> {

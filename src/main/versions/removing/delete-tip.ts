@@ -1,7 +1,6 @@
 // Deletes the current version: a copy of it goes to the Recycle Bin, and its parent takes its place in the visible file.
 
 import path from 'node:path';
-import { isDeepStrictEqual } from 'node:util';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { textOr } from '../../../shared/plain.ts';
 import type { TipDeleted } from '../../../shared/requests/versions.ts';
@@ -71,12 +70,15 @@ async function recycleCopy(store: Store, tip: SeenPackage, makeFolder: () => Pro
   }
 }
 
-/** None when the parent knows all that the tip knows, as it does until a note is edited or a version deleted. */
+/** The parent's own are those of the day on which the tip was made from it. */
 function listsForParent(tip: StoredManifest, parent: StoredManifest, lineage: Lineage): StoredManifest {
-  const leaving = { versionId: textOr(tip.id), newParent: textOr(parent.id), keepChangelog: false, lineage };
+  const leaving = {
+    ...{ versionId: textOr(tip.id), updatedAt: textOr(tip.updated_at) },
+    ...{ newParent: textOr(parent.id), keepChangelog: false, lineage },
+  };
   const lists = listsWithout({ ...tip, changelog: logWithNotes(tip) }, leaving);
   lists.version_history = withoutEntriesOf(lists.version_history, parent.id);
-  return Object.keys(lists).every((name) => isDeepStrictEqual(lists[name] ?? [], parent[name] ?? [])) ? {} : lists;
+  return lists;
 }
 
 async function deleteTip(

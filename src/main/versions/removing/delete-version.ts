@@ -12,7 +12,7 @@ import { entriesOf } from '../changes/change-log.ts';
 import { deriveTip, edgesOf, type LineageNode, placeholderNode } from '../lineage/nodes.ts';
 import { archivedFileOf, type Lineage, readLineageVersions, type Siblings, UNLISTED } from '../lineage/read-lineage.ts';
 import type { PlanRunner } from '../plans/plan-runner.ts';
-import { type Rewrite, type RewritePlan, rewriteOf } from '../plans/rewrite-plan.ts';
+import { type RewritePlan, rewriteOf } from '../plans/rewrite-plan.ts';
 import { type Outcome, type Refusal, refuse, type Store, tipOf } from '../store.ts';
 import { listsWithout } from './tip-lists.ts';
 
@@ -67,17 +67,17 @@ async function rewritesOf(
 ) {
   const { tip, versionId, keepChangelog = false, becomes } = job;
   const newParent = target.parent_version_id;
-  const rewrites: Rewrite[] = [];
-  if (target.path !== '') {
-    const leaving = await store.packages.seePackage(target.path);
-    rewrites.push(rewriteOf(leaving, becomes?.file ?? null, becomes?.fields));
-  }
+  const leaving = target.path === '' ? null : await store.packages.seePackage(target.path);
+  const rewrites = leaving ? [rewriteOf(leaving, becomes?.file ?? null, becomes?.fields)] : [];
   for (const child of children.filter(({ isTip }) => !isTip)) {
     const seen = await store.packages.seePackage(child.path);
     rewrites.push(rewriteOf(seen, seen.file, { parent_version_id: newParent }));
   }
   const ofTip = {
-    ...listsWithout(tip.manifest, { versionId, newParent, keepChangelog, lineage }),
+    ...listsWithout(tip.manifest, {
+      ...{ versionId, updatedAt: textOr(leaving?.manifest.updated_at) },
+      ...{ newParent, keepChangelog, lineage },
+    }),
     ...(tip.manifest.parent_version_id === versionId && { parent_version_id: newParent }),
   };
   return [...rewrites, rewriteOf(tip, tip.file, ofTip)];

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, truncateSync } from 'node:fs';
+import { readdirSync, truncateSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { stepsSaying, textsIn } from '../../../../test/support/documents-room.ts';
 import { placesPackage } from '../../../../test/support/sop-in-room.ts';
@@ -68,11 +68,13 @@ test('a restore whose content cannot be written changes nothing', async () => {
   expect(await chain(token)).toEqual(ALL_FOUR);
 });
 
-test('deleting the current version gives the parent’s very bytes back, with a named copy in the Trash', async () => {
+test('deleting the current version gives the parent back, which knows of it, with a named copy in the Trash', async () => {
   const { ask, room, slot, visible, token, a, c } = await fourVersions();
-  const bytes = readFileSync(slot(a, c));
+  const { manifest: parent } = await readSop(slot(a, c));
   expect(await ask('version-delete-current', { token })).toMatchObject({ newTipId: c, newVersion: '1.2' });
-  expect(readFileSync(visible('guide')).equals(bytes)).toBe(true);
+  const { manifest_rev, deleted_versions, ...manifest } = (await readSop(visible('guide'))).manifest;
+  expect({ ...manifest, manifest_rev: parent.manifest_rev }).toEqual(parent);
+  expect(deleted_versions).toMatchObject([{ version_id: token }]);
   expect([readdirSync(room.bin), await textsBelow(room.bin), await textsBelow(room.root)]).toEqual([
     ['0-guide (version 1.3).ostrel'],
     ['d'],

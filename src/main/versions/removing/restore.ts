@@ -24,7 +24,7 @@ import type { PlanRunner } from '../plans/plan-runner.ts';
 import { nowIso, type Outcome, type Refusal, refuse, type Store, sentenceOf, tipOf } from '../store.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { deleteVersion } from './delete-version.ts';
-import { fieldsNamed, MERGE_FIELDS } from './tip-lists.ts';
+import { fieldsNamed, SOP_MEMORY } from './tip-lists.ts';
 
 interface Restoring {
   token: string;
@@ -74,7 +74,7 @@ async function fill(store: Store, { tip, parent }: Room, prior: SeenPackage, job
   const { id, title, lineage_id, created_at } = tip.manifest;
   const change = buildRevertChangeText(prior.manifest);
   const fields = {
-    ...fieldsNamed(tip.manifest, MERGE_FIELDS),
+    ...fieldsNamed(tip.manifest, SOP_MEMORY),
     ...(textOrNull(title) && { title }),
     ...(await restateVersion(store, { ...job, ...tipOf(tip), parent, changeText: change })),
   };

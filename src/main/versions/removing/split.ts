@@ -43,6 +43,7 @@ export function firstVersionFields(id: string, title: string, now: string, note?
     version: '1.0',
     changelog: [{ version: '1.0', date: localDay(now), ...told }],
     version_history: [],
+    deleted_versions: undefined,
   };
 }
 

@@ -7,7 +7,9 @@ import { entriesOf } from '../changes/change-log.ts';
 import type { Lineage } from '../lineage/read-lineage.ts';
 
 export const MERGE_FIELDS = ['merge_layers', 'pre_merge_changelog', 'keeper_origin_changelog'] as const;
-export const TIP_LISTS = ['changelog', 'version_history', ...MERGE_FIELDS] as const;
+/** What the current version's successor takes over beside its change log and history. */
+export const SOP_MEMORY = [...MERGE_FIELDS, 'deleted_versions'] as const;
+export const TIP_LISTS = ['changelog', 'version_history', ...SOP_MEMORY] as const;
 
 /** A field that the manifest lacks is there as undefined, so that a stamp removes it. */
 export const fieldsNamed = (manifest: StoredManifest, names: readonly string[]): StoredManifest =>
@@ -21,6 +23,8 @@ export const NEVER_MERGED: StoredManifest = Object.freeze({
 
 interface Leaving {
   versionId: string;
+  /** Of its last save; empty when its file is missing. */
+  updatedAt: string;
   /** The parent that its children have from now on. */
   newParent: string | null;
   keepChangelog: boolean;
@@ -63,7 +67,7 @@ function mergeFieldsWithout(
 }
 
 export function listsWithout(tip: StoredManifest, leaving: Leaving): StoredManifest {
-  const { versionId, newParent, keepChangelog } = leaving;
+  const { versionId, updatedAt, newParent, keepChangelog } = leaving;
   const trim = (log: unknown) => (keepChangelog ? log : withoutEntriesOf(log, versionId));
   const history = entriesOf(withoutEntriesOf(tip.version_history, versionId)).map((entry) =>
     entry.parent_version_id === versionId ? { ...entry, parent_version_id: newParent } : entry,
@@ -72,5 +76,6 @@ export function listsWithout(tip: StoredManifest, leaving: Leaving): StoredManif
     changelog: trim(tip.changelog),
     version_history: Array.isArray(tip.version_history) ? history : undefined,
     ...mergeFieldsWithout(tip, leaving, trim),
+    deleted_versions: [...listOf(tip.deleted_versions), { version_id: versionId, updated_at: updatedAt }],
   };
 }

@@ -2,6 +2,7 @@
 
 import type { ListingRow } from '../../src/shared/listing.ts';
 import { stepsSaying } from './documents-room.ts';
+import { outsideMoves } from './outside-moves.ts';
 import type { seededDice } from './seeded.ts';
 import type { VersionedLibrary } from './versioned-library.ts';
 
@@ -25,6 +26,7 @@ export interface Command {
 const OFTEN = ['edit', 'commit', 'restore', 'delete version', 'delete current', 'merge', 'approve', 'publish'] as const;
 const SELDOM = [
   ...(['finish', 'note', 'unmerge', 'split', 'propose', 'hold', 'hold a restore of', 'delete the SOP'] as const),
+  ...(['copy outside', 'put a backup back'] as const),
 ];
 
 /** `text` is what it writes, where it writes something. */
@@ -71,8 +73,14 @@ export async function anyCommand(library: VersionedLibrary, text: string, dice: 
     publish: async () =>
       proposal && ask('document-publish-version', { token: proposal.id, expectUpdatedAt: proposal.updated_at }),
     approve,
+    ...outsideMoves(room.root, dice),
   };
   const name = pick([...OFTEN, ...OFTEN, ...SELDOM]) ?? 'edit';
   const onto = name === 'merge' ? ` with ${other.title}` : '';
-  return { name: `${name} ${sop.title}${onto}`, sop, other, overwrites: name === 'edit', run: () => commands[name]() };
+  const isTwice = dice.below(8) === 0;
+  return {
+    name: `${name} ${sop.title}${onto}${isTwice ? ', pressed twice' : ''}`,
+    ...{ sop, other, overwrites: name === 'edit' },
+    run: async () => (await Promise.all([commands[name](), isTwice && commands[name]()]))[0],
+  };
 }

@@ -9,7 +9,7 @@ import { type Room, startRoom, stepsSaying } from '../../../test/support/documen
 import { seededDice } from '../../../test/support/seeded.ts';
 import { readSop } from '../../../test/support/sop-package.ts';
 import { tempFolder } from '../../../test/support/temp-folder.ts';
-import { type VersionedLibrary, versionedLibrary } from '../../../test/support/versioned-library.ts';
+import { commandsIn, type VersionedLibrary, versionedLibrary } from '../../../test/support/versioned-library.ts';
 import { type FileCall, type FileWatcher, systemError } from '../../../test/support/watched-files.ts';
 import { readLabel } from '../../shared/version-label.ts';
 
@@ -18,7 +18,17 @@ const TURNS = 6;
 const PATIENCE_MS = 60_000 + SEQUENCES * 10_000;
 
 const TROUBLES = [
-  ...['none', 'none', 'switched off', 'switched off', 'disk fails', 'disk stays full', 'their save', 'their version'],
+  ...[
+    'none',
+    'none',
+    'switched off',
+    'switched off',
+    'disk fails',
+    'disk stays full',
+    'their save',
+    'their version',
+    'they press it, too',
+  ],
 ] as const;
 
 const isPackage = ({ file, to }: FileCall) => (to || file).endsWith('.ostrel') && !file.includes('working');
@@ -66,7 +76,9 @@ async function whatIsWrong({ room, rows, history }: VersionedLibrary, packages: 
       wrong.push(`${what}: ${told} of ${versions.map((one) => `${one.version} (${one.change})`)}`);
     if (new Set([...told, `${current?.id} ${current?.version}`]).size > 1) say('two current versions');
     if (versions.some(({ missing }) => missing)) say('not here');
-    if (own.some(({ parent_version_id: parent }, at) => (parent ?? undefined) !== own[at - 1]?.id)) say('no chain');
+    // A kept copy that has outlived its SOP still names the version that it was made from.
+    const isChain = own.every(({ parent_version_id: parent }, at) => (parent ?? undefined) === own[at - 1]?.id);
+    if (!isChain && !row.kept_copy) say('no chain');
     // Merged SOPs keep their numbers, and only the current version's is sure to be the highest.
     const isMixed = versions.some(({ prior_lineage_id: prior }) => prior);
     const rises = own.every(({ version }, at) => at === 0 || numberOf(version) >= numberOf(own[at - 1]?.version ?? ''));
@@ -87,7 +99,7 @@ async function runAmid(
 ) {
   const off = Promise.withResolvers<'off'>();
   let [seen, struck] = [0, false];
-  const counts = trouble.startsWith('their') ? isMoment : trouble === 'disk fails' ? () => true : isStep;
+  const counts = trouble.startsWith('the') ? isMoment : trouble === 'disk fails' ? () => true : isStep;
   const watcher: FileWatcher = async (call) => {
     if (struck && trouble === 'disk stays full' && call.writes) throw systemError('ENOSPC');
     if (struck) return trouble === 'switched off' ? new Promise(() => {}) : undefined;
@@ -133,13 +145,19 @@ async function play(seed: number, { home: from, clock }: VersionedLibrary): Prom
 
   for (let turn = 1; turn <= TURNS; turn++) {
     const text = `${seed}.${turn}`;
-    const command = await anyCommand(library, text, dice);
+    const roll = dice.below(2 ** 30);
+    const command = await anyCommand(library, text, seededDice(roll));
     const trouble = pickedBy(dice)(TROUBLES) ?? 'none';
     const victim = dice.below(2) ? command.sop : command.other;
     const theirs: string[] = [];
     async function strike(): Promise<void> {
       bo ??= await startRoom({ home, clock, user: 'Bo' });
       await bo.library.index.refresh();
+      if (trouble === 'they press it, too') {
+        const his = await anyCommand({ ...library, room: bo, ask: bo.ask, ...commandsIn(bo) }, text, seededDice(roll));
+        await his.run().catch(() => {});
+        return;
+      }
       const token = victim.id;
       if (trouble === 'their version')
         await bo.ask('document-commit-version', { token, version_kind: 'incremental', origin: 'existing' });
@@ -163,7 +181,7 @@ async function play(seed: number, { home: from, clock }: VersionedLibrary): Prom
     const wrong = await whatIsWrong(library, after);
     const all = [...after, ...(await inTrash())];
     const kept = textsOf(all);
-    const overwritten = [command.overwrites && command.sop.id, struck && trouble.startsWith('their') && victim.id];
+    const overwritten = [command.overwrites && command.sop.id, struck && trouble.startsWith('the') && victim.id];
     const lost = before.filter(({ id, text: was }) => !kept.has(was) && !overwritten.includes(id));
     wrong.push(...lost.map((one) => `lost: ${one.text}`));
     wrong.push(...theirs.filter((one) => !kept.has(one)).map((one) => `lost: ${one}`));

@@ -2,6 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { stepsSaying } from '../../../../test/support/documents-room.ts';
+import { outsideMoves } from '../../../../test/support/outside-moves.ts';
 import { seededDice } from '../../../../test/support/seeded.ts';
 import { conflictMarks, slowSync } from '../../../../test/support/slow-sync.ts';
 import { tempFolder } from '../../../../test/support/temp-folder.ts';
@@ -15,7 +16,7 @@ import {
 
 const COMMANDS = [
   ...['edit', 'edit', 'edit', 'commit', 'commit', 'restore', 'delete', 'delete version', 'delete current'],
-  ...['merge', 'unmerge', 'split', 'move', 'move', 'rename folder', 'note'],
+  ...['merge', 'unmerge', 'split', 'move', 'move', 'rename folder', 'note', 'copy outside', 'put a backup back'],
 ] as const;
 const FOLDERS = ['Hall', 'Lab'] as const;
 
@@ -45,6 +46,7 @@ async function act(office: VersionedLibrary, text: string, dice: ReturnType<type
     await ask('folder-create', { parentRel: '', name: destRel });
     await ask('doc-move', { slug: token, destRel });
   }
+  if (command === 'copy outside' || command === 'put a backup back') outsideMoves(room.root, dice)[command]();
   if (command === 'rename folder' && sop.folder)
     await ask('folder-rename', { rel: sop.folder, newName: `${sop.folder}2` });
   await room.library.index.refresh();

@@ -22,7 +22,7 @@ export interface ExportStep {
   heading: string;
   instruction: string;
   notes: string;
-  /** Cleaned, framed and marked; a PNG, rarely a JPEG. */
+  /** Cleaned, framed and marked; a PNG or a JPEG. */
   picture: Uint8Array | null;
 }
 

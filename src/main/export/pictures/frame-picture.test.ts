@@ -63,6 +63,15 @@ test('a phone’s upright photo that nobody has framed is there from top to bott
   expect(await extentOf(await framePicture(turned, null, [], 'en'))).toEqual([569, 320, 204, 0, 160, 320]);
 });
 
+test('a photo leaves as a JPEG on white, a screenshot as it is', async () => {
+  const grain = { type: 'gaussian', mean: 128, sigma: 20 } as const;
+  const photo = sharp({ create: { width: 300, height: 400, channels: 3, background: 'grey', noise: grain } });
+  const framed = await framePicture(await photo.png().toBuffer(), null, [], 'en');
+  expect([(await sharp(framed).metadata()).format, await colorAt(framed, 5, 5)]).toEqual(['jpeg', [255, 255, 255]]);
+  const screenshot = await framePicture(await plainPicture(), null, [], 'en');
+  expect((await sharp(screenshot).metadata()).format).toBe('png');
+});
+
 test('a label is drawn in our own faces, whatever was pasted into it, in a box as wide as its text', async () => {
   const picture = await plainPicture({ width: 800, height: 450, color: 'black' });
   const labelled = (text: string) =>

@@ -18,7 +18,19 @@ function onCanvas(picture: Sharp, { canvas, shown }: Letterbox): Sharp {
   return Object.values(margins).some(Boolean) ? cut.extend({ ...margins, background: CLEAR }) : cut;
 }
 
-/** `clean` has been through the sandboxed decoder. The result is a PNG of 16:9. */
+/** A photo takes a fraction of the room as a JPEG. A screenshot doesn't, and stays as sharp as it is. */
+async function packed(framed: Sharp): Promise<Uint8Array> {
+  const { data, info } = await framed.raw().toBuffer({ resolveWithObject: true });
+  const pixels = () => sharp(data, { raw: info });
+  const jpeg = { quality: 92, chromaSubsampling: '4:4:4' };
+  const [photo, screenshot] = await Promise.all([
+    pixels().flatten({ background: 'white' }).jpeg(jpeg).toBuffer(),
+    pixels().png().toBuffer(),
+  ]);
+  return photo.length < screenshot.length / 2 ? photo : screenshot;
+}
+
+/** `clean` has been through the sandboxed decoder. The result is of 16:9. */
 export async function framePicture(
   clean: Uint8Array,
   cropHint: unknown,
@@ -29,5 +41,5 @@ export async function framePicture(
   const letterbox = letterboxOf((await picture.metadata()).autoOrient, cropHint);
   const overlay = await annotationOverlay(marks, letterbox, lang);
   const framed = onCanvas(picture, letterbox);
-  return (overlay ? framed.composite([overlay]) : framed).png().toBuffer();
+  return packed(overlay ? framed.composite([overlay]) : framed);
 }

@@ -3,6 +3,7 @@
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Desktop } from '../../src/desktop/desktop.ts';
+import { createHelpers } from '../../src/desktop/helpers/helpers.ts';
 import { createExports, type ExportDeps } from '../../src/main/export/export.ts';
 import { createWorkshop } from '../../src/main/export/workshop/workshop.ts';
 import type { ExportFormat, ExportKind } from '../../src/shared/export.ts';
@@ -14,7 +15,7 @@ import { testPictures } from './pictures.ts';
 import { type SopDraft, writeSop } from './sop-package.ts';
 import { watchedFiles } from './watched-files.ts';
 
-export const sharedWorkshop = createWorkshop();
+export const sharedWorkshop = createWorkshop(createHelpers());
 
 interface Options extends Partial<Pick<ExportDeps, 'translate' | 'workshop'>> {
   /** A real one, for PDFs. */

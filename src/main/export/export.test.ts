@@ -7,8 +7,10 @@ import { readWord } from '../../../test/support/exported-files.ts';
 import { colorAt, plainPicture } from '../../../test/support/pictures.ts';
 import { pngPicture, writeZip } from '../../../test/support/sop-package.ts';
 import { failWith } from '../../../test/support/watched-files.ts';
+import { createHelpers } from '../../desktop/helpers/helpers.ts';
 import { fieldsOf } from '../../shared/plain.ts';
 import { DISK_FULL } from '../kit/disk-sentences.ts';
+import { createWorkshop } from './workshop/workshop.ts';
 
 const grey = (level: number) => pngPicture(64, 36, [level, level, level]);
 const levelsOf = (pictures: Buffer[]) => Promise.all(pictures.map(async (one) => (await colorAt(one, 1, 1))[0]));
@@ -196,6 +198,24 @@ test('when framing fails, only a picture without crop and marks goes out as it i
   });
   const { imagesFolder } = await exported('md', { slug });
   expect(readdirSync(imagesFolder ?? '')).toEqual(['step-03.jpg']);
+});
+
+test.each([
+  [1, { ok: true }],
+  [2, { ok: false, error: 'The export stopped unexpectedly. Try again.' }],
+])('an export whose process dies %i times loses no picture without a word', async (deaths, reply) => {
+  const helpers = createHelpers();
+  let started = 0;
+  const workshop = createWorkshop({
+    start(script, options) {
+      const helper = helpers.start(script, options);
+      if (++started <= deaths) helper.on('started', helper.kill);
+      return helper;
+    },
+  });
+  const { add, ask } = await startExportRoom({ workshop });
+  expect(await ask('md', { slug: await add({ steps: [{ picture: grey(10) }] }) })).toMatchObject(reply);
+  helpers.killAll();
 });
 
 test('a brand colour or logo that is none is left out', async () => {

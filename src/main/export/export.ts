@@ -24,7 +24,7 @@ import { createWorkshop, type Workshop } from './workshop/workshop.ts';
 
 export interface ExportDeps extends Omit<SourceDeps & PrepareDeps, 'files' | 'workshop'> {
   guardedHandle: GuardedHandle;
-  desktop: Pick<Desktop, 'life' | 'profiles' | 'prompts' | 'system' | 'windows'>;
+  desktop: Pick<Desktop, 'helpers' | 'life' | 'profiles' | 'prompts' | 'system' | 'windows'>;
   preferences(): Preferences;
   readCleanImage(file: string): Promise<Uint8Array>;
   files?: Files;
@@ -40,8 +40,9 @@ const CHANNELS = [
 
 export type Exports = ReturnType<typeof createExports>;
 
-export function createExports({ files = diskFiles, workshop = createWorkshop(), ...rest }: ExportDeps) {
-  const deps = { ...rest, files, workshop };
+export function createExports(given: ExportDeps) {
+  const { files = diskFiles, workshop = createWorkshop(given.desktop.helpers) } = given;
+  const deps = { ...given, files, workshop };
   const withExportSource = createExportSources(deps);
   const prepareSop = createSopPreparer(deps);
   const printPdf = createPrinter(deps.desktop);

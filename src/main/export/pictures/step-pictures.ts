@@ -2,8 +2,9 @@
 // A picture that fails anywhere on that way is left out. It never goes out showing more than its author meant it to.
 
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
+import { framingOf } from '../../../shared/framing.ts';
 import { type StoredManifest, type StoredStep, stepsOf } from '../../../shared/manifest.ts';
-import { isRecord, listOf } from '../../../shared/plain.ts';
+import { listOf } from '../../../shared/plain.ts';
 import { stopIfCancelled } from '../../kit/cancelled.ts';
 import type { Files } from '../../kit/files.ts';
 import type { LogLine } from '../../kit/log-file.ts';
@@ -57,11 +58,10 @@ export function createStepPictures({ sanitizeImage, prewarm, workshop, files, lo
 
   function framed(clean: Uint8Array, { crop_hint, annotations }: StoredStep, position: number, lang: string) {
     const marks = listOf(annotations);
-    return workshop
-      .run('framePicture', clean, crop_hint, marks, lang)
-      .catch((error: unknown) =>
-        isRecord(crop_hint) || marks.length > 0 ? leaveOut(position, errorMessage(error)) : clean,
-      );
+    return workshop.run('framePicture', clean, crop_hint, marks, lang).catch((error: unknown) => {
+      if (errorCode(error) === 'EWORKSHOP') throw error;
+      return framingOf(crop_hint) || marks.length > 0 ? leaveOut(position, errorMessage(error)) : clean;
+    });
   }
 
   /** One entry for each of `stepsOf(doc)`: numbers may repeat or be missing, so pictures go by position. */

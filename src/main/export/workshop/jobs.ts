@@ -16,11 +16,4 @@ export const JOBS = {
 export type JobName = keyof typeof JOBS;
 export type JobArgs<Name extends JobName> = Parameters<(typeof JOBS)[Name]>;
 
-export interface Order {
-  id: number;
-  name: JobName;
-  args: unknown[];
-}
-
 export type Bytes = Uint8Array<ArrayBuffer>;
-export type Delivery = { id: number; bytes: Bytes } | { id: number; error: string };

@@ -33,11 +33,5 @@ export function exportChoicesOf(prefs: Preferences, sopLanguage: string): Export
   };
 }
 
-export function hintsLine({ exportFormat, exportTemplate }: ExportChoices, generatesHints: boolean): string {
-  if (exportFormat !== 'md' && exportTemplate !== 'standard') {
-    return 'Only the Standard template includes hints; this is ignored here.';
-  }
-  const included = exportFormat === 'md' ? 'Markdown includes it when this is on.' : 'Standard template only.';
-  const noNewOnes = generatesHints ? '' : ' The AI writes no new ones: that is off in Settings.';
-  return `The short note under each step. ${included}${noNewOnes}`;
-}
+export const hintsLine = (generatesHints: boolean): string =>
+  `The short note under each step.${generatesHints ? '' : ' The AI writes no new ones: that is off in Settings.'}`;

@@ -33,16 +33,17 @@ function header(sop: ExportSop, branding: Branding): string {
 
 const divider = ({ title }: ExportSection) => div('section-break', textIn('div', title, 'section-break-title'));
 const disc = (step: ExportStep) => textIn('div', step.storedNumber, 'step-number');
-const words = ({ heading, instruction }: ExportStep) =>
-  (heading && textIn('h3', heading, 'step-heading')) + textIn('p', instruction);
+const words = ({ heading, instruction, notes }: ExportStep) =>
+  (heading && textIn('h3', heading, 'step-heading')) +
+  textIn('p', instruction) +
+  (notes && textIn('p', notes, 'notes'));
 const image = ({ picture, storedNumber }: ExportStep, labels: Labels) =>
   picture ? `<img src="${pictureDataUrl(picture)}" alt="${labels.step_word} ${storedNumber}">` : '';
 
 function card(step: ExportStep, labels: Labels, template: ExportTemplate): string {
-  const notes = template === 'standard' && step.notes ? textIn('p', step.notes, 'notes') : '';
   return div(
     template === 'standard' ? 'step' : 'step step--2col',
-    div('step-header', disc(step), div('step-instruction', words(step), notes)),
+    div('step-header', disc(step), div('step-instruction', words(step))),
     step.picture ? div('step-image', div('img-frame-static', image(step, labels))) : '',
   );
 }

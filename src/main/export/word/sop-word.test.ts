@@ -28,9 +28,8 @@ test.each(TEMPLATES)('in the %s template every text stays text, with its breaks'
   ];
   const doc = { title: text, author: text, overview: text, steps, warnings: [text], changelog: [{ change: text }] };
   const { paragraphs, banners } = await wordOf(doc, { template, sopBannerText: '<b>Plant</b> & "4"\uffff' });
-  const notes = template === 'standard' ? [shown] : [];
   expect(paragraphs).toEqual([
-    ...[shown, shown, shown, 'Procedure', `  ${shown}`, shown, ...notes, shown],
+    ...[shown, shown, shown, 'Procedure', `  ${shown}`, shown, shown, shown],
     ...['Warnings', `⚠ ${shown}`, 'Change Log', `  — ${shown}`],
   ]);
   expect(banners).toEqual(['<b>Plant</b> & "4"']);

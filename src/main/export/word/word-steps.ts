@@ -53,6 +53,8 @@ const QUAD = Object.freeze({
   card: (CONTENT_WIDTH - 240) / 2,
 });
 
+const NOTE_LOOK = Object.freeze({ color: GRAY_COLOR, italics: true });
+
 const headingRuns = ({ disc, heading }: Card, size: number) => [disc, ...textRuns(`  ${heading}`, { size })];
 const photoParagraph = (photo: ImageRun | null, space = 0) =>
   new Paragraph({
@@ -97,28 +99,30 @@ function standardStep(card: Card, color: string): Block[] {
         shading: { type: ShadingType.CLEAR, fill: 'F5F5F3' },
         indent: { left: 200 },
         ...directionOf(notes),
-        children: textRuns(notes, { size: 18, color: GRAY_COLOR, italics: true }),
+        children: textRuns(notes, { size: 18, ...NOTE_LOOK }),
       }),
     photo && photoParagraph(photo, 80),
   ];
   return paragraphs.filter((paragraph) => paragraph instanceof Paragraph);
 }
 
-/** The heading and the instruction inside a cell. */
+/** The heading, the instruction and the note inside a cell. */
 function cardText(card: Card, size: { heading: number; text: number }, keepNext: boolean): Paragraph[] {
-  const paragraph = (text: string, children: ParagraphChild[], after: number) =>
-    new Paragraph({ spacing: { before: 0, after }, keepNext, ...directionOf(text), children });
-  const heading = paragraph(card.heading, headingRuns(card, size.heading), card.instruction ? 40 : 0);
-  return card.instruction
-    ? [heading, paragraph(card.instruction, textRuns(card.instruction, { size: size.text }), 0)]
-    : [heading];
+  const { heading, instruction, notes } = card;
+  const paragraph = (text: string, children: ParagraphChild[], before = 40) =>
+    new Paragraph({ spacing: { before, after: 0 }, keepNext, ...directionOf(text), children });
+  return [
+    paragraph(heading, headingRuns(card, size.heading), 0),
+    ...(instruction ? [paragraph(instruction, textRuns(instruction, { size: size.text }))] : []),
+    ...(notes ? [paragraph(notes, textRuns(notes, { size: size.text - 2, ...NOTE_LOOK }))] : []),
+  ];
 }
 
 /** Of half a page's width. The pictures of a pair take the room of some lines. */
 const TEXT_ROOM = Object.freeze({ 'two-column': { ems: 22, lines: 48 }, quadrant: { ems: 24, lines: 42 } });
 
-const mayStayWhole = ({ heading, instruction }: Card, template: keyof typeof TEXT_ROOM) =>
-  fitsOnAPage(`${heading}\n${instruction}`, TEXT_ROOM[template]);
+const mayStayWhole = ({ heading, instruction, notes }: Card, template: keyof typeof TEXT_ROOM) =>
+  fitsOnAPage([heading, instruction, notes].join('\n'), TEXT_ROOM[template]);
 
 function twoColumnStep(card: Card): Block[] {
   const half = (children: Paragraph[]) =>

@@ -10,7 +10,6 @@ import { type ExportChoices, exportChoicesOf, FORMAT_WORDS, hintsLine } from '..
 import type { ExportTarget } from '../../state/overlays.ts';
 import { useStore } from '../../state/store.ts';
 import { Button, IconButton } from '../../ui/Button.tsx';
-import { classes } from '../../ui/classes.ts';
 import { Modal } from '../../ui/Modal.tsx';
 import { Select } from '../../ui/Select.tsx';
 import { ToggleSwitch } from '../../ui/ToggleSwitch.tsx';
@@ -110,15 +109,13 @@ function TemplateColumn({ choices, choose, generatesHints }: ColumnProps & { gen
       {isMarkdown && (
         <p className="export-note">Templates and branding (logo, colour, banner text) don’t apply to Markdown.</p>
       )}
-      {card('standard')}
+      {TEMPLATES.map(card)}
       <SwitchRow
         label="Include step hints"
-        line={hintsLine(choices, generatesHints)}
+        line={hintsLine(generatesHints)}
         on={choices.exportHints}
-        ignored={!isMarkdown && choices.exportTemplate !== 'standard'}
         onChange={(exportHints) => choose({ exportHints })}
       />
-      {TEMPLATES.slice(1).map(card)}
     </fieldset>
   );
 }
@@ -167,14 +164,12 @@ interface SwitchRowProps {
   label: string;
   line: string;
   on: boolean;
-  /** It can be set, but has no effect with the other choices. */
-  ignored?: boolean;
   onChange(on: boolean): void;
 }
 
-function SwitchRow({ label, line, ignored, ...control }: SwitchRowProps) {
+function SwitchRow({ label, line, ...control }: SwitchRowProps) {
   return (
-    <div className={classes('export-row', ignored && 'export-ignored')}>
+    <div className="export-row">
       <div className="grow">
         <b>{label}</b>
         <p className="export-note">{line}</p>

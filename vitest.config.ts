@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 import { PATIENCE_MS } from './test/support/patience.ts';
 
@@ -10,7 +11,11 @@ const patient = (stuckMs: number) => ({
 });
 
 // Each file starts a browser, so fewer of them run side by side, and only after the rules.
-const withBrowser = { ...patient(1_200_000), maxWorkers: 3, sequence: { groupOrder: 1 } };
+const withBrowser = {
+  ...patient(1_200_000),
+  maxWorkers: Math.min(3, availableParallelism()),
+  sequence: { groupOrder: 1 },
+};
 
 export default defineConfig({
   test: {

@@ -11,8 +11,7 @@ import { boxOf } from '../support/lightbox.ts';
 import { listen } from '../support/local-hub.ts';
 import { madeSpeechModel } from '../support/made-speech-model.ts';
 import { LONG } from '../support/patience.ts';
-import { textOn } from '../support/reading.ts';
-import { SIZE, TWO_PROCEDURES } from '../support/recordings.ts';
+import { headingIn, legibleOn, SIZE, TWO_PROCEDURES } from '../support/recordings.ts';
 import { createSearch, filesBelow } from '../support/searching.ts';
 import { readSop } from '../support/sop-package.ts';
 import { putFiles, tempFolder } from '../support/temp-folder.ts';
@@ -102,9 +101,9 @@ test('what was blurred reaches neither the AI nor a draft, also on another try a
     ...drafts.flatMap((draft) => [...draft.pictures.values()]),
   ];
   expect([drafts.length, sent.size >= 18, pictures.length >= sent.size + 16]).toEqual([2, true, true]);
-  const read = await textOn(pictures);
-  expect(read).toEqual(pictures.map(() => expect.stringContaining('Settings')));
-  expect(read.join()).toContain('Account');
+  expect(await Promise.all(pictures.map(headingIn))).not.toContain(null);
+  // “Account of” stands right beside the name.
+  expect(new Set((await Promise.all(pictures.map(legibleOn))).flat())).toEqual(new Set(['account']));
 
   const logs = globSync(path.join(computer.home, 'tmp/ostrel-*/*.log')).map((file) => readFileSync(file, 'utf8'));
   const written = [
@@ -117,7 +116,7 @@ test('what was blurred reaches neither the AI nor a draft, also on another try a
   const status = JSON.stringify(await program.bridge('videoImportStatus'))
     .replaceAll(path.basename(recording), '')
     .replaceAll(WANTED, '');
-  expect([...read, ...written, ...logs, status, program.output()].filter((text) => HIDDEN.test(text))).toEqual([]);
+  expect([...written, ...logs, status, program.output()].filter((text) => HIDDEN.test(text))).toEqual([]);
   expect([await program.quit(), program.faults]).toEqual([0, []]);
   // The drafts have just been read, and the made model knows what it is to say.
   const others = filesBelow(computer.home).filter(([place]) => !/\.ostrel$|\/models\//.test(place));

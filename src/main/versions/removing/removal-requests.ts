@@ -10,6 +10,7 @@ import { isValidDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import type { Access } from '../access.ts';
 import type { Events } from '../events.ts';
+import { setDeletedAside } from '../late-sync/deleted-versions.ts';
 import { archivedFileOf } from '../lineage/read-lineage.ts';
 import type { PlanRunner } from '../plans/plan-runner.ts';
 import type { Surroundings } from '../surroundings.ts';
@@ -70,6 +71,8 @@ export function createRemovals(
       path: tip.file,
       created_at: createdAt,
     });
+    // A copy that somebody has made of the deleted version must not take its place.
+    await setDeletedAside(store(), textOr(tip.manifest.lineage_id), access.siblingsOf(tip.manifest)).catch(() => {});
     await access.release(token, deletedId, newTipId);
     await documents.dropVersionView(token, newTipId);
     return deleted;

@@ -1,4 +1,4 @@
-import { readdirSync, truncateSync } from 'node:fs';
+import { copyFileSync, readdirSync, truncateSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { stepsSaying, textsIn } from '../../../../test/support/documents-room.ts';
 import { placesPackage } from '../../../../test/support/sop-in-room.ts';
@@ -130,6 +130,19 @@ test('deleting a version that could not get a successor leaves nothing of it, an
   expect([await textsBelow(room.root), await textsBelow(room.bin)]).toEqual([
     ['a', 'b'],
     ['c', 'd', 'd'],
+  ]);
+});
+
+test('a copy that somebody made of the current version does not become the SOP when that version is deleted', async () => {
+  const { ask, rows, room, visible, token } = await fourVersions();
+  copyFileSync(visible('guide'), visible('put away'));
+  await room.library.index.refresh();
+  done(await ask('version-delete-current', { token }));
+  await room.library.index.refresh();
+  const listed = (await rows()).map(({ filename, version, copy }) => [filename, version, copy]);
+  expect(listed.sort()).toEqual([
+    ['guide.json', '1.2', undefined],
+    ['put away.json', '1.3', true],
   ]);
 });
 

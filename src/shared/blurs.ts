@@ -29,6 +29,10 @@ export interface BoxBlur extends Common {
   kind: 'box';
   mode: BlurMode;
   key: string;
+  /** The id of the picture that it was drawn on, in whose pixels it is; '' in a list that names none. */
+  of: string;
+  /** Of a stored one: other pictures that show the same, with the quarter turns that lead to each. */
+  lies?: readonly (readonly [picture: string, quarters: number])[];
   box: Rect;
   /** The texts under it have been looked for. */
   aimed: boolean;
@@ -64,8 +68,11 @@ const boxesIn = (value: unknown): Rect[] => listOf(value).filter(isBox);
 const isStoredText = (value: unknown): value is string =>
   !!textOrNull(value) && textOr(value).length <= MAX_STORED_TEXT;
 
+const isLying = (value: unknown): value is [string, number] =>
+  Array.isArray(value) && typeof value[0] === 'string' && Number.isInteger(value[1]);
+
 function savedBlur(stored: unknown): Blur | null {
-  const { id, kind, text, mode, key, box, on, aimed, texts, places, off } = fieldsOf(stored);
+  const { id, kind, text, mode, key, of, lies, box, on, aimed, texts, places, off } = fieldsOf(stored);
   if (!/^b\d{1,6}$/.test(textOr(id))) return null;
   const common = { ...newBlur(textOr(id)), on: on !== false };
   for (const [photo, boxes] of Object.entries(fieldsOf(places))) {
@@ -78,7 +85,8 @@ function savedBlur(stored: unknown): Blur | null {
   if (kind === 'text') return isStoredText(text) ? { ...common, kind, text: text.normalize() } : null;
   if (kind !== 'box' || !textOrNull(key) || !isBox(box)) return null;
   const aim = { aimed: aimed === true, texts: listOf(texts).filter(isStoredText) };
-  return { ...common, kind, mode: mode === 'here' ? mode : 'everywhere', key: textOr(key), box, ...aim };
+  const drawnOn = { key: textOr(key), of: textOr(of), lies: listOf(lies).filter(isLying) };
+  return { ...common, kind, mode: mode === 'here' ? mode : 'everywhere', ...drawnOn, box, ...aim };
 }
 
 /** `whole`: it was a list, and nothing of it had to be dropped. */
@@ -95,8 +103,9 @@ export function toSavedBlur(blur: Blur) {
   const { id, on, known, off } = blur;
   const places = { places: Object.fromEntries(known), ...(off.size > 0 && { off: Object.fromEntries(off) }) };
   if (blur.kind === 'text') return { id, kind: blur.kind, text: blur.text, on, ...places };
-  const { kind, mode, key, box, aimed, texts } = blur;
-  return { id, kind, mode, key, box, on, aimed, texts, ...places };
+  const { kind, mode, key, of, lies = [], box, aimed, texts } = blur;
+  const drawnOn = { ...(of && { of }), ...(lies.length > 0 && { lies }) };
+  return { id, kind, mode, key, ...drawnOn, box, on, aimed, texts, ...places };
 }
 
 /**
@@ -121,7 +130,17 @@ export function blursWithout(
     }
     return left.flatMap(([key, boxes]) =>
       boxes.map(
-        (box): Blur => ({ ...newBlur(nextId()), on, kind: 'box', mode: 'here', key, box, aimed: false, texts: [] }),
+        (box): Blur => ({
+          ...newBlur(nextId()),
+          on,
+          kind: 'box',
+          mode: 'here',
+          key,
+          of: '',
+          box,
+          aimed: false,
+          texts: [],
+        }),
       ),
     );
   });

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import sharp from 'sharp';
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { asDataUrl, secretPicture, startBlurs } from '../../../test/support/blur-rig.ts';
 import { hasRedPixel } from '../../../test/support/exported-files.ts';
 import { plainPicture } from '../../../test/support/pictures.ts';
@@ -54,24 +54,24 @@ describe('a capture', () => {
     expect(readdirSync(rig.home).filter((name) => name.includes('cover'))).toEqual([]);
   });
 
-  test.for([
-    ['reads', 1],
-    ['blank', 2],
-  ] as const)('keeps its other covers when the screenshot with the box goes (the reader %s)', async ([mood, rows]) => {
-    const reading = Promise.withResolvers<void>();
-    const rig = startBlurs();
-    Object.assign(rig.reader, { mood, before: () => reading.promise });
-    for (const key of ['a', 'b', 'c']) await rig.shoot(key);
-    await rig.capture.open();
-    await rig.capture.give();
-    await rig.capture.op(boxOn('a'));
-    rig.remove('a');
-    const taken = rig.capture.give();
-    reading.resolve();
-    await taken;
-    await untilGate(rig, 'clear');
-    expect([(await rig.capture.view()).rows.length, ...(await redIn(rig.toSend()))]).toEqual([rows, false, false]);
-  });
+  test.for(['reads', 'blank'] as const)(
+    'keeps its other covers when the screenshot with the box goes (the reader %s)',
+    async (mood) => {
+      const reading = Promise.withResolvers<void>();
+      const rig = startBlurs();
+      Object.assign(rig.reader, { mood, before: () => reading.promise });
+      for (const key of ['a', 'b', 'c']) await rig.shoot(key);
+      await rig.capture.open();
+      await rig.capture.give();
+      await rig.capture.op(boxOn('a'));
+      rig.remove('a');
+      const taken = rig.capture.give();
+      reading.resolve();
+      await taken;
+      await untilGate(rig, 'clear');
+      expect([(await rig.capture.view()).rows.length, ...(await redIn(rig.toSend()))]).toEqual([1, false, false]);
+    },
+  );
 
   test('that a build has used in part keeps what the used frames’ boxes hid', async () => {
     const rig = await capturing(['a', 'b']);
@@ -196,6 +196,30 @@ describe('the pictures of an SOP', () => {
   });
 
   test.for([
+    ['open', asDataUrl],
+    ['gone', () => loadableUrl('ostrel://frame/known')],
+  ] as const)(
+    'keep a box where it was drawn, whatever turns come before they are open (the first is %s)',
+    async ([, first]) => {
+      const upright = await secretPicture();
+      const rig = startBlurs();
+      rig.reader.mood = 'blank';
+      const { sop, baked } = await editing([], rig);
+      const others = await Promise.all([210, 220, 230].map(async (width) => asDataUrl(await secretPicture(width))));
+      const list = (src: string, turned?: number) => [
+        ...others.map((other, at) => ({ key: `k${at}`, src: other })),
+        { key: 's', src, turned },
+      ];
+      const turns = [90, 180].map((degrees) => sharp(upright).rotate(degrees).toBuffer());
+      const [once, twice] = (await Promise.all(turns)).map(asDataUrl);
+      const said = [sop.give(list(first(upright))), sop.op(boxOn('s', 'here'))];
+      said.push(sop.give(list(once ?? '', 1)), sop.give(list(twice ?? '', 1)));
+      expect(await Promise.all(said)).toMatchObject(said.map(() => ({ ok: true })));
+      expect(await redIn(await baked())).toEqual([false]);
+    },
+  );
+
+  test.for([
     ['here', 1],
     ['everywhere', 2],
   ] as const)('get back a box %s with the picture that Undo brings back', async ([mode, covered]) => {
@@ -215,10 +239,10 @@ describe('the pictures of an SOP', () => {
     // Another picture under the same step is not the one that was drawn on.
     await sop.give([other]);
     await sop.give([{ key: 's', src: other.src }, other]);
-    expect((await sop.view()).rows).not.toMatchObject([{ kind: 'box' }]);
+    expect((await sop.view()).rows.map(({ steps }) => steps)).toEqual(mode === 'here' ? [] : [['s', 't']]);
   });
 
-  test('that came with the edit go into its file under their covers, once they are read', async () => {
+  test('that came with the edit go into its file under their covers, and whole under one until they are read', async () => {
     const png = await secretPicture();
     const old = await secretPicture(210);
     const rig = startBlurs();
@@ -229,37 +253,20 @@ describe('the pictures of an SOP', () => {
     rig.reader.before = () => reading.promise;
     await sop.give([{ key: 'new', src: asDataUrl(png) }]);
     const inFile = async (picture: Buffer) => coverOf((await digestOfBytes(picture)).slice(0, 20));
-    const [waiting, ended] = [inFile(png), vi.fn()];
-    void waiting.then(ended);
-    await new Promise((resolve) => setTimeout(resolve, 50));
-    expect(ended).not.toHaveBeenCalled();
+    const colours = async () => (await sharp((await inFile(png)) ?? png).stats()).channels.map(({ min }) => min > 100);
+    expect([await colours(), (await sop.view()).isFileBehind]).toEqual([[true, true, true], false]);
     reading.resolve();
-    expect([await hasRedPixel((await waiting) ?? png), await inFile(old)]).toEqual([false, null]);
+    await expect.poll(sop.view).toMatchObject({ isFileBehind: true });
+    expect([await hasRedPixel((await inFile(png)) ?? png), await inFile(old)]).toEqual([false, null]);
     // The next autosave has it from here.
-    expect(await inFile(png)).toBe(await waiting);
+    expect([await inFile(png), (await sop.view()).isFileBehind]).toEqual([await inFile(png), false]);
 
-    expect((await sop.view()).isFileBehind).toBe(false);
     await sop.op({ op: 'eye', id: 'b1', on: false });
     expect([(await sop.view()).isFileBehind, await inFile(png), (await sop.view()).isFileBehind]).toEqual([
       true,
       null,
       false,
     ]);
-  });
-
-  test('that still wait for their covers when the editor closes are not handed out clear', async () => {
-    const png = await secretPicture();
-    const rig = startBlurs();
-    const reading = Promise.withResolvers<void>();
-    rig.reader.before = () => reading.promise;
-    await rig.sop.open();
-    await rig.sop.op({ op: 'text', text: 'acme' });
-    await rig.sop.give([{ key: 'new', src: asDataUrl(png) }]);
-    const cover = rig.coverOf((await digestOfBytes(png)).slice(0, 20));
-    const refused = expect(cover).rejects.toThrow('the blurs were closed');
-    await rig.ask('step-blur-close', { scope: 'sop' });
-    reading.resolve();
-    await refused;
   });
 
   test('get back what was blurred and not written when the program ended, and nothing once it is written', async () => {

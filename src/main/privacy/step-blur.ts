@@ -8,8 +8,8 @@ import { sideBySide } from '../kit/side-by-side.ts';
 import type { Pictures } from '../pictures/frame-cache.ts';
 import { loadSharp } from '../pictures/load-sharp.ts';
 import { orFailure } from '../shell/or-failure.ts';
-import type { PhotoItem } from './session/intake.ts';
 import type { StepBlur } from './session/session.ts';
+import type { PhotoItem } from './session/state.ts';
 import { applyOp, okKey, photoFrom, UNKNOWN_STEP } from './steps/from-page.ts';
 import { leftCovers } from './steps/left-covers.ts';
 import { createScopes, type Scopes, type ScopesDeps } from './steps/scopes.ts';
@@ -42,7 +42,8 @@ async function bakeImages(session: StepBlur, { pictures }: StepBlursDeps): Promi
 
 async function bake(scope: BlurScope, session: StepBlur, scopes: Scopes, deps: StepBlursDeps): Promise<Baked> {
   const covers = scope === 'capture' ? scopes.live() : undefined;
-  const mustWait = () => session.count() > 0 && (!session.allRead() || covers?.hasAllFrames() === false);
+  const mustWait = () =>
+    covers ? session.count() > 0 && !(session.allRead() && covers.hasAllFrames()) : session.uncertain().length > 0;
   for (let attempt = 0; attempt < BAKE_ATTEMPTS; attempt++) {
     if (session.isClosed() || (scope === 'capture' && !covers)) return NOT_OPEN;
     if (mustWait()) return failure('Still reading the steps.');

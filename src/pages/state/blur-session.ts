@@ -5,7 +5,7 @@ import type { AppBridge } from '../../shared/bridge-objects.ts';
 import type { Cancel, Clock } from '../../shared/clock.ts';
 import { failure } from '../../shared/reply.ts';
 import type { BlurOpReply, BlurPhoto, BlurScope, StepBlurOp, StepBlurView } from '../../shared/requests/step-blur.ts';
-import { blurBoxesSignature } from '../rules/blur/view.ts';
+import { blurBoxesSignature, turnCoverBox } from '../rules/blur/view.ts';
 import { createStore } from './store.ts';
 
 const BLUR_POLL_MS = 700;
@@ -16,16 +16,21 @@ export interface BlurSessionState {
   view: StepBlurView | null;
   /** "sop": the covered pictures by key, for showing only. */
   previews: ReadonlyMap<string, { signature: string; url: string | null }>;
-  /** The user's operations that are still on their way: a first box waits until the session has taken in all pictures. */
-  coming: readonly StepBlurOp[];
+  /** The user's operations that are still on their way: a box waits until its picture is open. */
+  coming: readonly ComingOp[];
+}
+/** `turns`: those that its picture has made since. */
+interface ComingOp {
+  op: StepBlurOp;
+  turns: number;
 }
 
 /** One opening. Replies that come after its end are dropped. */
 interface Activation {
   opened: Promise<boolean>;
-  /** Settles when the session holds the pictures as the page last gave them. */
-  photosTaken: Promise<unknown>;
   operations: Set<Promise<unknown>>;
+  /** Rises with all that the page says. A view that was asked for before that is out of date. */
+  saidNo: number;
   viewText: string;
   isFetchingPreviews: boolean;
   cancelPoll?: Cancel;
@@ -36,8 +41,6 @@ export type BlurSession = ReturnType<typeof createBlurSession>;
 export function createBlurSession(scope: BlurScope, bridge: AppBridge, clock: Clock) {
   const { set, ...store } = createStore<BlurSessionState>({ view: null, previews: new Map(), coming: [] });
   let current: Activation | null = null;
-
-  const isOpen = async (own: Activation | null) => own !== null && (await own.opened) && own === current;
 
   /** One at a time, and each is shown as it comes. */
   async function fetchPreviews(own: Activation): Promise<void> {
@@ -61,18 +64,24 @@ export function createBlurSession(scope: BlurScope, bridge: AppBridge, clock: Cl
   /** When the request fails, the last view stands. */
   async function refresh(): Promise<StepBlurView | null> {
     const own = current;
-    const reply = (await isOpen(own)) ? await bridge.stepBlurState(scope).catch(() => null) : null;
-    const text = JSON.stringify(reply);
-    if (own && own === current && reply?.ok && text !== own.viewText) {
-      own.viewText = text;
-      set({ view: reply });
-      if (scope === 'sop' && !own.isFetchingPreviews) void fetchPreviews(own);
+    for (let saidNo = -1; own && own === current && saidNo !== own.saidNo; ) {
+      saidNo = own.saidNo;
+      const reply = await tell(own, () => bridge.stepBlurState(scope)).catch(() => null);
+      if (own === current && saidNo === own.saidNo && reply?.ok) show(own, reply);
     }
     return store.get().view;
   }
 
+  function show(own: Activation, view: StepBlurView): void {
+    const text = JSON.stringify(view);
+    if (text === own.viewText) return;
+    own.viewText = text;
+    set({ view });
+    if (scope === 'sop' && !own.isFetchingPreviews) void fetchPreviews(own);
+  }
+
   async function poll(own: Activation): Promise<void> {
-    if (!(await isOpen(own))) return;
+    if (!(await own.opened)) return;
     await refresh();
     if (own === current) own.cancelPoll = clock.after(BLUR_POLL_MS, () => void poll(own));
   }
@@ -85,16 +94,34 @@ export function createBlurSession(scope: BlurScope, bridge: AppBridge, clock: Cl
     bridge.stepBlurClose(scope).catch(() => {});
   }
 
+  /** Everything goes at once and in the order in which it was said: a box is meant for the picture as it was then. */
+  async function tell<Reply>(own: Activation, ask: () => Promise<Reply>): Promise<Reply | null> {
+    return (await own.opened) && own === current ? ask() : null;
+  }
+
+  /** A turned picture has its covers in the same paint. */
+  function turnCovers(own: Activation, photos: readonly BlurPhoto[]): void {
+    const turns = new Map(photos.flatMap(({ key, turned }) => (turned ? [[key, turned]] : [])));
+    if (turns.size === 0) return;
+    const { view, coming } = store.get();
+    const covers = Object.entries(view?.covers ?? {}).map(([key, on]) => {
+      return [key, on.map((cover) => ({ ...cover, box: turnCoverBox(cover.box, turns.get(key) ?? 0) }))];
+    });
+    own.viewText = '';
+    set({
+      view: view && { ...view, covers: Object.fromEntries(covers) },
+      coming: coming.map((one) => ({ ...one, turns: one.turns + (turns.get('key' in one.op ? one.op.key : '') ?? 0) })),
+    });
+  }
+
   function setPhotos(photos: BlurPhoto[] | null): void {
     const own = current;
     if (!own) return;
-    async function hand(): Promise<void> {
-      if (!(await isOpen(own))) return;
-      await bridge.stepBlurPhotos(scope, photos).catch(() => {});
-      void refresh();
-    }
-    // Sent at once: it must be there before the save that brings a new picture. The session takes them in turn.
-    own.photosTaken = Promise.all([own.photosTaken, hand()]);
+    own.saidNo++;
+    turnCovers(own, photos ?? []);
+    void tell(own, () => bridge.stepBlurPhotos(scope, photos))
+      .catch(() => {})
+      .then(refresh);
   }
 
   /** Gives how many blurs it begins with, which a crash had left unwritten. */
@@ -102,31 +129,31 @@ export function createBlurSession(scope: BlurScope, bridge: AppBridge, clock: Cl
     close();
     const reply = bridge.stepBlurOpen(scope, sop).catch(() => null);
     const opened = reply.then((answer) => answer?.ok === true);
-    current = { opened, photosTaken: opened, operations: new Set(), viewText: '', isFetchingPreviews: false };
+    current = { opened, operations: new Set(), saidNo: 0, viewText: '', isFetchingPreviews: false };
     setPhotos(photos);
     void poll(current);
     const answer = await reply;
     return (answer?.ok && answer.restored) || 0;
   }
 
-  async function send(own: Activation | null, op: StepBlurOp): Promise<BlurOpReply> {
-    // A box is meant for the picture that the user saw, which may just have been turned.
-    if ('key' in op) await own?.photosTaken;
-    if (!(await isOpen(own))) return NOT_CHANGED;
-    const reply = await bridge.stepBlurOp(scope, op).catch(() => NOT_CHANGED);
-    await refresh();
-    return reply;
+  async function send(own: Activation, op: StepBlurOp): Promise<BlurOpReply> {
+    const reply = await tell(own, () => bridge.stepBlurOp(scope, op)).catch(() => null);
+    if (reply) await refresh();
+    return reply ?? NOT_CHANGED;
   }
 
-  function apply(op: StepBlurOp): Promise<BlurOpReply> {
+  async function apply(op: StepBlurOp): Promise<BlurOpReply> {
     const own = current;
-    if (own && op.op !== 'need') set({ coming: [...store.get().coming, op] });
-    const sending = send(own, op).finally(() => {
-      own?.operations.delete(sending);
-      if (op.op !== 'need') set({ coming: store.get().coming.filter((one) => one !== op) });
-    });
-    if (op.op !== 'need') own?.operations.add(sending);
-    return sending;
+    if (!own) return NOT_CHANGED;
+    const sending = send(own, op);
+    if (op.op === 'need') return sending;
+    own.saidNo++;
+    own.operations.add(sending);
+    set({ coming: [...store.get().coming, { op, turns: 0 }] });
+    const reply = await sending;
+    own.operations.delete(sending);
+    set({ coming: store.get().coming.filter((one) => one.op !== op) });
+    return reply;
   }
 
   return {
@@ -134,7 +161,6 @@ export function createBlurSession(scope: BlurScope, bridge: AppBridge, clock: Cl
     ...{ open, close, setPhotos, refresh, apply },
     /** The operations that are on their way. */
     operations: () => [...(current?.operations ?? [])],
-    photosTaken: () => current?.photosTaken,
     bake: () => bridge.stepBlurBake(scope),
   };
 }

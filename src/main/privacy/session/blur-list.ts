@@ -2,18 +2,24 @@
 
 import { type Blur, newBlur, refusedText, textBlurFor } from '../../../shared/blurs.ts';
 import { collapseSpaces } from '../../../shared/find-words.ts';
-import { clampBox, type Rect, same } from '../../../shared/rects.ts';
+import { clampBox, type Rect, same, scaleBox, turnBox } from '../../../shared/rects.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { BlurMode, BlurOpReply } from '../../../shared/requests/step-blur.ts';
-import type { Placement } from './placement.ts';
+import { offBoxes, type Placement } from './placement.ts';
 import { MAX_BLURS, type ReadingQueue } from './reading-queue.ts';
-import type { SessionState } from './state.ts';
+import type { GivenPhoto, SessionState, StepPhoto } from './state.ts';
 
 export const NO_STEP = failure('That step is not here any more.');
 const NO_BLUR = failure('That blur is not here any more.');
 const TOO_MANY = failure(`No more than ${MAX_BLURS} blurs in one SOP.`);
 
-export function createBlurList(state: SessionState, queue: ReadingQueue, placement: () => Placement) {
+interface Deps {
+  queue: ReadingQueue;
+  placement(): Placement;
+  openFirst(given: GivenPhoto): Promise<StepPhoto | null>;
+}
+
+export function createBlurList(state: SessionState, { queue, placement, openFirst }: Deps) {
   const find = (id: string) => state.blurs.find((blur) => blur.id === id);
   const placeOf = (blur: Blur, key: string, box: Rect) =>
     placement()
@@ -34,18 +40,28 @@ export function createBlurList(state: SessionState, queue: ReadingQueue, placeme
     return done({ id: blur.id });
   }
 
-  function offBoxes(blur: Blur | undefined, key: string): Rect[] {
-    const off = blur?.off.get(key);
-    return off && off.sig === state.photos.get(key)?.sig ? off.boxes : [];
+  async function placed(given: GivenPhoto, drawn: Rect) {
+    const photo = await openFirst(given);
+    return photo && { photo, box: scaleBox(drawn, photo.w, photo.h) };
+  }
+
+  /** A save may have removed the file of a photo that was turned at once. */
+  async function placedAfterTurn({ item, token }: GivenPhoto, drawn: Rect) {
+    const now = state.given.get(item.key);
+    const quarters = now && state.kin.turnsBetween(token, now.token);
+    return now && typeof quarters === 'number' ? placed(now, turnBox(drawn, { w: 1, h: 1 }, quarters)) : null;
   }
 
   return {
-    addBox(key: string, drawn: Rect, mode: BlurMode = 'everywhere'): BlurOpReply {
-      const photo = state.photos.get(key);
-      if (!photo) return NO_STEP;
-      const box = clampBox(drawn, photo);
+    /** In fractions of the photo that the key has at the call. */
+    async addBox(key: string, drawn: Rect, mode: BlurMode = 'everywhere'): Promise<BlurOpReply> {
+      const given = state.given.get(key);
+      const under = given && ((await placed(given, drawn)) ?? (await placedAfterTurn(given, drawn)));
+      if (!under) return NO_STEP;
+      const box = clampBox(under.box, under.photo);
       if (!box) return failure('Draw a bigger box.');
-      return insert({ ...newBlur(state.nextId()), kind: 'box', mode, key, box, aimed: false, texts: [] });
+      const { id: of } = under.photo;
+      return insert({ ...newBlur(state.nextId()), kind: 'box', mode, key, of, box, aimed: false, texts: [] });
     },
 
     addText(typed: string): BlurOpReply {
@@ -85,18 +101,19 @@ export function createBlurList(state: SessionState, queue: ReadingQueue, placeme
       if (!blur) return NO_BLUR;
       const box = placeOf(blur, key, near);
       if (!box || !photo) return failure('That blur is not there any more.');
-      blur.off.set(key, { sig: photo.sig, boxes: [...offBoxes(blur, key), box] });
+      blur.off.set(key, { sig: photo.sig, boxes: [...offBoxes(state, blur, key), box] });
       return done({ box });
     },
 
     restoreAt(id: string, key: string, near: Rect): BlurOpReply {
-      const blur = find(id);
-      const boxes = offBoxes(blur, key);
+      const [blur, photo] = [find(id), state.photos.get(key)];
+      const boxes = blur ? offBoxes(state, blur, key) : [];
       const at = boxes.findIndex((box) => same(box, near));
       if (at === -1)
         return blur && placeOf(blur, key, near) ? { ok: true } : failure('That place cannot be brought back.');
-      boxes.splice(at, 1);
-      if (boxes.length === 0) blur?.off.delete(key);
+      const left = boxes.toSpliced(at, 1);
+      if (left.length === 0 || !photo) blur?.off.delete(key);
+      else blur?.off.set(key, { sig: photo.sig, boxes: left });
       return done();
     },
   };

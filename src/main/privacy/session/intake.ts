@@ -1,4 +1,5 @@
-// Takes a list of photos into a session: each is copied once as an upright PNG, and one that fails is tried again.
+// Takes lists of photos into a session. Which picture each key has now is known at once; the pictures are then opened one
+// by one, each copied once as an upright PNG, and one that fails is tried again.
 
 import { randomBytes } from 'node:crypto';
 import fs from 'node:fs/promises';
@@ -6,26 +7,14 @@ import path from 'node:path';
 import type { Clock } from '../../../shared/clock.ts';
 import { errorMessage } from '../../../shared/errors.ts';
 import { digestOfBytes } from '../../kit/file-digest.ts';
-import { createLocks } from '../../kit/locks.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { greyCopy } from '../spot-carry.ts';
-import { createLeftBoxes } from './left-boxes.ts';
 import type { ReadingQueue } from './reading-queue.ts';
-import { everyBlur, isSettled, type SessionState, type StepPhoto } from './state.ts';
-import { createTurnFinder, turnPlaces } from './turns.ts';
+import { type GivenPhoto, isSettled, newToken, type PhotoItem, type SessionState, type StepPhoto } from './state.ts';
 
 const MAX_PHOTOS = 1000;
-
-export interface PhotoItem {
-  key: string;
-  /** Gives the source bytes; fails for a picture that can't be had. */
-  load(): Promise<Uint8Array>;
-  /** Equal names mean equal bytes, so that nothing is loaded twice. */
-  name?: string;
-  turned?: number;
-  /** It comes from the page, not from a file. */
-  isBrought?: boolean;
-}
+/** As long as the digest in the name of a picture that a page sent. */
+const ID_LENGTH = 20;
 
 export interface IntakeDeps {
   scratchDir: string;
@@ -37,100 +26,102 @@ export interface IntakeDeps {
   log: LogLine;
 }
 
+const isToOpen = (given: GivenPhoto | undefined) => given?.isTried === false;
+
 export function createIntake(state: SessionState, queue: ReadingQueue, deps: IntakeDeps) {
   const { clock, log } = deps;
-  const lane = createLocks();
-  const findTurn = createTurnFinder();
-  const leftBoxes = createLeftBoxes(state);
-  const names = new WeakMap<StepPhoto, string | undefined>();
-  let wanted: PhotoItem[] = [];
-  /** Of the last intake: how many items it has, and the photo, or null, of each that it has handled. */
-  let progress: { of: number; slots: (StepPhoto | null)[] } = { of: 0, slots: [] };
-  let loading = 0;
-  let retrying: Promise<void> | null = null;
+  /** Photos on which somebody waits, the most urgent last. Also those that their keys no longer have. */
+  let awaited: GivenPhoto[] = [];
+  let opening: Promise<void> | null = null;
   let cancelTimer: (() => void) | null = null;
+  let tokens = 0;
 
-  const missing = () => [...state.given].filter((key) => !state.photos.has(key));
+  const missing = () => [...state.given].flatMap(([key, { isTried, photo }]) => (isTried && !photo ? [key] : []));
 
-  async function copyOf(key: string, bytes: Uint8Array, digest: string): Promise<StepPhoto> {
+  async function copyOf(id: string, digest: string, bytes: Uint8Array): Promise<StepPhoto> {
     const picture = await deps.normalise(bytes);
     const grey = await greyCopy(picture);
     const png = path.join(deps.scratchDir, `p-${randomBytes(8).toString('hex')}.png`);
     await fs.writeFile(png, picture, { mode: 0o600 });
     const unread = { state: 'queued' as const, lines: [], sameAreas: new Map() };
-    return { key, digest, sig: digest.slice(0, 32), png, grey, w: grey.w, h: grey.h, ...unread };
+    return { id, digest, sig: digest.slice(0, 32), png, grey, w: grey.w, h: grey.h, ...unread };
   }
 
-  async function open({ key, name, load, isBrought }: PhotoItem): Promise<StepPhoto | null> {
-    const held = state.photos.get(key);
-    if (held && name !== undefined && names.get(held) === name) return held;
-    try {
-      const bytes = await load();
-      const digest = await digestOfBytes(bytes);
-      if (isBrought) state.brought.add(digest);
-      const photo = held?.digest === digest ? held : await copyOf(key, bytes, digest);
-      names.set(photo, name);
-      return photo;
-    } catch (error) {
+  async function pictureOf({ load, isBrought, ...item }: PhotoItem): Promise<StepPhoto> {
+    const known = item.id && state.pictures.get(item.id);
+    if (known) return known;
+    const bytes = await load();
+    const digest = await digestOfBytes(bytes);
+    const id = item.id ?? digest.slice(0, ID_LENGTH);
+    if (isBrought) state.brought.add(id);
+    return state.pictures.get(id) ?? copyOf(id, digest, bytes);
+  }
+
+  async function open(given: GivenPhoto): Promise<void> {
+    const { item, opened } = given;
+    const photo = await pictureOf(item).catch((error) => {
       if (!state.closed) log(`[blur] a step photo could not be opened: ${errorMessage(error).slice(0, 120)}`);
       return null;
-    }
+    });
+    if (state.closed) return opened.resolve(null);
+    Object.assign(given, { photo, isTried: true });
+    if (photo) takeIn(given, photo);
+    opened.resolve(photo);
   }
 
-  /** In one step, so that no placement sees the new photos with the old boxes. */
-  function install(photos: Map<string, StepPhoto>, given: Set<string>, turns: [StepPhoto, StepPhoto, number][]): void {
-    leftBoxes.partFrom((key) => !given.has(key));
-    leftBoxes.comeBackWith(photos);
-    for (const [before, after, quarters] of turns) {
-      turnPlaces(state, before, after, quarters);
-      log(`[blur] a step photo came back turned (${quarters * 90}°): its covers turned with it`);
+  function takeIn({ item, token }: GivenPhoto, photo: StepPhoto): void {
+    state.pictures.set(photo.id, photo);
+    state.kin.link(token, photo.id, 0);
+    if (!state.first.has(item.key)) state.first.set(item.key, photo.id);
+    for (const blur of state.blurs) {
+      if (blur.kind !== 'box' || blur.key !== item.key) continue;
+      // From a list that names no pictures, or of a screenshot, which lies as it always did.
+      blur.of ||= photo.id;
+      if (item.turned === 0) state.kin.link(blur.of, photo.id, 0);
     }
-    for (const old of state.photos.values()) {
-      if (photos.get(old.key) !== old) fs.rm(old.png, { force: true }).catch(() => {});
-    }
-    Object.assign(state, { photos, given });
-    for (const { off } of everyBlur(state)) {
-      for (const [key, { sig }] of off) if ((photos.get(key)?.sig ?? sig) !== sig) off.delete(key);
-    }
-    state.changed('photos');
+    showGiven();
+    state.changed('read');
     queue.resume();
   }
 
-  async function takePhotos(items: PhotoItem[]): Promise<void> {
-    const photos = new Map<string, StepPhoto>();
-    const turns: [StepPhoto, StepPhoto, number][] = [];
-    progress = { of: items.length, slots: [] };
-    for (const [at, item] of items.entries()) {
-      if (state.closed) return;
-      const before = state.photos.get(item.key);
-      const photo = photos.has(item.key) || at >= MAX_PHOTOS ? null : await open(item);
-      progress.slots.push(photo);
-      if (photo) photos.set(item.key, photo);
-      if (!photo || !before || before === photo) continue;
-      const quarters = await findTurn(before, photo, item.turned);
-      if (quarters > 0) turns.push([before, photo, quarters]);
-    }
-    const given = new Set(items.map(({ key }) => key));
-    // A box on a photo that goes must first learn what it hides on the others.
-    await queue.untilAimed((key) => !given.has(key));
-    if (!state.closed) install(photos, given, turns);
+  /** A key whose new photo is not open yet goes on with the one before it. */
+  function showGiven(): void {
+    state.photos = new Map(
+      [...state.given].flatMap(([key, given]) => {
+        const photo = given.photo ?? (isToOpen(given) ? state.photos.get(key) : null);
+        return photo ? [[key, photo]] : [];
+      }),
+    );
   }
 
-  async function openMissing(): Promise<void> {
-    const photos = new Map<string, StepPhoto>();
-    for (const item of wanted.slice(0, MAX_PHOTOS)) {
-      const photo = photos.get(item.key) ?? state.photos.get(item.key) ?? (state.closed ? null : await open(item));
-      if (photo) photos.set(item.key, photo);
-    }
-    if (!state.closed && photos.size > state.photos.size) install(photos, state.given, []);
+  const next = () => awaited.findLast(isToOpen) ?? state.given.values().find(isToOpen);
+
+  async function openAll(): Promise<void> {
+    for (let given = next(); given && !state.closed; given = next()) await open(given);
+    awaited = [];
+    opening = null;
+    if (!state.closed) state.changed('photos');
+  }
+
+  async function openRest(): Promise<void> {
+    if (next()) opening ??= openAll();
+    await opening;
+  }
+
+  function give(item: PhotoItem): GivenPhoto {
+    const before = state.given.get(item.key);
+    if (before && item.name !== undefined && before.item.name === item.name) return before;
+    const given = { item, token: newToken(++tokens), photo: null, isTried: false, opened: Promise.withResolvers() };
+    if (before && item.turned !== undefined) state.kin.link(before.token, given.token, item.turned);
+    return given as GivenPhoto;
   }
 
   async function retry(): Promise<void> {
-    if (state.closed || missing().length === 0) return;
-    retrying ??= lane.run('', openMissing).finally(() => {
-      retrying = null;
-    });
-    return retrying;
+    const keys = missing();
+    if (state.closed || keys.length === 0) return;
+    for (const key of keys)
+      Object.assign(state.given.get(key) ?? {}, { isTried: false, opened: Promise.withResolvers() });
+    await openRest();
   }
 
   function armRetry(tries: number): void {
@@ -146,25 +137,36 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
   }
 
   return {
-    async setPhotos(items: PhotoItem[]): Promise<void> {
-      loading++;
-      await lane
-        .run('', async () => {
-          await takePhotos(items);
-          wanted = items;
-          armRetry(0);
-        })
-        .finally(() => loading--);
+    /** Ends once all of them are open. */
+    async setPhotos(items: readonly PhotoItem[]): Promise<void> {
+      if (state.closed) return;
+      const given = new Map<string, GivenPhoto>();
+      for (const item of items.slice(0, MAX_PHOTOS)) if (!given.has(item.key)) given.set(item.key, give(item));
+      state.given = given;
+      showGiven();
+      state.changed('photos');
+      queue.resume();
+      await openRest();
+      armRetry(0);
     },
-    photosTaken: () => lane.run('', async () => {}),
+    /** Opens it before all others. Null when that fails. */
+    async openFirst(given: GivenPhoto): Promise<StepPhoto | null> {
+      if (isToOpen(given)) awaited.push(given);
+      void openRest();
+      return given.opened.promise;
+    },
     retry,
     missing,
-    isLoading: () => loading > 0,
-    isRetrying: () => cancelTimer !== null || retrying !== null,
-    load: () => ({
-      done: progress.slots.reduce((done, photo) => done + (photo && !isSettled(photo) ? 1 : 2), 0),
-      of: 2 * progress.of,
-    }),
-    stop: () => cancelTimer?.(),
+    isLoading: () => opening !== null,
+    isRetrying: () => cancelTimer !== null,
+    load() {
+      const given = [...state.given.values()];
+      const doneOf = ({ isTried, photo }: GivenPhoto) => (!isTried ? 0 : photo && !isSettled(photo) ? 1 : 2);
+      return { done: given.reduce((done, one) => done + doneOf(one), 0), of: 2 * given.length };
+    },
+    stop(): void {
+      cancelTimer?.();
+      for (const { opened } of [...awaited, ...state.given.values()]) opened.resolve(null);
+    },
   };
 }

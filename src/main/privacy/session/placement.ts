@@ -1,10 +1,10 @@
 // Turns the blurs into places on the photos. It is worked out once for each state of the session.
 
 import { type Blur, type BoxBlur, type Places, textsOf } from '../../../shared/blurs.ts';
-import { clampBox, type Rect, same, within } from '../../../shared/rects.ts';
+import { clampBox, type Rect, same, turnBox, within } from '../../../shared/rects.ts';
 import { boxesOfValue } from '../sensitive-values.ts';
 import { patchOf, samePatch } from '../spot-carry.ts';
-import type { SessionState, StepPhoto } from './state.ts';
+import { type SessionState, type StepPhoto, sightsOf } from './state.ts';
 
 export interface Placement {
   /** By photo key. */
@@ -13,41 +13,74 @@ export interface Placement {
 }
 
 /** A box aimed at a photo that the reader never saw says nothing about what lies under it. */
-export const isAimedBlind = ({ down, photos }: SessionState, { key, texts }: BoxBlur): boolean =>
-  down !== null && texts.length === 0 && photos.get(key)?.state !== 'read';
+export const isAimedBlind = ({ down, pictures }: SessionState, { of, texts }: BoxBlur): boolean =>
+  down !== null && texts.length === 0 && pictures.get(of)?.state !== 'read';
+
+/**
+ * Where boxes of one picture lie on another that shows the same; null when it is not known to. `from` may be the
+ * beginning of its digest or more of it.
+ */
+export function boxesFrom(
+  { kin }: SessionState,
+  from: string,
+  photo: StepPhoto,
+  boxes: readonly Rect[],
+): Rect[] | null {
+  const quarters = kin.turnsBetween(from.slice(0, photo.id.length), photo.id);
+  if (quarters === null) return null;
+  const size = quarters % 2 ? { w: photo.h, h: photo.w } : photo;
+  return boxes.map((box) => turnBox(box, size, quarters));
+}
+
+/** A box keeps the picture that it was drawn on. What may show the same under its key is covered whole. */
+function drawnOn(photo: StepPhoto, blur: BoxBlur, state: SessionState): Rect[] {
+  const boxes = boxesFrom(state, blur.of, photo, [blur.box]);
+  return boxes ?? (state.brought.has(photo.id) ? [] : [[0, 0, photo.w, photo.h]]);
+}
 
 function carriedTo(photo: StepPhoto, blur: BoxBlur, state: SessionState): Rect[] {
-  const own = state.photos.get(blur.key);
+  const own = state.pictures.get(blur.of);
   if (!own || blur.mode === 'here' || !blur.aimed || blur.texts.length > 0 || isAimedBlind(state, blur)) return [];
-  const area = `${own.sig} ${blur.box}`;
+  const area = `${own.id} ${blur.box}`;
   const isSame = photo.sameAreas.get(area) ?? samePatch(patchOf(own.grey, blur.box), patchOf(photo.grey, blur.box));
   photo.sameAreas.set(area, isSame);
   return isSame ? [blur.box] : [];
 }
 
-function placesOn(photo: StepPhoto, blur: Blur, state: SessionState): Rect[] {
-  const drawn = blur.kind === 'text' ? [] : blur.key === photo.key ? [blur.box] : carriedTo(photo, blur, state);
-  const matches = (photo.state === 'read' ? textsOf(blur) : []).flatMap((text) =>
-    boxesOfValue(photo.lines, text, true),
+/** Also where it was read before the picture was turned: lying on its side, text is not read. */
+function matchesOn(photo: StepPhoto, text: string, state: SessionState): Rect[] {
+  return sightsOf(state, photo.id).flatMap(({ photo: seen, quarters }) =>
+    boxesOfValue(seen.lines, text, true).map((box) => turnBox(box, seen, quarters)),
   );
-  const places = [...drawn, ...matches];
-  for (const known of blur.known.get(photo.key) ?? []) {
-    const box = clampBox(known, photo);
+}
+
+function placesOn(key: string, photo: StepPhoto, blur: Blur, state: SessionState): Rect[] {
+  const ofBox = (box: BoxBlur) => (box.key === key ? drawnOn(photo, box, state) : carriedTo(photo, box, state));
+  const places = blur.kind === 'text' ? [] : ofBox(blur);
+  const remembered = boxesFrom(state, state.first.get(key) ?? photo.id, photo, blur.known.get(key) ?? []) ?? [];
+  const found = textsOf(blur).flatMap((text) => matchesOn(photo, text, state));
+  for (const box of [...found, ...remembered.map((known) => clampBox(known, photo))]) {
     if (box && !places.some((place) => within(box, place))) places.push(box);
   }
-  const off = blur.off.get(photo.key);
-  return off?.sig === photo.sig ? places.filter((box) => !off.boxes.some((other) => same(box, other))) : places;
+  const off = offBoxes(state, blur, key);
+  return places.filter((box) => !off.some((other) => same(box, other)));
+}
+
+/** The places on the key's photo at which the blur was switched off. */
+export function offBoxes(state: SessionState, blur: Blur, key: string): Rect[] {
+  const [off, photo] = [blur.off.get(key), state.photos.get(key)];
+  return (off && photo && boxesFrom(state, off.sig, photo, off.boxes)) ?? [];
 }
 
 export function placesAll(state: SessionState): Placement {
   const placement: Placement = { per: new Map(), at: new Map(state.blurs.map((blur) => [blur, new Map()])) };
-  for (const photo of state.photos.values()) {
+  for (const [key, photo] of state.photos) {
     const places = state.blurs.flatMap((blur) => {
-      const boxes = placesOn(photo, blur, state);
-      if (boxes.length > 0) placement.at.get(blur)?.set(photo.key, boxes);
+      const boxes = placesOn(key, photo, blur, state);
+      if (boxes.length > 0) placement.at.get(blur)?.set(key, boxes);
       return boxes.map((box) => ({ blur, box }));
     });
-    if (places.length > 0) placement.per.set(photo.key, places);
+    if (places.length > 0) placement.per.set(key, places);
   }
   return placement;
 }

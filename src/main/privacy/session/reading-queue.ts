@@ -4,9 +4,10 @@ import { type BoxBlur, newBlur, textBlurFor } from '../../../shared/blurs.ts';
 import { errorMessage } from '../../../shared/errors.ts';
 import { countLettersAndDigits } from '../../../shared/find-words.ts';
 import type { ScreenReading } from '../../../shared/reading.ts';
+import { turnBox } from '../../../shared/rects.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { boxTexts } from '../box-texts.ts';
-import { awaitsAim, isSettled, type SessionState, type StepPhoto } from './state.ts';
+import { awaitsAim, isSettled, type SessionState, type StepPhoto, sightsOf } from './state.ts';
 
 export const MAX_BLURS = 500;
 const MAX_LINES_PER_BOX = 8;
@@ -15,9 +16,18 @@ export type ReadPhoto = (png: string) => Promise<ScreenReading | undefined>;
 
 export const usable = (text: string): boolean => countLettersAndDigits(text) >= 3;
 
+/** What is read under the box: on the picture that it was drawn on, else on one that shows the same. */
+function textsUnder(state: SessionState, { of, box }: BoxBlur): string[] {
+  const texts = sightsOf(state, of).map(({ photo, quarters }) => {
+    const drawnOn = quarters % 2 ? { w: photo.h, h: photo.w } : photo;
+    return boxTexts(photo, turnBox(box, drawnOn, -quarters), usable).map(({ text }) => text);
+  });
+  return texts.find((found) => found.length > 0) ?? [];
+}
+
 /** The next few lines under a box become blurs of their own, so that each can be switched off. */
-function aim(state: SessionState, blur: BoxBlur, photo: StepPhoto): void {
-  const texts = boxTexts(photo, blur.box, usable).map(({ text }) => text);
+function aim(state: SessionState, blur: BoxBlur): void {
+  const texts = textsUnder(state, blur);
   for (const text of texts.splice(1, MAX_LINES_PER_BOX - 1)) {
     if (textBlurFor(state.blurs, text) || state.blurs.length >= MAX_BLURS) continue;
     state.blurs.push({ ...newBlur(state.nextId()), kind: 'text', text });
@@ -35,21 +45,35 @@ export function createReadingQueue(state: SessionState, readPhoto: ReadPhoto, lo
   let isRunning = false;
   let oneMoreRead = Promise.withResolvers<void>();
 
+  const toAim = () => [...state.blurs.filter(awaitsAim), ...state.reaim];
+
+  /** What somebody looks at, then what lies under a new box, then all others. */
   function next(): StepPhoto | undefined {
     const isQueued = (photo?: StepPhoto) => photo?.state === 'queued';
-    return needed.map((key) => state.photos.get(key)).findLast(isQueued) ?? state.photos.values().find(isQueued);
+    const underBoxes = toAim().map(({ of }) => state.pictures.get(of));
+    return (
+      needed.map((key) => state.photos.get(key)).findLast(isQueued) ??
+      underBoxes.find(isQueued) ??
+      state.photos.values().find(isQueued)
+    );
   }
 
   function need(key: string): void {
-    if (state.photos.get(key)?.state === 'queued') needed = [...needed.filter((other) => other !== key), key];
+    needed = [...needed.filter((other) => other !== key), key];
   }
 
-  /** Aims every box whose photo is read, and has the photos of the others read first. */
   function aimWaiting(): void {
-    for (const blur of [...state.blurs.filter(awaitsAim), ...state.reaim]) {
-      const photo = state.photos.get(blur.key);
-      if (photo && isSettled(photo)) aim(state, blur, photo);
-      else if (!needed.includes(blur.key)) need(blur.key);
+    for (const blur of toAim()) {
+      const photo = state.pictures.get(blur.of);
+      if (photo && isSettled(photo)) aim(state, blur);
+    }
+  }
+
+  /** Turned upright, a picture may show text that nobody could read before. */
+  function aimAgainAt({ id, lines }: StepPhoto): void {
+    for (const blur of state.blurs) {
+      if (blur.kind !== 'box' || !blur.aimed || blur.texts.length > 0 || lines.length === 0) continue;
+      if (blur.mode === 'everywhere' && state.kin.turnsBetween(blur.of, id) !== null) state.reaim.add(blur);
     }
   }
 
@@ -58,10 +82,11 @@ export function createReadingQueue(state: SessionState, readPhoto: ReadPhoto, lo
     const reading = await (state.down === null ? readPhoto(photo.png) : undefined)?.catch((error) =>
       log(`[blur] reading a step photo failed: ${errorMessage(error).slice(0, 120)}`),
     );
-    if (state.closed || state.photos.get(photo.key) !== photo) return;
+    if (state.closed) return;
     if (reading?.down) state.down = reading.error ?? 'the text reader did not start';
     photo.state = reading && !reading.error ? 'read' : 'unread';
     photo.lines = reading?.lines ?? [];
+    aimAgainAt(photo);
     aimWaiting();
     state.changed('read');
   }
@@ -93,11 +118,6 @@ export function createReadingQueue(state: SessionState, readPhoto: ReadPhoto, lo
       const isUnsettled = (photo?: StepPhoto) => photo !== undefined && !isSettled(photo);
       while (isRunning && keys.some((key) => isUnsettled(state.photos.get(key)))) await oneMoreRead.promise;
     },
-    /** Waits for the boxes that were drawn on these photos. */
-    async untilAimed(isOne: (key: string) => boolean): Promise<void> {
-      const waits = ({ key }: BoxBlur) => isOne(key) && state.photos.has(key);
-      while (isRunning && state.blurs.filter(awaitsAim).some(waits)) await oneMoreRead.promise;
-    },
     /** Gives how many photos are read again. */
     reread(): number {
       const unread = [...state.photos.values()].filter((photo) => photo.state === 'unread');
@@ -106,7 +126,7 @@ export function createReadingQueue(state: SessionState, readPhoto: ReadPhoto, lo
       for (const photo of unread) photo.state = 'queued';
       for (const blur of state.blurs) {
         if (blur.kind !== 'box' || !blur.aimed || blur.texts.length > 0) continue;
-        if (unread.some(({ key }) => key === blur.key)) state.reaim.add(blur);
+        if (unread.some(({ id }) => id === blur.of)) state.reaim.add(blur);
       }
       state.changed('reread');
       resume();

@@ -1,12 +1,15 @@
 // What the parts of one blur session share. They change it only between their waits.
 
-import type { Blur, BoxBlur } from '../../../shared/blurs.ts';
+import { type Blur, type BoxBlur, isSearching } from '../../../shared/blurs.ts';
 import type { TextLine } from '../../../shared/reading.ts';
 import type { Size } from '../../../shared/rects.ts';
 import type { GreyCopy } from '../spot-carry.ts';
+import type { Kin } from './kin.ts';
 
+/** One picture. It stays when its step gets another, for boxes were drawn on it, and Undo brings it back. */
 export interface StepPhoto extends Size {
-  key: string;
+  /** The beginning of the digest of the picture itself, also where its file shows it under covers. */
+  id: string;
   /** The SHA-256 of the source bytes, and its first half. */
   digest: string;
   sig: string;
@@ -19,14 +22,49 @@ export interface StepPhoto extends Size {
   sameAreas: Map<string, boolean>;
 }
 
+export interface PhotoItem {
+  key: string;
+  /** Gives the source bytes; fails for a picture that can't be had. */
+  load(): Promise<Uint8Array>;
+  /** Equal names mean the same picture, so that nothing is loaded twice. */
+  name?: string;
+  /** The beginning of the picture's digest, where its file's name tells it. */
+  id?: string;
+  /** By how many quarters it was turned from the key's picture before it, where that is known. */
+  turned?: number;
+  /** It comes from the page, not from a file. */
+  isBrought?: boolean;
+}
+
+/** What a key was given. Until it is opened, the picture before it tells what is covered. */
+export interface GivenPhoto {
+  item: PhotoItem;
+  /** Names the picture until its digest does. */
+  token: string;
+  /** Null until it is opened, and when it can't be. */
+  photo: StepPhoto | null;
+  isTried: boolean;
+  /** Settles once it has been tried. */
+  opened: PromiseWithResolvers<StepPhoto | null>;
+}
+
+const TOKEN = 'given ';
+export const isToken = (name: string): boolean => name.startsWith(TOKEN);
+export const newToken = (no: number): string => `${TOKEN}${no}`;
+
 export type SessionChange = 'photos' | 'read' | 'blurs' | 'reread' | 'retried';
 
 export interface SessionState {
-  /** In the order of the list. */
+  /** The last list, in its order. */
+  given: Map<string, GivenPhoto>;
+  /** By key: the photo that was opened last, so perhaps the one before that which is given. */
   photos: Map<string, StepPhoto>;
-  /** Every key of the last list, also those whose photo could not be opened. */
-  given: Set<string>;
-  /** The digests of the pictures that the page itself brought in: they came with this edit. */
+  /** Every picture that was opened here, by its id. */
+  pictures: Map<string, StepPhoto>;
+  kin: Kin;
+  /** By key, the id of the first picture that it had here: what a stored list remembers is of that one. */
+  first: Map<string, string>;
+  /** The ids of the pictures that the page itself brought in: they came with this edit. */
   brought: Set<string>;
   blurs: Blur[];
   removed: Map<string, { blur: Blur; position: number }>;
@@ -46,8 +84,18 @@ export const isSettled = ({ state }: StepPhoto): boolean => state === 'read' || 
 export const awaitsAim = (blur: Blur): blur is BoxBlur =>
   blur.kind === 'box' && blur.mode === 'everywhere' && !blur.aimed;
 
-/** Also those that wait to be brought back. */
-export const everyBlur = ({ blurs, removed }: SessionState): Blur[] => [
-  ...blurs,
-  ...[...removed.values()].map(({ blur }) => blur),
-];
+/** The picture itself, and all others that show the same, with the turns that lead from each to it. */
+export function sightsOf({ kin, pictures }: SessionState, id: string): { photo: StepPhoto; quarters: number }[] {
+  return kin.kinOf(id).flatMap(([other, quarters]) => {
+    const photo = pictures.get(other);
+    return photo ? [{ photo, quarters: (4 - quarters) % 4 }] : [];
+  });
+}
+
+/** What the blurs hide on the key's photo can't be told yet, perhaps because a box still has to learn what it hides. */
+export function isUncertain({ given, blurs }: SessionState, key: string): boolean {
+  const { photo, isTried } = given.get(key) ?? { isTried: true };
+  const concerned = blurs.filter((blur) => blur.on && (isSearching(blur) || (blur.kind === 'box' && blur.key === key)));
+  if (concerned.length === 0 || (isTried && !photo)) return false;
+  return !photo || (concerned.some(isSearching) && (!isSettled(photo) || concerned.some(awaitsAim)));
+}

@@ -181,7 +181,8 @@ export function openCaptureCovers({ store, openSession, clock, log }: CaptureCov
   async function takeFrames(): Promise<number> {
     const items = framesOf(store.read()).map((frame) => {
       const file = brushOf(frame) ?? frame.image_path;
-      return { key: keyOfFrame(frame), name: file, load: () => readFile(file) };
+      // What was brushed over lies as the screenshot did.
+      return { key: keyOfFrame(frame), name: file, turned: 0, load: () => readFile(file) };
     });
     await session.setPhotos(items);
     return items.length;

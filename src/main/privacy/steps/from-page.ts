@@ -6,9 +6,10 @@ import { fieldsOf, isOneOf, textOr } from '../../../shared/plain.ts';
 import { isBox, type Rect, scaleBox } from '../../../shared/rects.ts';
 import { type Failure, failure } from '../../../shared/reply.ts';
 import type { BlurOpReply } from '../../../shared/requests/step-blur.ts';
+import { digestIn } from '../../documents/content/edited-picture.ts';
 import { NO_STEP } from '../session/blur-list.ts';
-import type { PhotoItem } from '../session/intake.ts';
 import type { StepBlur } from '../session/session.ts';
+import type { PhotoItem } from '../session/state.ts';
 
 const MAX_INLINE = 40 * 2 ** 20;
 const INLINE_HEAD = /^data:image\/(?:png|jpeg|webp);base64,/;
@@ -26,6 +27,16 @@ function inlineBytes(src: string): Buffer {
   return Buffer.from(base64, 'base64');
 }
 
+/** A new picture's file keeps the name that the clear one gave it, also where it shows the picture under covers. */
+function idInName(address: string): string | undefined {
+  const [file = ''] =
+    address
+      .split(/%2F|%5C/i)
+      .at(-1)
+      ?.split('?') ?? [];
+  return digestIn(file) ?? undefined;
+}
+
 /** An entry that can't be used stays in the list and fails to open, so that the user is told of it. */
 export function photoFrom(entry: unknown, resolveFrameUrl: (url: string) => string | null): PhotoItem {
   const { key, src, turned } = fieldsOf(entry);
@@ -40,23 +51,26 @@ export function photoFrom(entry: unknown, resolveFrameUrl: (url: string) => stri
   return {
     key: textOr(key),
     load,
-    name: address ?? undefined,
+    name: address ?? textOr(src),
+    id: address === null ? undefined : idInName(address),
     isBrought: address === null,
     turned: isOneOf([1, 2, 3], turned) ? turned : undefined,
   };
 }
 
-function placeFrom(session: StepBlur, payload: unknown, noBox: string): { key: string; box: Rect } | Failure {
+const isPlace = (box: unknown): box is Rect => isBox(box) && box.every((value) => value >= -1 && value <= 2);
+
+function placeFrom(session: StepBlur, payload: unknown): { key: string; box: Rect } | Failure {
   const { key, box } = fieldsOf(payload);
   if (!okKey(key)) return UNKNOWN_STEP;
   const photo = session.photo(key);
   if (!photo) return NO_STEP;
-  if (!isBox(box) || box.some((value) => value < -1 || value > 2)) return failure(noBox);
+  if (!isPlace(box)) return failure('Unknown place.');
   return { key, box: scaleBox(box, photo.w, photo.h) };
 }
 
-export function applyOp(session: StepBlur, payload: unknown): BlurOpReply {
-  const { op, id, key, text, mode, on } = fieldsOf(payload);
+export async function applyOp(session: StepBlur, payload: unknown): Promise<BlurOpReply> {
+  const { op, id, key, box, text, mode, on } = fieldsOf(payload);
   if (op === 'text') return session.addText(textOr(text));
   if (op === 'reread') return { ok: true, n: session.reread() };
   if (op === 'need') {
@@ -64,13 +78,14 @@ export function applyOp(session: StepBlur, payload: unknown): BlurOpReply {
     return { ok: true };
   }
   if (op === 'box') {
-    const place = placeFrom(session, payload, 'Draw a box on the photo.');
-    return 'error' in place ? place : session.addBox(place.key, place.box, mode === 'here' ? mode : 'everywhere');
+    if (!okKey(key)) return UNKNOWN_STEP;
+    if (!isPlace(box)) return failure('Draw a box on the photo.');
+    return session.addBox(key, box, mode === 'here' ? mode : 'everywhere');
   }
   if (!isOneOf(['remove', 'unremove', 'eye', 'remove-at', 'restore-at'], op)) return failure('Unknown blur action.');
   if (typeof id !== 'string') return failure('Unknown blur.');
   if (op === 'eye') return session.setOn(id, Boolean(on));
   if (op === 'remove' || op === 'unremove') return session[op](id);
-  const place = placeFrom(session, payload, 'Unknown place.');
+  const place = placeFrom(session, payload);
   return 'error' in place ? place : session[op === 'remove-at' ? 'removeAt' : 'restoreAt'](id, place.key, place.box);
 }

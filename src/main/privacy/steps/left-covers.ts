@@ -3,16 +3,9 @@
 
 import { isSearching, savedBlurs } from '../../../shared/blurs.ts';
 import type { LeftCover } from '../../documents/surroundings.ts';
-import { loadSharp } from '../../pictures/load-sharp.ts';
-import { blurStill } from '../hatch.ts';
-import type { PhotoItem } from '../session/intake.ts';
+import { nothingButHatch } from '../hatch.ts';
 import type { StepBlur } from '../session/session.ts';
-
-async function nothingButHatch(): Promise<Buffer> {
-  const [width, height] = [960, 540];
-  const blank = (await loadSharp())({ create: { width, height, channels: 3, background: '#fff' } });
-  return blurStill(await blank.png().toBuffer(), [[0, 0, width, height]]);
-}
+import type { PhotoItem } from '../session/state.ts';
 
 /** By key; without the pictures on which nothing is hidden. */
 export async function leftCovers(

@@ -151,15 +151,9 @@ test('Undo takes back a replacement before the edit that came before it, and aft
   ]);
 });
 
-function neverTakesPictures({ app, main }: Awaited<ReturnType<typeof blurring>>) {
-  main.answer('step-blur-photos', () => new Promise(() => {}));
-  app.stores.blurs.sop.setPhotos([]);
-}
-
 test.for<[string, (rig: Awaited<ReturnType<typeof blurring>>) => unknown, string]>([
   ['baking fails', ({ main }) => main.answer('step-blur-bake', () => failure('No room.')), 'No room.'],
   ['reading never ends', ({ view }) => Object.assign(view, { read: 0 }), 'Still reading the steps.'],
-  ['a picture is never taken over', neverTakesPictures, 'Still reading the steps.'],
 ])('when %s the road stops, also for whoever gives the blurs up', async ([, spoil, sentence]) => {
   const rig = await blurring();
   spoil(rig);

@@ -36,7 +36,6 @@ async function viewOnceRead(app: App): Promise<StepBlurView | null> {
   const { clock, stores } = app;
   const { blurs } = stores;
   const end = clock.elapsed() + READING_PATIENCE_MS;
-  if (!(await endInTime(app, [blurs.sop.photosTaken()]))) return null;
   let view = await blurs.sop.refresh();
   while (isReadingBlurs(view) && clock.elapsed() < end) {
     await clock.sleep(LOOK_EVERY_MS);

@@ -41,10 +41,10 @@ export function Covers({ covers }: { covers: readonly BlurCover[] }) {
 /** What was drawn stays covered until its blur is there. */
 export function ComingCovers({ session, of: key, turns = 0 }: { session: BlurSession; of: string; turns?: number }) {
   const coming = useStore(session, (state) => state.coming);
-  const boxes = coming.flatMap((op) => (op.op === 'box' && op.key === key ? [op.box] : []));
-  return boxes.map((box, at) => (
-    <span key={at} className="blur-cover" style={coverBoxStyle(turnCoverBox(box, turns))} />
-  ));
+  const boxes = coming.flatMap(({ op, turns: since }) =>
+    op.op === 'box' && op.key === key ? [turnCoverBox(op.box, turns + since)] : [],
+  );
+  return boxes.map((box, at) => <span key={at} className="blur-cover" style={coverBoxStyle(box)} />);
 }
 
 export function BlurBoxLayer({ covers, onDraw, onRemoveHere, stepWord = 'step', zoom = 1 }: BlurBoxLayerProps) {

@@ -12,8 +12,8 @@ import { StepImage } from '../../sheet/StepImage.tsx';
 import type { EditorApi } from '../../state/open-sop/edit-session.ts';
 import { type EditorStep, stepIndex } from '../../state/open-sop/steps.ts';
 import { IconButton } from '../../ui/Button.tsx';
-import { BlurMark, ComingCovers } from '../blur/BlurBoxLayer.tsx';
-import { useBlurredPreview, useMask, useMaskedMarks } from '../blur/use-shown.ts';
+import { BlurMark, ComingCovers, Covers } from '../blur/BlurBoxLayer.tsx';
+import { useMask, useMaskedMarks, useShownCovers } from '../blur/use-shown.ts';
 import { InlineTextField } from './InlineTextField.tsx';
 import { ImageDropZone } from './photos/ImageDropZone.tsx';
 
@@ -68,10 +68,11 @@ export function EditableStep(props: EditableStepProps) {
 }
 
 function ShownPicture({ src, step, ...rest }: ComponentProps<typeof StepImage> & { step: EditorStep }) {
-  const preview = useBlurredPreview(step.id);
+  const { preview, covers } = useShownCovers(step.id);
   const annotations = useMaskedMarks(step.id, step.annotations);
   return (
     <StepImage {...rest} src={preview ?? src} step={annotations === step.annotations ? step : { ...step, annotations }}>
+      <Covers covers={covers} />
       <ComingCovers session={useApp().stores.blurs.sop} of={step.id} />
       <BlurMark of={step.id} />
     </StepImage>

@@ -11,9 +11,9 @@ import { StepImage } from '../../../sheet/StepImage.tsx';
 import { Chip, Disc } from '../../../ui/Badges.tsx';
 import { Button } from '../../../ui/Button.tsx';
 import { classes } from '../../../ui/classes.ts';
-import { BlurMark } from '../../blur/BlurBoxLayer.tsx';
+import { BlurMark, Covers } from '../../blur/BlurBoxLayer.tsx';
 import { BlurWindow } from '../../blur/BlurWindow.tsx';
-import { useBlurredPreview } from '../../blur/use-shown.ts';
+import { useShownCovers } from '../../blur/use-shown.ts';
 
 const WORDS = Object.freeze({
   kept: {
@@ -36,7 +36,7 @@ export const ExistingStepRow = memo(function ExistingStepRow({ step, position, r
   const app = useApp();
   const words = WORDS[removed ? 'removed' : 'kept'];
   const picture = step.has_screenshot && !step.is_section_header && stepPictureSource(step, stamp);
-  const preview = useBlurredPreview(step.id);
+  const { preview, covers } = useShownCovers(step.id);
   const [isBlurring, setIsBlurring] = useState(false);
   return (
     <article
@@ -82,6 +82,7 @@ export const ExistingStepRow = memo(function ExistingStepRow({ step, position, r
       </div>
       {picture && (
         <StepImage src={preview ?? picture} step={step} number={position + 1}>
+          <Covers covers={covers} />
           <BlurMark of={step.id} />
         </StepImage>
       )}

@@ -52,7 +52,7 @@ export function MarkSurface({ session, stage, size, src, alt, covers }: MarkSurf
       data-cursor={cursorOf(edit, isOverMark, zoom)}
       {...(edit.tool !== 'blur' && { ...handlers, ...keyboardOf(session) })}
     >
-      <img src={src} alt={alt} draggable={false} />
+      <img src={src} alt={alt} decoding="sync" draggable={false} />
       {covers}
       <span className="mark-layer" ref={layer}>
         <svg aria-hidden="true" fill="none" strokeLinecap="round" strokeLinejoin="round">

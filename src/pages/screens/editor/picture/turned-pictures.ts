@@ -6,6 +6,8 @@ import type { TurnReply, TurnRequest } from './turn-worker.ts';
 export interface TurnedPicture extends Size {
   /** For showing it: a long data URL would stop the page while it is read. */
   src: string;
+  /** Held, so that the browser has it ready: it must change in the same paint as the covers that lie on it. */
+  image: HTMLImageElement;
   /** For saving it. */
   dataUrl: string;
 }
@@ -53,8 +55,11 @@ export function createTurnedPictures() {
       if (!reply && asked === turner) endTurner();
       if (!reply || ended) return null;
       const { blob, ...rest } = reply;
-      const picture = { ...rest, src: URL.createObjectURL(blob) };
-      made.set(turns, picture);
+      const image = new Image();
+      image.src = URL.createObjectURL(blob);
+      await image.decode().catch(() => {});
+      const picture = { ...rest, src: image.src, image };
+      if (!ended) made.set(turns, picture);
       return picture;
     },
     /** The copies live until the returned function is called. */

@@ -34,6 +34,8 @@ export interface BoxBlur extends Common {
   /** Of a stored one: other pictures that show the same, with the quarter turns that lead to each. */
   lies?: readonly (readonly [picture: string, quarters: number])[];
   box: Rect;
+  /** In fractions of the picture, until that is open and `box` can be told. */
+  drawn?: Rect | undefined;
   /** The texts under it have been looked for. */
   aimed: boolean;
   texts: string[];
@@ -72,7 +74,7 @@ const isLying = (value: unknown): value is [string, number] =>
   Array.isArray(value) && typeof value[0] === 'string' && Number.isInteger(value[1]);
 
 function savedBlur(stored: unknown): Blur | null {
-  const { id, kind, text, mode, key, of, lies, box, on, aimed, texts, places, off } = fieldsOf(stored);
+  const { id, kind, text, mode, key, of, lies, box, drawn, on, aimed, texts, places, off } = fieldsOf(stored);
   if (!/^b\d{1,6}$/.test(textOr(id))) return null;
   const common = { ...newBlur(textOr(id)), on: on !== false };
   for (const [photo, boxes] of Object.entries(fieldsOf(places))) {
@@ -86,7 +88,8 @@ function savedBlur(stored: unknown): Blur | null {
   if (kind !== 'box' || !textOrNull(key) || !isBox(box)) return null;
   const aim = { aimed: aimed === true, texts: listOf(texts).filter(isStoredText) };
   const drawnOn = { key: textOr(key), of: textOr(of), lies: listOf(lies).filter(isLying) };
-  return { ...common, kind, mode: mode === 'here' ? mode : 'everywhere', ...drawnOn, box, ...aim };
+  const place = { box, ...(isBox(drawn) && { drawn }) };
+  return { ...common, kind, mode: mode === 'here' ? mode : 'everywhere', ...drawnOn, ...place, ...aim };
 }
 
 /** `whole`: it was a list, and nothing of it had to be dropped. */
@@ -103,9 +106,9 @@ export function toSavedBlur(blur: Blur) {
   const { id, on, known, off } = blur;
   const places = { places: Object.fromEntries(known), ...(off.size > 0 && { off: Object.fromEntries(off) }) };
   if (blur.kind === 'text') return { id, kind: blur.kind, text: blur.text, on, ...places };
-  const { kind, mode, key, of, lies = [], box, aimed, texts } = blur;
+  const { kind, mode, key, of, lies = [], box, drawn, aimed, texts } = blur;
   const drawnOn = { ...(of && { of }), ...(lies.length > 0 && { lies }) };
-  return { id, kind, mode, key, ...drawnOn, box, on, aimed, texts, ...places };
+  return { id, kind, mode, key, ...drawnOn, box, ...(drawn && { drawn }), on, aimed, texts, ...places };
 }
 
 /**

@@ -286,6 +286,42 @@ describe('the pictures of an SOP', () => {
     expect(readdirSync(home)).not.toContain('unwritten.json');
   });
 
+  test('that nobody has read when their edit ends are hidden whole, and come back covered after a restart', async () => {
+    const rig = startBlurs();
+    rig.reader.before = () => new Promise(() => {});
+    await rig.sop.open();
+    const given = await Promise.all([200, 210].map(async (width) => asDataUrl(await secretPicture(width))));
+    const taken = rig.sop.give(given.map((src, at) => ({ key: `s${at}`, src })));
+    await rig.sop.op(boxOn('s0'));
+    const shown = (urls: Record<string, string>) =>
+      Promise.all(
+        Object.values(urls).map(async (url) => {
+          const picture = Buffer.from(url.split(',')[1] ?? '', 'base64');
+          const { width } = await sharp(picture).metadata();
+          return [width, await hasRedPixel(picture)];
+        }),
+      );
+    const baked = await rig.sop.bake();
+    expect(await shown((baked.ok && baked.images) || {})).toEqual([
+      [960, false],
+      [960, false],
+    ]);
+    await rig.ask('step-blur-written', { sop: 'copy' });
+    await Promise.all([taken, rig.shutDown()]);
+
+    const again = startBlurs(rig.home);
+    const left = await again.ask('step-blur-veils', { lifted: [] });
+    const veils = Object.keys((left.ok && left.veils) || {});
+    expect(left).toEqual({ ok: true, veils: Object.fromEntries(veils.map((veil) => [veil, 'copy'])) });
+    const lifted = await again.ask('step-blur-lift', { veils });
+    expect(await shown((lifted.ok && lifted.images) || {})).toEqual([
+      [200, false],
+      [210, false],
+    ]);
+    expect(await again.ask('step-blur-veils', { lifted: veils })).toEqual({ ok: true, veils: {} });
+    expect(readdirSync(path.join(rig.home, 'veiled'))).toEqual([]);
+  });
+
   test('stay kept when the page crashes and opens another SOP first', async () => {
     const { sop, ask } = await editing([{ key: 's', src: asDataUrl(await secretPicture()) }]);
     await sop.op(boxOn('s', 'here'));

@@ -1,6 +1,6 @@
 // The door of step blurring: the page's requests, and the gate that a capture passes before it is sent.
 
-import { fieldsOf, isOneOf, textOr } from '../../shared/plain.ts';
+import { fieldsOf, isOneOf, listOf, textOr } from '../../shared/plain.ts';
 import { type Failure, failure, type Reply } from '../../shared/reply.ts';
 import { type BlurScope, SCOPES } from '../../shared/requests/step-blur.ts';
 import type { GuardedHandle } from '../gate/handle.ts';
@@ -14,14 +14,19 @@ import { applyOp, okKey, photoFrom, UNKNOWN_STEP } from './steps/from-page.ts';
 import { leftCovers } from './steps/left-covers.ts';
 import { createScopes, type Scopes, type ScopesDeps } from './steps/scopes.ts';
 import { createSendGate } from './steps/send-gate.ts';
+import { createVeils, type Veils } from './steps/veils.ts';
 
 const BAKE_ATTEMPTS = 5;
+/** Who ends an edit waits for it. */
+const BAKE_AT_MOST_MS = 300;
 const PREVIEW_QUALITY = 88;
 
 const UNKNOWN_SCOPE = failure('Unknown blur session.');
 const NOT_OPEN = failure('The blur session is not open.');
 
 export interface StepBlursDeps extends ScopesDeps {
+  /** For clear pictures that wait until they are read. */
+  veilsFolder: string;
   guardedHandle: GuardedHandle;
   pictures: Pick<Pictures, 'reencodePng' | 'forget'>;
   /** The confined file behind an "ostrel://frame/" address. */
@@ -30,26 +35,45 @@ export interface StepBlursDeps extends ScopesDeps {
 
 type Baked = Reply<{ images?: Record<string, string> }>;
 
-/** An export may have left a cleaned copy of the clear picture in the cache: that goes now. */
-async function bakeImages(session: StepBlur, { pictures }: StepBlursDeps): Promise<Baked> {
-  const images = await sideBySide(session.covered(), 2, async (key) => {
-    const cover = await session.bake(key);
-    if (cover) await Promise.all([pictures.forget(cover.digest), session.noteFinished(cover.png)]);
-    return cover ? [[key, `data:image/png;base64,${cover.png.toString('base64')}`] as const] : [];
+const asUrl = (png: Buffer) => `data:image/png;base64,${png.toString('base64')}`;
+
+/**
+ * Every picture of the SOP on which something is hidden, and at once: what can't be told yet, or not be covered in time,
+ * is hidden whole, and gets its place back later. An export may have left a cleaned copy of a clear picture in the cache:
+ * that goes now.
+ */
+async function bakeSop(
+  session: StepBlur,
+  sop: string,
+  { pictures, clock, veils }: StepBlursDeps & { veils: Veils },
+): Promise<Baked> {
+  await session.named();
+  const hidden = new Set(session.uncertain());
+  const end = clock.elapsed() + BAKE_AT_MOST_MS;
+  const images = await sideBySide(session.covered(), 4, async (key) => {
+    if (clock.elapsed() > end) hidden.add(key);
+    const cover = hidden.has(key) ? null : await session.bake(key);
+    if (!cover) return [];
+    await pictures.forget(cover.digest);
+    return [[key, cover.png] as const];
   });
-  return { ok: true, images: Object.fromEntries(images.flat()) };
+  const laid =
+    hidden.size > 0
+      ? await veils.lay(sop, session.snapshot(), session.itemsOf(hidden), session.comparedItems())
+      : new Map<string, Buffer>();
+  const all = [...images.flat(), ...laid];
+  await Promise.all(all.map(([, png]) => session.noteFinished(png)));
+  return { ok: true, images: Object.fromEntries(all.map(([key, png]) => [key, asUrl(png)])) };
 }
 
-async function bake(scope: BlurScope, session: StepBlur, scopes: Scopes, deps: StepBlursDeps): Promise<Baked> {
-  const covers = scope === 'capture' ? scopes.live() : undefined;
-  const mustWait = () =>
-    covers ? session.count() > 0 && !(session.allRead() && covers.hasAllFrames()) : session.uncertain().length > 0;
+async function bakeCapture(session: StepBlur, scopes: Scopes): Promise<Baked> {
+  const covers = scopes.live();
+  const mustWait = () => session.count() > 0 && !(session.allRead() && covers?.hasAllFrames());
   for (let attempt = 0; attempt < BAKE_ATTEMPTS; attempt++) {
-    if (session.isClosed() || (scope === 'capture' && !covers)) return NOT_OPEN;
+    if (session.isClosed() || !covers) return NOT_OPEN;
     if (mustWait()) return failure('Still reading the steps.');
     const rev = session.rev();
-    const reply = covers ? (await covers.bake()) && ({ ok: true } as const) : await bakeImages(session, deps);
-    if (reply && session.rev() === rev && !mustWait()) return reply;
+    if ((await covers.bake()) && session.rev() === rev && !mustWait()) return { ok: true };
   }
   return session.isClosed() ? NOT_OPEN : failure('The blurs changed while they were being applied. Try again.');
 }
@@ -68,6 +92,7 @@ export function createStepBlurs(deps: StepBlursDeps) {
   const { guardedHandle: handle } = deps;
   const scopes = createScopes(deps);
   const { gate, look } = createSendGate({ ...deps, live: scopes.live, open: scopes.openCapture });
+  const veils = createVeils({ folder: deps.veilsFolder, clock: deps.clock, openApart: scopes.openApart });
   const liveCapture = () => scopes.live() ?? scopes.openCapture();
 
   function inScope(payload: unknown, work: (scope: BlurScope) => unknown) {
@@ -102,8 +127,28 @@ export function createStepBlurs(deps: StepBlursDeps) {
     return { ok: true, total: photos.length };
   }
 
+  const noteTurned = async () => veils.noteTurned((await scopes.session('sop')?.turnedFrom(veils.isVeil)) ?? []);
+
+  handle('step-blur-written', async (_, payload) => {
+    const { sop } = fieldsOf(payload);
+    scopes.session('sop')?.forget();
+    await veils.follow(scopes.edited(), textOr(sop));
+    return { ok: true };
+  });
+  handle('step-blur-veils', async (_, payload) => {
+    await veils.lifted(listOf(fieldsOf(payload).lifted).filter((id) => typeof id === 'string'));
+    await noteTurned();
+    return { ok: true, veils: veils.all() };
+  });
+  handle('step-blur-lift', async (_, payload) => ({
+    ok: true,
+    ...(await veils.lift(listOf(fieldsOf(payload).veils).filter((id) => typeof id === 'string'))),
+  }));
   handle('step-blur-open', (_, payload) => openScope(payload));
-  handle('step-blur-close', (_, payload) => inScope(payload, scopes.close));
+  handle('step-blur-close', (_, payload) => {
+    void noteTurned();
+    return inScope(payload, scopes.close);
+  });
   handle('step-blur-photos', (_, payload) =>
     inSession(payload, (session, scope) => takePhotos(session, scope, fieldsOf(payload).photos)),
   );
@@ -112,12 +157,20 @@ export function createStepBlurs(deps: StepBlursDeps) {
   );
   handle('step-blur-op', (_, payload) => inSession(payload, (session) => applyOp(session, payload)));
   handle('step-blur-preview', (_, payload) => inSession(payload, (session) => preview(session, fieldsOf(payload).key)));
-  handle('step-blur-bake', (_, payload) => inSession(payload, (session, scope) => bake(scope, session, scopes, deps)));
+  handle('step-blur-bake', (_, payload) =>
+    inSession(payload, (session, scope) =>
+      scope === 'sop' ? bakeSop(session, scopes.edited(), { ...deps, veils }) : bakeCapture(session, scopes),
+    ),
+  );
   handle('step-blur-gate', (_, payload) => look(fieldsOf(payload).reread === true));
   handle('step-blur-discard-lost', () => inScope({ scope: 'capture' }, () => liveCapture().acceptLoss()));
 
   return {
-    ...{ gate, shutDown: scopes.shutDown },
+    gate,
+    async shutDown(): Promise<void> {
+      veils.stop();
+      await scopes.shutDown();
+    },
     /** For the SOP's file: see the session. */
     coverOf: async (digest: string) => scopes.session('sop')?.coverOf(digest) ?? null,
     mayUncover: (digest: string) => scopes.session('sop')?.mayUncover(digest) ?? false,

@@ -29,6 +29,8 @@ export interface BlursState {
   places: ReadonlyMap<string, string>;
   mark: { key: string; box: Rect; n: number } | null;
   gateQuestion: BlurGateQuestion | null;
+  /** The pictures that lie in a file whole under a veil until they are read, and the SOP of each. */
+  veils: ReadonlyMap<string, string>;
 
   // Of the open SOP.
   held: HeldPaths;
@@ -48,7 +50,7 @@ export type BlursStore = ReturnType<typeof createBlursStore>;
 
 export function createBlursStore(bridge: AppBridge, clock: Clock) {
   const { set, ...store } = createStore<BlursState>({
-    ...{ where: 'everywhere', places: new Map(), mark: null, gateQuestion: null },
+    ...{ where: 'everywhere', places: new Map(), mark: null, gateQuestion: null, veils: new Map() },
     ...{ held: new Map(), masks: new Map(), holdUndo: [], notice: '', queued: [], replaced: new Map() },
   });
   const capture = createBlurSession('capture', bridge, clock);
@@ -76,6 +78,7 @@ export function createBlursStore(bridge: AppBridge, clock: Clock) {
     ...{ ...store, capture, sop },
     setWhere: (where: BlurMode) => set({ where }),
     setGateQuestion: (gateQuestion: BlurGateQuestion | null) => set({ gateQuestion }),
+    setVeils: (veils: ReadonlyMap<string, string>) => set({ veils }),
     setNotice: (notice: string) => set({ notice }),
     setQueued: (queued: readonly string[]) => set({ queued }),
     setReplaced: (rowId: string, changes: readonly MaskChange[]) =>

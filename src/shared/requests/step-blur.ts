@@ -86,6 +86,18 @@ export interface StepBlurRequests {
   'step-blur-preview': { args: Scoped<{ key: string }>; reply: Reply<{ image: string | null }> };
   /** "sop": each covered picture as a PNG data URL, by its key. */
   'step-blur-bake': { args: Scoped; reply: Reply<{ images?: Record<string, string> }> };
+  /** The SOP's file holds all that its last baking gave; `sop` is its id by now. */
+  'step-blur-written': { args: [request: { sop: string }]; reply: Reply };
+  /**
+   * The pictures that lie in their SOP's file whole under a veil, until it is known what their blurs hide: the beginning
+   * of each veil's digest, which is in its file's name, and the SOP. Those that were `lifted` are in their file again.
+   */
+  'step-blur-veils': { args: [request: { lifted: string[] }]; reply: Reply<{ veils: Record<string, string> }> };
+  /** By veil the pictures that are known by now, as data URLs. `unread`: how many of them the reader failed on. */
+  'step-blur-lift': {
+    args: [request: { veils: string[] }];
+    reply: Reply<{ images: Record<string, string>; unread: number }>;
+  };
   'step-blur-gate': { args: Scoped<{ reread: boolean }>; reply: BlurGateReply };
   'step-blur-discard-lost': { args: Scoped; reply: Reply };
   'step-blur-close': { args: Scoped; reply: Reply };

@@ -2,12 +2,12 @@
 
 import { type Blur, newBlur, refusedText, textBlurFor } from '../../../shared/blurs.ts';
 import { collapseSpaces } from '../../../shared/find-words.ts';
-import { clampBox, type Rect, same, scaleBox, turnBox } from '../../../shared/rects.ts';
+import { clampBox, type Rect, same, scaleBox } from '../../../shared/rects.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { BlurMode, BlurOpReply } from '../../../shared/requests/step-blur.ts';
 import { offBoxes, type Placement } from './placement.ts';
 import { MAX_BLURS, type ReadingQueue } from './reading-queue.ts';
-import type { GivenPhoto, SessionState, StepPhoto } from './state.ts';
+import type { GivenPhoto, SessionState } from './state.ts';
 
 export const NO_STEP = failure('That step is not here any more.');
 const NO_BLUR = failure('That blur is not here any more.');
@@ -16,7 +16,7 @@ const TOO_MANY = failure(`No more than ${MAX_BLURS} blurs in one SOP.`);
 interface Deps {
   queue: ReadingQueue;
   placement(): Placement;
-  openFirst(given: GivenPhoto): Promise<StepPhoto | null>;
+  openFirst(given: GivenPhoto): void;
 }
 
 export function createBlurList(state: SessionState, { queue, placement, openFirst }: Deps) {
@@ -40,28 +40,19 @@ export function createBlurList(state: SessionState, { queue, placement, openFirs
     return done({ id: blur.id });
   }
 
-  async function placed(given: GivenPhoto, drawn: Rect) {
-    const photo = await openFirst(given);
-    return photo && { photo, box: scaleBox(drawn, photo.w, photo.h) };
-  }
-
-  /** A save may have removed the file of a photo that was turned at once. */
-  async function placedAfterTurn({ item, token }: GivenPhoto, drawn: Rect) {
-    const now = state.given.get(item.key);
-    const quarters = now && state.kin.turnsBetween(token, now.token);
-    return now && typeof quarters === 'number' ? placed(now, turnBox(drawn, { w: 1, h: 1 }, quarters)) : null;
-  }
-
   return {
-    /** In fractions of the photo that the key has at the call. */
-    async addBox(key: string, drawn: Rect, mode: BlurMode = 'everywhere'): Promise<BlurOpReply> {
+    /** In fractions of the photo that the key has now. */
+    addBox(key: string, drawn: Rect, mode: BlurMode = 'everywhere'): BlurOpReply {
       const given = state.given.get(key);
-      const under = given && ((await placed(given, drawn)) ?? (await placedAfterTurn(given, drawn)));
-      if (!under) return NO_STEP;
-      const box = clampBox(under.box, under.photo);
-      if (!box) return failure('Draw a bigger box.');
-      const { id: of } = under.photo;
-      return insert({ ...newBlur(state.nextId()), kind: 'box', mode, key, of, box, aimed: false, texts: [] });
+      if (!given || (given.isTried && !given.photo)) return NO_STEP;
+      const common = { ...newBlur(state.nextId()), kind: 'box', mode, key, aimed: false, texts: [] } as const;
+      if (!given.photo) {
+        openFirst(given);
+        return insert({ ...common, texts: [], of: given.token, box: [0, 0, 0, 0], drawn });
+      }
+      const { w, h, id } = given.photo;
+      const box = clampBox(scaleBox(drawn, w, h), given.photo);
+      return box ? insert({ ...common, texts: [], of: id, box }) : failure('Draw a bigger box.');
     },
 
     addText(typed: string): BlurOpReply {

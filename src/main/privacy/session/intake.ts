@@ -4,17 +4,29 @@
 import { randomBytes } from 'node:crypto';
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import type { BoxBlur } from '../../../shared/blurs.ts';
 import type { Clock } from '../../../shared/clock.ts';
 import { errorMessage } from '../../../shared/errors.ts';
+import { clampBox, type Rect, scaleBox, turnBox } from '../../../shared/rects.ts';
 import { digestOfBytes } from '../../kit/file-digest.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { greyCopy } from '../spot-carry.ts';
 import type { ReadingQueue } from './reading-queue.ts';
-import { type GivenPhoto, isSettled, newToken, type PhotoItem, type SessionState, type StepPhoto } from './state.ts';
+import {
+  everyBlur,
+  type GivenPhoto,
+  ID_LENGTH,
+  isSettled,
+  isToken,
+  newToken,
+  type PhotoItem,
+  type SessionState,
+  type StepPhoto,
+  type TurnedPicture,
+} from './state.ts';
 
 const MAX_PHOTOS = 1000;
-/** As long as the digest in the name of a picture that a page sent. */
-const ID_LENGTH = 20;
+const LEAST_PIXELS = 2;
 
 export interface IntakeDeps {
   scratchDir: string;
@@ -34,7 +46,7 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
   let awaited: GivenPhoto[] = [];
   let opening: Promise<void> | null = null;
   let cancelTimer: (() => void) | null = null;
-  let tokens = 0;
+  const naming = new Set<Promise<void>>();
 
   const missing = () => [...state.given].flatMap(([key, { isTried, photo }]) => (isTried && !photo ? [key] : []));
 
@@ -48,6 +60,7 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
   }
 
   async function pictureOf({ load, isBrought, ...item }: PhotoItem): Promise<StepPhoto> {
+    if (isBrought && item.id) state.brought.add(item.id);
     const known = item.id && state.pictures.get(item.id);
     if (known) return known;
     const bytes = await load();
@@ -73,15 +86,25 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     state.pictures.set(photo.id, photo);
     state.kin.link(token, photo.id, 0);
     if (!state.first.has(item.key)) state.first.set(item.key, photo.id);
-    for (const blur of state.blurs) {
+    for (const blur of everyBlur(state)) {
       if (blur.kind !== 'box' || blur.key !== item.key) continue;
       // From a list that names no pictures, or of a screenshot, which lies as it always did.
       blur.of ||= photo.id;
       if (item.turned === 0) state.kin.link(blur.of, photo.id, 0);
+      place(blur, photo);
     }
     showGiven();
     state.changed('read');
     queue.resume();
+  }
+
+  /** A box that was drawn before any of the pictures was open that show the same. */
+  function place(blur: BoxBlur, photo: StepPhoto): void {
+    const quarters = state.kin.turnsBetween(blur.of, photo.id);
+    if (!blur.drawn || quarters === null) return;
+    const [x, y, w, h] = scaleBox(turnBox(blur.drawn, { w: 1, h: 1 }, quarters), photo.w, photo.h);
+    const box: Rect = [x, y, Math.max(w, LEAST_PIXELS), Math.max(h, LEAST_PIXELS)];
+    Object.assign(blur, { of: photo.id, box: clampBox(box, photo) ?? box, drawn: undefined });
   }
 
   /** A key whose new photo is not open yet goes on with the one before it. */
@@ -108,12 +131,27 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     await opening;
   }
 
+  /** Long before it is open: a save gives a picture that the page sent another address, and a kill ends the session. */
+  function name({ item, token }: GivenPhoto): void {
+    const named = (async () => {
+      const id = item.id ?? (await digestOfBytes(await item.load())).slice(0, ID_LENGTH);
+      state.kin.link(token, id, 0);
+      if (item.isBrought) state.brought.add(id);
+      if (!state.closed) state.changed('blurs');
+    })().catch(() => {});
+    naming.add(named);
+    void named.then(() => naming.delete(named));
+  }
+
   function give(item: PhotoItem): GivenPhoto {
     const before = state.given.get(item.key);
     if (before && item.name !== undefined && before.item.name === item.name) return before;
-    const given = { item, token: newToken(++tokens), photo: null, isTried: false, opened: Promise.withResolvers() };
+    const opened = Promise.withResolvers<StepPhoto | null>();
+    const given: GivenPhoto = { item, token: newToken(), photo: null, isTried: false, opened };
     if (before && item.turned !== undefined) state.kin.link(before.token, given.token, item.turned);
-    return given as GivenPhoto;
+    if (item.id) state.kin.link(given.token, item.id, 0);
+    else if (item.isBrought) name(given);
+    return given;
   }
 
   async function retry(): Promise<void> {
@@ -136,7 +174,20 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     });
   }
 
+  /** The photos given now that were made by turning one of these. */
+  async function turnedFrom(isOne: (id: string) => boolean): Promise<TurnedPicture[]> {
+    const given = [...state.given.values()];
+    await Promise.all(naming);
+    return given.flatMap(({ token }) => {
+      const kin = state.kin.kinOf(token);
+      const [from, back] = kin.find(([id]) => isOne(id)) ?? [];
+      const id = kin.find(([other, quarters]) => quarters === 0 && !isToken(other))?.[0];
+      return from && back && id ? [{ from, id, quarters: 4 - back }] : [];
+    });
+  }
+
   return {
+    turnedFrom,
     /** Ends once all of them are open. */
     async setPhotos(items: readonly PhotoItem[]): Promise<void> {
       if (state.closed) return;
@@ -149,12 +200,14 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
       await openRest();
       armRetry(0);
     },
-    /** Opens it before all others. Null when that fails. */
-    async openFirst(given: GivenPhoto): Promise<StepPhoto | null> {
-      if (isToOpen(given)) awaited.push(given);
+    /** A box was drawn on it. */
+    openFirst(given: GivenPhoto): void {
+      awaited.push(given);
+      name(given);
       void openRest();
-      return given.opened.promise;
     },
+    /** Ends once it is known which pictures are the same. */
+    named: () => Promise.all(naming),
     retry,
     missing,
     isLoading: () => opening !== null,

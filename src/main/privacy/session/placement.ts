@@ -4,7 +4,7 @@ import { type Blur, type BoxBlur, type Places, textsOf } from '../../../shared/b
 import { clampBox, type Rect, same, turnBox, within } from '../../../shared/rects.ts';
 import { boxesOfValue } from '../sensitive-values.ts';
 import { patchOf, samePatch } from '../spot-carry.ts';
-import { type SessionState, type StepPhoto, sightsOf } from './state.ts';
+import { ID_LENGTH, type SessionState, type StepPhoto, sightsOf } from './state.ts';
 
 export interface Placement {
   /** By photo key. */
@@ -16,17 +16,14 @@ export interface Placement {
 export const isAimedBlind = ({ down, pictures }: SessionState, { of, texts }: BoxBlur): boolean =>
   down !== null && texts.length === 0 && pictures.get(of)?.state !== 'read';
 
-/**
- * Where boxes of one picture lie on another that shows the same; null when it is not known to. `from` may be the
- * beginning of its digest or more of it.
- */
+/** Where boxes of one picture lie on another that shows the same; null when it is not known to. */
 export function boxesFrom(
   { kin }: SessionState,
   from: string,
   photo: StepPhoto,
   boxes: readonly Rect[],
 ): Rect[] | null {
-  const quarters = kin.turnsBetween(from.slice(0, photo.id.length), photo.id);
+  const quarters = kin.turnsBetween(from, photo.id);
   if (quarters === null) return null;
   const size = quarters % 2 ? { w: photo.h, h: photo.w } : photo;
   return boxes.map((box) => turnBox(box, size, quarters));
@@ -55,7 +52,8 @@ function matchesOn(photo: StepPhoto, text: string, state: SessionState): Rect[] 
 }
 
 function placesOn(key: string, photo: StepPhoto, blur: Blur, state: SessionState): Rect[] {
-  const ofBox = (box: BoxBlur) => (box.key === key ? drawnOn(photo, box, state) : carriedTo(photo, box, state));
+  const ofBox = (box: BoxBlur) =>
+    box.drawn ? [] : box.key === key ? drawnOn(photo, box, state) : carriedTo(photo, box, state);
   const places = blur.kind === 'text' ? [] : ofBox(blur);
   const remembered = boxesFrom(state, state.first.get(key) ?? photo.id, photo, blur.known.get(key) ?? []) ?? [];
   const found = textsOf(blur).flatMap((text) => matchesOn(photo, text, state));
@@ -69,7 +67,7 @@ function placesOn(key: string, photo: StepPhoto, blur: Blur, state: SessionState
 /** The places on the key's photo at which the blur was switched off. */
 export function offBoxes(state: SessionState, blur: Blur, key: string): Rect[] {
   const [off, photo] = [blur.off.get(key), state.photos.get(key)];
-  return (off && photo && boxesFrom(state, off.sig, photo, off.boxes)) ?? [];
+  return (off && photo && boxesFrom(state, off.sig.slice(0, ID_LENGTH), photo, off.boxes)) ?? [];
 }
 
 export function placesAll(state: SessionState): Placement {

@@ -17,9 +17,9 @@ import {
   isSettled,
   isToken,
   isUncertain,
+  type PhotoItem,
   type SessionChange,
   type SessionState,
-  type StepPhoto,
 } from './state.ts';
 
 export interface StepBlurDeps extends IntakeDeps {
@@ -34,24 +34,36 @@ function inFractions(box: Rect, { w, h }: Size): Rect {
   return [Math.round(x) / 1e5, Math.round(y) / 1e5, Math.round(width) / 1e5, Math.round(height) / 1e5];
 }
 
-/** By how many quarters the key's new photo, which is not open yet, was turned from the one that is. */
-function turnAhead({ given, kin }: SessionState, key: string, { id }: StepPhoto): number | null {
-  const { photo, token = '' } = given.get(key) ?? {};
-  return photo ? 0 : kin.turnsBetween(id, token);
+const WHOLE: Size = { w: 1, h: 1 };
+
+/** Turned ahead of a photo that is not open yet, where the one before it is. */
+function coversOn(key: string, state: SessionState, { per }: Placement): { sig: string; covers: BlurCover[] } | null {
+  const [photo, given] = [state.photos.get(key), state.given.get(key)];
+  const turnsTo = (picture: string) => state.kin.turnsBetween(picture, given?.token ?? '');
+  const ahead = given?.photo ? 0 : photo ? turnsTo(photo.id) : null;
+  const placed = photo && ahead !== null ? (per.get(key) ?? []) : [];
+  const boxes = [
+    ...placed.map(({ blur, box }) => ({ blur, box: photo ? inFractions(box, photo) : box, quarters: ahead })),
+    ...state.blurs.flatMap((blur) =>
+      blur.kind === 'box' && blur.key === key && blur.drawn
+        ? [{ blur, box: blur.drawn, quarters: turnsTo(blur.of) }]
+        : [],
+    ),
+  ];
+  const covers = boxes.flatMap(({ blur: { id, on }, box, quarters }) =>
+    quarters === null ? [] : [{ id, on, box: turnBox(box, WHOLE, quarters) }],
+  );
+  return covers.length > 0 ? { sig: `${photo?.sig} ${ahead}`, covers } : null;
 }
 
-function coversOf(state: SessionState, { per }: Placement): Pick<StepBlurView, 'covers' | 'sigs'> {
-  const placed = [...state.photos].flatMap(([key, photo]) => {
-    const [places, quarters] = [per.get(key), turnAhead(state, key, photo)];
-    return places && quarters !== null ? [{ key, photo, places, quarters }] : [];
-  });
-  const covers = placed.map(({ key, photo, places, quarters }) => {
-    const boxOf = (box: Rect) => turnBox(inFractions(box, photo), { w: 1, h: 1 }, quarters);
-    return [key, places.map(({ blur, box }): BlurCover => ({ id: blur.id, on: blur.on, box: boxOf(box) }))] as const;
+function coversOf(state: SessionState, placement: Placement): Pick<StepBlurView, 'covers' | 'sigs'> {
+  const covered = [...state.given.keys()].flatMap((key) => {
+    const on = coversOn(key, state, placement);
+    return on ? [[key, on] as const] : [];
   });
   return {
-    covers: Object.fromEntries(covers),
-    sigs: Object.fromEntries(placed.map(({ key, photo, quarters }) => [key, `${photo.sig} ${quarters}`])),
+    covers: Object.fromEntries(covered.map(([key, { covers }]) => [key, covers])),
+    sigs: Object.fromEntries(covered.map(([key, { sig }]) => [key, sig])),
   };
 }
 
@@ -62,7 +74,7 @@ function rowOf(blur: Blur, state: SessionState, { at }: Placement): Omit<BlurRow
     ...{ id, kind, on, texts },
     mode: isSearching(blur) ? 'everywhere' : 'here',
     label: texts[0] ?? 'An area of the screen',
-    steps: [...(at.get(blur)?.keys() ?? [])],
+    steps: blur.kind === 'box' && blur.drawn ? [blur.key] : [...(at.get(blur)?.keys() ?? [])],
     pending: awaitsAim(blur) && state.photos.has(blur.key) ? blur.key : null,
   };
 }
@@ -99,6 +111,7 @@ export function createStepBlur(deps: StepBlurDeps) {
   /** A box leaves with its photo when it hides nothing on the others, and comes back with it, as after an Undo. */
   function isShown(blur: Blur) {
     if (textsOf(blur).length > 0 || (placement().at.get(blur)?.size ?? 0) > 0) return true;
+    if (blur.kind === 'box' && blur.drawn) return state.given.has(blur.key);
     const shown = blur.kind === 'box' && state.photos.get(blur.key);
     return shown && state.kin.turnsBetween(blur.of, shown.id) !== null;
   }
@@ -110,7 +123,10 @@ export function createStepBlur(deps: StepBlurDeps) {
   const newPictures = createNewPictures(state, boxesOn);
 
   const allRead = () => !intake.isLoading() && state.photos.values().every(isSettled);
-  const unread = () => [...state.given.keys()].filter((key) => (state.photos.get(key)?.state ?? 'unread') === 'unread');
+  const unread = () =>
+    [...state.given].flatMap(([key, { isTried, photo }]) =>
+      isTried && (photo?.state ?? 'unread') === 'unread' ? [key] : [],
+    );
 
   /** A photo that could not be opened counts as one that could not be read. */
   function view(): Omit<StepBlurView, 'baked'> {
@@ -118,7 +134,7 @@ export function createStepBlur(deps: StepBlurDeps) {
     const isSearchOver = state.down !== null || allRead();
     return {
       ...{ keys, total: keys.length, unread: unread(), ...covers() },
-      read: keys.length - [...state.photos.values()].filter((photo) => !isSettled(photo)).length,
+      read: [...state.given.values()].filter(({ isTried, photo }) => isTried && (!photo || isSettled(photo))).length,
       ...{ loading: intake.isLoading(), load: intake.load(), reading: queue.isReading() },
       ...{ down: state.down !== null, downReason: state.down ?? '', isFileBehind: newPictures.isFileBehind() },
       rows: rows().map((row) => ({ ...row, matching: !isSearchOver && row.mode === 'everywhere' })),
@@ -143,6 +159,32 @@ export function createStepBlur(deps: StepBlurDeps) {
     return { png: await blurStill(await readFile(photo.png), boxes), boxes, sig: photo.sig, digest: photo.digest };
   }
 
+  /** The keys' photos, for a later session. */
+  const itemsOf = (keys: Iterable<string>): PhotoItem[] =>
+    [...keys].flatMap((key) => {
+      const given = state.given.get(key);
+      if (!given) return [];
+      const { item, photo } = given;
+      const id = item.id ?? photo?.id;
+      // A save may have removed the file since.
+      const load = () => item.load().catch((error) => (photo ? readFile(photo.png) : Promise.reject(error)));
+      return [{ ...item, id, load, isBrought: item.isBrought || state.brought.has(id ?? '') }];
+    });
+
+  /** The pictures on which a box hides no text: others are compared with them. */
+  const comparedItems = (): PhotoItem[] =>
+    state.blurs.flatMap((blur) => {
+      const photo =
+        blur.kind === 'box' && blur.mode === 'everywhere' && !blur.texts.length && state.pictures.get(blur.of);
+      return photo ? [{ key: `area ${blur.id}`, id: photo.id, load: () => readFile(photo.png) }] : [];
+    });
+
+  /** The file has them all. */
+  function forget(): void {
+    Object.assign(state, { blurs: [], removed: new Map() });
+    state.changed('blurs');
+  }
+
   function reread(): number {
     const missing = intake.missing().length;
     void intake.retry();
@@ -158,9 +200,11 @@ export function createStepBlur(deps: StepBlurDeps) {
 
   return {
     ...createBlurList(state, { queue, placement, openFirst: intake.openFirst }),
-    ...{ view, bake, reread, close, allRead, unread, boxesOn, placedBlurs },
+    ...{ view, bake, reread, close, allRead, unread, boxesOn, placedBlurs, itemsOf, comparedItems, forget },
     ...{ coverOf: newPictures.coverOf, mayUncover: newPictures.mayUncover, noteFinished: newPictures.noteFinished },
     setPhotos: intake.setPhotos,
+    turnedFrom: intake.turnedFrom,
+    named: intake.named,
     retry: intake.retry,
     need: queue.need,
     untilRead: () => queue.untilRead([...state.photos.keys()]),

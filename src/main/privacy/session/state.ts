@@ -1,5 +1,6 @@
 // What the parts of one blur session share. They change it only between their waits.
 
+import { randomUUID } from 'node:crypto';
 import { type Blur, type BoxBlur, isSearching } from '../../../shared/blurs.ts';
 import type { TextLine } from '../../../shared/reading.ts';
 import type { Size } from '../../../shared/rects.ts';
@@ -20,6 +21,16 @@ export interface StepPhoto extends Size {
   lines: TextLine[];
   /** Whether it looks as another photo does in one of its areas, by that photo and the area. */
   sameAreas: Map<string, boolean>;
+}
+
+/** As long as the digest in the name of a picture that a page sent. */
+export const ID_LENGTH = 20;
+
+/** A picture that was made of another by turning it. */
+export interface TurnedPicture {
+  from: string;
+  id: string;
+  quarters: number;
 }
 
 export interface PhotoItem {
@@ -50,7 +61,8 @@ export interface GivenPhoto {
 
 const TOKEN = 'given ';
 export const isToken = (name: string): boolean => name.startsWith(TOKEN);
-export const newToken = (no: number): string => `${TOKEN}${no}`;
+/** A stored list may name one of an earlier session. */
+export const newToken = (): string => TOKEN + randomUUID();
 
 export type SessionChange = 'photos' | 'read' | 'blurs' | 'reread' | 'retried';
 
@@ -99,3 +111,9 @@ export function isUncertain({ given, blurs }: SessionState, key: string): boolea
   if (concerned.length === 0 || (isTried && !photo)) return false;
   return !photo || (concerned.some(isSearching) && (!isSettled(photo) || concerned.some(awaitsAim)));
 }
+
+/** Also those that wait to be brought back. */
+export const everyBlur = ({ blurs, removed }: SessionState): Blur[] => [
+  ...blurs,
+  ...[...removed.values()].map(({ blur }) => blur),
+];

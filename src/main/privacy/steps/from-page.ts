@@ -69,7 +69,7 @@ function placeFrom(session: StepBlur, payload: unknown): { key: string; box: Rec
   return { key, box: scaleBox(box, photo.w, photo.h) };
 }
 
-export async function applyOp(session: StepBlur, payload: unknown): Promise<BlurOpReply> {
+export function applyOp(session: StepBlur, payload: unknown): BlurOpReply {
   const { op, id, key, box, text, mode, on } = fieldsOf(payload);
   if (op === 'text') return session.addText(textOr(text));
   if (op === 'reread') return { ok: true, n: session.reread() };

@@ -90,9 +90,14 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
   }
 
   /** For pictures of an SOP that nobody has open. */
-  async function withSession<T>(restore: unknown, work: (session: StepBlur) => Promise<T>): Promise<T> {
+  function openApart(restore: unknown): { session: StepBlur; end(): void } {
     const opened = makeSession('sop', { restore, retryMs: [] });
-    return work(opened.session).finally(() => dismiss(opened));
+    return { session: opened.session, end: () => dismiss(opened) };
+  }
+
+  async function withSession<T>(restore: unknown, work: (session: StepBlur) => Promise<T>): Promise<T> {
+    const { session, end } = openApart(restore);
+    return work(session).finally(end);
   }
 
   /** False when it is not open. */
@@ -144,7 +149,8 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
   store.onChange(() => covers?.session.opened() && !live() && void close('capture'));
 
   return {
-    ...{ openCapture, openSop, close, live, withSession },
+    ...{ openCapture, openSop, close, live, openApart, withSession },
+    edited: () => edited,
     session: (scope: BlurScope) => open.get(scope)?.session,
     baked: (scope: BlurScope) => (scope === 'capture' && covers?.baked()) || 0,
     async shutDown(): Promise<void> {

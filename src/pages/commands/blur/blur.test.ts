@@ -23,8 +23,10 @@ async function blurring(facts: Parameters<typeof editing>[0] = {}) {
     main.answer('step-blur-open', () => ({ ok: true }));
     main.answer('step-blur-state', () => ({ ok: true, ...view }));
     main.answer('step-blur-bake', () => ({ ok: true, images: { 'step-1': COVERED } }));
-    main.answer('step-blur-op', ({ op }) => {
-      if (op === 'remove') view.rows = [];
+    main.answer('step-blur-op', () => ({ ok: true }));
+    main.answer('step-blur-veils', () => ({ ok: true, veils: {} }));
+    main.answer('step-blur-written', () => {
+      view.rows = [];
       return { ok: true };
     });
   }
@@ -71,11 +73,11 @@ test('no autosave writes a blur; settling does, after a pending turn, and leaves
 
 test('the blurs that a crash would bring back stay kept until the file holds them', async () => {
   const { app, main, view } = await blurring();
-  const removed = () => main.calls('step-blur-op').some(([{ op }]) => op === 'remove');
+  const written = () => main.calls('step-blur-written').length;
   main.answer('document-save', () => failure('No room.'));
-  expect([await app.saver.settle(), removed()]).toEqual([false, false]);
+  expect([await app.saver.settle(), written()]).toEqual([false, 0]);
   main.answer('document-save', () => ({ ok: true, id: 'vat', step_count: 2, savedUpdatedAt: null }));
-  expect([await app.saver.settle(), removed(), view.rows]).toEqual([true, true, []]);
+  expect([await app.saver.settle(), written(), view.rows]).toEqual([true, 1, []]);
 });
 
 test('a blur that is on its way counts as unsaved work', async () => {
@@ -151,9 +153,14 @@ test('Undo takes back a replacement before the edit that came before it, and aft
   ]);
 });
 
+function neverAnswers({ app, main }: Awaited<ReturnType<typeof blurring>>) {
+  main.answer('step-blur-op', () => new Promise(() => {}));
+  void app.stores.blurs.sop.apply({ op: 'text', text: 'Bolt' });
+}
+
 test.for<[string, (rig: Awaited<ReturnType<typeof blurring>>) => unknown, string]>([
   ['baking fails', ({ main }) => main.answer('step-blur-bake', () => failure('No room.')), 'No room.'],
-  ['reading never ends', ({ view }) => Object.assign(view, { read: 0 }), 'Still reading the steps.'],
+  ['a blur never arrives', neverAnswers, 'Still reading the steps.'],
 ])('when %s the road stops, also for whoever gives the blurs up', async ([, spoil, sentence]) => {
   const rig = await blurring();
   spoil(rig);

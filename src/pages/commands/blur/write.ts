@@ -4,15 +4,15 @@
 import type { StepBlurView } from '../../../shared/requests/step-blur.ts';
 import { readerNote } from '../../rules/blur/sentences.ts';
 import { applyTextBlurs, stillShownNotices } from '../../rules/blur/text-blurs.ts';
-import { hasAppliedBlurs, isReadingBlurs } from '../../rules/blur/view.ts';
 import type { BlursWritten } from '../../state/open-sop/saver.ts';
 import type { EditorDoc } from '../../state/open-sop/steps.ts';
 import { answerOf } from '../answer-of.ts';
 import type { App } from '../app.ts';
 import { haveSamePictures } from './follow.ts';
+import { liftVeils } from './lift.ts';
 
-const READING_PATIENCE_MS = 30_000;
-const LOOK_EVERY_MS = 200;
+/** A photo from a drive that hangs must not hold the user for ever. */
+const PATIENCE_MS = 30_000;
 const ATTEMPTS = 3;
 
 const STILL_READING = 'Still reading the steps. Your blurs are written once every step is read.';
@@ -29,20 +29,7 @@ export function stepNumberIn(doc: EditorDoc | null, key: string): number | null 
 
 /** False when the works take longer than a person will wait. */
 const endInTime = ({ clock }: App, works: unknown[]): Promise<boolean> =>
-  Promise.race([Promise.all(works).then(() => true), clock.sleep(READING_PATIENCE_MS).then(() => false)]);
-
-/** Null when reading takes longer than a person will wait. */
-async function viewOnceRead(app: App): Promise<StepBlurView | null> {
-  const { clock, stores } = app;
-  const { blurs } = stores;
-  const end = clock.elapsed() + READING_PATIENCE_MS;
-  let view = await blurs.sop.refresh();
-  while (isReadingBlurs(view) && clock.elapsed() < end) {
-    await clock.sleep(LOOK_EVERY_MS);
-    view = await blurs.sop.refresh();
-  }
-  return isReadingBlurs(view) ? null : view;
-}
+  Promise.race([Promise.all(works).then(() => true), clock.sleep(PATIENCE_MS).then(() => false)]);
 
 function withCovers(doc: EditorDoc, images: Map<string, string>): EditorDoc {
   const steps = doc.steps.map((step) => {
@@ -73,7 +60,11 @@ function takeIn(app: App, doc: EditorDoc, view: StepBlurView, images: Map<string
   blurs.setNotice(notice);
   if (images.size === 0) return { refusal: null, notice };
   // Until the file holds the covers, only the session's own list brings them back after a crash.
-  const onSaved = () => Promise.all(view.rows.map(({ id }) => blurs.sop.apply({ op: 'remove', id })));
+  async function onSaved(): Promise<void> {
+    await app.bridge.stepBlurWritten(app.stores.openSop.get().activeId ?? '').catch(() => {});
+    await blurs.sop.refresh();
+    void liftVeils(app);
+  }
   return { refusal: null, notice, onSaved };
 }
 
@@ -87,15 +78,12 @@ export async function writeEditorStepBlurs(app: App): Promise<BlursWritten> {
   // A save that was on its way may bring other pictures while these are being covered.
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
     const { activeDoc: given, openNo } = openSop.get();
-    const view = await viewOnceRead(app);
-    if (openSop.get().openNo !== openNo || !given) return NOTHING_TO_TELL;
-    if (!view) return refused(STILL_READING);
-    const baked = hasAppliedBlurs(view) ? await answerOf(blurs.sop.bake(), NOT_WRITTEN) : null;
-    const doc = openSop.get().activeDoc;
-    if (openSop.get().openNo !== openNo || !doc) return NOTHING_TO_TELL;
-    if (!haveSamePictures(given.steps, doc.steps)) continue;
-    if (baked && !baked.ok) return refused(baked.error);
-    return takeIn(app, doc, view, new Map(Object.entries(baked?.images ?? {})));
+    const baked = await answerOf(blurs.sop.bake(), NOT_WRITTEN);
+    const [doc, view] = [openSop.get().activeDoc, blurs.sop.get().view];
+    if (openSop.get().openNo !== openNo || !given || !doc || !view) return NOTHING_TO_TELL;
+    if (!baked.ok) return refused(baked.error);
+    if (haveSamePictures(given.steps, doc.steps))
+      return takeIn(app, doc, view, new Map(Object.entries(baked.images ?? {})));
   }
   return refused(NOT_WRITTEN);
 }

@@ -1,9 +1,11 @@
 // The SOP on top of the reader's stack: a bar with what can be done, and below it the sheet, read or edited.
 
-import { ArrowLeft, Camera, Cloud, History, Trash2, TriangleAlert } from 'lucide-react';
+import { ArrowLeft, Camera, Cloud, Droplet, History, Trash2, TriangleAlert } from 'lucide-react';
 import { useMemo } from 'react';
 import { allDocs } from '../../../shared/listing.ts';
 import { shownTitle } from '../../../shared/manifest.ts';
+import type { StepView } from '../../../shared/sop-view.ts';
+import { veiledIn } from '../../commands/blur/lift.ts';
 import { useApp, useLibraryRights } from '../../commands/context.ts';
 import { beginEdit } from '../../commands/edit.ts';
 import { backFromReader } from '../../commands/process/open.ts';
@@ -83,6 +85,7 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
         <div className="sop-main">
           {shown?.outdated && <OutdatedBanner error={shown.error} />}
           {older && <OlderBanner id={entry.id} versions={versions} />}
+          {!older && <VeiledBanner steps={shown?.doc.steps} />}
           {(editing || shown) && !older && !detached && <DuplicateNotice id={entry.id} held={entry.held === true} />}
           <div className="sop-stage">
             <Desk editing={editing !== null}>
@@ -134,6 +137,24 @@ function OutdatedBanner({ error }: { error: string | undefined }) {
       title="This SOP can’t be read any more, so this is the last version you had."
     >
       {error}
+    </Banner>
+  );
+}
+
+/** What is still being read for its blurs is hidden whole until then. */
+function VeiledBanner({ steps }: { steps: readonly StepView[] | undefined }) {
+  const { blurs, openSop } = useApp().stores;
+  const veils = useStore(blurs, (state) => state.veils);
+  const edited = useStore(openSop, ({ activeDoc }) => (veils.size > 0 ? activeDoc?.steps : undefined));
+  const count = veiledIn(veils, edited ?? steps ?? []);
+  if (count === 0) return null;
+  return (
+    <Banner
+      icon={Droplet}
+      title={`Looking for what you blurred on ${count === 1 ? '1 picture' : `${count} pictures`}…`}
+    >
+      {count === 1 ? 'It stays hidden until it is read, and comes' : 'They stay hidden until they are read, and come'}{' '}
+      back without you. You can go on working.
     </Banner>
   );
 }

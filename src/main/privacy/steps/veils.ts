@@ -1,0 +1,227 @@
+// Pictures that lie in their SOP's file whole under a veil: when their edit ended, nobody could tell yet what its blurs
+// hide on them. The clear ones wait here, in a folder for this computer's user alone, until they have been read and the
+// page has put them in the veil's place. Also the next start finds them.
+
+import { randomBytes } from 'node:crypto';
+import { mkdir, readFile, rm } from 'node:fs/promises';
+import path from 'node:path';
+import type { SavedBlur } from '../../../shared/blurs.ts';
+import type { Clock } from '../../../shared/clock.ts';
+import { fieldsOf, isOneOf, listOf, textOr, textOrNull } from '../../../shared/plain.ts';
+import { digestOfBytes } from '../../kit/file-digest.ts';
+import { sideBySide } from '../../kit/side-by-side.ts';
+import { createStateFile } from '../../kit/state-file.ts';
+import { writeFileSafely } from '../../kit/write-file.ts';
+import { loadSharp } from '../../pictures/load-sharp.ts';
+import { sniffImageType } from '../../pictures/picture-type.ts';
+import { nothingButHatch } from '../hatch.ts';
+import type { StepBlur } from '../session/session.ts';
+import { ID_LENGTH, type PhotoItem, type TurnedPicture } from '../session/state.ts';
+
+/** As long as work that was rescued. */
+const KEPT_MS = 30 * 24 * 60 * 60 * 1000;
+const LOOK_EVERY_MS = 100;
+/** Each answer means a save of the SOP. */
+const GATHER_MS = 8000;
+
+interface KeptPhoto {
+  key: string;
+  id: string;
+  /** The clear picture's name in the folder. */
+  file: string;
+  isBrought?: boolean;
+  /** The id of the picture that stands in the SOP for it; none where others are only compared with it. */
+  veil?: string;
+  /** By how many quarters the veil has been turned since. */
+  turned?: number;
+}
+
+/** What one edit left. */
+interface Left {
+  sop: string;
+  since: number;
+  blurs: readonly unknown[];
+  photos: readonly KeptPhoto[];
+}
+
+export interface VeilsDeps {
+  folder: string;
+  clock: Clock;
+  /** A session that no page has open. */
+  openApart(restore: unknown): { session: StepBlur; end(): void };
+}
+
+export type Veils = ReturnType<typeof createVeils>;
+
+const idOf = async (bytes: Uint8Array): Promise<string> => (await digestOfBytes(bytes)).slice(0, ID_LENGTH);
+
+function readPhoto(stored: unknown): KeptPhoto[] {
+  const { key, id, file, veil, turned, isBrought } = fieldsOf<KeptPhoto>(stored);
+  if (!/^[0-9a-f]{16}$/.test(textOr(file))) return [];
+  const photo = { key: textOr(key), id: textOr(id), file: textOr(file), isBrought: isBrought === true };
+  return [{ ...photo, veil: textOrNull(veil) ?? undefined, turned: isOneOf([1, 2, 3], turned) ? turned : undefined }];
+}
+
+function readLeft(stored: unknown): Left {
+  const { sop, since, blurs, photos } = fieldsOf<Left>(stored);
+  return {
+    sop: textOr(sop),
+    since: Number(since) || 0,
+    blurs: listOf(blurs),
+    photos: listOf(photos).flatMap(readPhoto),
+  };
+}
+
+export function createVeils({ folder, clock, openApart }: VeilsDeps) {
+  const record = createStateFile<ReadonlyMap<string, Left>>(path.join(folder, 'veils.json'), {
+    read: (stored) => new Map(Object.entries(fieldsOf(stored)).map(([name, left]) => [name, readLeft(left)])),
+    write: (left) => Object.fromEntries(left),
+    mode: 0o600,
+  });
+  const reading = new Map<string, ReturnType<typeof openApart> & { isRetried: boolean }>();
+
+  const allPhotos = () => [...record.get().values()].flatMap(({ photos }) => photos);
+  const isVeil = (id: string) => allPhotos().some(({ veil }) => veil === id);
+
+  function change(name: string, left: Left | null): Promise<boolean> {
+    const next = new Map(record.get());
+    if (left) next.set(name, left);
+    else next.delete(name);
+    return next.size > 0 ? record.set(next) : record.remove();
+  }
+
+  async function drop(name: string): Promise<void> {
+    reading.get(name)?.end();
+    reading.delete(name);
+    await change(name, null);
+    await rm(path.join(folder, name), { recursive: true, force: true }).catch(() => {});
+  }
+
+  /** Hides the first ones, and gives what stands for each. The disk holds all that is needed before this ends. */
+  async function lay(
+    sop: string,
+    blurs: readonly SavedBlur[],
+    hidden: readonly PhotoItem[],
+    compared: readonly PhotoItem[],
+  ): Promise<Map<string, Buffer>> {
+    const name = randomBytes(8).toString('hex');
+    const veils = new Map<string, Buffer>();
+    await mkdir(path.join(folder, name), { recursive: true, mode: 0o700 });
+
+    async function keep(item: PhotoItem): Promise<KeptPhoto[]> {
+      const bytes = await item.load();
+      const id = item.id ?? (await idOf(bytes));
+      // Of an edit before this one: there is nothing on it.
+      if (isVeil(id)) return [];
+      const photo = { key: item.key, id, file: randomBytes(8).toString('hex'), isBrought: item.isBrought };
+      await writeFileSafely(path.join(folder, name, photo.file), bytes, { mode: 0o600 });
+      if (compared.includes(item)) return [photo];
+      const veil = await nothingButHatch();
+      veils.set(item.key, veil);
+      return [{ ...photo, veil: await idOf(veil) }];
+    }
+    const photos = (await sideBySide([...hidden, ...compared], 8, keep)).flat();
+    if (veils.size === 0) await drop(name);
+    else if (!(await change(name, { sop, since: clock.now(), blurs, photos })))
+      throw new Error('the clear pictures could not be kept');
+    return veils;
+  }
+
+  /** What the reader fails on gets a second try. */
+  function read(name: string, { blurs, photos }: Left): StepBlur {
+    const known = reading.get(name);
+    if (known && !known.isRetried && known.session.allRead()) {
+      known.isRetried = true;
+      known.session.reread();
+    }
+    if (known) return known.session;
+    const opened = openApart(blurs);
+    reading.set(name, { ...opened, isRetried: false });
+    const items = photos.map(({ file, ...photo }) => {
+      const clear = path.join(folder, name, file);
+      return { ...photo, name: clear, turned: undefined, load: () => readFile(clear) };
+    });
+    void opened.session.setPhotos(items);
+    return opened.session;
+  }
+
+  async function pictureOf(name: string, session: StepBlur, { key, file, turned }: KeptPhoto): Promise<string> {
+    const bytes = (await session.bake(key))?.png ?? (await readFile(path.join(folder, name, file)));
+    const picture = turned
+      ? await (await loadSharp())(bytes)
+          .rotate(90 * turned)
+          .png()
+          .toBuffer()
+      : bytes;
+    return `data:image/${sniffImageType(picture) ?? 'png'};base64,${picture.toString('base64')}`;
+  }
+
+  return {
+    lay,
+    isVeil,
+
+    /** By veil, the SOP that shows it. */
+    all: () =>
+      Object.fromEntries(
+        [...record.get().values()].flatMap(({ sop, photos }) =>
+          photos.flatMap(({ veil }) => (veil ? [[veil, sop]] : [])),
+        ),
+      ),
+
+    /** What is known of these by now, by veil; it waits until that is worth a save. `unread`: how many the reader failed on. */
+    async lift(veils: readonly string[]): Promise<{ images: Record<string, string>; unread: number }> {
+      const wanted = [...record.get()].flatMap(([name, left]) =>
+        left.photos.flatMap((photo) => (photo.veil && veils.includes(photo.veil) ? [{ name, left, photo }] : [])),
+      );
+      const sessions = new Map<string, StepBlur>();
+      for (const { name, left } of wanted) sessions.set(name, read(name, left));
+      const isReady = ({ name, photo }: (typeof wanted)[number]) =>
+        sessions.get(name)?.given(photo.key) && !sessions.get(name)?.uncertain().includes(photo.key);
+      const end = clock.elapsed() + GATHER_MS;
+      while (!wanted.every(isReady) && clock.elapsed() < end) await clock.sleep(LOOK_EVERY_MS);
+      const ready = wanted.filter(isReady);
+      const pictures = await sideBySide(ready, 2, async ({ name, photo }) => {
+        const session = sessions.get(name);
+        return session ? [[photo.veil, await pictureOf(name, session, photo)] as const] : [];
+      });
+      const isUnread = ({ name, photo }: (typeof wanted)[number]) => sessions.get(name)?.unread().includes(photo.key);
+      return { images: Object.fromEntries(pictures.flat()), unread: ready.filter(isUnread).length };
+    },
+
+    /** Their SOP shows them again. */
+    async lifted(veils: readonly string[]): Promise<void> {
+      for (const [name, left] of record.get()) {
+        const photos = left.photos.filter(({ veil = '' }) => !veils.includes(veil));
+        if (photos.length === left.photos.length) continue;
+        await (photos.some(({ veil }) => veil) ? change(name, { ...left, photos }) : drop(name));
+      }
+    },
+
+    /** The editor has turned veils: other pictures stand in the SOP now. */
+    async noteTurned(turned: readonly TurnedPicture[]): Promise<void> {
+      for (const [name, left] of record.get()) {
+        const more = turned.flatMap(({ from, id, quarters }) =>
+          left.photos
+            .filter(({ veil }) => veil === from && !isVeil(id))
+            .map((photo) => ({ ...photo, veil: id, turned: ((photo.turned ?? 0) + quarters) % 4 })),
+        );
+        if (more.length > 0) await change(name, { ...left, photos: [...left.photos, ...more] });
+      }
+    },
+
+    /** The edit that left them has moved its SOP to a copy. */
+    async follow(from: string, to: string): Promise<void> {
+      for (const [name, left] of record.get())
+        if (left.sop === from && from !== to) await change(name, { ...left, sop: to });
+    },
+
+    /** Of an SOP that never came back. */
+    async dropOld(): Promise<void> {
+      for (const [name, { since }] of record.get()) if (clock.now() - since > KEPT_MS) await drop(name);
+    },
+
+    stop(): void {
+      for (const { end } of reading.values()) end();
+    },
+  };
+}

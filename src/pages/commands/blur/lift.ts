@@ -1,0 +1,104 @@
+// Pictures that an edit left hidden whole under a veil, because nobody knew yet what its blurs hide on them. Once that is
+// known, each takes its veil's place: in the SOP's file, or in the record while the SOP is being edited.
+
+import type { StepView } from '../../../shared/sop-view.ts';
+import { factsOf, toSavePayload } from '../../state/open-sop/payload.ts';
+import type { EditorDoc } from '../../state/open-sop/steps.ts';
+import { untilStore } from '../../state/store.ts';
+import type { App } from '../app.ts';
+
+const AGAIN_MS = 1000;
+const notRead = (count: number) =>
+  `The text on ${count === 1 ? '1 picture' : `${count} pictures`} couldn’t be read, so a blur covers only where you drew it there.`;
+
+/** The beginning of a picture's digest, from the name of its file. */
+const idOf = ({ edited_path }: Pick<StepView, 'edited_path'>): string =>
+  /edited_([0-9a-f]{20})\.\w+$/.exec(edited_path ?? '')?.[1] ?? '';
+
+/** How many pictures of the SOP are hidden whole for now. */
+export const veiledIn = (veils: ReadonlyMap<string, string>, steps: readonly StepView[]): number =>
+  steps.filter((step) => veils.has(idOf(step))).length;
+
+/** The record with the pictures in the place of their veils, and the veils that it had. */
+function withoutVeils(doc: EditorDoc, images: Record<string, string>): { doc: EditorDoc; lifted: string[] } {
+  const lifted = doc.steps.map(idOf).filter((id) => images[id]);
+  const steps = doc.steps.map((step) => {
+    const image_data = step.image_data ? undefined : images[idOf(step)];
+    return image_data ? { ...step, image_data, has_screenshot: true, photo_removed: false, blurred: true } : step;
+  });
+  return { doc: lifted.length > 0 ? { ...doc, steps } : doc, lifted };
+}
+
+async function refresh(app: App, lifted: string[] = []): Promise<void> {
+  const reply = await app.bridge.stepBlurVeils(lifted).catch(() => null);
+  if (reply?.ok) app.stores.blurs.setVeils(new Map(Object.entries(reply.veils)));
+}
+
+/** Each way gives the veils that are lifted; null when it was not the moment for it. */
+async function liftInRecord({ editor, saver }: App, images: Record<string, string>): Promise<string[] | null> {
+  const lifted = new Set<string>();
+  editor.exchangePictures((doc) => {
+    const changed = withoutVeils(doc, images);
+    for (const veil of changed.lifted) lifted.add(veil);
+    return changed.doc;
+  });
+  if (lifted.size === 0) return [];
+  return (await saver.save({ refreshLib: false })) ? [...lifted] : null;
+}
+
+async function liftInFile({ bridge, stores }: App, sop: string, images: Record<string, string>) {
+  const file = await bridge.documentLoad(sop);
+  if (!file.ok) return [];
+  if (stores.reader.get().beginningEdit === sop || stores.openSop.get().activeId === sop) return null;
+  const { doc, lifted } = withoutVeils(file, images);
+  if (lifted.length === 0) return [];
+  const reply = await bridge.documentSave(sop, toSavePayload(doc, factsOf(file), file), false, file.updated_at);
+  if (reply.ok) stores.reader.reload();
+  return reply.ok ? lifted : [];
+}
+
+const saving = new WeakMap<App, Promise<unknown>>();
+
+/** An edit that began in the middle of such a save would stand on the file before it. */
+export const veilsAtRest = (app: App): Promise<unknown> => saving.get(app) ?? Promise.resolve();
+
+/** False when nothing can be done for the SOP now: it is not there, or shows none of them. */
+async function liftOf(app: App, sop: string): Promise<boolean> {
+  const { openSop, blurs } = app.stores;
+  const veils = [...blurs.get().veils].flatMap(([veil, of]) => (of === sop ? [veil] : []));
+  const reply = await app.bridge.stepBlurLift(veils);
+  if (!reply.ok) return false;
+  if (Object.keys(reply.images).length === 0) return true;
+  // Done may just be writing it.
+  await untilStore(openSop, ({ settling }) => settling === 0);
+  const work = openSop.get().activeId === sop ? liftInRecord(app, reply.images) : liftInFile(app, sop, reply.images);
+  saving.set(
+    app,
+    work.catch(() => {}),
+  );
+  const lifted = await work.finally(() => saving.delete(app));
+  if (lifted?.length && reply.unread > 0) app.toast(notRead(reply.unread));
+  if (lifted === null) await app.clock.sleep(AGAIN_MS);
+  await refresh(app, lifted ?? []);
+  return lifted?.length !== 0;
+}
+
+async function liftAll(app: App): Promise<void> {
+  const givenUp = new Set<string>();
+  await refresh(app);
+  for (;;) {
+    const waiting = [...app.stores.blurs.get().veils.values()].filter((sop) => !givenUp.has(sop));
+    const next = waiting.find((sop) => app.stillOpen(sop)) ?? waiting[0];
+    if (next === undefined) return;
+    if (!(await liftOf(app, next).catch(() => false))) givenUp.add(next);
+  }
+}
+
+const running = new WeakMap<App, Promise<void>>();
+
+/** Ends once every picture is back whose SOP is there. */
+export function liftVeils(app: App): Promise<void> {
+  const run = (running.get(app) ?? Promise.resolve()).then(() => liftAll(app));
+  running.set(app, run);
+  return run;
+}

@@ -145,7 +145,8 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
 
   function give(item: PhotoItem): GivenPhoto {
     const before = state.given.get(item.key);
-    if (before && item.name !== undefined && before.item.name === item.name) return before;
+    const isFailed = before?.isTried && !before.photo;
+    if (before && !isFailed && item.name !== undefined && before.item.name === item.name) return before;
     const opened = Promise.withResolvers<StepPhoto | null>();
     const given: GivenPhoto = { item, token: newToken(), photo: null, isTried: false, opened };
     if (before && item.turned !== undefined) state.kin.link(before.token, given.token, item.turned);

@@ -209,7 +209,12 @@ export function createStepBlur(deps: StepBlurDeps) {
     need: queue.need,
     untilRead: () => queue.untilRead([...state.photos.keys()]),
     snapshot: () => placedBlurs().map(toSavedBlur),
-    uncertain: () => [...state.given.keys()].filter((key) => isUncertain(state, key)),
+    /** The keys on whose photos it can't be told yet what is hidden. A save may have a file out of the way for a moment. */
+    uncertain(): string[] {
+      const mayCome = intake.isLoading() || intake.isRetrying();
+      const missing = mayCome && state.blurs.some(({ on }) => on) ? intake.missing() : [];
+      return [...state.given.keys()].filter((key) => isUncertain(state, key) || missing.includes(key));
+    },
     covered: () => [...placement().per.keys()].filter((key) => boxesOn(key).length > 0),
     photo: (key: string): (Size & { sig: string }) | undefined => state.photos.get(key),
     given: (key: string) => state.given.has(key),

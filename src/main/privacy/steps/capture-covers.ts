@@ -25,7 +25,7 @@ import {
 const BAKE_DELAY_MS = 300;
 const BAKE_AT_MOST_MS = 1500;
 const CHUNK = 8;
-const RETRY_MS = Object.freeze([400, 1200, 3000]);
+export const RETRY_MS = Object.freeze([400, 1200, 3000]);
 
 export interface CaptureCoversDeps {
   store: Pick<SessionStore, 'read' | 'write'>;

@@ -14,7 +14,7 @@ import { sniffImageType } from '../../pictures/picture-type.ts';
 import { NOT_ACCEPTED, pictureError } from '../../pictures/pixels.ts';
 import type { TextReader } from '../../text-reading/reader.ts';
 import { createStepBlur, type StepBlur, type StepBlurDeps } from '../session/session.ts';
-import { type CaptureCovers, openCaptureCovers, sidOf } from './capture-covers.ts';
+import { type CaptureCovers, openCaptureCovers, RETRY_MS, sidOf } from './capture-covers.ts';
 import type { UnwrittenBlurs } from './unwritten.ts';
 
 const MAX_PIXELS = 120_000_000;
@@ -128,7 +128,7 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
     endSession('sop');
     edited = sop;
     const keep = () => void unwritten.keep(sop, session.snapshot());
-    const session = openSession('sop', { restore, retryMs: [], onChange: (what) => what !== 'read' && keep() });
+    const session = openSession('sop', { restore, retryMs: RETRY_MS, onChange: (what) => what !== 'read' && keep() });
     keep();
     return session.count();
   }

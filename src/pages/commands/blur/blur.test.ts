@@ -12,6 +12,7 @@ import { doneEditing } from '../edit.ts';
 import { quitWithUnsaved, settleOpenSop } from '../leave.ts';
 import { openSop } from '../open.ts';
 import { followBlurs } from './follow.ts';
+import { liftVeils, veiledIn } from './lift.ts';
 import { addCaptureText, holdTextBlur, undoWithBlurs } from './panel.ts';
 
 const COVERED = 'data:image/png;base64,Y292ZXJlZA==';
@@ -92,6 +93,48 @@ test('a blur that is on its way counts as unsaved work', async () => {
   await drawn;
   expect(holdsUnsavedWork(state())).toBe(false);
 });
+
+const VEIL = '0123456789abcdef0123';
+
+/** The first step's picture is hidden whole, until it is read. */
+async function veiled() {
+  const step = { instruction: 'Drain.', edited_path: `/frames/edited_${VEIL}.png`, image_edited: true };
+  const left = new Set([VEIL]);
+  const reading = Promise.withResolvers<void>();
+  const rig = await editing({ steps: [step, 'Rinse.'] }, (main) => {
+    main.answer('step-blur-veils', ({ lifted }) => {
+      for (const veil of lifted) left.delete(veil);
+      return { ok: true, veils: Object.fromEntries([...left].map((veil) => [veil, 'vat'])) };
+    });
+    main.answer('step-blur-lift', async () => {
+      await reading.promise;
+      return { ok: true, images: { [VEIL]: COVERED }, unread: 0 };
+    });
+  });
+  return { ...rig, left, reading };
+}
+
+test.each(['read', 'edited'])(
+  'a picture that was hidden whole comes back into an SOP that is being %s',
+  async (how) => {
+    const { app, edit, saves, left, reading, clock, state } = await veiled();
+    if (how === 'read') await doneEditing(app);
+    else edit.patchDoc({ overview: 'New.' });
+    const lifted = liftVeils(app);
+    await clock.advance(0);
+    expect(
+      veiledIn(
+        app.stores.blurs.get().veils,
+        app.stores.reader.get().handback?.doc.steps ?? state().activeDoc?.steps ?? [],
+      ),
+    ).toBe(1);
+    reading.resolve();
+    await lifted;
+    expect([saves().at(-1)?.data.steps[0], left.size]).toMatchObject([{ image_data: COVERED, blurred: true }, 0]);
+    // What was typed meanwhile can still be undone, and the picture stays.
+    if (how === 'edited') expect([edit.undo(), state().activeDoc?.steps[0]?.edited_path]).not.toContain(VEIL);
+  },
+);
 
 test('each blur that the file lacks is saved, also when it follows the last one at once', async () => {
   const { app, clock, saves, view } = await blurring();

@@ -29,7 +29,7 @@ function withoutVeils(doc: EditorDoc, images: Record<string, string>): { doc: Ed
   return { doc: lifted.length > 0 ? { ...doc, steps } : doc, lifted };
 }
 
-async function refresh(app: App, lifted: string[] = []): Promise<void> {
+export async function refreshVeils(app: App, lifted: string[] = []): Promise<void> {
   const reply = await app.bridge.stepBlurVeils(lifted).catch(() => null);
   if (reply?.ok) app.stores.blurs.setVeils(new Map(Object.entries(reply.veils)));
 }
@@ -79,13 +79,13 @@ async function liftOf(app: App, sop: string): Promise<boolean> {
   const lifted = await work.finally(() => saving.delete(app));
   if (lifted?.length && reply.unread > 0) app.toast(notRead(reply.unread));
   if (lifted === null) await app.clock.sleep(AGAIN_MS);
-  await refresh(app, lifted ?? []);
+  await refreshVeils(app, lifted ?? []);
   return lifted?.length !== 0;
 }
 
 async function liftAll(app: App): Promise<void> {
   const givenUp = new Set<string>();
-  await refresh(app);
+  await refreshVeils(app);
   for (;;) {
     const waiting = [...app.stores.blurs.get().veils.values()].filter((sop) => !givenUp.has(sop));
     const next = waiting.find((sop) => app.stillOpen(sop)) ?? waiting[0];

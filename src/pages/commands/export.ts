@@ -9,6 +9,7 @@ import { navTop } from '../rules/nav-stack.ts';
 import type { ExportTarget } from '../state/overlays.ts';
 import { untilStore } from '../state/store.ts';
 import type { App } from './app.ts';
+import { unveiled } from './blur/lift.ts';
 import { settleOpenSop } from './leave.ts';
 
 const POPOUT_FAILED_TEXT =
@@ -127,9 +128,14 @@ export async function exportSop(app: App, asked: ExportTarget, choices: ExportCh
   app.stores.overlays.close('export');
 }
 
+const isCancelled = (app: App) =>
+  untilStore(app.stores.overlays, () => newsOf(app, 'sop')?.isEnding ?? newsOf(app, 'sop') === undefined);
+
 async function exportSettled(app: App, asked: ExportTarget, choices: ExportChoices): Promise<void> {
   try {
     const target = await settled(app, asked);
+    // On paper, nothing comes back later.
+    if (target?.versionId === null) await Promise.race([unveiled(app, target.id), isCancelled(app)]);
     if (target) await tellChanges(app, target);
     if (!target || newsOf(app, 'sop')?.isEnding) return;
     const reply = await askForExport(app, target, choices);

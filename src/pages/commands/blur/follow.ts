@@ -9,6 +9,7 @@ import { type EditorStep, pictureOf } from '../../state/open-sop/steps.ts';
 import { watchStore } from '../../state/store.ts';
 import type { App } from '../app.ts';
 import { refreshFrames } from '../capture/frames.ts';
+import { followVeils } from './lift.ts';
 import { applyAndTell } from './panel.ts';
 
 const RESTORED = 'Your last blurs are back. They had not been written into this SOP when Ostrel ended.';
@@ -111,4 +112,5 @@ function followCaptureSession(app: App): void {
 export function followBlurs(app: App): void {
   followOpenSop(app);
   followCaptureSession(app);
+  followVeils(app);
 }

@@ -4,7 +4,7 @@
 import type { StepView } from '../../../shared/sop-view.ts';
 import { factsOf, toSavePayload } from '../../state/open-sop/payload.ts';
 import type { EditorDoc } from '../../state/open-sop/steps.ts';
-import { untilStore } from '../../state/store.ts';
+import { untilStore, watchStore } from '../../state/store.ts';
 import type { App } from '../app.ts';
 
 const AGAIN_MS = 1000;
@@ -94,11 +94,43 @@ async function liftAll(app: App): Promise<void> {
   }
 }
 
-const running = new WeakMap<App, Promise<void>>();
+interface Run {
+  ended: Promise<void>;
+  /** What came meanwhile gets a round of its own. */
+  isWanted: boolean;
+}
+const runs = new WeakMap<App, Run>();
 
 /** Ends once every picture is back whose SOP is there. */
 export function liftVeils(app: App): Promise<void> {
-  const run = (running.get(app) ?? Promise.resolve()).then(() => liftAll(app));
-  running.set(app, run);
-  return run;
+  const running = runs.get(app);
+  if (running) running.isWanted = true;
+  if (running) return running.ended;
+  const run: Run = { isWanted: true, ended: Promise.resolve() };
+  runs.set(app, run);
+  run.ended = (async () => {
+    while (run.isWanted) {
+      run.isWanted = false;
+      await liftAll(app);
+    }
+  })().finally(() => runs.delete(app));
+  return run.ended;
+}
+
+/** For whoever makes something lasting of the SOP: ends when its pictures are back, or can't come now. */
+export async function unveiled(app: App, sop: string): Promise<void> {
+  const { blurs } = app.stores;
+  const isVeiled = () => [...blurs.get().veils.values()].includes(sop);
+  if (isVeiled()) await Promise.race([liftVeils(app), untilStore(blurs, () => !isVeiled())]);
+}
+
+/** Also those that the last run of the program left. */
+export function followVeils(app: App): void {
+  const { session, blurs } = app.stores;
+  watchStore(
+    session,
+    ({ authState }) => authState === 'authenticated-verified',
+    (isSignedIn) => isSignedIn && void liftVeils(app),
+  );
+  app.bridge.onLibraryChanged(() => blurs.get().veils.size > 0 && void liftVeils(app));
 }

@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
+import { setImmediate as giveWay } from 'node:timers/promises';
 import sharp from 'sharp';
 import { describe, expect, test } from 'vitest';
 import { asDataUrl, secretPicture, startBlurs } from '../../../test/support/blur-rig.ts';
@@ -214,6 +215,14 @@ describe('the pictures of an SOP', () => {
       const [once, twice] = (await Promise.all(turns)).map(asDataUrl);
       const said = [sop.give(list(first(upright))), sop.op(boxOn('s', 'here'))];
       said.push(sop.give(list(once ?? '', 1)), sop.give(list(twice ?? '', 1)));
+      let view = await sop.view();
+      while (view.loading) {
+        expect([view.rows.length, Object.keys(view.covers)]).toEqual([1, ['s']]);
+        await giveWay();
+        view = await sop.view();
+      }
+      for (let view = await sop.view(); view.loading; view = await sop.view())
+        expect([view.rows.length, Object.keys(view.covers)]).toEqual([1, ['s']]);
       expect(await Promise.all(said)).toMatchObject(said.map(() => ({ ok: true })));
       expect(await redIn(await baked())).toEqual([false]);
     },

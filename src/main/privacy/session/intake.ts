@@ -22,6 +22,7 @@ import {
   type PhotoItem,
   type SessionState,
   type StepPhoto,
+  sightsOf,
   type TurnedPicture,
 } from './state.ts';
 
@@ -107,11 +108,12 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     Object.assign(blur, { of: photo.id, box: clampBox(box, photo) ?? box, drawn: undefined });
   }
 
-  /** A key whose new photo is not open yet goes on with the one before it. */
+  /** For a key whose new photo is not open yet stands one that shows the same, or the one before it. */
   function showGiven(): void {
     state.photos = new Map(
       [...state.given].flatMap(([key, given]) => {
-        const photo = given.photo ?? (isToOpen(given) ? state.photos.get(key) : null);
+        const [same] = sightsOf(state, given.token);
+        const photo = given.photo ?? (isToOpen(given) ? (same?.photo ?? state.photos.get(key)) : null);
         return photo ? [[key, photo]] : [];
       }),
     );

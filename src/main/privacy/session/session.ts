@@ -109,11 +109,10 @@ export function createStepBlur(deps: StepBlurDeps) {
   const rows = oncePerRev(() => state.blurs.filter(isShown).map((blur) => rowOf(blur, state, placement())));
 
   /** A box leaves with its photo when it hides nothing on the others, and comes back with it, as after an Undo. */
-  function isShown(blur: Blur) {
-    if (textsOf(blur).length > 0 || (placement().at.get(blur)?.size ?? 0) > 0) return true;
-    if (blur.kind === 'box' && blur.drawn) return state.given.has(blur.key);
-    const shown = blur.kind === 'box' && state.photos.get(blur.key);
-    return shown && state.kin.turnsBetween(blur.of, shown.id) !== null;
+  function isShown(blur: Blur): boolean {
+    if (blur.kind === 'text' || blur.texts.length > 0 || (placement().at.get(blur)?.size ?? 0) > 0) return true;
+    const given = state.given.get(blur.key);
+    return given !== undefined && (!given.photo || state.kin.turnsBetween(blur.of, given.photo.id) !== null);
   }
 
   const queue = createReadingQueue(state, deps.readPhoto, deps.log);

@@ -5,7 +5,6 @@ import { failure } from '../../src/shared/reply.ts';
 import type { StepView } from '../../src/shared/sop-view.ts';
 import { boxOf, lightboxOn, type Place } from '../support/lightbox.ts';
 import { press } from '../support/locators.ts';
-import { blurView } from '../support/pages/blur-view.ts';
 import { pngPicture } from '../support/sop-package.ts';
 import { openEditor } from './editor-window.ts';
 
@@ -310,23 +309,6 @@ test('a blur that is refused says why', async () => {
   const { box } = await editPictures(WIDE);
   await box.draw('Blur', [30, 30], [60, 60]);
   await box.dialog.getByRole('status').getByText('That blur could not be changed.').waitFor();
-});
-
-test('a turn that is asked for while a photo is still being read for blurs is made when it has been', async () => {
-  const { main, box, file, button } = await editPictures(WIDE);
-  const view = blurView({ read: 0 });
-  main.answer('step-blur-open', () => ({ ok: true }));
-  main.answer('step-blur-state', () => ({ ok: true, ...view }));
-  await box.control('Done').click();
-  await button('Done').click();
-  await button('Edit').click();
-  await box.open(1);
-  await box.dialog.getByTitle('Still reading').click();
-  await box.control('Done').click();
-  expect(sizeOf(file.doc.steps[0]?.image_data)).toEqual([160, 90]);
-  view.read = 1;
-  await box.closed();
-  await expect.poll(() => sizeOf(file.doc.steps[0]?.image_data)).toEqual([90, 160]);
 });
 
 test('a drawn box stays covered while the blur session still takes in the pictures', async () => {

@@ -1,11 +1,11 @@
 // One picture for as long as it is open in the editor: its edits, the drag that is under way, and its turned copies.
 
 import type { StepBlurOp } from '../../../../shared/requests/step-blur.ts';
-import { type BlurOpPair, isReadingBlurs } from '../../../rules/blur/view.ts';
+import type { BlurOpPair } from '../../../rules/blur/view.ts';
 import type { Size } from '../../../sheet/lightbox/view.ts';
 import type { BlursStore } from '../../../state/blurs.ts';
 import type { EditorStep } from '../../../state/open-sop/steps.ts';
-import { createStore, untilStore } from '../../../state/store.ts';
+import { createStore } from '../../../state/store.ts';
 import type { MarkGesture } from './gesture.ts';
 import { pendingFacts, pictureEditPatch } from './patch.ts';
 import {
@@ -73,17 +73,13 @@ export function createPictureSession(step: EditorStep, blurs: BlursStore) {
       return true;
     },
 
-    /**
-     * Other edits stay possible meanwhile, and the turn takes the marks as they are when it is ready. It waits until the
-     * photo has been read for the blurs, which also happens anew after a save.
-     */
+    /** Other edits stay possible meanwhile, and the turn takes the marks as they are when it is ready. */
     async rotate(src: string, unturned: Size): Promise<void> {
       if (get().turning) return;
       change((edit) => ({ ...switchTool(finishLabel(edit), 'select'), note: '' }));
       const from = get().edit.turns;
       const to = quarterTurns(from + 1);
       set({ turning: true });
-      await untilStore(blurs.sop, ({ view }) => !isReadingBlurs(view));
       const size = to === 0 ? unturned : await turned.make(src, to);
       if (get().edit.turns === from) change((edit) => (size ? withTurn(edit) : { ...edit, note: NOT_TURNED }));
       set({ turning: false });

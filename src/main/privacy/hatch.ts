@@ -80,7 +80,7 @@ export async function blurStill(png: Buffer, boxes: readonly Rect[]): Promise<Bu
 }
 
 /** A picture that shows nothing. No two are equal, so that each can be told by its bytes. */
-export async function nothingButHatch({ w, h }: Size = { w: 960, h: 540 }): Promise<Buffer> {
+export async function nothingButHatch({ w, h }: Size = { w: 480, h: 270 }): Promise<Buffer> {
   const picture: Raw = { w, h, channels: 3, data: Buffer.alloc(w * h * 3) };
   await paint(picture, [0, 0, w, h], [205, 205, 205]);
   for (const [at, byte] of randomBytes(32).entries()) picture.data[at] = (picture.data[at] ?? 0) ^ (byte & 15);

@@ -312,8 +312,8 @@ describe('the pictures of an SOP', () => {
       );
     const baked = await rig.sop.bake();
     expect(await shown((baked.ok && baked.images) || {})).toEqual([
-      [960, false],
-      [960, false],
+      [480, false],
+      [480, false],
     ]);
     await rig.ask('step-blur-written', { sop: 'copy' });
     await Promise.all([taken, rig.shutDown()]);

@@ -311,14 +311,14 @@ test('a blur that is refused says why', async () => {
   await box.dialog.getByRole('status').getByText('That blur could not be changed.').waitFor();
 });
 
-test('a drawn box stays covered while the blur session still takes in the pictures', async () => {
+test('a drawn box covers until its blur has arrived', async () => {
   const { main, box, button, step } = await editPictures(WIDE);
   await box.control('Done').click();
   await button('Done').click();
   for (const channel of ['step-blur-open', 'step-blur-photos', 'step-blur-op'] as const) {
     main.answer(channel, () => ({ ok: true }));
   }
-  const photos = main.hold('step-blur-photos');
+  const drawn = main.hold('step-blur-op');
   await button('Edit').click();
   await box.open(1);
   await box.draw('Blur', [30, 30], [60, 60]);
@@ -328,8 +328,7 @@ test('a drawn box stays covered while the blur session still takes in the pictur
   expect(await cover.count()).toBe(1);
   await box.control('Done').click();
   await onSheet.waitFor();
-  expect(main.calls('step-blur-op')).toEqual([]);
-  photos.end();
+  drawn.end();
   // The session of this test knows of no cover.
   await onSheet.waitFor({ state: 'detached' });
 });

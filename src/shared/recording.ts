@@ -27,6 +27,8 @@ export interface TimeRange {
 /** A moment at which the screen settled into a new state. */
 export interface Keyframe {
   t: number;
+  /** The last moment at which it stood still as that state: what was typed into it is there by then. */
+  done: number;
   /** The part of the screen that changed; null for the first picture. */
   frac: number | null;
   box: Box | null;

@@ -209,10 +209,10 @@ test('bad files get a sentence, and sound that cannot be decoded is logged as th
   const folder = tempFolder({ ...files, 'deleted.mp4': readFileSync(recording('silent.mp4')) });
   const failureOf = (name: string, more = {}) => engine.analyze(path.resolve(folder, name), more).catch(String);
 
-  for (const name of ['text.mp4', 'no-index.mp4', recording('sound-alone.mp4')]) {
+  for (const name of ['text.mp4', recording('sound-alone.mp4')]) {
     expect(await failureOf(name)).toContain('could not be opened. Export it as MP4');
   }
-  expect(await failureOf('cut.mov')).toContain('could not be decoded. Export it as MP4');
+  for (const name of ['no-index.mp4', 'cut.mov']) expect(await failureOf(name)).toContain('its end is missing');
   const onProgress = () => rmSync(path.join(folder, 'deleted.mp4'), { force: true });
   expect(await failureOf('deleted.mp4', { onProgress })).toMatch('The recording could not be found.');
   expect(openPages()).toEqual([]);

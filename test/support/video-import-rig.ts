@@ -80,7 +80,7 @@ export function madeEngine(shown: Scene[]) {
       const duration = (shown.at(-1)?.t ?? 0) + 30;
       await maybeHang('reading');
       onProgress?.({ stage: 'opened', duration });
-      const keyframes = shown.map((scene) => ({ frac: 0.5, box: null, flat: 0.9, ...scene }));
+      const keyframes = shown.map((scene) => ({ done: scene.t, frac: 0.5, box: null, flat: 0.9, ...scene }));
       const thumbs = shown.map(({ t }) => ({ t, px: thumbOf(t) }));
       onKeyframeSlice?.({ from: 0, to: duration, keyframes, thumbs, stats: {} });
       return { duration, ...STILL, hasAudio: true, speechSeconds: duration, stats: {} };

@@ -2,7 +2,7 @@
 
 import { roundTo } from '../../../shared/numbers.ts';
 import { cancelledError } from '../../kit/cancelled.ts';
-import { checkRecording, RECORDING_GONE } from './check-recording.ts';
+import { checkRecording, RECORDING_GONE, whyUnreadable } from './check-recording.ts';
 import type { AnalysisPlan, AnalysisRequest, TranscriptionRequest, VideoAnalysis } from './door.ts';
 import type { Routes } from './hidden-pages.ts';
 import { readPictures } from './pictures/read-pictures.ts';
@@ -81,7 +81,10 @@ export function createJob(deps: JobDeps, request: AnalysisRequest, plan: Analysi
 
   return {
     stills,
-    analyze: () => run(analyze),
+    analyze: () =>
+      run(analyze).catch(async (error: unknown) => {
+        throw await whyUnreadable(error, videoPath);
+      }),
     async transcribe(asked: TranscriptionRequest) {
       if (running) throw new Error('A transcription is already running.');
       return run((signal) => transcribe(around, { ...asked, speech, soundFile, models, plan, language, signal }));

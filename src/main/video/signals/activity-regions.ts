@@ -40,6 +40,8 @@ export interface ActivityRegion extends TimeRange {
 export interface Stretch extends ActivityRegion {
   /** Where its narration is judged: the talk around a demonstration may be long. */
   dense: TimeRange;
+  /** Too little changes in it to be work by itself; somebody must also speak of it. */
+  isQuiet?: true;
 }
 
 export interface Narration {
@@ -124,6 +126,22 @@ export function workStretches(
     stretches.push({ start, end, events: inside(times, { start, end }).length, dense });
   }
   return stretches;
+}
+
+/** A task with long explanations between few clicks: the rest of the recording, wherever at least `fewest` screens change. */
+export function quietStretches(
+  busy: readonly TimeRange[],
+  screens: readonly number[],
+  duration: number,
+  { fewest, edgePad = DETECT_DEFAULTS.edgePad }: { fewest: number; edgePad?: number },
+): Stretch[] {
+  return openStretches({ start: 0, end: duration }, busy, 0).flatMap((open) => {
+    const times = inside(screens, open);
+    const [first = 0, last = 0] = [times[0], times.at(-1)];
+    if (times.length < fewest) return [];
+    const range = { start: Math.max(open.start, first - edgePad), end: Math.min(open.end, last + edgePad) };
+    return [{ ...range, events: times.length, dense: range, isQuiet: true }];
+  });
 }
 
 /** The cue words are English. */

@@ -48,11 +48,12 @@ export function readSlice({ result, thumbs: bytes }: SliceReport, { from, to }: 
   const timeOrNull = (value: unknown) => numberWithin(value, from - 0.01, to + 3);
 
   function readKeyframe(entry: unknown): Keyframe[] {
-    const { t: given, frac, box, flat } = fieldsOf<Keyframe>(entry);
+    const { t: given, done, frac, box, flat } = fieldsOf<Keyframe>(entry);
     const { x0, y0, x1, y1 } = fieldsOf<Box>(box);
     const t = timeOrNull(given);
     if (t === null) return [];
-    return [{ t, frac: numberWithin(frac, 0, 1), box: boxOrNull([x0, y0, x1, y1]), flat: numberWithin(flat, 0, 1) }];
+    const look = { frac: numberWithin(frac, 0, 1), box: boxOrNull([x0, y0, x1, y1]), flat: numberWithin(flat, 0, 1) };
+    return [{ t, done: Math.max(t, timeOrNull(done) ?? t), ...look }];
   }
 
   const times = listOf(result.thumbTimes).map(timeOrNull);

@@ -2,7 +2,7 @@
 
 import type { Clock } from '../../../../shared/clock.ts';
 import { textOr } from '../../../../shared/plain.ts';
-import { EXPORT_ADVICE } from '../check-recording.ts';
+import { UnreadableRecording } from '../check-recording.ts';
 import type { AnalysisRequest } from '../door.ts';
 import type { Routes } from '../hidden-pages.ts';
 import type { Surroundings } from '../surroundings.ts';
@@ -10,7 +10,6 @@ import { runTask, type Task, watchOver } from '../task.ts';
 import { createDecodeScheduler, type RunningSlice } from './decode-scheduler.ts';
 import { readPreview, readSlice, readSliceReport, type SliceReport, secondsOrNull } from './page-reports.ts';
 
-const NOT_DECODED = `The video could not be decoded. ${EXPORT_ADVICE}`;
 const GAP_MS = Object.freeze({ progress: 250, preview: 200 });
 
 interface Order extends Pick<AnalysisRequest, 'onKeyframeSlice' | 'onPreview' | 'onProgress'> {
@@ -81,7 +80,7 @@ function runSlices(around: Surroundings, order: Order, scheduler: Scheduler, tas
   function takeReport(slice: RunningSlice, report: SliceReport): void {
     if (report.error !== null) log(`slice ${slice.id}: ${report.error.slice(0, 200)}`);
     const found = report.error === null ? readSlice(report, slice) : null;
-    if (!found) throw new Error(NOT_DECODED);
+    if (!found) throw new UnreadableRecording('The video could not be decoded.');
     if (!scheduler.complete(slice.id)) return;
     closers.get(slice.id)?.();
     if (found.stats.fallback) log(`slice ${slice.id} was played: ${textOr(found.stats.fallback).slice(0, 160)}`);

@@ -5,7 +5,7 @@ import { numberWithin } from '../../../../shared/numbers.ts';
 import { textOr, type Untested } from '../../../../shared/plain.ts';
 import type { RecordingFacts } from '../../../../shared/video-engine.ts';
 import { loadSharp } from '../../../pictures/load-sharp.ts';
-import { EXPORT_ADVICE } from '../check-recording.ts';
+import { UnreadableRecording } from '../check-recording.ts';
 import { PassingError } from '../door.ts';
 import type { Routes } from '../hidden-pages.ts';
 import { empty } from '../replies.ts';
@@ -13,7 +13,7 @@ import type { Surroundings } from '../surroundings.ts';
 import { runTask, type Task } from '../task.ts';
 import { createStillQueue } from './still-queue.ts';
 
-const NOT_OPENED = `The video could not be opened. ${EXPORT_ADVICE}`;
+const notOpened = () => new UnreadableRecording('The video could not be opened.');
 /** Without a sign of life. A busy computer, or a recording on a slow disk, may take longer. */
 const OPENING_MS = 30_000;
 const MAX_PIXELS = 50_000_000;
@@ -56,7 +56,7 @@ export function createStills({ pages, recordingRoutes, clock, log }: Surrounding
 
   function waitForFacts(): void {
     stopPatience();
-    if (!facts) stopPatience = clock.after(OPENING_MS, () => opening?.fail(new PassingError(NOT_OPENED)));
+    if (!facts) stopPatience = clock.after(OPENING_MS, () => opening?.fail(new PassingError(notOpened().message)));
   }
 
   const routes: Routes = {
@@ -101,7 +101,7 @@ export function createStills({ pages, recordingRoutes, clock, log }: Surrounding
 
   function onLost(): void {
     dropPage();
-    opening?.fail(new Error(NOT_OPENED));
+    opening?.fail(notOpened());
     queue.stuck();
   }
 

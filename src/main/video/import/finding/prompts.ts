@@ -30,7 +30,7 @@ Reply with only JSON: {${ENTRY}, "notes": "one sentence"}.
 ${RULES}`;
 
 export const TRIAGE_MULTI_SYSTEM = `${TASK}
-You are given several excerpts of one recording, each where the screen shows sustained new activity; judge each on its own, for a procedure never runs from one excerpt into another.
+You are given several excerpts of one recording, each where the screen shows sustained new activity; judge each on its own, for a procedure never runs from one excerpt into another. Only a task that two excerpts show is marked in one of them alone, where it is more complete.
 Reply with only JSON that has one entry for every excerpt, keyed excerpt_1, excerpt_2 and so on: {"excerpt_1": {${ENTRY}}, "notes": "one sentence"}.
 
 ${RULES}`;
@@ -39,7 +39,7 @@ export const REGION_RULE =
   'A procedure is any sequence of actions in an application that another person could follow as steps, including a demonstration of how to use a product or tool, whatever it is about and whatever was announced earlier. Mark the procedure or procedures performed here, and trim the talk before and after. Return an empty procedures list only if the narration makes clear that no one is carrying out actions in an application, for example while presenting or walking through slides.';
 
 export const GAP_RULE =
-  'This stretch lies inside a longer excerpt whose procedures were already marked, and it was left out. Mark a procedure here only if someone clearly carries out a task in an application in this stretch, with real actions toward a result that can be named. If it is talk, a demonstration of something already done, getting ready or a detour, or if you are unsure, return an empty procedures list: that is the right answer whenever it is not clearly a procedure.';
+  'This stretch lies inside a longer excerpt whose procedures were already marked, and it was left out. Mark a procedure here only if someone clearly carries out a task in an application in this stretch, with real actions toward a result that can be named. If it shows once more a task that is marked already, however it is worded, or if it is talk, a demonstration of something already done, getting ready or a detour, or if you are unsure, return an empty procedures list: that is the right answer whenever it is not clearly a procedure.';
 
 export const ASK_AGAIN_EACH =
   'Your last answer could not be read, or left an excerpt without an entry. Answer again with ONLY the JSON object described: one entry, with its "procedures" list (empty if none), for EVERY excerpt.';

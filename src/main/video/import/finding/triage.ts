@@ -61,8 +61,12 @@ export function buildRegionTriageRequest({ region, transcript }: Excerpt, durati
   };
 }
 
-export function buildGapTriageRequest(gap: Excerpt, duration: number): VideoAiRequest {
-  const request = reworded(buildRegionTriageRequest(gap, duration), (text) => `${GAP_RULE}\n${text}`);
+const nameOf = ({ title, start, end }: Procedure) => `"${title || 'untitled'}" (${spanText({ start, end })})`;
+
+/** `marked` are all procedures that the recording is known to hold: what shows one of them again is none. */
+export function buildGapTriageRequest(gap: Excerpt, duration: number, marked: Procedure[]): VideoAiRequest {
+  const known = marked.length > 0 ? `\nMarked already: ${marked.map(nameOf).join('; ')}.` : '';
+  const request = reworded(buildRegionTriageRequest(gap, duration), (text) => `${GAP_RULE}${known}\n${text}`);
   return { ...request, kind: 'gap', prompt: 'video-gap' };
 }
 

@@ -68,8 +68,8 @@ function triageAll(kept: Kept, regions: Region[]): Promise<Triage[]> {
 }
 
 /** A second look at a busy stretch that the first left out. The import can do without its answer. */
-async function recheckGap(kept: Kept, gap: Region): Promise<Procedure[]> {
-  const request = buildGapTriageRequest(excerptOf(kept, gap), kept.recording.duration);
+async function recheckGap(kept: Kept, gap: Region, marked: Procedure[]): Promise<Procedure[]> {
+  const request = buildGapTriageRequest(excerptOf(kept, gap), kept.recording.duration, marked);
   const answer = await ask(kept, 'coverage re-check', request, (reply) => parseTriage(reply, gap))
     .catch(nullIfUnusable)
     .catch(where('judging', gap));
@@ -99,6 +99,7 @@ export async function findProcedures(kept: Kept): Promise<PlannedProcedure[]> {
   const narrated = kept.regions.filter(({ silent }) => !silent);
   const answers = await triageAll(kept, narrated);
   const planned: PlannedProcedure[] = [];
+  const marked = answers.flatMap(({ procedures }) => procedures);
   let gapChecksLeft = GAP_CHECKS_MAX;
 
   async function refine(region: Region, { procedures, detours }: Triage, keyframes: number[]): Promise<Triage> {
@@ -106,7 +107,9 @@ export async function findProcedures(kept: Kept): Promise<PlannedProcedure[]> {
     const gaps = coverageGaps(region, [...procedures, ...detours], kept.recording.actions, kept.segments);
     for (const gap of gaps.slice(0, gapChecksLeft)) {
       gapChecksLeft--;
-      found.push(...(await recheckGap(kept, gap)));
+      const late = await recheckGap(kept, gap, marked);
+      found.push(...late);
+      marked.push(...late);
     }
     for (const procedure of procedures) found.push(...(await splitCheck(kept, procedure, keyframes)));
     return { procedures: found, detours };

@@ -8,6 +8,7 @@ import {
   DETECT_DEFAULTS,
   joinRanges,
   narrationScore,
+  quietStretches,
   type Stretch,
   withoutNoise,
   workStretches,
@@ -38,10 +39,12 @@ function showsCamera({ box }: Keyframe, score?: ScreenAction): boolean {
 /** The user chose this file: where it is nowhere busy, all of it is the task. */
 function stretchesIn({ keyframes, actions, duration }: Recording): Stretch[] {
   const screens = keyframes.filter(({ camera }) => !camera).map(({ t }) => t);
-  const found = workStretches(actions, screens, duration);
-  if (found.length > 0 || screens.length < FEWEST_SCREENS) return found;
+  const busy = workStretches(actions, screens, duration);
   const whole = { start: 0, end: duration };
-  return [{ ...whole, events: screens.length, dense: whole }];
+  if (busy.length === 0 && screens.length >= FEWEST_SCREENS)
+    return [{ ...whole, events: screens.length, dense: whole }];
+  const quiet = quietStretches(busy, screens, duration, { fewest: FEWEST_SCREENS });
+  return [...busy, ...quiet].sort((a, b) => a.start - b.start);
 }
 
 export async function readRecording(kept: Kept): Promise<void> {
@@ -102,7 +105,7 @@ export function judgeNarration(kept: Kept): void {
   const options = isEnglish ? DETECT_DEFAULTS : { ...DETECT_DEFAULTS, silentLetters: 0 };
   const judged = kept.candidates.map((region) => {
     const { silent, pass } = narrationScore(kept.segments, region.dense, options);
-    return { ...region, silent, passed: pass || !isEnglish };
+    return { ...region, silent, passed: region.isQuiet && silent ? false : pass || !isEnglish };
   });
   kept.regions = judged.filter(({ passed }) => passed);
   kept.link.onProgress({ stage: 'regions', regions: judged.map(({ start, end, passed }) => ({ start, end, passed })) });

@@ -104,4 +104,7 @@ export interface Kept extends ImportOrder, PipelineDeps {
   processId?: string;
 }
 
+export const doneAt = ({ recording }: Kept, t: number): number =>
+  recording.keyframes.find((keyframe) => keyframe.t === t)?.done ?? t;
+
 export const keyframeTimes = ({ recording }: Kept): number[] => recording.keyframes.map(({ t }) => t);

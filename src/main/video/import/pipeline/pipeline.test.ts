@@ -52,6 +52,16 @@ test.each([
   expect(rig.asked.length > 0).toBe(steps > 0);
 });
 
+test.each([
+  ['is written up when somebody explains it', (n: number) => `Click button ${n}, then wait.`, [9, 4]],
+  ['is passed over when nobody speaks', () => '', [9]],
+])('a slow task beside a busy one %s', async (_, say, steps) => {
+  const rig = await startImportRig([...scenes(20, 9, (n) => `Open invoice tab ${n}.`), ...scenes(300, 4, say, 30)]);
+  await rig.begin({});
+  await rig.ended();
+  expect(rig.held.map((draft) => draft.steps.length)).toEqual(steps);
+});
+
 test('a screen that shows only the meeting is left out, and typed text, as uneven as it, is not', async () => {
   const changes = [
     { t: 44, flat: 0.27, box: { x0: 153, y0: 97, x1: 327, y1: 117 } },

@@ -12,7 +12,7 @@ import { checkBeforeSending } from './check.ts';
 import { lookForFaces } from './faces.ts';
 import { chooseProcedures, findProcedures } from './find-procedures.ts';
 import { judgeNarration, listen, readRecording } from './first-look.ts';
-import type { Kept, PipelineDeps } from './kept.ts';
+import { doneAt, type Kept, type PipelineDeps } from './kept.ts';
 import { land } from './landing.ts';
 import { createStills } from './stills.ts';
 import { settleWriting, writeUp } from './write-up.ts';
@@ -61,7 +61,13 @@ function begin(order: ImportOrder, deps: PipelineDeps, link: RunLink): Kept {
     link,
     owner,
     model: createModel(deps, () => kept.link),
-    stills: createStills({ ...deps, ...order, owner, signal: () => kept.link.signal }),
+    stills: createStills({
+      ...deps,
+      ...order,
+      owner,
+      signal: () => kept.link.signal,
+      momentOf: (t) => doneAt(kept, t),
+    }),
     recording: { duration: 0, width: 0, height: 0, keyframes: [], thumbs: [], actions: [] },
     candidates: [],
     transcribedSeconds: 0,

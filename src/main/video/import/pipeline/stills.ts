@@ -11,6 +11,8 @@ interface StillsDeps {
   owner: symbol;
   scratchDir: string;
   signal(): AbortSignal;
+  /** The moment whose picture shows the screen of a keyframe, which is known by its own time. */
+  momentOf(t: number): number;
 }
 
 export type Stills = ReturnType<typeof createStills>;
@@ -20,7 +22,7 @@ function spreadOver(times: number[], count: number): number[] {
   return Array.from({ length: count }, (_, at) => times[Math.round((at * (times.length - 1)) / (count - 1))] ?? 0);
 }
 
-export function createStills({ engine, owner, scratchDir, signal }: StillsDeps) {
+export function createStills({ engine, owner, scratchDir, signal, momentOf }: StillsDeps) {
   const files = new Map<string, Promise<string>>();
   const crops = new Map<number, Crop>();
 
@@ -30,7 +32,7 @@ export function createStills({ engine, owner, scratchDir, signal }: StillsDeps) 
     const file = path.join(scratchDir, `${name}_${Math.round(t * 1000)}.png`);
     const known = files.get(file);
     if (known) {
-      engine.hurryStill(t, pri, { owner });
+      engine.hurryStill(momentOf(t), pri, { owner });
       return known;
     }
     const making = make().then((png) => writeFile(file, png).then(() => file));
@@ -40,7 +42,7 @@ export function createStills({ engine, owner, scratchDir, signal }: StillsDeps) 
   }
 
   const stillPath = async (t: number, pri: StillPriority) =>
-    fileOf('still', t, pri, () => engine.grabStill(t, { owner, pri }));
+    fileOf('still', t, pri, () => engine.grabStill(momentOf(t), { owner, pri }));
   const still = async (t: number, pri: StillPriority) => readFile(await stillPath(t, pri));
 
   /** With the camera strip cut away, where there is one. */

@@ -18,6 +18,8 @@ const SCROLL = Object.freeze({
   maxMismatch: 0.06,
   maxOfUnshifted: 0.3,
 });
+/** Rows by which a shift may be misjudged. */
+const SHIFT_SLACK = 3;
 const GROUP_GAP = 24;
 const SIDE_MOTION_MAX_AREA = 0.08;
 
@@ -45,6 +47,14 @@ function countMismatches(now: Int16Array, before: Int16Array, shift: number, eno
   return count;
 }
 
+/** A scrolled page loses what it had at one end. A message that pushes a form down only takes empty room from below it. */
+function losesSomething(previous: Grey, size: Size, box: Box, shift: number): boolean {
+  const rows = Math.abs(shift) - SHIFT_SLACK;
+  if (rows < 1) return true;
+  const lost = shift > 0 ? { ...box, y1: box.y0 + rows } : { ...box, y0: box.y1 - rows };
+  return boxDetail(previous, size, lost) >= SCROLL.minDetail;
+}
+
 function isScroll(grey: Grey, previous: Grey, size: Size, box: Box): boolean {
   const [height, columns] = [box.y1 - box.y0 + 1, box.x1 - box.x0 - 1];
   if (height < SCROLL.minHeight * size.height || columns < 1) return false;
@@ -58,7 +68,8 @@ function isScroll(grey: Grey, previous: Grey, size: Size, box: Box): boolean {
     const compared = now.length - rows * columns;
     if (compared < SCROLL.minCompared * pixelsOf(box)) break;
     const tooMany = allowed * compared;
-    if ([rows, -rows].some((dy) => countMismatches(now, before, dy * columns, tooMany) < tooMany)) return true;
+    const shift = [rows, -rows].find((dy) => countMismatches(now, before, dy * columns, tooMany) < tooMany);
+    if (shift !== undefined) return losesSomething(previous, size, box, shift);
   }
   return false;
 }

@@ -42,6 +42,21 @@ test.for<[string, Patch[][], number[], object]>([
   expect(watch(screens)).toMatchObject({ keyframes: times.map((t) => ({ t })), stats });
 });
 
+test('a message that pushes a form down is a new state, though the form only moves', () => {
+  const form = (top: number): Patch => [20, top, 300, 150, (x, y) => writing(1)(x, y - top)];
+  const message: Patch = [20, 20, 300, 24, writing(2)];
+  expect(watch([[form(20)], [message, form(60)]])).toMatchObject({
+    keyframes: [{ t: 0 }, { t: 2.5 }],
+    stats: { scroll: 0 },
+  });
+});
+
+test('a state is pictured when all is typed into it, and before the page is scrolled away', () => {
+  const typed = (length: number): Patch => [40, 330, length, 6, writing(3)];
+  const screens = [[page(1)], ...[8, 16, 24].map((length) => [page(1), typed(length)]), [page(1, 90)]];
+  expect(watch(screens).keyframes).toMatchObject([{ t: 0, done: 7 }]);
+});
+
 test('a screen that never stands still gives only its first picture', () => {
   const screens = [1, 2, 3, 4].map((seed) => [page(seed)]);
   expect(watch(screens, 1).keyframes).toMatchObject([{ t: 0, frac: null, box: { x0: 0, y0: 0, x1: 639, y1: 359 } }]);
@@ -62,6 +77,12 @@ test('what was changed again and again and then stands for two seconds is a keyf
 
 test('a keyframe says where the screen changed, and how flat it is there', () => {
   const changeTo = (luma: Patch[4]) => watch([[page(1)], [page(1), [400, 100, 200, 200, luma]]]).keyframes[1];
-  expect(changeTo(() => 90)).toEqual({ t: 2.5, frac: 0.1736, flat: 1, box: { x0: 400, y0: 100, x1: 599, y1: 299 } });
+  expect(changeTo(() => 90)).toEqual({
+    t: 2.5,
+    done: 3.5,
+    frac: 0.1736,
+    flat: 1,
+    box: { x0: 400, y0: 100, x1: 599, y1: 299 },
+  });
   expect(changeTo((x, y) => 90 + ((x * 7 + y * 3) % 5))?.flat).toBe(0);
 });

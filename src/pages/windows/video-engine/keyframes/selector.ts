@@ -31,6 +31,7 @@ type Limits = Record<keyof typeof KEYFRAME_DEFAULTS, number>;
 
 export interface Candidate {
   t: number;
+  done: number;
   box: Box;
   frac: number | null;
   flat: number;
@@ -62,8 +63,8 @@ function isInProgress(candidate: Candidate, next: Candidate | undefined, limits:
   return areSmall && overlap(candidate.box, next.box) > FOLD_OVERLAP;
 }
 
-function toKeyframe({ t, frac, box, flat }: Candidate): Keyframe {
-  return { t, frac: frac === null ? null : roundTo(frac, 4), box, flat: roundTo(flat, 3) };
+function toKeyframe({ t, done, frac, box, flat }: Candidate): Keyframe {
+  return { t, done, frac: frac === null ? null : roundTo(frac, 4), box, flat: roundTo(flat, 3) };
 }
 
 /** The samples are kept without a copy: the caller must not change one afterwards. */
@@ -78,12 +79,15 @@ export function createKeyframeSelector(options: Partial<Limits> = {}) {
   let newest: { grey: Grey; t: number; motionIn: number } | null = null;
   let reference: Grey | null = null;
   let lastCandidate: Grey | null = null;
+  /** The last candidate, until something else of its page has come into view. */
+  let current: Candidate | undefined;
 
   function addCandidate(grey: Grey, t: number, box: Box, frac: number | null): void {
     const detailBefore = Math.max(1e-6, boxDetail(lastCandidate ?? grey, limits, box));
     const detailLeft = boxDetail(grey, limits, box) / detailBefore;
     const detail = countEdges(grey, limits, whole) / grey.length;
-    candidates.push({ t, box, frac, detail, detailLeft, flat: flatness(grey, limits, box) });
+    candidates.push({ t, done: t, box, frac, detail, detailLeft, flat: flatness(grey, limits, box) });
+    current = candidates.at(-1);
     lastCandidate = reference = grey;
   }
 
@@ -94,9 +98,13 @@ export function createKeyframeSelector(options: Partial<Limits> = {}) {
     if (Math.max(motionIn, motionOut) >= limits.stable) return stats.unsettled++;
     const grey = parts.calmed(newest.grey, reference);
     const change = meaningfulChange(grey, reference, limits);
-    if (!change) return stats.cursor_or_tiny++;
+    if (!change) {
+      if (current) current.done = t;
+      return stats.cursor_or_tiny++;
+    }
     if (!hasScrolled(grey, reference, limits, change)) return addCandidate(grey, t, change.box, change.frac);
     stats.scroll++;
+    current = undefined;
     reference = grey;
   }
 

@@ -11,6 +11,8 @@ export const RECORDING_GONE = 'The recording could not be found. It may have bee
 /** Helps with a recording in another format, and with most broken ones. */
 const EXPORT_ADVICE = 'Export it as MP4 (H.264) and try again.';
 const CUT_OFF = 'This recording is incomplete: its end is missing. Copy or download it again, then try again.';
+/** Of which an MP4 or MOV file consists on the outside. */
+const OUTER_BOXES = ['ftyp', 'styp', 'moov', 'moof', 'mdat', 'sidx', 'mfra', 'free', 'skip', 'wide', 'uuid', 'pnot'];
 const BOX_HEADER_BYTES = 16;
 
 /** `what` could not be done with it. */
@@ -43,7 +45,7 @@ async function isCutOff(videoPath: string): Promise<boolean> {
   const header = Buffer.alloc(BOX_HEADER_BYTES);
   for (let offset = 0; offset + BOX_HEADER_BYTES <= size; ) {
     await file.read(header, 0, BOX_HEADER_BYTES, offset);
-    const isBox = /^[a-z0-9 ]{4}$/i.test(header.toString('latin1', 4, 8));
+    const isBox = OUTER_BOXES.includes(header.toString('latin1', 4, 8));
     const stated = header.readUInt32BE(0);
     const length = stated === 1 ? Number(header.readBigUInt64BE(8)) : stated || size - offset;
     if (!isBox || length < 8) return false;

@@ -6,7 +6,7 @@ const ENDS = Object.freeze({ sentence: 10, clause: 40, blank: 400, anywhere: 100
 const MARK = /(?<sentence>(?<![.!?…])[.!?…]+[)\]"”’»]*\s+|[。！？][」』）”]*\s*)|(?<clause>[;,]\s+|[；，])|\s+/gu;
 
 /** A small letter may begin a sentence too: people write as they speak. Joined, the pieces are the text again. */
-export function piecesOf(text: string): string[] {
+export function piecesOf(text: string, shortestClause: number = ENDS.clause): string[] {
   const pieces: string[] = [];
   let start = 0;
   function cutBefore(end: number): void {
@@ -15,7 +15,7 @@ export function piecesOf(text: string): string[] {
   for (const { index, 0: mark, groups = {} } of text.matchAll(MARK)) {
     cutBefore(index);
     const end = index + mark.length;
-    const shortest = groups.sentence ? ENDS.sentence : groups.clause ? ENDS.clause : ENDS.blank;
+    const shortest = groups.sentence ? ENDS.sentence : groups.clause ? shortestClause : ENDS.blank;
     // The end of a text that is too short for a piece belongs to the last one.
     if (end - start < shortest || text.length - end < ENDS.sentence / 2) continue;
     pieces.push(text.slice(start, end));

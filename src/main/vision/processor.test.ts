@@ -172,7 +172,7 @@ test('of the model’s answer only what was asked for is taken, each with its ty
   const { build, requests } = await processorRig(() => says(`\`\`\`json\n${JSON.stringify(answer)}\n\`\`\``), false);
   const { document, stepFrameIdx } = await build([{}, {}]);
   expect(JSON.stringify(document)).not.toMatch(
-    /"(id|lineage_id|title|image_data|is_section_header|isSkipped)":|\/etc|Eve|2099|7\.3/,
+    /"(id|lineage_id|title|image_data|is_section_header|isSkipped)":|\/etc|Eve|2099|"7\.3"/,
   );
   expect(document).toMatchObject({ tags: ['a'], category: 'General', provenance: { procedure_analysis: 'Why' } });
   expect([stepFrameIdx, document.steps.map((made) => !!made.frame_path)]).toEqual([

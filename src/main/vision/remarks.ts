@@ -7,13 +7,16 @@ import { leftOut } from '../shell/ai/named-pieces.ts';
 import type { SubmitFrame } from './submit-frames.ts';
 import type { WrittenStep } from './write-up.ts';
 
+/** "Save it on the share, never on the desktop" holds two things, and the model may keep one of them. */
+const SHORTEST_CLAUSE = 15;
+
 type Remarked = Pick<SubmitFrame, 'annotation' | 'described'>;
 
 export function numberRemarks<Frame extends Remarked>(frames: readonly Frame[]) {
   const pieces: string[] = [];
   const frameOf: number[] = [];
   function numbered(text = '', frame: number): string {
-    const own = piecesOf(text.trim());
+    const own = piecesOf(text.trim(), SHORTEST_CLAUSE);
     const first = pieces.length + 1;
     pieces.push(...own);
     frameOf.push(...own.map(() => frame));

@@ -238,7 +238,7 @@ describe('reprocessing', () => {
   });
 
   test('what somebody typed as a step comes back as a note when the model leaves it out', async () => {
-    const steps = ['Save the file. Never on the desktop!', PICTURE_ALONE].map((instruction) => ({
+    const steps = ['Save it on the share, never on the desktop!', PICTURE_ALONE].map((instruction) => ({
       instruction,
       picture: RED,
     }));
@@ -247,7 +247,7 @@ describe('reprocessing', () => {
     await room.merge(REPROCESS);
     const rewritten = (await room.onlySop()).steps.map(({ instruction, notes }) => [instruction, notes]);
     expect(rewritten).toEqual([
-      ['Click “Save”.', 'Never on the desktop!'],
+      ['Click “Save”.', 'never on the desktop!'],
       ['Close it.', ''],
     ]);
   });

@@ -8,9 +8,9 @@ import { expect, test } from 'vitest';
 const PLANS: Record<string, string[]> = {
   main: [
     ...['kit', 'gate', 'shell'],
-    ...['storage', 'packages', 'processes', 'library', 'documents', 'process-requests'],
+    ...['storage', 'pictures', 'packages', 'processes', 'library', 'documents', 'process-requests'],
     ...['accounts'],
-    ...['pictures', 'models', 'text-reading'],
+    ...['models', 'text-reading'],
     ...['vision', 'capture', 'versions', 'authoring'],
     ...['export', 'review'],
     ...['privacy', 'video'],

@@ -9,6 +9,7 @@ import { isOneOf } from '../../shared/plain.ts';
 import type { Files } from '../kit/files.ts';
 import { createLocks } from '../kit/locks.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
+import { withoutData } from '../pictures/picture-data.ts';
 import type { StatSignature } from '../storage/cloud/package-integrity.ts';
 import type { FolderSwaps } from './folder-swaps.ts';
 import { EDITED_UNAVAILABLE, rewriteFramePaths, safeRelativePath } from './frame-paths.ts';
@@ -56,14 +57,16 @@ export function createOpener({ reader, packedPictures, swaps, files, clock }: De
 
     // Dated back, so that any later change to a picture shows in its time, however soon it comes.
     const settled = new Date(Date.now() - 2 * SETTLED_MS);
-    return sideBySide(wanted, AT_ONCE, async ({ entry, file }) => {
+    const pictures = await sideBySide(wanted, AT_ONCE, async ({ entry, file }) => {
       const bytes = await opened.unpacked(entry);
       await files.writeFile(file, bytes, { flag: 'wx' }).catch((error: unknown) => {
         throw isOneOf(['EEXIST', 'EISDIR'], errorCode(error)) ? damagedFile('duplicate-entry', entry.name) : error;
       });
       await files.utimes(file, settled, settled);
-      return { entry, file, stats: await files.stat(file) };
+      return { entry, file, stats: await files.stat(file), isBare: withoutData(bytes) === bytes };
     });
+    // The others are packed anew by the next save, without what they say beside their pixels.
+    return pictures.filter(({ isBare }) => isBare);
   }
 
   async function stage(file: string, workingDir: string, staging: string, { beforePromote }: OpenOptions) {

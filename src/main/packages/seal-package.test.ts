@@ -10,6 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
+import sharp from 'sharp';
 import { describe, expect, test } from 'vitest';
 import { hastyClock } from '../../../test/support/fake-clock.ts';
 import { readSop, writeSop } from '../../../test/support/sop-package.ts';
@@ -82,6 +83,27 @@ describe('what goes into the package', () => {
     expect(await first()).toEqual(cover);
     await seal({}, { expect: signature, coverOf: async () => null });
     expect(await first()).toEqual(pictures[0]);
+  });
+
+  test('a photo enters without what it says beside its pixels, and so does one of an older file', async () => {
+    const { home, file, workingDir, seal } = await openedSop();
+    const photo = sharp({ create: { width: 9, height: 5, channels: 3, background: '#cde' } });
+    const signed = await photo
+      .jpeg()
+      .withExif({ IFD0: { Artist: 'Rosalind' } })
+      .toBuffer();
+    putFiles(workingDir, { 'frames/new.jpg': signed });
+    await seal({ steps: [{ frame_path: 'frames/new.jpg' }] });
+    const stored = async (name: string) => Buffer.concat([...(await readSop(name)).pictures.values()]);
+    expect((await stored(file)).includes('Rosalind')).toBe(false);
+
+    const older = path.join(home, 'library', 'older.ostrel');
+    await writeSop(older, { steps: [{ instruction: 'Look', picture: signed }] });
+    const packages = createPackages({ libraryRoot: () => path.join(home, 'library'), clock: hastyClock() });
+    const { doc, signature } = await packages.openPackage(older, path.join(home, 'data', 'older'));
+    const options = { expect: signature, allowedRoots: [path.join(home, 'data')], manifest: doc };
+    await packages.sealPackage(path.join(home, 'data', 'older'), 'older', older, options);
+    expect((await stored(older)).includes('Rosalind')).toBe(false);
   });
 
   test('a large package, which is flushed in two halves, is whole', async () => {

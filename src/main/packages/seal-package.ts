@@ -9,6 +9,7 @@ import { isNetworkPath } from '../kit/network-guard.ts';
 import { confinedRealFileUnderRoots, isOtherThanImageUnder } from '../kit/path-confine.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
 import { step } from '../kit/step-timing.ts';
+import { withoutData } from '../pictures/picture-data.ts';
 import type { StatSignature } from '../storage/cloud/package-integrity.ts';
 import { EDITED_UNAVAILABLE, rewriteFramePaths, safeFrameBase } from './frame-paths.ts';
 import type { ShadowCheck } from './manifest-schema.ts';
@@ -134,7 +135,7 @@ export function createSealer({ writer, packedPictures, shadowCheck, files }: Dep
 
   async function packPicture({ file, name, packed, cover }: Picture) {
     if (cover) return packEntry(name, cover);
-    return packed ? carryEntry(packed, name) : packEntry(name, await files.readFile(file));
+    return packed ? carryEntry(packed, name) : packEntry(name, withoutData(await files.readFile(file)));
   }
 
   return async function sealPackage(

@@ -1,5 +1,6 @@
 // How large a picture says that it is, without decoding it.
 
+import { EXIF, orientationIn } from './orientation.ts';
 import { sniffImageType } from './picture-type.ts';
 
 export interface PictureSize {
@@ -7,12 +8,11 @@ export interface PictureSize {
   height: number;
 }
 
-const EXIF = Buffer.from('Exif\0\0');
-const ORIENTATION = 0x0112;
 const FIRST_ON_ITS_SIDE = 5;
 
 const startsFrame = (marker: number) => marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
-const hasNoLength = (marker: number) => marker === 0x01 || (marker >= 0xd0 && marker <= 0xd8);
+/** Of these markers, nothing follows. */
+export const hasNoLength = (marker: number) => marker === 0x01 || (marker >= 0xd0 && marker <= 0xd8);
 
 /** As its pixels are stored. */
 export function jpegSize(bytes: Buffer): PictureSize | null {
@@ -26,18 +26,9 @@ export function jpegSize(bytes: Buffer): PictureSize | null {
   return null;
 }
 
-/** A phone stores an upright photo lying, with a note to turn it. */
 function liesOnItsSide(jpeg: Buffer): boolean {
   const exif = jpeg.subarray(0, 2 ** 16).indexOf(EXIF);
-  if (exif === -1) return false;
-  const facts = jpeg.subarray(exif + EXIF.length, exif + 2 ** 16);
-  const isLittle = facts[0] === 'I'.charCodeAt(0);
-  const short = (at: number) =>
-    at + 2 > facts.length ? 0 : isLittle ? facts.readUInt16LE(at) : facts.readUInt16BE(at);
-  const start = isLittle ? short(4) : short(6);
-  const entries = Array.from({ length: short(start) }, (_, index) => start + 2 + index * 12);
-  const orientation = entries.find((at) => short(at) === ORIENTATION);
-  return orientation !== undefined && short(orientation + 8) >= FIRST_ON_ITS_SIDE;
+  return exif !== -1 && orientationIn(jpeg.subarray(exif + EXIF.length, exif + 2 ** 16)) >= FIRST_ON_ITS_SIDE;
 }
 
 /** Of a PNG or JPEG, as it is shown. */

@@ -9,6 +9,7 @@ import { isLexicallyUnderRoots } from '../../kit/path-confine.ts';
 import { writeFileSafely } from '../../kit/write-file.ts';
 import { FRAMES_DIR } from '../../packages/package-limits.ts';
 import { extForImageMime } from '../../packages/step-image.ts';
+import { withoutData } from '../../pictures/picture-data.ts';
 import type { Disk } from '../surroundings.ts';
 
 export const DATA_IMAGE_RE = /^data:(image\/[a-z0-9.+-]+);base64,/i;
@@ -33,7 +34,7 @@ export const digestIn = (file: string): string | null => EDITED_NAME.exec(path.b
 
 /** After a failed save or an Undo the page sends a picture again, and its file is already there. */
 export async function writeEditedImage(wd: string, { mime, base64 }: SentPicture, { files, clock }: Disk) {
-  const bytes = Buffer.from(base64, 'base64');
+  const bytes = withoutData(Buffer.from(base64, 'base64'));
   const digest = (await digestOfBytes(bytes)).slice(0, DIGEST_LENGTH);
   const file = path.join(wd, FRAMES_DIR, `edited_${digest}${extForImageMime(mime)}`);
   if ((await files.stat(file).catch(() => null))?.size !== bytes.length) {

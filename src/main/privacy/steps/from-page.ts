@@ -7,6 +7,7 @@ import { isBox, type Rect, scaleBox } from '../../../shared/rects.ts';
 import { type Failure, failure } from '../../../shared/reply.ts';
 import type { BlurOpReply } from '../../../shared/requests/step-blur.ts';
 import { digestIn } from '../../documents/content/edited-picture.ts';
+import { withoutData } from '../../pictures/picture-data.ts';
 import { NO_STEP } from '../session/blur-list.ts';
 import type { StepBlur } from '../session/session.ts';
 import type { PhotoItem } from '../session/state.ts';
@@ -24,7 +25,8 @@ function inlineBytes(src: string): Buffer {
   if (!head) throw new Error('not an image type Ostrel accepts');
   const base64 = src.slice(head.length);
   if (Buffer.byteLength(base64, 'base64') > MAX_INLINE) throw new Error('too large');
-  return Buffer.from(base64, 'base64');
+  // As its SOP will hold it, so that it is known again there.
+  return withoutData(Buffer.from(base64, 'base64'));
 }
 
 /** A new picture's file keeps the name that the clear one gave it, also where it shows the picture under covers. */

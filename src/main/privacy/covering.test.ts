@@ -135,7 +135,7 @@ test('a long sentence full of accents takes no time where it is not', { timeout:
 });
 
 test('a name is found over two lines of one block, and in a line that was read in pieces', () => {
-  const find = (...lines: TextLine[]) => boxesOfValue(lines, 'Anne-Marie Lefort', true);
+  const find = (...lines: TextLine[]) => boxesOfValue({ lines }, 'Anne-Marie Lefort', true);
   const [first, second] = [lineAt('ask Anne-', 100, 0), lineAt('Marie Lefort', 100, 24)];
   expect(find(first, lineAt('Total', 400, 2), second)).toEqual([
     [136, 0, 58, 28],
@@ -144,6 +144,17 @@ test('a name is found over two lines of one block, and in a line that was read i
   expect(find(first, lineAt('Marie Lefort', 100, 90))).toEqual([]);
   expect(find(first, lineAt('Marie Lefort', 400, 24))).toEqual([]);
   expect(find(first, lineAt('Marie Lefort', 200, 1))).toHaveLength(2);
+});
+
+test.for([
+  ['at dots', 'Jean-Luc D.. Bremen', 300, true],
+  ['inside a later word, at the end of a column', 'Order of Jean-Luc Desr', 300, true],
+  ['through a letter', 'Order of Jean-Luc Dc', 300, true],
+  ['at the edge of the picture', 'Ask Jean-Luc', 122, true],
+  ['nowhere: that may be all of another name', 'Ask Jean-Luc', 300, false],
+  ['nowhere: the text goes on', 'Jean-Luc De Boer', 300, false],
+] as const)('a name that is cut off %s', ([, text, w, isFound]) => {
+  expect(boxesOfValue({ lines: [lineAt(text)], w }, 'Jean-Luc Desrosiers', true)).toHaveLength(isFound ? 1 : 0);
 });
 
 test.for([

@@ -1,18 +1,10 @@
 // Finds the values that a user named on read screens and in a transcript, and takes them out of what was said.
 
 import { createHash } from 'node:crypto';
-import {
-  findSpoken,
-  foldLookAlikes,
-  keyOf,
-  mayBeMisread,
-  replaceRanges,
-  type TextRange,
-  withoutAccents,
-} from '../../shared/find-words.ts';
+import { findValue, readText, type SearchedText, type TextEnds, writtenText } from '../../shared/find-value.ts';
+import { joinRanges, keyOf, replaceRanges } from '../../shared/find-words.ts';
 import { type TextLine, type TextWord, wordsOf } from '../../shared/reading.ts';
 import { type Rect, unionOf } from '../../shared/rects.ts';
-import { findRead, type ReadText, readText } from './find-read.ts';
 import { textRuns } from './text-runs.ts';
 
 const REDACTED = '[redacted]';
@@ -55,26 +47,48 @@ function boxFor(words: readonly TextWord[], start: number, end: number, margin =
 
 /** Lines that are read on as one text, and where each begins in it. */
 interface Run {
-  read: ReadText;
+  read: SearchedText;
   lines: { line: TextLine; begins: number }[];
 }
 
-function runOf(lines: TextLine[]): Run {
+export interface Screen {
+  lines: readonly TextLine[];
+  w?: number;
+}
+
+/** In heights of a line: a gap as wide as this parts two columns; so near to the picture's edge, the text runs into it. */
+const COLUMN_GAP = 0.6;
+const EDGE_GAP = 0.5;
+
+/** Where the line's text is at an end, and something may be cut off. */
+function endsOf(line: TextLine, begins: number, width = Number.POSITIVE_INFINITY): [number, 'column' | 'picture'][] {
+  const words = wordsOf(line);
+  const height = line.box[3];
+  return words.flatMap(({ text, at, box: [x, , w] }, index) => {
+    const next = words[index + 1];
+    if (at === undefined || (next && next.box[0] - x - w < COLUMN_GAP * height)) return [];
+    const isAtEdge = !next && x + w > width - EDGE_GAP * height;
+    return [[begins + at + text.length, isAtEdge ? 'picture' : 'column'] as const];
+  });
+}
+
+function runOf(lines: TextLine[], width?: number): Run {
   let next = 0;
   const placed = lines.map((line) => {
     const begins = next;
     next += line.text.length + 1;
     return { line, begins };
   });
-  return { read: readText(lines.map(({ text }) => text).join(' ')), lines: placed };
+  const ends: TextEnds = new Map(placed.flatMap(({ line, begins }) => endsOf(line, begins, width)));
+  return { read: readText(lines.map(({ text }) => text).join(' '), ends), lines: placed };
 }
 
 /** Every screen is searched for many values, and for each of them again when all is put together. */
 const searched = new WeakMap<readonly TextLine[], { runs: Run[]; found: Map<string, Rect[]> }>();
 
 /** One box for each place at which the value stands on a screen, or for each line over which it is broken. */
-export function boxesOfValue(lines: readonly TextLine[], text: string, words: boolean): Rect[] {
-  const screen = searched.get(lines) ?? { runs: textRuns(lines).map(runOf), found: new Map() };
+export function boxesOfValue({ lines, w }: Screen, text: string, words: boolean): Rect[] {
+  const screen = searched.get(lines) ?? { runs: textRuns(lines).map((run) => runOf(run, w)), found: new Map() };
   searched.set(lines, screen);
   const key = `${words} ${text}`;
   const boxes = screen.found.get(key) ?? boxesIn(screen.runs, text, words);
@@ -84,7 +98,7 @@ export function boxesOfValue(lines: readonly TextLine[], text: string, words: bo
 
 function boxesIn(runs: Run[], text: string, words: boolean): Rect[] {
   const boxes = runs.flatMap((run) =>
-    findRead(run.read, text, words).flatMap(([start, end]) =>
+    findValue(run.read, text, words).flatMap(([start, end]) =>
       run.lines.map(({ line, begins }) => boxFor(wordsOf(line), start - begins, end - begins)),
     ),
   );
@@ -92,15 +106,9 @@ function boxesIn(runs: Run[], text: string, words: boolean): Rect[] {
   return [...new Map(boxes.flatMap((box) => (box ? [[String(box), box]] : []))).values()];
 }
 
-/** The value itself may have been read from a screen. */
-function findInSpeech(said: string, value: string, words = false): TextRange[] {
-  const misread = mayBeMisread(value);
-  return findSpoken((misread ? foldLookAlikes : withoutAccents)(said), withoutAccents(value), words, misread);
-}
-
 /** A value that is said across two segments gives a span in each. */
 function spansOf(segments: readonly Segment[], text: string, words: boolean): Span[] {
-  const matches = findInSpeech(segments.map((segment) => segment.text).join(' '), text, words);
+  const matches = findValue(writtenText(segments.map((segment) => segment.text).join(' ')), text, words);
   let next = 0;
   return segments.flatMap((segment, seg) => {
     const begins = next;
@@ -115,7 +123,7 @@ function spansOf(segments: readonly Segment[], text: string, words: boolean): Sp
 }
 
 export interface Material {
-  screens?: readonly { t: number; lines: readonly TextLine[] }[];
+  screens?: readonly (Screen & { t: number })[];
   segments?: readonly Segment[];
   custom?: readonly CustomValue[];
 }
@@ -130,7 +138,7 @@ export function collectItems({ screens = [], segments = [], custom = [] }: Mater
     const key = keyOf(text) + (words ? '|words' : '');
     if (text.length < MIN_VALUE_LENGTH || items.has(key)) continue;
     const frames = inOrder
-      .map(({ t, lines }) => ({ t, boxes: boxesOfValue(lines, text, words) }))
+      .map((screen) => ({ t: screen.t, boxes: boxesOfValue(screen, text, words) }))
       .filter(({ boxes }) => boxes.length > 0);
     const spans = spansOf(segments, text, words);
     const firstT = frames[0]?.t ?? segments[spans[0]?.seg ?? -1]?.start ?? null;
@@ -139,17 +147,6 @@ export function collectItems({ screens = [], segments = [], custom = [] }: Mater
   }
   const found = [...items.values()].filter(({ count, said }) => count + said > 0);
   return found.sort((a, b) => (a.firstT ?? 0) - (b.firstT ?? 0));
-}
-
-/** Spans that overlap or touch become one. */
-function merged(spans: Span[]): TextRange[] {
-  const ranges: TextRange[] = [];
-  for (const { start, end } of spans.toSorted((a, b) => a.start - b.start)) {
-    const last = ranges.at(-1);
-    if (last && start <= last[1]) last[1] = Math.max(last[1], end);
-    else ranges.push([start, end]);
-  }
-  return ranges;
 }
 
 export function redactSegments<S extends Segment>(
@@ -162,21 +159,20 @@ export function redactSegments<S extends Segment>(
   );
   return segments.map((segment, seg) => {
     const spans = hidden.get(seg);
-    return spans ? { ...segment, text: replaceRanges(segment.text, merged(spans), REDACTED) } : segment;
+    if (!spans) return segment;
+    const ranges = joinRanges(spans.map(({ start, end }) => [start, end]));
+    return { ...segment, text: replaceRanges(segment.text, ranges, REDACTED) };
   });
 }
 
 /** Also inside longer words, unless the value says otherwise; never inside a marker that is there already. */
 export function redactText(text: string, values: readonly CustomValue[]): string {
-  return values
+  const wanted = values
     .map((value) => (typeof value === 'string' ? { text: value } : value))
-    .filter((value) => value.text.length >= MIN_VALUE_LENGTH)
-    .reduce(
-      (result, { text: value, words }) =>
-        result
-          .split(REDACTED)
-          .map((piece) => replaceRanges(piece, findInSpeech(piece, value, words), REDACTED))
-          .join(REDACTED),
-      text,
-    );
+    .filter((value) => value.text.length >= MIN_VALUE_LENGTH);
+  function redact(piece: string): string {
+    const found = wanted.flatMap(({ text: value, words = false }) => findValue(writtenText(piece), value, words));
+    return replaceRanges(piece, joinRanges(found), REDACTED);
+  }
+  return text.split(REDACTED).map(redact).join(REDACTED);
 }

@@ -6,7 +6,6 @@ import { maskBlurPhrases } from '../../../shared/blur-phrases.ts';
 import { savedBlurs, textsOf } from '../../../shared/blurs.ts';
 import type { CaptureFrame, CaptureState } from '../../../shared/capture.ts';
 import type { SequenceItem, UploadedFile } from '../../../shared/content-sources.ts';
-import { findRunOn } from '../../../shared/find-words.ts';
 import { type Failure, failure } from '../../../shared/reply.ts';
 import { unlessCancelled } from '../../kit/cancelled.ts';
 import type { KnownFacts } from '../../shell/ai/model-sop.ts';
@@ -62,7 +61,7 @@ function orderUploadedImages(files: readonly UploadedFile[], ordered: boolean): 
 /** A window's title goes to the model as text, and must not tell what a cover hides. */
 function withoutBlurredTitles({ frames, blurs }: CaptureState): CaptureFrame[] {
   const hidden = savedBlurs(blurs).blurs.flatMap((blur) => (blur.on ? textsOf(blur) : []));
-  const masked = (text?: string) => text && maskBlurPhrases(text, hidden, findRunOn).masked;
+  const masked = (text?: string) => text && maskBlurPhrases(text, hidden).masked;
   return frames.map((frame) => ({
     ...frame,
     app_name: masked(frame.app_name),

@@ -47,7 +47,7 @@ function carriedTo(photo: StepPhoto, blur: BoxBlur, state: SessionState): Rect[]
 /** Also where it was read before the picture was turned: lying on its side, text is not read. */
 function matchesOn(photo: StepPhoto, text: string, state: SessionState): Rect[] {
   return sightsOf(state, photo.id).flatMap(({ photo: seen, quarters }) =>
-    boxesOfValue(seen.lines, text, true).map((box) => turnBox(box, seen, quarters)),
+    boxesOfValue(seen, text, true).map((box) => turnBox(box, seen, quarters)),
   );
 }
 

@@ -2,7 +2,6 @@
 // and the masks are laid over when drawing, and enter the record only when the blurs are written.
 
 import { maskBlurPhrases } from '../../../shared/blur-phrases.ts';
-import { findRunOn } from '../../../shared/find-words.ts';
 import type { BlurRow } from '../../../shared/requests/step-blur.ts';
 import type { DocumentView, StepView } from '../../../shared/sop-view.ts';
 import { type StepText, stepTexts } from '../../../shared/step-texts.ts';
@@ -104,7 +103,7 @@ export function applyTextBlurs<Doc extends DocumentView>(doc: Doc, byPath: Phras
 
 /** Writing blurs changes neither the past, the SOP's details nor its file's name, and texts only on request. */
 export function stillShownNotices(doc: DocumentView, phrases: string[], hasEarlierVersions: boolean): string[] {
-  const holds = (text: string) => maskBlurPhrases(text, phrases, findRunOn).hits > 0;
+  const holds = (text: string) => maskBlurPhrases(text, phrases).hits > 0;
   return [
     countTextBlurHits(listTextPaths(doc), { id: '', on: true, texts: phrases }).n > 0 &&
       'The text still shows what you blurred on the pictures.',
@@ -113,7 +112,7 @@ export function stillShownNotices(doc: DocumentView, phrases: string[], hasEarli
     holds(doc.imported_history ?? '') && 'The file still holds what you blurred, in the history imported with it.',
     [doc.author, doc.department, doc.category].some(holds) &&
       'The author, department or category still shows what you blurred.',
-    (holds(doc.slug) || holds(doc.slug.replace(/[-_]/g, ' '))) && 'The file’s name still shows what you blurred.',
+    holds(doc.slug.replaceAll('_', ' ')) && 'The file’s name still shows what you blurred.',
   ].filter((notice) => notice !== false);
 }
 

@@ -52,6 +52,8 @@ test('one box hides a name on every screenshot, and the model never gets it', as
   await page.getByTitle('Click to remove this blur here').first().waitFor();
   await button('Done').click();
   await expect.poll(() => page.getByText('Redacted').count(), LONG).toBe(4);
+  // All that will be sent is there to see, with the part that its step will show.
+  expect(await page.locator('.capture-card-frame').count()).toBe(4);
   await button(`Replace ${SUPPLIER} in the text, 1 place`).click();
   await expect.poll(() => page.getByLabel('New 2 text').inputValue()).toBe('Call █████.');
 

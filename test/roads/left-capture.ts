@@ -14,7 +14,8 @@ async function leaveCapture({ userData }: Computer, count: number): Promise<void
   for (let at = 0; at < count; at++) {
     const name = `captures/ostrel_capture_${at}.png`;
     putFiles(userData, { [name]: await orderScreen(at * 8) });
-    const told = { capture_mode: 'window', window_title: `Order from ${SUPPLIER}` };
+    const crop_hint = { x: 0, y: 0.3, width: 0.7, height: 0.7, source: 'capture' };
+    const told = { capture_mode: 'window', window_title: `Order from ${SUPPLIER}`, crop_hint };
     frames.push({ ...told, image_path: path.join(userData, name), annotation: at === 1 ? `Call ${SUPPLIER}.` : '' });
   }
   putFiles(userData, { 'capture_state.json': JSON.stringify({ active: false, session_id: '1', frames }) });

@@ -18,6 +18,7 @@ const HOW = Object.freeze({
   draft: 'Click Blur on a screenshot and drag a box, or type text above. Either is blurred on every screenshot.',
   empty: 'Type text above to blur it on every screenshot you take, or click Blur on a screenshot and drag a box.',
 });
+const WHOLE = 'Screenshots are sent whole. The frame on each is what its step will show.';
 const UPLOADS = 'Uploaded pictures and files are sent as they are.';
 
 export function BlursRail() {
@@ -72,7 +73,11 @@ export function BlursRail() {
         word={withSop ? 'picture' : 'screenshot'}
         tools={fold}
         onText={(text) => addCaptureText(app, text, withSop)}
-        notes={[rows.length === 0 && how, hasUploads && UPLOADS, withSop && (notice || false)]}
+        notes={[
+          rows.length === 0 ? how : frames.length > 0 && WHOLE,
+          hasUploads && UPLOADS,
+          withSop && (notice || false),
+        ]}
       />
     </aside>
   );

@@ -4,11 +4,13 @@ import { ChevronDown, ChevronUp, Crop, Droplet, X } from 'lucide-react';
 import { memo, useState } from 'react';
 import type { FrameView } from '../../../shared/capture.ts';
 import { captureKey } from '../../../shared/capture-key.ts';
+import { framingOf } from '../../../shared/framing.ts';
 import { deleteCaptureFrame, reorderCaptureFrame, setCaptureFraming } from '../../commands/capture/frames.ts';
 import { useApp } from '../../commands/context.ts';
 import { frameKey } from '../../rules/capture/staged-order.ts';
 import { frameImageUrl } from '../../sheet/picture.ts';
 import { StepScreenshotView } from '../../sheet/StepScreenshotView.tsx';
+import { useStore } from '../../state/store.ts';
 import { Chip } from '../../ui/Badges.tsx';
 import { Button, IconButton } from '../../ui/Button.tsx';
 import { classes } from '../../ui/classes.ts';
@@ -79,6 +81,25 @@ function Tools({ frame, number, count = 1 }: CaptureCardProps) {
   );
 }
 
+/** While something is blurred, all that is sent must be there to see: the whole screenshot, with its frame drawn in. */
+function CardPicture({ frame, src, alt }: { frame: FrameView; src: string; alt: string }) {
+  const hasBlurs = useStore(useApp().stores.blurs.capture, ({ view }) => (view?.rows.length ?? 0) > 0);
+  const isWhole = hasBlurs || frame.blurred_image_path !== null;
+  const framing = isWhole ? framingOf(frame.crop_hint) : null;
+  const percent = (share: number) => `${share * 100}%`;
+  return (
+    <StepScreenshotView src={src} alt={alt} cropHint={isWhole ? null : frame.crop_hint}>
+      {framing && (
+        <span
+          className="capture-card-frame"
+          style={{ left: percent(framing.x), top: percent(framing.y), width: percent(framing.width) }}
+        />
+      )}
+      <BlurMark of={captureKey(frame.image_path)} />
+    </StepScreenshotView>
+  );
+}
+
 export const CaptureCard = memo(function CaptureCard(props: CaptureCardProps) {
   const { frame, number, bare = false } = props;
   const app = useApp();
@@ -90,9 +111,7 @@ export const CaptureCard = memo(function CaptureCard(props: CaptureCardProps) {
 
   return (
     <article className={classes('capture-card', bare && 'capture-card-bare')} aria-label={alt} data-frame-key={key}>
-      <StepScreenshotView src={picture(frame.preview_path)} alt={alt} cropHint={frame.crop_hint}>
-        <BlurMark of={key} />
-      </StepScreenshotView>
+      <CardPicture frame={frame} src={picture(frame.preview_path)} alt={alt} />
       <footer>
         {!bare && <span className="figure">#{number}</span>}
         {frame.blurred_image_path && <Chip title="This screenshot has been blurred">Redacted</Chip>}

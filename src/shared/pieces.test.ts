@@ -3,6 +3,7 @@ import { numberPieces, piecesOf } from './pieces.ts';
 
 test.each([
   ['Open the lid. wait until it rests!  Then go.', ['Open the lid. ', 'wait until it rests!  ', 'Then go.']],
+  ['Tell the control room (ext. 2217) first.', ['Tell the control room (ext. 2217) first.']],
   ['1. Go. Now close the valve.', ['1. Go. Now close the valve.']],
   [
     'ランプが消えたら蓋を開けます。次に水を入れてください。',

@@ -3,7 +3,8 @@
 
 /** From how many characters on a piece ends there. Small ones are sure ones: whoever names five actions may forget one. */
 const ENDS = Object.freeze({ sentence: 10, clause: 40, blank: 400, anywhere: 1000 });
-const MARK = /(?<sentence>(?<![.!?…])[.!?…]+[)\]"”’»]*\s+|[。！？][」』）”]*\s*)|(?<clause>[;,]\s+|[；，])|\s+/gu;
+const MARK =
+  /(?<sentence>(?<![.!?…])[.!?…]+[)\]"”’»]*\s+(?![\s\d])|[。！？][」』）”]*\s*)|(?<clause>[;,]\s+|[；，])|\s+/gu;
 
 /** A small letter may begin a sentence too: people write as they speak. Joined, the pieces are the text again. */
 export function piecesOf(text: string, shortestClause: number = ENDS.clause): string[] {

@@ -69,27 +69,51 @@ test('what a model leaves out of a document comes back at its place, and nothing
   expect({ beside, warnings }).toEqual({ beside: ['Owner: Ines'], warnings: ['It burns.'] });
 });
 
-test('a heading stands over the steps of its section, whatever their words and their order', async () => {
-  const source = [
-    ...[
-      '## The plant',
-      '## 2. Water',
-      '## 2.1 Water',
-      'Open the feed water valve.',
-      'Wait.',
-      '## 2.2 Steam',
-      'Light it.',
+const PLANT = [
+  ...[
+    '## The plant',
+    '## 2. Water',
+    '## 2.1 Water',
+    'Open the feed water valve.',
+    'Wait.',
+    '## 2.2 Steam',
+    'Light it.',
+  ],
+  ...['Never leave it alone.'],
+];
+
+test.each<[string, Step[], string[]]>([
+  [
+    'whatever their words',
+    [
+      ['Open the feed water valve.', [4]],
+      ['Wait for the water.', [5]],
+      ['Light the burner.', [7, 8]],
     ],
-  ];
-  const steps: Step[] = [
-    ['Light the burner.', [7]],
-    ['Open the feed water valve.', [4]],
-    ['Wait for the water.', [5]],
-  ];
-  expect((await keep(source, steps, { title: 'The plant' })).shown).toEqual([
-    ...['== 2. Water', '== 2.1 Water', 'Open the feed water valve.', 'Wait for the water.'],
-    ...['== 2.2 Steam', 'Light the burner.'],
-  ]);
+    ['== 2. Water', '== 2.1 Water', '1', '2', '== 2.2 Steam', '3'],
+  ],
+  [
+    'and one that was moved stays where the model put it',
+    [
+      ['Find somebody who stays at the burner.', [8]],
+      ['Open the feed water valve.', [4]],
+      ['Wait for the water.', [5]],
+      ['Light the burner.', [7]],
+    ],
+    ['1', '== 2. Water', '== 2.1 Water', '2', '3', '== 2.2 Steam', '4'],
+  ],
+  [
+    'also when all are moved',
+    [
+      ['Light the burner.', [7, 8]],
+      ['Open the feed water valve.', [4]],
+      ['Wait for the water.', [5]],
+    ],
+    ['== 2.2 Steam', '1', '== 2. Water', '== 2.1 Water', '2', '3'],
+  ],
+])('a heading stands over the steps of its section, %s', async (_, steps, shown) => {
+  const expected = shown.map((one) => steps[Number(one) - 1]?.[0] ?? one);
+  expect((await keep(PLANT, steps, { title: 'The plant' })).shown).toEqual(expected);
 });
 
 test('a heading that became a step stands only once, and one whose text is told elsewhere nowhere', async () => {

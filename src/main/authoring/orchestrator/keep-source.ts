@@ -64,33 +64,52 @@ function lostIn(lines: readonly SourceLine[], steps: readonly NumberedStep[], { 
     const left = numbersOf(line).flatMap((number) => lost.get(number) ?? []);
     if (left.length === 0) return [];
     const isWhole = left.length === line.pieces.length && !left.some(({ isNamed }) => isNamed);
-    const words = pieceTextsOf(line);
+    const words = line.kind === 'fact' ? [wordsOfLine(line)] : pieceTextsOf(line);
     const part = left.map(({ piece }) => words[piece - line.first]).join('');
     return [{ line, text: isWhole ? line.text : part.trim(), isWhole, step: steps[left[0]?.step ?? -1] }];
   };
 }
 
-/** A section of the source with the steps that were written from it. */
+/** A section of the source with the steps that stand in it. */
 interface Written extends Section {
   steps: KeptStep[];
+  /** The first step that came from it: over that one stands its heading. */
+  first?: KeptStep;
 }
 
-function sectionsWith(
-  steps: readonly NumberedStep[],
-  lines: readonly SourceLine[],
-  told: readonly number[],
-): Written[] {
+/** Which of the steps follow the order of their sections: the most that can. The model moved the others on purpose. */
+function stepsInOrder(sections: readonly number[]): Set<number> {
+  /** For each length the last step of such a row, the one that ends in the earliest section. */
+  const ends: number[] = [];
+  const before: (number | undefined)[] = [];
+  for (const [step, section] of sections.entries()) {
+    const length = ends.findLastIndex((end) => (sections[end] ?? 0) <= section) + 1;
+    before[step] = ends[length - 1];
+    ends[length] = step;
+  }
+  const row = new Set<number>();
+  for (let step = ends.at(-1); step !== undefined; step = before[step]) row.add(step);
+  return row;
+}
+
+function sectionsWith(steps: readonly NumberedStep[], lines: readonly SourceLine[], told: readonly number[]) {
   const sections = sectionsOf(lines).map((section): Written => ({ ...section, steps: [] }));
-  const sectionAt = new Map<number, Written>();
-  for (const section of sections) {
+  const sectionAt = new Map<number, number>();
+  for (const [at, section] of sections.entries()) {
     const own = section.heading ? [section.heading, ...section.lines] : section.lines;
-    for (const piece of own.flatMap(numbersOf)) sectionAt.set(piece, section);
+    for (const piece of own.flatMap(numbersOf)) sectionAt.set(piece, at);
   }
-  for (const [at, piece] of piecesAtSteps(steps, told).entries()) {
-    const step = steps[at];
-    if (step) sectionAt.get(piece)?.steps.push(step);
+  const origins = piecesAtSteps(steps, told).map((piece) => sectionAt.get(piece) ?? 0);
+  const inOrder = stepsInOrder(origins);
+  let here = 0;
+  for (const [at, step] of steps.entries()) {
+    if (inOrder.has(at)) here = origins[at] ?? here;
+    sections[here]?.steps.push(step);
+    const origin = sections[origins[at] ?? 0];
+    const isFirst = !origin?.first || (inOrder.has(at) && !origin.steps.includes(origin.first));
+    if (origin && isFirst) origin.first = step;
   }
-  return sections;
+  return { sections, originOf: new Map(steps.map((step, at) => [step, sections[origins[at] ?? 0]])) };
 }
 
 /** Steps by the form of the lines, for those of which a model made none. */
@@ -120,15 +139,17 @@ function withHeadings(sections: readonly Written[], steps: readonly NumberedStep
   const title = isTitle ? nameOf(first) : '';
   const waiting: SourceLine[] = [];
   let hasHeadings = false;
-  const all = sections.flatMap(({ heading, lines, steps: own }) => {
+  const over = new Map<KeptStep, SourceLine[]>();
+  for (const { heading, lines, first: step } of sections) {
     const isSaid = !heading || nameOf(heading) === title || (named.has(heading.first) && !hasHeadings);
     // What stood under it may be told elsewhere. Over nothing at all it goes with the next.
-    if (!isSaid && (own.length > 0 || lines.length === 0)) waiting.push(heading);
-    if (own.length === 0) return [];
+    if (!isSaid && (step || lines.length === 0)) waiting.push(heading);
+    if (!step) continue;
     hasHeadings ||= waiting.length > 0;
-    return [...waiting.splice(0).map(headerFor), ...own];
-  });
-  return [...all, ...waiting.map(headerFor)];
+    over.set(step, waiting.splice(0));
+  }
+  const all = sections.flatMap(({ steps: own }) => own);
+  return [...all.flatMap((step) => [...(over.get(step) ?? []).map(headerFor), step]), ...waiting.map(headerFor)];
 }
 
 /** With pauses: each part takes a tenth of a second for a text of a million characters. */
@@ -140,7 +161,7 @@ export async function keepSource(
   const steps = written.map((step) => ({ ...step }));
   const lostOf = lostIn(lines, steps, beside);
   await nextTurn();
-  const sections = sectionsWith(steps, lines, beside.pieces);
+  const { sections, originOf } = sectionsWith(steps, lines, beside.pieces);
   const markers = new Set(steps.flatMap((step) => markersIn(textOf(step))));
   await nextTurn();
   const kept: Kept = { steps: [], beside: [], warnings: [], history: [] };
@@ -165,12 +186,14 @@ export async function keepSource(
   function keepLines(section: Written): SourceLine[] {
     return section.lines.flatMap(lostOf).flatMap(({ line, text, isWhole, step }) => {
       if (markers.has(text) || (isWhole && setAside(line))) return [];
-      const anchor = step && section.steps.includes(step) ? step : section;
+      const anchor = step && originOf.get(step) === section ? step : section;
       const here = after.get(anchor) ?? (anchor === section ? undefined : step);
       if (isWhole && line.kind === 'step') {
         const added = { instruction: wordsOfLine(line), notes: '', image_caption: '' };
-        section.steps.splice(here ? section.steps.indexOf(here) + 1 : 0, 0, added);
+        const { steps: row } = sections.find((one) => here && one.steps.includes(here)) ?? section;
+        row.splice(here ? row.indexOf(here) + 1 : 0, 0, added);
         after.set(anchor, added);
+        if (!here) section.first = added;
       } else if (here) addNote(here, text);
       else if (isWhole) return line.kind === 'warning' ? [] : line;
       else if (step) addNote(step, text);
@@ -180,14 +203,18 @@ export async function keepSource(
   }
 
   /** `left` are the lines that stand before the first step of the section. */
-  function keepBefore({ heading, steps: own }: Written, left: readonly SourceLine[], isIntroduction: boolean): void {
+  function keepBefore(section: Written, left: readonly SourceLine[], isIntroduction: boolean): void {
     const [instruction = '', ...others] = left.map(({ text }) => text);
     const isProse = !left.some(({ kind }) => kind === 'picture');
     if (isIntroduction && isProse) kept.beside.push(instruction, ...others);
-    else if (own[0]) own[0].notes = joined(instruction, ...others, own[0].notes);
-    // What only explains is one step under its heading, not many.
-    else if (heading && isProse) own.push({ instruction, notes: joined(...others), image_caption: '' });
-    else own.push(...stepsByRule(left));
+    else if (section.first) section.first.notes = joined(instruction, ...others, section.first.notes);
+    else {
+      // What only explains is one step under its heading, not many.
+      const inOne = section.heading && isProse && { instruction, notes: joined(...others), image_caption: '' };
+      const added = inOne ? [inOne] : stepsByRule(left);
+      section.steps.push(...added);
+      section.first = added[0];
+    }
   }
 
   let hasBegun = steps.length === 0;
@@ -195,7 +222,7 @@ export async function keepSource(
     const { heading } = section;
     const left = keepLines(section);
     if (left.length > 0) keepBefore(section, left, !hasBegun && (!heading || heading === title));
-    hasBegun ||= section.steps.length > 0;
+    hasBegun ||= section.first !== undefined;
   }
   await nextTurn();
   return { ...kept, steps: withHeadings(sections, steps, beside) };

@@ -112,9 +112,11 @@ const unlessCutOff = <Answer>(asked: Promise<Answer>): Promise<Answer | undefine
   });
 
 /** The steps with those that a second question brings for the pieces that nobody named. */
-async function secondPass(run: Orchestration, { lines, under }: Portion, { steps, elsewhere, history }: ModelSop) {
+async function secondPass(run: Orchestration, { lines, under }: Portion, { steps, ...beside }: ModelSop) {
   const written = steps ?? [];
-  const named = new Set([...written.flatMap(({ from }) => from), ...elsewhere, ...history]);
+  const named = new Set(
+    [written.flatMap(({ from }) => from), beside.elsewhere, beside.headings, beside.history].flat(),
+  );
   const left = lines.filter(({ kind }) => ASKED_AGAIN.includes(kind));
   const missing = new Set(left.flatMap(numbersOf)).difference(named);
   if (missing.size === 0) return written;
@@ -129,8 +131,9 @@ async function secondPass(run: Orchestration, { lines, under }: Portion, { steps
 
 interface Written {
   steps: NumberedStep[];
-  /** Pieces that speak about the whole document, or of its earlier versions. */
+  /** Pieces that speak about the whole document, head a section or tell earlier versions. */
   elsewhere: number[];
+  headings: number[];
   history: number[];
 }
 
@@ -145,7 +148,7 @@ async function writePortion(run: Orchestration, portion: Portion, label: string,
     const halves = splitIntoPortions(lines, Math.ceil(lengthOf(lines) * HALF), under);
     return writePortions(run, halves, `${label}, part `, startNumber);
   }
-  if (answer === null) return { steps: stepsByRule(lines), elsewhere: [], history: [] };
+  if (answer === null) return { steps: stepsByRule(lines), elsewhere: [], headings: [], history: [] };
   const sop = await withOwnNumbers(run, [...under, ...lines], answer);
   return { ...sop, steps: await secondPass(run, portion, sop) };
 }
@@ -164,12 +167,13 @@ function joinSteps(before: NumberedStep[], [first, ...others]: readonly Numbered
 }
 
 async function writePortions(run: Orchestration, portions: readonly Portion[], label: string, startNumber: number) {
-  const all: Written = { steps: [], elsewhere: [], history: [] };
+  const all: Written = { steps: [], elsewhere: [], headings: [], history: [] };
   for (const [at, portion] of portions.entries()) {
     const place = `${label}${at + 1}/${portions.length}`;
     const written: Written = await writePortion(run, portion, place, startNumber + all.steps.length);
     joinSteps(all.steps, written.steps, portion.under);
     all.elsewhere.push(...written.elsewhere);
+    all.headings.push(...written.headings);
     all.history.push(...written.history);
     run.print(`  Chunk ${place}: ${written.steps.length} step(s)`);
   }
@@ -179,12 +183,12 @@ async function writePortions(run: Orchestration, portions: readonly Portion[], l
 async function processLargeDocument(lines: readonly SourceLine[], run: Orchestration): Promise<StoredManifest> {
   const portions = splitIntoPortions(withoutScans(lines), CHUNK_SIZE);
   run.print(`Large document detected: ${lengthOf(lines)} chars. Processing ${portions.length} chunk(s) for steps...`);
-  const { steps, elsewhere, history } = await writePortions(run, portions, '', 1);
+  const { steps, elsewhere, headings, history } = await writePortions(run, portions, '', 1);
 
   const details = readModelSop(await ask(run, 'details', prompts.forDetails(lines, elsewhere, steps, run)));
   if (Object.keys(details.details).length === 0) throw new Error(NO_DETAILS);
   run.print(`Large document processing complete: ${steps.length} total steps`);
-  return putTogether(run, lines, steps, { ...details, history: [...details.history, ...history] });
+  return putTogether(run, lines, steps, { ...details, headings, history: [...details.history, ...history] });
 }
 
 /** Fails with a sentence, or with the client's error. */

@@ -26,7 +26,7 @@ type Writing = Style & KnownFacts;
 
 const SOURCE_SHOWN_FOR_DETAILS = 3000;
 
-const HEADINGS_RULE = `- A piece that begins with "#" is a heading. Headings stay above the steps of their sections by themselves: list their numbers nowhere, and repeat them in no step. There are two exceptions: the heading that became the title belongs to "elsewhere", and one that is itself an instruction, with nothing under it that says how, is a step.`;
+const HEADINGS_RULE = `- A top-level list "headings" holds the numbers of the pieces that only head a section, marked with "#" or not. They stay above the steps of their sections by themselves: repeat them in no step. There are two exceptions: the heading that became the title belongs to "elsewhere", and one that is itself an instruction, with nothing under it that says how, is a step.`;
 
 const SYSTEM_PROMPT = `You are the orchestrator of Ostrel, a documentation platform. You turn raw input into a structured JSON document that matches the given schema exactly.
 
@@ -50,7 +50,7 @@ ${HEADINGS_RULE}
 const TIPS_DIRECTIVE = `Where a reader could go wrong, add a one-sentence tip to the step's notes (a default to keep, a value to write down, the consequence of a choice), taken from what the source says or makes plain.`;
 
 /** For a portion in both passes. */
-const EXTRACTOR_RULES = `You are the step extractor of Ostrel. You receive one portion of a larger document, and answer with its steps: {"steps": […], "elsewhere": […]}.
+const EXTRACTOR_RULES = `You are the step extractor of Ostrel. You receive one portion of a larger document, and answer with its steps: {"steps": […], "headings": […], "elsewhere": […]}.
 
 Rules:
 - Each step is a record with "step_number" (integer), "instruction" (text), "notes" (text, may be empty) and "from" (list of integers).

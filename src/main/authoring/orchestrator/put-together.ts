@@ -23,10 +23,13 @@ function numbered(steps: readonly KeptStep[]) {
 
 export async function putTogether(
   aim: Aimed,
-  lines: readonly SourceLine[],
+  read: readonly SourceLine[],
   steps: readonly NumberedStep[],
-  { details, elsewhere, history }: ModelSop,
+  { details, elsewhere, headings, history }: ModelSop,
 ): Promise<StoredManifest> {
+  const heads = new Set(headings);
+  const isHeading = (line: SourceLine) => numbersOf(line).every((number) => heads.has(number));
+  const lines = read.map((line): SourceLine => (isHeading(line) ? { ...line, kind: 'heading' } : line));
   const { title = '', overview = '', author = '', department = '', warnings = [] } = details;
   const earlier = new Set(history);
   const earlierLines = lines.filter((line) => numbersOf(line).some((number) => earlier.has(number)));
@@ -38,8 +41,8 @@ export async function putTogether(
     history,
   });
 
-  const headings = lines.filter(({ kind }) => kind === 'heading').map(({ first }) => first);
-  const inSteps = new Set([...steps.flatMap(({ from }) => from), ...headings]);
+  const titles = lines.filter(({ kind }) => kind === 'heading').map(({ first }) => first);
+  const inSteps = new Set([...steps.flatMap(({ from }) => from), ...titles]);
   const hasOverview = !aim.isAddition || elsewhere.some((number) => !inSteps.has(number));
   const ownHistory = joined(...earlierLines.map(wordsOfLine), ...kept.history);
   return {

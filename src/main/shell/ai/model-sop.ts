@@ -119,6 +119,8 @@ export interface ModelSop {
   steps: ReadStep[] | null;
   /** The numbers of the pieces that stand beside the steps. */
   elsewhere: number[];
+  /** Those that only head a section. */
+  headings: number[];
   /** Those that tell the source's own earlier versions. */
   history: number[];
   /** The record itself, for a field that only one road asks for. */
@@ -129,8 +131,8 @@ export function readModelSop(value: unknown): ModelSop {
   const document = documentIn(value);
   const record = fieldsOf(document);
   const steps = stepListIn(document)?.map(readModelStep) ?? null;
-  const [elsewhere, history] = [piecesIn(record.elsewhere), piecesIn(record.history)];
-  return { details: readDetails(record), steps, elsewhere, history, record };
+  const [elsewhere, headings] = [piecesIn(record.elsewhere), piecesIn(record.headings)];
+  return { details: readDetails(record), steps, elsewhere, headings, history: piecesIn(record.history), record };
 }
 
 /** What no reply decides: when an SOP was made, its first version, and whatever the user has set. */

@@ -45,15 +45,17 @@ export function screenOf(page: Page) {
       await button('Back').click();
       await button('Back').waitFor({ state: 'detached' });
     },
-    /** The colour of the step's picture, read as the page's own code reads it. */
-    colourOf: (number: number) =>
-      picture(number).evaluate(async ({ src }: HTMLImageElement) => {
+    /** The colour of the step's picture, read as the page's own code reads it. It is loaded when it comes into sight. */
+    async colourOf(number: number) {
+      await step(number).scrollIntoViewIfNeeded();
+      return picture(number).evaluate(async ({ src }: HTMLImageElement) => {
         const image = Object.assign(new Image(), { crossOrigin: 'anonymous', src });
         await image.decode();
         const canvas = new OffscreenCanvas(1, 1).getContext('2d');
         canvas?.drawImage(image, 0, 0);
         return [...(canvas?.getImageData(0, 0, 1, 1).data ?? [])].slice(0, 3);
-      }),
+      });
+    },
   };
 }
 

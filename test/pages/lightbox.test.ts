@@ -93,6 +93,10 @@ test('an upright picture is there from top to bottom, unless somebody has framed
   const framed = { ...photo, crop_hint: { x: 0, y: 0, width: 1, height: 0.3, source: 'user' } };
   const { page, box } = await read({ steps: [photo, framed] });
   const heightInFrame = async () => (await boxOf(box.picture)).height / (await boxOf(box.frame)).height;
+  const onSheet = button(page, 'View step 1 full size');
+  await expect
+    .poll(async () => (await boxOf(onSheet.locator('img'))).height / (await boxOf(onSheet)).height)
+    .toBeCloseTo(1);
   await box.open(1);
   await expect.poll(heightInFrame).toBeCloseTo(1);
   await press(page, 'ArrowRight');

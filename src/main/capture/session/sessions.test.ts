@@ -34,7 +34,10 @@ test('frames are moved, removed and framed by their numbers, and a wrong number 
   expect(await notes()).toEqual(['c', 'a', 'b']);
   expect((await status()).frames[2]).toMatchObject({ index: 3, crop_hint: { ...crop, source: 'user' } });
   const whole = { x: 0, y: 0, width: 1, height: 1 };
-  expect(await ask('capture-frame-set-crop', 3, whole)).toEqual({ ok: true, crop_hint: { ...whole, source: 'default' } });
+  expect(await ask('capture-frame-set-crop', 3, whole)).toEqual({
+    ok: true,
+    crop_hint: { ...whole, source: 'default' },
+  });
 });
 
 test.each([

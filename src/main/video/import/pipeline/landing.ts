@@ -3,13 +3,13 @@
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { errorMessage } from '../../../../shared/errors.ts';
+import { WHOLE_PICTURE } from '../../../../shared/framing.ts';
 import { BLANK_TITLE, type StoredManifest } from '../../../../shared/manifest.ts';
 import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import { persistOriginalFrame, type SavedFrame, sessionFolderName } from '../../../vision/frame-files.ts';
 import type { FinishedSop, Kept, Signature } from './kept.ts';
 import { stillOf } from './pictures.ts';
 
-const WHOLE_PICTURE = Object.freeze({ x: 0, y: 0, width: 1, height: 1, source: 'default' });
 const NUMBER_OR_TIME = /^(?:\d+$|\d{1,4}[:h]\d\d)/i;
 const SAYS_NOTHING = /^(?:meeting|recording|screen|capture|video)$/i;
 
@@ -52,7 +52,7 @@ async function assembleDraft(kept: Kept, sop: FinishedSop, wd: string): Promise<
       instruction,
       notes,
       image_caption: '',
-      crop_hint: { ...WHOLE_PICTURE },
+      crop_hint: { ...WHOLE_PICTURE, source: 'default' },
       has_screenshot: true,
       frame_path: frames[at]?.original_path,
     })),

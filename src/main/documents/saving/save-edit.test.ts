@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  copyFileSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -17,8 +18,10 @@ import { LATER, placesPackage, sopInRoom, startsPackage } from '../../../../test
 import { pngPicture, readSop, SOP_TIME, writeSop, writeZip } from '../../../../test/support/sop-package.ts';
 import { putFiles } from '../../../../test/support/temp-folder.ts';
 import { type FileWatcher, failWith, systemError } from '../../../../test/support/watched-files.ts';
+import { allDocs } from '../../../shared/listing.ts';
 import { BUSY_MESSAGE, READONLY_MESSAGE } from '../../kit/busy-retry.ts';
 import { DISK_FULL } from '../../kit/disk-sentences.ts';
+import { libraryCopyToken } from '../../library/find-package.ts';
 import { FOLDER_GONE } from '../../storage/storage-root.ts';
 import { KEPT_DIVERGED_CHANGE } from './fork.ts';
 import { SEAL_REFUSED_COPY } from './verdict.ts';
@@ -360,6 +363,24 @@ describe('drafts', () => {
       expect(await room.documents.draftState(token)).toEqual({ state: 'unknown', path: null });
     }
   });
+});
+
+test('a copy that somebody writes in stays one, until the SOP itself has gone', async () => {
+  const { room, id, file } = await sopInRoom();
+  copyFileSync(file, file.replace('guide', 'put away'));
+  const slug = libraryCopyToken('', 'put away');
+  async function copies() {
+    await room.library.index.refresh();
+    return allDocs((await room.library.getLibrary()).tree).flatMap((row) => (row.copy ? row.filename : []));
+  }
+  await room.library.index.refresh();
+  await room.save(await room.open(slug), MINE, { slug });
+  expect(await copies()).toEqual(['put away.json']);
+
+  await room.ask('document-delete', id);
+  expect(await copies()).toEqual([]);
+  await room.save(await room.open(id), { steps: stepsSaying('later') });
+  expect(await sopsIn(room.root)).toMatchObject([{ name: 'put away.ostrel', manifest: { id, kept_copy: null } }]);
 });
 
 test('saves that must not be written say why and change nothing', async () => {

@@ -31,7 +31,7 @@ import { type Baseline, readBaseline, sessionOf } from '../working/baseline.ts';
 import { STILL_SYNCING, type WorkingCopies, type WorkingCopy } from '../working/working-copies.ts';
 import { writeWorkingManifest } from '../working/working-manifest.ts';
 import type { CheckedSeal } from './checked-seal.ts';
-import { isPromoted } from './promotion.ts';
+import { copyMarkFor } from './copy-mark.ts';
 import type { SopWriter, Written } from './sop-writer.ts';
 import { sealRefusal } from './verdict.ts';
 
@@ -189,8 +189,8 @@ export function createEditSaver(around: Surroundings, deps: Deps) {
     blankDrafts.noteEdited(doc);
     const isListed = !liesInReview(opened.pkg, root());
     const finalized = isListed && finalize && canFoldFinalizeIntoSave(doc);
-    const promoted = isListed && (await isPromoted(around, drafts, opened.pkg, doc));
-    const onSeal = { ...(finalized && { version_pending: false }), ...(promoted && { kept_copy: null }) };
+    const copyMark = isListed && (await copyMarkFor(around, drafts, { token, pkg: opened.pkg, doc }));
+    const onSeal = { ...(finalized && { version_pending: false }), ...copyMark };
     const outcome = await checkedSeal({ token, copy: { ...opened, doc }, binding, basedOn, onSeal, context: 'save' });
     const stillShown = await afterBlurs(edit, merged);
     if (!outcome.ok) return outcome;

@@ -25,10 +25,12 @@ export type RankOf = (member: Member) => 'home' | 'newcomer' | 'copy';
 const RANKS = ['home', 'newcomer', 'copy'];
 
 /**
- * Among files with one id: first the one that was written from the other, wherever each of them lies. Else the one that
- * was the SOP before. Only where that is not known do the names tell: copies get others than their title's.
+ * Among files with one id: first one that does not call itself a copy, then the one that was written from the other,
+ * wherever each of them lies, then the one that was the SOP before. Only where none of this is known do the names tell:
+ * copies get others than their title's.
  */
 export const byStanding = (a: Member, b: Member, rankOf: RankOf = () => 'newcomer'): number =>
+  Number(isKeptCopy(a.facts)) - Number(isKeptCopy(b.facts)) ||
   Number(hasGoneOnFrom(b, a)) - Number(hasGoneOnFrom(a, b)) ||
   RANKS.indexOf(rankOf(a)) - RANKS.indexOf(rankOf(b)) ||
   Number(isNamedAfterTitle(b)) - Number(isNamedAfterTitle(a)) ||

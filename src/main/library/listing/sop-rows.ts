@@ -106,7 +106,7 @@ export function sopRows(packages: WalkedPackage[], archive: Map<string, Archived
       .map((found) => {
         const row = rowOf(found, ids.size, ownsId(found) && found.facts.id !== main.facts.id);
         row.copy = true;
-        row.copyLabel = row.kept_copy ? keptCopyLabel(row.kept_from) : copyLabel(found.stem);
+        row.copyLabel = row.kept_from ? keptCopyLabel(row.kept_from) : copyLabel(found.stem);
         row.copyOf = mainRow.id;
         return { found, row };
       });

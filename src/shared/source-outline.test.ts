@@ -104,3 +104,11 @@ test('only what says what to do is a step', () => {
     ['Run', '# rm x', 'a | b', 'c | d'],
   ]);
 });
+
+test('a title that a saved page says once more is read once', () => {
+  const lines = readSourceLines('## Press\nPress\n1. Oil the press');
+  expect(lines.map(({ text, first }) => [text, first])).toEqual([
+    ['## Press', 1],
+    ['1. Oil the press', 2],
+  ]);
+});

@@ -57,10 +57,7 @@ function pieceTextsOf(line: SourceLine): string[] {
 function lostIn(lines: readonly SourceLine[], steps: readonly NumberedStep[], { text, pieces, history }: Beside) {
   const found = leftOut(lines.flatMap(pieceTextsOf), steps, { text, pieces: [...pieces, ...history] });
   const lost = new Map<number, LeftOut>(found.map((one) => [one.piece, one]));
-  const headings = new Set(lines.filter(({ kind }) => kind === 'heading').map(wordsOfLine));
   return function lostOf(line: SourceLine): Lost[] {
-    // Saved pages say their title once more.
-    if (headings.has(line.text)) return [];
     const left = numbersOf(line).flatMap((number) => lost.get(number) ?? []);
     if (left.length === 0) return [];
     const isWhole = left.length === line.pieces.length && !left.some(({ isNamed }) => isNamed);

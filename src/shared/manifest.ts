@@ -137,6 +137,9 @@ export interface Manifest {
   pre_merge_changelog?: ChangelogEntry[];
   keeper_origin_changelog?: ChangelogEntry[];
 
+  /** The run that moved the version to where it lies. */
+  placed_by?: string;
+
   parent_updated_at?: string | null;
   parent_content_sha256?: string;
   pending_publish?: boolean;

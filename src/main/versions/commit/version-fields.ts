@@ -34,6 +34,7 @@ export const NOT_INHERITED: StoredManifest = Object.freeze({
   version_note: undefined,
   prior_lineage_id: undefined,
   pre_merge_parent_version_id: undefined,
+  placed_by: undefined,
 });
 
 export const nextSeq = (parent: StoredManifest): number => (finiteOrNull(parent.version_seq) ?? 1) + 1;

@@ -28,7 +28,7 @@ const APART = [
 test('a merge chains both by date under the newer file, and an unmerge gives both back as they were', async () => {
   const { merge, ask, chains, history, rows, room, slot, k0, o0, o2 } = await twoSops();
   const told = async () =>
-    (await sopsIn(room.root)).map(({ name, manifest: { manifest_rev, ...rest } }) => [name, rest]);
+    (await sopsIn(room.root)).map(({ name, manifest: { manifest_rev, placed_by, ...rest } }) => [name, rest]);
   const before = await told();
 
   expect(await merge()).toMatchObject({ lineageId: k0, tipId: o2, mergedCount: 5, archivedOther: 3 });

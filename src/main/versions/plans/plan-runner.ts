@@ -1,6 +1,7 @@
 // Runs plans, and takes up those that were left: at the start, and before the next command on the versions of either
 // lineage. What was carried out stands, whatever happens afterwards; all else is taken back, never finished later on.
 
+import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
 import { isOneOf, textOr } from '../../../shared/plain.ts';
@@ -22,9 +23,9 @@ import {
 } from '../store.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { carryOut, removeAllOld, type Tidied } from './carry-out.ts';
-import { type KeptPlan, newFields, planFolder, type RewritePlan } from './rewrite-plan.ts';
+import { type KeptPlan, newFields, planFolder, type Rewrite, type RewritePlan } from './rewrite-plan.ts';
 import { takeBack } from './take-back.ts';
-import { isPlaced, isThere, lineageAfter, manifestAt } from './where.ts';
+import { isPlaced, isThere, lineageAfter, manifestAt, moves } from './where.ts';
 
 export type PlanRunner = ReturnType<typeof createPlanRunner>;
 
@@ -47,6 +48,15 @@ async function hasCarriedOut(run: Store, plan: KeptPlan): Promise<boolean> {
   }
   return false;
 }
+
+/**
+ * Two people can do the same at the same moment. A sync client takes equal files for one, and whoever then gives up would
+ * remove the other's.
+ */
+const asOwnFile =
+  (placed_by: string) =>
+  (rewrite: Rewrite): Rewrite =>
+    isPlaced(rewrite) && moves(rewrite) && !rewrite.over ? { ...rewrite, set: { ...rewrite.set, placed_by } } : rewrite;
 
 export function createPlanRunner(
   { documents, library, userDataDir, store, startupLog }: Surroundings,
@@ -125,7 +135,8 @@ export function createPlanRunner(
 
   async function begin(planned: RewritePlan): Promise<Progress> {
     const ids = planned.rewrites.map(({ id }) => id);
-    const plan = await noted('keep-plan', () => plans().keep(planned), ids);
+    const rewrites = planned.rewrites.map(asOwnFile(randomUUID()));
+    const plan = await noted('keep-plan', () => plans().keep({ ...planned, rewrites }), ids);
     const run = runOf(plan);
     const progress = await carryOut(run, plan).then(
       (copied) => finish(run, plan, copied),

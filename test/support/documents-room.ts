@@ -138,6 +138,7 @@ export async function startRoom({
     decide: (channel, payload) => decide(channel, payload, guard),
     asWrite: writes.asWrite,
     onNewSop: (pkg) => versions.recordNewSop(pkg),
+    finishVersionWork: (tokens) => versions.finishVersionWork(tokens),
     beforeSopGoes: (pkg) => versions.beforeSopGoes(pkg),
     onSopDeleted: (lineageId) =>
       Promise.all([

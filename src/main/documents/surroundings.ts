@@ -4,6 +4,7 @@ import type { CapabilitiesView } from '../../shared/capabilities.ts';
 import type { Clock } from '../../shared/clock.ts';
 import type { StoredManifest, VersionHistoryEntry } from '../../shared/manifest.ts';
 import type { Preferences } from '../../shared/preferences.ts';
+import type { Failure } from '../../shared/reply.ts';
 import type { SendEvent } from '../gate/handle.ts';
 import type { AsWrite } from '../gate/running-writes.ts';
 import type { Files } from '../kit/files.ts';
@@ -54,6 +55,8 @@ export interface Surroundings {
   ): Promise<{ id: string; archived: boolean } | null>;
   /** Hears of each new SOP once it is in the library. Must not fail. */
   onNewSop?(pkg: string): Promise<void>;
+  /** Ends what was left half done on the versions of these SOPs; answers why it cannot. Takes locks. */
+  finishVersionWork?(tokens: string[]): Promise<Failure | null>;
   /** Before the last file of an SOP goes. The answer is called once the deletion has ended. */
   beforeSopGoes?(pkg: string): Promise<() => Promise<void>>;
   /** Hears that the last file of a lineage has gone. Must not fail. */

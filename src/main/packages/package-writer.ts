@@ -42,7 +42,7 @@ interface Deps {
   libraryRoot: () => string | null;
   files: Files;
   clock: Clock;
-  /** Runs before each package gets its name, so that whoever notes it knows of every one, whatever is cut off. */
+  /** Runs before each package gets its name, and may hold it back. Whoever notes it knows of every one, whatever is cut off. */
   willWrite?(written: Written): unknown;
 }
 
@@ -91,13 +91,9 @@ export function createPackageWriter({ reader, libraryRoot, files, clock, willWri
         async beforeRename(temporary) {
           await check?.(temporary);
           ({ mtimeMs: signature.mtimeMs, size: signature.size } = await files.stat(temporary));
+          const isNew = expected === 'absent';
+          await willWrite?.({ file: target, signature: { ...signature }, of: sourceOf(of), isNew });
           await assertUnchanged(target, expected);
-          await willWrite?.({
-            file: target,
-            signature: { ...signature },
-            of: sourceOf(of),
-            isNew: expected === 'absent',
-          });
         },
       });
       return signature;

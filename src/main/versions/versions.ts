@@ -96,6 +96,7 @@ export function createVersions({
       if (!around.documents.isAnyEditOpen()) await plans.finishAll();
       await lateSync.sweep();
     },
+    finishVersionWork: plans.finishFor,
     beforeSopGoes: (pkg: string) => beforeSopGoes(store(), plans, pkg),
     beforeHistoryGoes: lateSync.beforeHistoryGoes,
     backfillHistory: (tipManifest: StoredManifest, tipPath: string) =>

@@ -112,6 +112,7 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
     decide: gate.decide,
     asWrite: gate.asWrite,
     onNewSop: (pkg) => versions.recordNewSop(pkg),
+    finishVersionWork: (tokens) => versions.finishVersionWork(tokens),
     beforeSopGoes: (pkg) => versions.beforeSopGoes(pkg),
     onSopDeleted: (lineageId) =>
       Promise.all([

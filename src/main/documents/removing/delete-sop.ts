@@ -119,6 +119,8 @@ export function createSopDeleter(around: Surroundings, { resolution, folders, so
 
   return async function deleteSop(token: string): Promise<DeleteReply> {
     if (resolution.isLooseOpen(token)) return failure('This SOP is open in view-only mode and can’t be deleted.');
+    const unfinished = await around.finishVersionWork?.([token]);
+    if (unfinished) return unfinished;
     const operation = timing.start('delete');
     const reply = await timing
       .run(operation, () => sopLocks.run(token, () => deleteLocked(token)))

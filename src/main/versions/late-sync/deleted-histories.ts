@@ -9,7 +9,7 @@ import { detectPackageState } from '../../storage/cloud/sync-state.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
 import { entriesOf } from '../changes/change-log.ts';
-import { archivePackageInto } from '../lineage/archive.ts';
+import { slotFor } from '../lineage/archive.ts';
 import { archivedFileOf, type Siblings, seeVisible } from '../lineage/read-lineage.ts';
 import type { Store } from '../store.ts';
 
@@ -90,8 +90,9 @@ export function createDeletedHistories({ store, userDataDir }: { store(): Store;
       if (!source) continue;
       const isThere = archivedFileOf(store(), { lineage_id: lineageId }, versionId) !== null;
       if (!isThere && source.manifest.id === versionId && isWanted(source.manifest)) {
-        const put = await archivePackageInto(store(), { lineageId, versionId, source });
-        if (!put.ok) throw new Error(put.error);
+        const place = await slotFor(store(), { lineageId, versionId, source });
+        if (!place.ok) throw new Error(place.error);
+        await packages.replacePackage(place.slot, source, { expect: 'absent' });
         count++;
       }
       await files.rm(file, { force: true });

@@ -156,24 +156,23 @@ export const archiveTipVerbatim: typeof archiveTip = (store, tip) =>
     ['advanceReplay', 'commitReplay', 'restoreReplay'],
   );
 
-/** Copies any version into the archive of a lineage that it is about to join, also over the same state of it. */
-export async function archivePackageInto(
+/**
+ * The place in a lineage's archive of a version that is about to join it. The same state of it may lie there already, and
+ * be replaced; another one is first kept under an id of its own.
+ */
+export async function slotFor(
   store: Store,
   { lineageId, versionId, source }: { lineageId: string; versionId: string; source: Source },
-): Promise<Outcome<{ archivePath: string; existed: boolean }>> {
+): Promise<Outcome<{ slot: string; held: SeenPackage | null }>> {
   if (!isValidDocId(lineageId)) return refuse('archive', 'Invalid lineage id.');
   if (!isValidDocId(versionId)) return refuse('archive', 'Invalid version id.');
   const opened = await openSlot(store, lineageId, versionId);
   if (!opened.ok) return { ...opened, why: 'archive' };
-
   // The slot may hold this very version because a colleague has just made the next one.
   if (!(await isUnchanged(source))) throw changedElsewhere();
-  const { slot, held } = opened;
-  const existed = held !== null && (await compareFiles(source.file, slot)) === 'same';
-  if (held && !existed && !isSameState(held, await store.packages.seePackage(source.file)))
-    await keepEarlierCopy(store, held);
-  await store.packages.replacePackage(slot, source, { expect: held?.signature ?? 'absent' });
-  return { ok: true, archivePath: slot, existed };
+  const { held } = opened;
+  if (held && !isSameState(held, await store.packages.seePackage(source.file))) await keepEarlierCopy(store, held);
+  return opened;
 }
 
 /**

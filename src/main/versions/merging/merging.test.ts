@@ -5,7 +5,7 @@ import { sopsIn, startRoom, stepsSaying } from '../../../../test/support/documen
 import { startsPackage } from '../../../../test/support/sop-in-room.ts';
 import { readSop, writeSop } from '../../../../test/support/sop-package.ts';
 import { commandsIn, done, textsBelow, versionedLibrary } from '../../../../test/support/versioned-library.ts';
-import { failWith } from '../../../../test/support/watched-files.ts';
+import { failWith, systemError } from '../../../../test/support/watched-files.ts';
 
 const FIRST_LOG = { changelog: [{ version: '1.0', date: '2026-03-01', change: 'Initial document creation.' }] };
 
@@ -118,7 +118,7 @@ test('when the older file cannot be removed, it keeps its archive and the answer
 
 test('a merge that a colleague’s change made us give up can be made again', async () => {
   const { merge, room, restart, slot, k0, k1, o2 } = await twoSops();
-  room.set.onFileCall = failWith('EIO', ({ name, to }) => name === 'rename' && to === slot(k0, k1));
+  room.set.onFileCall = failWith('EIO', ({ to }) => to === slot(k0, k1));
   expect(await merge()).toMatchObject({ why: 'interrupted' });
   await room.packages.stampManifest(path.join(room.root, 'other.ostrel'), () => ({ overview: 'Theirs' }));
 
@@ -128,6 +128,28 @@ test('a merge that a colleague’s change made us give up can be made again', as
   expect(await after.chain(o2)).toHaveLength(5);
   expect(await after.room.open(o2)).toMatchObject({ overview: 'Theirs' });
 });
+
+test.each(['document-delete', 'version-delete-current'] as const)(
+  'an unmerge stands once it was answered, although an old file is in use, and %s follows',
+  async (then) => {
+    const { merge, ask, room, rows, o2 } = await twoSops();
+    done(await merge());
+    let inUse = '';
+    room.set.onFileCall = ({ name, file }) => {
+      if (name !== 'unlink' || !file.includes('versions')) return;
+      inUse ||= file;
+      if (file === inUse) throw systemError('EBUSY');
+    };
+    done(await ask('lineage-unmerge', { token: o2 }));
+    done(await (then === 'document-delete' ? ask(then, o2) : ask(then, { token: o2 })));
+    room.set.onFileCall = undefined;
+    await room.versions.settleLateSync();
+    await room.library.index.refresh();
+    expect((await rows()).map(({ title }) => title)).toEqual(
+      then === 'document-delete' ? ['keeper'] : ['other', 'keeper'],
+    );
+  },
+);
 
 test.each(['merge', 'unmerge'])(
   'a colleague’s new version in the middle of a merge leaves no trace of it (%s)',

@@ -1,9 +1,10 @@
-// Carries a plan out: the new files are made, then all are stamped with the current version last. Only then are the old
-// files removed, and nothing that can go wrong there undoes the rest.
+// Carries a plan out: all files are made, and then get their names, that of the current version last. Only then are the
+// old files removed, and nothing that can go wrong there undoes the rest.
 
 import { noted } from '../../kit/plan-trace.ts';
+import type { Source } from '../../packages/package-writer.ts';
 import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
-import { archivePackageInto } from '../lineage/archive.ts';
+import { slotFor } from '../lineage/archive.ts';
 import { isArchived } from '../lineage/read-lineage.ts';
 import {
   changedElsewhere,
@@ -19,6 +20,7 @@ import {
   wordedOr,
 } from '../store.ts';
 import { newFields, type Rewrite, type RewritePlan, revOf } from './rewrite-plan.ts';
+import type { Turns, Write } from './turns.ts';
 import { isPlaced, isThere, lineageAfter, lineageBefore, manifestAt, moves, type Placed } from './where.ts';
 
 export interface Tidied {
@@ -29,19 +31,6 @@ export interface Tidied {
 }
 
 const NOT_RECYCLED = 'The version could not be moved to the Recycle Bin. Nothing was deleted.';
-
-/** Until it is stamped such a copy belongs to its old lineage, and no reader of the new one takes notice of it. */
-async function copyIntoArchives(run: Store, plan: RewritePlan): Promise<number> {
-  let copied = 0;
-  for (const rewrite of plan.rewrites) {
-    if (!isPlaced(rewrite) || !moves(rewrite) || !isArchived(run, rewrite.to)) continue;
-    const copy = { lineageId: lineageAfter(plan, rewrite), versionId: rewrite.id, source: rewrite.from };
-    const made = await noted('archive', () => archivePackageInto(run, copy), rewrite.id);
-    if (!made.ok) throw new Refused(made);
-    if (!made.existed) copied++;
-  }
-  return copied;
-}
 
 /** A version that stays in its file may have been saved meanwhile, but not stamped by others. */
 async function isAsPlanned(run: Store, { id, from, to, over, rev }: Rewrite): Promise<boolean> {
@@ -56,13 +45,10 @@ async function assertStillAsPlanned(run: Store, { rewrites }: RewritePlan): Prom
   for (const rewrite of rewrites) if (!(await isAsPlanned(run, rewrite))) throw changedElsewhere();
 }
 
-/** In one write, and byte for byte where no field changes. */
-async function placeVisible({ packages }: Store, rewrite: Placed): Promise<void> {
+async function place(run: Store, rewrite: Placed, held: Source | null): Promise<void> {
   const { from, to, over } = rewrite;
-  const fields = newFields(rewrite);
-  const expect = over?.signature ?? 'absent';
-  if (Object.keys(fields).length === 0) return void (await packages.replacePackage(to, from, { expect }));
-  await packages.stampInto(to, { ...(await packages.seePackage(from.file)), ...from }, fields, expect);
+  const seen = { ...(await run.packages.seePackage(from.file)), ...from };
+  await run.packages.stampInto(to, seen, newFields(rewrite), (over ?? held)?.signature ?? 'absent');
 }
 
 function stamp(run: Store, rewrite: Placed): Promise<boolean> {
@@ -72,6 +58,14 @@ function stamp(run: Store, rewrite: Placed): Promise<boolean> {
   });
 }
 
+/** What lies in its place in the archive, if it goes there. */
+async function heldFor(run: Store, plan: RewritePlan, rewrite: Placed): Promise<Source | null> {
+  const version = { lineageId: lineageAfter(plan, rewrite), versionId: rewrite.id, source: rewrite.from };
+  const found = isArchived(run, rewrite.to) && moves(rewrite) ? await slotFor(run, version) : null;
+  if (found && !found.ok) throw new Refused(found);
+  return found?.held ?? null;
+}
+
 async function binLeaving(run: Store, { id, from }: Rewrite): Promise<void> {
   if (!(await isThere(run, from.file))) return;
   await noted('bin', () => recycleVersion(run, from.file), id).catch((error: unknown) => {
@@ -79,17 +73,22 @@ async function binLeaving(run: Store, { id, from }: Rewrite): Promise<void> {
   });
 }
 
-/** Answers how many versions were copied. When it fails, all that it has written can be taken back. */
-export async function carryOut(run: Store, plan: RewritePlan): Promise<number> {
-  const copied = await copyIntoArchives(run, plan);
-  const placed = plan.rewrites.filter(isPlaced);
-  await assertStillAsPlanned(run, plan);
-  for (const rewrite of placed) {
-    if (rewrite === placed.at(-1)) await assertStillAsPlanned(run, plan);
-    const isNewFile = moves(rewrite) && !isArchived(run, rewrite.to);
-    if (isNewFile) await noted('place', () => placeVisible(run, rewrite), rewrite.id);
-    else await noted('stamp', () => stamp(run, rewrite), rewrite.id);
+/** Answers how many versions are new in an archive. When it fails, all that it has written can be taken back. */
+export async function carryOut(run: Store, plan: RewritePlan, turns: Turns): Promise<number> {
+  const writes: Write[] = [];
+  let copied = 0;
+  for (const rewrite of plan.rewrites.filter(isPlaced)) {
+    const held = await heldFor(run, plan, rewrite);
+    if (!held && isArchived(run, rewrite.to) && moves(rewrite)) copied++;
+    const write = () =>
+      moves(rewrite)
+        ? noted('place', () => place(run, rewrite, held), rewrite.id)
+        : noted('stamp', () => stamp(run, rewrite), rewrite.id);
+    writes.push({ file: rewrite.to, write });
   }
+  await turns.take(writes, async (at) => {
+    if (at === 0 || at === writes.length - 1) await assertStillAsPlanned(run, plan);
+  });
   for (const rewrite of plan.rewrites) if (!isPlaced(rewrite)) await binLeaving(run, rewrite);
   return copied;
 }

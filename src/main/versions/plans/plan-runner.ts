@@ -25,6 +25,7 @@ import type { Surroundings } from '../surroundings.ts';
 import { carryOut, removeAllOld, type Tidied } from './carry-out.ts';
 import { type KeptPlan, newFields, planFolder, type Rewrite, type RewritePlan } from './rewrite-plan.ts';
 import { takeBack } from './take-back.ts';
+import { createTurns } from './turns.ts';
 import { isPlaced, isThere, lineageAfter, manifestAt, moves } from './where.ts';
 
 export type PlanRunner = ReturnType<typeof createPlanRunner>;
@@ -63,7 +64,12 @@ export function createPlanRunner(
   events: Pick<Events, 'happened' | 'recordPlacement'> & { beforeHistoryGoes(lineageId: string): Promise<void> },
 ) {
   const plans = () => planFolder(store(), userDataDir);
-  const runOf = (plan: KeptPlan) => startRun(store(), plan.written, (written) => plans().note(plan, written));
+  const runOf = (plan: KeptPlan, turns = createTurns()) =>
+    startRun(store(), plan.written, async (written) => {
+      // Before any has its name: on a full disk a note could fail as well.
+      await plans().note(plan, written);
+      await turns.pass(written.file);
+    });
 
   async function tell({ news = [], lineageIds }: RewritePlan): Promise<void> {
     for (const { event, payload } of news) await events.happened(event, payload);
@@ -137,8 +143,9 @@ export function createPlanRunner(
     const ids = planned.rewrites.map(({ id }) => id);
     const rewrites = planned.rewrites.map(asOwnFile(randomUUID()));
     const plan = await noted('keep-plan', () => plans().keep({ ...planned, rewrites }), ids);
-    const run = runOf(plan);
-    const progress = await carryOut(run, plan).then(
+    const turns = createTurns();
+    const run = runOf(plan, turns);
+    const progress = await carryOut(run, plan, turns).then(
       (copied) => finish(run, plan, copied),
       (error: unknown) => giveUp(run, plan, whyStopped(error)),
     );

@@ -41,11 +41,12 @@ These pictures are plain files: no application, window title or cursor was recor
 - A caption names a screen only when its name is legible.`;
 
 const PIECES = `- Each piece of it begins with its number, such as {12}. List in "from" of that step the numbers of all pieces whose content it carries, in whatever words or language. A number that you list nowhere tells that you left the piece out, and it is then put into the notes as it stands.
+- Say each piece once: what stands in the instruction does not stand in the notes as well.
 - Never copy the numbers into a text, and keep every figure, code and address as it is written.`;
 
 const REMARKS_BLOCK = `THE USER'S REMARKS
 A label may end with "the user's remark: …". The person who took the screenshot typed it there, mostly because no picture shows it. It is no label of the machine.
-- It belongs to that very step. When it says what to do there, it is the instruction. Otherwise it stands in that step's "notes", word for word.
+- It belongs to that very step. When it says what to do there, it is the instruction. What else it says stands in that step's "notes", word for word.
 - Never move it to another step, and never shorten it or leave it out.
 ${PIECES}`;
 

@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import path from 'node:path';
 import { expect, test } from 'vitest';
 import { maskBlurPhrases } from './blur-phrases.ts';
 import { findValue, readText, writtenText } from './find-value.ts';
@@ -62,6 +64,25 @@ test('in writing, a number or a name that differs in one letter is another one',
   const text = 'Johannesburg, 47110001, 4711000, Johanes, Anna Meierhoff';
   const { masked } = maskBlurPhrases(text, ['Johannes', '47110000', '471100', 'Anna Meier']);
   expect(masked).toBe(text);
+});
+
+/** Each is nearly, or across two words, in what the program's own pages say. */
+const NAMES_LIKE_WORDS = [
+  ...['Justin', 'Theresa', 'Isabel', 'Ingrid', 'Andrea', 'Amanda', 'Candice', 'Alison', 'Melanie', 'Stefan', 'Theo'],
+  ...['Ines', 'Iris', 'Tina', 'Edith', 'Arthur', 'Isolde', 'Hansen', 'Stepanov', 'Lindström', 'Weiß', 'Petersen'],
+  ...['Mark Twain', 'Rose Page', 'Will Stone', 'Bill Sopwith', 'Grant Review', 'Christian Field', 'August Lindner'],
+  ...['Marc Textor', 'Ruth Kemp', 'Anna Versionova'],
+];
+
+test('names that are like common words are not found in ordinary pages', () => {
+  const folder = path.join(import.meta.dirname, '../../docs');
+  const pages = readdirSync(folder).filter((name) => name.endsWith('.md'));
+  const lines = pages.flatMap((name) => readFileSync(path.join(folder, name), 'utf8').split('\n'));
+  for (const where of [writtenText(lines.join('\n')), ...lines.map((line) => readText(line))]) {
+    for (const name of NAMES_LIKE_WORDS) {
+      expect(findValue(where, name, true).map(([from, to]) => [name, where.text.slice(from, to)])).toEqual([]);
+    }
+  }
 });
 
 test('the longest phrase is masked first, and one of a single letter never', () => {

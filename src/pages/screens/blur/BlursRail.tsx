@@ -18,7 +18,7 @@ const HOW = Object.freeze({
   draft: 'Click Blur on a screenshot and drag a box, or type text above. Either is blurred on every screenshot.',
   empty: 'Type text above to blur it on every screenshot you take, or click Blur on a screenshot and drag a box.',
 });
-const WHOLE = 'Screenshots are sent whole. The frame on each is what its step will show.';
+const WHOLE = 'Screenshots are sent whole. A frame marks what the step will show.';
 const UPLOADS = 'Uploaded pictures and files are sent as they are.';
 
 export function BlursRail() {

@@ -19,7 +19,7 @@ async function countLibraryItems(root: string) {
 
 /** `steps` are what must follow a new root, in order. */
 export function wireLocation(core: Core, eventLog: EventLog, steps: readonly RootChangeStep[]) {
-  const { desktop, run, gate, accounts, library, shell } = core;
+  const { desktop, run, gate, accounts, library, shell, versions } = core;
   const { log, clock } = run;
   // None of these requests has to wait for the library's index.
   const { guardedHandle } = gate;
@@ -42,6 +42,7 @@ export function wireLocation(core: Core, eventLog: EventLog, steps: readonly Roo
     withoutWrites: (work, signal) =>
       gate.withoutWrites(() => eventLog.leaveLibrary({ isMoving: true }).then(work), signal),
     isShared: core.isSharedWithOthers,
+    beforeMove: () => gate.asWrite('what was left half done', versions.finishLeftPlans),
     afterCopy: ({ from, to }) => accounts.proofs.carry(from, to),
   });
   const location = { ...rootChange, markerDownloader, countLibraryItems };

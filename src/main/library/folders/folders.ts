@@ -133,6 +133,7 @@ export function createFolders({ root, onMoved, log, files = diskFiles }: Deps) {
     return relocate(folder, joinRel(parent.rel, path.basename(folder.abs)), whenTaken);
   }
 
+  /** Unlinks nothing but what the system itself leaves in every folder. */
   async function deleteFolder(rel: unknown): Promise<FolderReply> {
     const folder = await belowRoot(rel, 'deleted');
     if (!folder.ok) return folder;

@@ -38,6 +38,9 @@ export async function moveAcrossVolumes(source: string, target: string, files: F
     for (const { to, isFolder } of copied.toReversed()) await remove(to, isFolder).catch(() => {});
     return false;
   }
-  for (const { from, isFolder } of copied.toReversed()) await remove(from, isFolder);
+  for (const { from, isFolder, before } of copied.toReversed()) {
+    if (!isFolder && signatureChanged(before, await files.lstat(from))) throw new Error('changed while it was moved');
+    await remove(from, isFolder);
+  }
   return true;
 }

@@ -33,7 +33,7 @@ async function settle(area: Area, dir: string, stem: string): Promise<void> {
     const written = await writeProcessFile(fileOf(id), { ...copy, id }, { createOnly: true, files, clock });
     if (!written.ok) throw new Error(written.error);
   }
-  await area.files.unlink(fileOf(stem));
+  await area.trash(fileOf(stem));
 }
 
 /** Never fails. */

@@ -86,6 +86,7 @@ export function createUnitMover(
     return findings;
   }
 
+  /** An equal copy has lain in the record's new place since an earlier start; any other record goes to the Trash. */
   async function reapRecord(name: string): Promise<boolean> {
     const source = sourceOf(name);
     try {

@@ -43,6 +43,8 @@ export interface RootChangeDeps {
   withoutWrites<T>(work: () => Promise<T>, signal: AbortSignal): Promise<T>;
   /** Whether other people work in the open library. */
   isShared(): boolean;
+  /** Ends what was left half done in the library: notes of it name the files by their present places. */
+  beforeMove?(): Promise<unknown>;
   /** Runs when a move's copy is verified, before the switch. */
   afterCopy?: RootChangeStep;
   /** What must follow the new root, in order. */
@@ -107,6 +109,7 @@ export function createRootChange(deps: RootChangeDeps) {
 
   async function move(change: RootChange, news: MoveNews): Promise<RootChanged> {
     const shared = deps.isShared();
+    await deps.beforeMove?.();
     const manifest = await deps.withoutWrites(async () => {
       news.hear(null);
       const moved = await moveAndSwitch(change, news);

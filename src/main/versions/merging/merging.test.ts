@@ -1,9 +1,10 @@
-import { copyFileSync, existsSync, truncateSync } from 'node:fs';
+import { copyFileSync, existsSync, readdirSync, truncateSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { sopsIn, startRoom, stepsSaying } from '../../../../test/support/documents-room.ts';
 import { startsPackage } from '../../../../test/support/sop-in-room.ts';
 import { readSop, writeSop } from '../../../../test/support/sop-package.ts';
+import { putFiles } from '../../../../test/support/temp-folder.ts';
 import { commandsIn, done, textsBelow, versionedLibrary } from '../../../../test/support/versioned-library.ts';
 import { failWith, systemError } from '../../../../test/support/watched-files.ts';
 
@@ -179,6 +180,26 @@ test.each(['merge', 'unmerge'])(
     }
   },
 );
+
+test('a plan that an earlier release has left touches nothing, and is gone after the start', async () => {
+  const { room, home, restart, visible, k0, o0, o2 } = await twoSops();
+  const { signature } = await room.packages.seePackage(visible('other'));
+  const rewrite = {
+    id: o2,
+    from: { file: visible('other'), signature },
+    to: null,
+    rev: 0,
+    set: {},
+    unset: [],
+    was: {},
+  };
+  const folder = path.join(home, 'Ann', 'lineage-plans');
+  putFiles(folder, {
+    [`${k0}+${o0}.json`]: JSON.stringify({ root: room.root, lineageIds: [k0, o0], rewrites: [rewrite] }),
+  });
+  const after = await restart();
+  expect([await after.chains(), readdirSync(folder)]).toEqual([APART, []]);
+});
 
 test('the copies of an SOP follow it into a merge and out again', async () => {
   const { merge, ask, add, rows, history, k1, o0, o2 } = await twoSops();

@@ -5,7 +5,6 @@ import { type ReactNode, useState } from 'react';
 import { framingOf, wholeFraming } from '../../shared/framing.ts';
 import type { Mark } from '../../shared/marks.ts';
 import type { CropView } from '../../shared/sop-view.ts';
-import type { Size } from './lightbox/view.ts';
 import { MarkLayer } from './MarkLayer.tsx';
 import './PicturePlane.css';
 
@@ -20,20 +19,25 @@ interface PicturePlaneProps {
 }
 
 export function PicturePlane({ src, alt, cropHint, marks, onError, children }: PicturePlaneProps) {
-  const [size, setSize] = useState<Size | null>(null);
+  const [aspect, setAspect] = useState(0);
   // A picture that nobody has framed has no place before its shape is known.
-  const framing = framingOf(cropHint) ?? (size && wholeFraming(size.w, size.h));
+  const framing = framingOf(cropHint) ?? (aspect > 0 ? wholeFraming(aspect, 1) : null);
   const place = framing
     ? { transform: `scale(${1 / framing.width}) translate(${-framing.x * 100}%, ${-framing.y * 100}%)` }
     : { visibility: 'hidden' as const };
+  const measure = (image: HTMLImageElement | null) => {
+    if (image?.naturalWidth) setAspect(image.naturalWidth / image.naturalHeight);
+  };
   return (
     <span className="picture-plane" style={place}>
       <img
+        // One that the browser still holds is there at once.
+        ref={measure}
         src={src}
         alt={alt}
         loading="lazy"
         draggable={false}
-        onLoad={({ currentTarget: { naturalWidth: w, naturalHeight: h } }) => setSize({ w, h })}
+        onLoad={({ currentTarget }) => measure(currentTarget)}
         onError={onError}
       />
       {children}

@@ -6,7 +6,7 @@ import { markersIn } from '../../../shared/picture-markers.ts';
 import { numbersOf, type SourceLine, wordsOfLine } from '../../../shared/source-lines.ts';
 import { outlineOf, type Section, sectionsOf, withoutNumber } from '../../../shared/source-outline.ts';
 import type { ModelStep, ReadStep } from '../../shell/ai/model-sop.ts';
-import { type LeftOut, leftOut, piecesAtSteps, textOf } from '../../shell/ai/named-pieces.ts';
+import { type LeftOut, leftOut, pieceAt, textOf } from '../../shell/ai/named-pieces.ts';
 
 export type KeptStep = ModelStep & { is_section_header?: true };
 export type NumberedStep = ModelStep & Pick<ReadStep, 'from'>;
@@ -89,14 +89,14 @@ function stepsInOrder(sections: readonly number[]): Set<number> {
   return row;
 }
 
-function sectionsWith(steps: readonly NumberedStep[], lines: readonly SourceLine[], told: readonly number[]) {
+function sectionsWith(steps: readonly NumberedStep[], lines: readonly SourceLine[]) {
   const sections = sectionsOf(lines).map((section): Written => ({ ...section, steps: [] }));
   const sectionAt = new Map<number, number>();
   for (const [at, section] of sections.entries()) {
     const own = section.heading ? [section.heading, ...section.lines] : section.lines;
     for (const piece of own.flatMap(numbersOf)) sectionAt.set(piece, at);
   }
-  const origins = piecesAtSteps(steps, told).map((piece) => sectionAt.get(piece) ?? 0);
+  const origins = steps.map((step) => sectionAt.get(pieceAt(step)) ?? 0);
   const inOrder = stepsInOrder(origins);
   let here = 0;
   for (const [at, step] of steps.entries()) {
@@ -139,8 +139,9 @@ function withHeadings(sections: readonly Written[], steps: readonly NumberedStep
   const over = new Map<KeptStep, SourceLine[]>();
   for (const { heading, lines, first: step } of sections) {
     const isSaid = !heading || nameOf(heading) === title || (named.has(heading.first) && !hasHeadings);
-    // What stood under it may be told elsewhere. Over nothing at all it goes with the next.
-    if (!isSaid && (step || lines.length === 0)) waiting.push(heading);
+    // Of a purpose or a history that is told beside the steps, the heading says nothing more.
+    const isBeside = !step && lines.length > 0 && !lines.flatMap(numbersOf).some((number) => named.has(number));
+    if (!isSaid && !isBeside) waiting.push(heading);
     if (!step) continue;
     hasHeadings ||= waiting.length > 0;
     over.set(step, waiting.splice(0));
@@ -158,7 +159,7 @@ export async function keepSource(
   const steps = written.map((step) => ({ ...step }));
   const lostOf = lostIn(lines, steps, beside);
   await nextTurn();
-  const { sections, originOf } = sectionsWith(steps, lines, beside.pieces);
+  const { sections, originOf } = sectionsWith(steps, lines);
   const markers = new Set(steps.flatMap((step) => markersIn(textOf(step))));
   await nextTurn();
   const kept: Kept = { steps: [], beside: [], warnings: [], history: [] };

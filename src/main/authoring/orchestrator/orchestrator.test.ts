@@ -82,6 +82,13 @@ test.each<[ModelReply, string]>([
   await expect(write('Open the valve', model.setting)).rejects.toThrow(sentence);
 });
 
+test('the owner whom a document names is told also when the SOP has another author', async () => {
+  const answer = { author: 'Ines', elsewhere: [1], steps: [{ instruction: 'Open it.', from: [2] }] };
+  const model = await startScriptedModel(() => says(answer));
+  const sop = await write('Owner | Ines\n1. Open', model.setting);
+  expect(sop).toMatchObject({ author: 'Ada', overview: 'Owner: Ines' });
+});
+
 const TANK = 'Couper le courant\nVider le réservoir\nFermer la vanne\nSalut, Inès';
 
 test('the pieces that no step names are asked for, and their steps go to their places', async () => {

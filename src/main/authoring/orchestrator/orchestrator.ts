@@ -11,7 +11,7 @@ import type { LogLine } from '../../kit/log-file.ts';
 import { type Asker, askModel, isNoAnswer } from '../../shell/ai/ask-model.ts';
 import { extractJsonValue } from '../../shell/ai/json-value.ts';
 import { isWritten, type ModelSop, type ReadStep, readModelSop } from '../../shell/ai/model-sop.ts';
-import { forNumbers, piecesAtSteps, withNumbers } from '../../shell/ai/named-pieces.ts';
+import { forNumbers, pieceAt, withNumbers } from '../../shell/ai/named-pieces.ts';
 import { joined, type NumberedStep, stepsByRule } from './keep-source.ts';
 import { lengthOf, type Portion, splitIntoPortions, withoutScans } from './portions.ts';
 import * as prompts from './prompts.ts';
@@ -84,7 +84,7 @@ function withRecovered(steps: readonly NumberedStep[], recovered: readonly Numbe
   const all = [...steps];
   for (const step of recovered) {
     const piece = step.from.find((number) => missing.has(number)) ?? 0;
-    const places = piecesAtSteps(all);
+    const places = all.map(pieceAt);
     const nearest = Math.max(0, ...places.filter((place) => place <= piece));
     all.splice(places.lastIndexOf(nearest) + 1, 0, step);
   }

@@ -34,10 +34,15 @@ export async function putTogether(
   const earlier = new Set(history);
   const earlierLines = lines.filter((line) => numbersOf(line).some((number) => earlier.has(number)));
   const told = joined(title, overview, author, department, ...warnings, ...earlierLines.map(({ text }) => text));
+  const known = withKnownFacts(details, aim);
+  // The user may have set another author, and the SOP that an addition goes into has its own.
+  const names = joined(overview, ...(aim.isAddition ? [] : [known.author, known.department]));
+  const dropped = [author, department].filter((name) => !names.includes(name));
+  const isDropped = ({ kind, text }: SourceLine) => kind === 'fact' && dropped.some((name) => text.includes(name));
   const kept = await keepSource(lines, steps, {
     title: aim.isAddition ? '' : title,
     text: told,
-    pieces: elsewhere,
+    pieces: [...new Set(elsewhere).difference(new Set(lines.filter(isDropped).flatMap(numbersOf)))],
     history,
   });
 
@@ -46,7 +51,7 @@ export async function putTogether(
   const hasOverview = !aim.isAddition || elsewhere.some((number) => !inSteps.has(number));
   const ownHistory = joined(...earlierLines.map(wordsOfLine), ...kept.history);
   return {
-    ...withKnownFacts(details, aim),
+    ...known,
     overview: joined(hasOverview ? overview : '', ...kept.beside, aim.detectChangelog ? '' : ownHistory),
     warnings: [...new Set([...warnings, ...kept.warnings])],
     steps: numbered(kept.steps),

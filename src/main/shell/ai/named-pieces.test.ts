@@ -30,8 +30,8 @@ test.each([
   );
 });
 
-test('a step stands where the first piece is that it alone names', () => {
-  const steps = [step('A', [1, 2]), step('B', [1, 4]), step('C', [6])];
+test('a step stands at the piece that it names first', () => {
+  const steps = [step('A', [2, 1]), step('B', [4, 1]), step('C', [6])];
   expect(leftOut(['For both:', 'a', 'lost', 'b', 'lost', 'c'], steps).map((one) => one.step)).toEqual([0, 1]);
 });
 

@@ -8,7 +8,8 @@ export const PIECES_SCHEMA = Object.freeze({
   from: {
     type: 'array',
     items: { type: 'integer' },
-    description: 'The numbers of all pieces whose content this step carries, in its instruction or its notes.',
+    description:
+      'The numbers of all pieces whose content this step carries: first those of its instruction, then those of its notes.',
   },
   elsewhere: {
     type: 'array',
@@ -18,7 +19,7 @@ export const PIECES_SCHEMA = Object.freeze({
 });
 
 export const PIECES_RULE =
-  '- Each piece of the input begins with its number, such as {12}. Name each number where the content of its piece stands: in the list "from" of its step, or of several, and in "elsewhere" when it stands beside the steps. A number that you list nowhere tells that you left its content out: there should be none. Never copy the numbers into a text, and keep every figure, code and address as it is written.';
+  '- Each piece of the input begins with its number, such as {12}. Name each number where the content of its piece stands: in the list "from" of its step, or of several, and in "elsewhere" when it stands beside the steps. "from" begins with the piece that tells the instruction itself; those that stand in the notes follow. A number that you list nowhere tells that you left its content out: there should be none. Never copy the numbers into a text, and keep every figure, code and address as it is written.';
 
 type Naming = Pick<ReadStep, 'from'>;
 
@@ -48,14 +49,8 @@ const NOTHING: ModelStep = { instruction: '', notes: '', image_caption: '' };
 export const textOf = ({ instruction, notes, image_caption }: ModelStep): string =>
   `${instruction}\n${notes}\n${image_caption}`;
 
-/** The piece at which each step stands in the source: the first that it alone names. Others may lead to several steps. */
-export function piecesAtSteps(steps: readonly Naming[], elsewhere: readonly number[] = []): number[] {
-  const named = new Map<number, number>();
-  for (const number of [...elsewhere, ...steps.flatMap(({ from }) => from)]) {
-    named.set(number, (named.get(number) ?? 0) + 1);
-  }
-  return steps.map(({ from }) => from.find((number) => named.get(number) === 1) ?? from[0] ?? 0);
-}
+/** The piece at which a step stands in the source: it names first what its instruction says. */
+export const pieceAt = ({ from }: Naming): number => from[0] ?? 0;
 
 /** In the order of the source: the pieces that nobody names, and the named ones whose figures stand nowhere. */
 export function leftOut(
@@ -74,7 +69,7 @@ export function leftOut(
       else namedBy.set(piece, [at]);
     }
   }
-  const stepAt = new Map(piecesAtSteps(steps, elsewhere.pieces).map((piece, step) => [piece, step]));
+  const stepAt = new Map(steps.map((step, at) => [pieceAt(step), at]));
   const figuresOf = new Map<number, Set<string>>();
   function says(step: number, figure: string): boolean {
     const figures = figuresOf.get(step) ?? new Set(figuresIn(textOf(steps[step] ?? NOTHING)));

@@ -29,7 +29,8 @@ const ALSO_READ: Record<string, readonly string[]> = {
 };
 const MOST_SPELLINGS = 50;
 const SEARCHES_KEPT = 2000;
-const WRITTEN_KEPT = 200_000;
+/** In characters: an SOP with a very long text, too, is searched anew after each key. */
+const WRITTEN_KEPT = 2_000_000;
 
 /** Where a line or a column ends, as the offset in its text, and whether the picture ends there too. */
 export type TextEnds = ReadonlyMap<number, 'column' | 'picture'>;
@@ -56,15 +57,16 @@ const written = new Map<string, SearchedText>();
 let charactersKept = 0;
 
 export function writtenText(text: string): SearchedText {
-  const known = written.get(text) ?? searchedText(text, false, new Map());
-  if (written.has(text) || text.length > WRITTEN_KEPT) return known;
+  const known = written.get(text);
+  if (known) return known;
   charactersKept += text.length;
   if (charactersKept > WRITTEN_KEPT) {
     written.clear();
     charactersKept = text.length;
   }
-  written.set(text, known);
-  return known;
+  const searched = searchedText(text, false, new Map());
+  written.set(text, searched);
+  return searched;
 }
 
 function placesOf(piece: string, text: string): number[] {

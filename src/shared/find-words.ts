@@ -77,5 +77,6 @@ export function joinRanges(ranges: readonly TextRange[]): TextRange[] {
 
 /** The ranges are in order and don't overlap. */
 export function replaceRanges(text: string, ranges: readonly TextRange[], mask: string): string {
-  return ranges.reduceRight((result, [start, end]) => result.slice(0, start) + mask + result.slice(end), text);
+  const kept = [0, ...ranges.map(([, end]) => end)].map((from, at) => text.slice(from, ranges[at]?.[0]));
+  return kept.join(mask);
 }

@@ -118,5 +118,6 @@ export function lettersOf(text: string, kind: LetterKind): Letters {
     if (numbers) for (const each of charactersIn(numbers)) addCharacter(each, at, end);
     else addCharacter(character, at, end);
   }
-  return { text: letters.join(''), from, to, marks };
+  const count = letters.length;
+  return { text: letters.join(''), from: from.slice(0, count), to: to.slice(0, count), marks: marks.slice(0, count) };
 }

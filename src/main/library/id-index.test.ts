@@ -114,7 +114,7 @@ test('a saved file is read again by itself; anything else that a change brings t
     merge_layers: [{ seq: 1, consumed_lineage_id: 'M' }],
   });
   await changed('report');
-  expect([index.titles(), index.mergedLineages()]).toEqual([['Renamed'], ['L']]);
+  expect([index.titles(), index.lineagesMeaning('L')]).toEqual([['Renamed'], ['L', 'M']]);
   await changed('report', false);
   expect(index.titles()).toEqual(['Renamed', 'Other']);
 

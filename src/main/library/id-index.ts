@@ -172,7 +172,6 @@ export function createIdIndex({ root, readPackages, readPackage, homes, log }: D
     currents: (): Map<string, Readonly<Sibling>> =>
       new Map(tables.lineages.entries().map(([id, { preferred }]) => [id, preferred])),
     lineageIds: (): string[] => [...tables.lineages.keys()],
-    mergedLineages: (): string[] => [...tables.merged.keys()],
     /** By which processes may name the SOP: its own, and those that were merged into it and did not come back. */
     lineagesMeaning: (lineageId: string): string[] => [
       lineageId,

@@ -63,7 +63,7 @@ test('a draft that claims to be a published SOP is approved as one of its own', 
   await writeSop(await ann.fileOf(id), { id, title: 'Guide', version_pending: true, created_at: '2031', ...past });
   granted(await ann.approve(id));
   await ann.library.index.refresh();
-  expect([ann.library.index.currents().get(live)?.id, ann.library.index.mergedLineages()]).toEqual([live, []]);
+  expect([ann.library.index.currents().get(live)?.id, ann.library.index.lineagesMeaning(live)]).toEqual([live, [live]]);
   expect((await sopsIn(root)).map(({ manifest }) => manifest.lineage_id === live).sort()).toEqual([false, true]);
 });
 

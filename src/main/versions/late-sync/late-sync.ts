@@ -26,7 +26,7 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
   /** The caller holds the lineage's lock. */
   async function settleStrays(lineageId: string, files: readonly string[]): Promise<void> {
     for (const file of files) {
-      await settleStray(store(), file, lineageId, index.siblingsOf(lineageId)).then(
+      await settleStray(store(), file, lineageId).then(
         (moved) => moved && say(lineageId, 'a version that a sync client had put aside is in the history again'),
         (error: unknown) => say(lineageId, `a version that a sync client had put aside stays (${errorMessage(error)})`),
       );

@@ -3,30 +3,16 @@
 
 import path from 'node:path';
 import { docIdOrNull } from '../../packages/ids.ts';
-import type { SeenPackage } from '../../packages/package-reader.ts';
 import { detectPackageState } from '../../storage/cloud/sync-state.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
-import { moveIntoArchive } from '../lineage/archive.ts';
-import { type Siblings, seeVisible } from '../lineage/read-lineage.ts';
+import { moveIntoSlot } from '../lineage/archive.ts';
 import type { Store } from '../store.ts';
 
-/** The visible package that holds this version of the lineage. */
-export async function visibleVersion(
-  store: Store,
-  id: unknown,
-  lineageId: string,
-  siblings: Siblings,
-): Promise<SeenPackage | null> {
-  const visible = await seeVisible(store, lineageId, siblings);
-  return visible.find(({ manifest }) => manifest.id === id) ?? null;
-}
-
 /** Answers whether it was moved. The caller holds the lineage's lock. */
-export async function settleStray(store: Store, file: string, lineageId: string, siblings: Siblings): Promise<boolean> {
+export async function settleStray(store: Store, file: string, lineageId: string): Promise<boolean> {
   if (!(await detectPackageState(file)).materialized) return false;
   const stray = await store.packages.seePackage(file);
   const id = docIdOrNull(stray.manifest.id);
   if (id === null || id + OSTREL_EXT === path.basename(file) || stray.manifest.lineage_id !== lineageId) return false;
-  const visible = await visibleVersion(store, id, lineageId, siblings);
-  return (await moveIntoArchive(store, stray, { lineageId, visible })).ok;
+  return (await moveIntoSlot(store, stray)).ok;
 }

@@ -78,13 +78,9 @@ export async function compareFiles(a: string, b: string): Promise<'same' | 'diff
 }
 
 /** The new id comes from the bytes, so that a second try, or a second computer, keeps them only once. */
-async function keepUnderFreshId(
-  store: Store,
-  held: SeenPackage,
-  { folder = path.dirname(held.file), ...fields }: { folder?: string } & StoredManifest,
-): Promise<string> {
+async function keepUnderFreshId(store: Store, held: SeenPackage, fields: StoredManifest): Promise<string> {
   const id = asUuid(await digestOf(held.file));
-  const kept = path.join(folder, id + OSTREL_EXT);
+  const kept = path.join(path.dirname(held.file), id + OSTREL_EXT);
   if ((await manifestOrNull(store, kept))?.id === id) return id;
   const parent_version_id = docIdOrNull(held.manifest.parent_version_id);
   await store.packages.stampInto(kept, held, { id, parent_version_id, ...fields }, 'absent');
@@ -187,29 +183,15 @@ export async function giveWay(store: Store, archived: SeenPackage, visible: Seen
   return run.packages.seePackage(visible.file);
 }
 
-/**
- * Moves a version that lies where nothing looks for it into its slot in the lineage's archive. `visible` is the file
- * outside the archive that bears its id, if any. When that or the slot holds another state of it, both stay.
- */
-export async function moveIntoArchive(
-  store: Store,
-  version: SeenPackage,
-  { lineageId, visible }: { lineageId: string; visible: SeenPackage | null },
-): Promise<Outcome> {
+/** Moves a version that lies in its archive under another name into its slot. When that holds another state, both stay. */
+export async function moveIntoSlot(store: Store, version: SeenPackage): Promise<Outcome> {
   const run = startRun(store);
-  const id = textOr(version.manifest.id);
-  const opened = await openSlot(run, lineageId, id);
+  const { id, lineage_id } = version.manifest;
+  const opened = await openSlot(run, textOr(lineage_id), textOr(id));
   if (!opened.ok) return opened;
-  const { slot } = opened;
-  if (realPathOrNull(version.file) === slot) return { ok: true };
-  const held = visible ?? opened.held;
-  if (held && hasSameContent(version, held)) {
-    await removeSeen(run, version);
-    return { ok: true };
-  }
-  const fields = { lineage_id: lineageId };
-  if (held) await keepUnderFreshId(run, version, { ...fields, folder: path.dirname(slot), version_note: CROSSED_NOTE });
-  else await run.packages.stampInto(slot, version, fields, 'absent');
+  const { slot, held } = opened;
+  if (!held) await run.packages.replacePackage(slot, version, { expect: 'absent' });
+  else if (!hasSameContent(version, held)) await keepUnderFreshId(run, version, { version_note: CROSSED_NOTE });
   await removeSeen(run, version);
   return { ok: true };
 }

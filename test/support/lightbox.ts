@@ -2,7 +2,6 @@
 
 import type { Locator, Page } from 'playwright-core';
 import { button } from './locators.ts';
-import { LONG } from './patience.ts';
 
 /** In percent of the picture. */
 export type Place = [x: number, y: number];
@@ -59,8 +58,8 @@ export function lightboxOn(page: Page) {
     },
     async rotate() {
       await control('Rotate').click();
-      // It can be pressed again when the turn is over, which waits for the photo to be read.
-      await control('Rotate').click({ ...LONG, trial: true });
+      // It can be pressed again when the turn is over.
+      await control('Rotate').click({ trial: true });
     },
   };
 }

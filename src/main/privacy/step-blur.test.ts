@@ -74,6 +74,18 @@ describe('a capture', () => {
     },
   );
 
+  test('keeps a box that was drawn just before the program ended', async () => {
+    let rig = startBlurs();
+    for (const key of ['a', 'b']) await rig.shoot(key);
+    await rig.capture.open();
+    void rig.capture.give();
+    expect(await rig.capture.op(boxOn('a'))).toMatchObject({ ok: true });
+    rig = restart(rig);
+    expect(await rig.gateState()).toBe('blurring');
+    await untilGate(rig, 'clear');
+    expect(await redIn(rig.toSend())).toEqual([false, false]);
+  });
+
   test('that a build has used in part keeps what the used frames’ boxes hid', async () => {
     const rig = await capturing(['a', 'b']);
     await rig.capture.op(boxOn('a'));

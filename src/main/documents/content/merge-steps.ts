@@ -8,6 +8,7 @@ import { textOr, textOrNull, type Untested } from '../../../shared/plain.ts';
 import type { StepEdit } from '../../../shared/sop-view.ts';
 import { stepTexts } from '../../../shared/step-texts.ts';
 import type { LogLine } from '../../kit/log-file.ts';
+import { sideBySide } from '../../kit/side-by-side.ts';
 import { sanitizeBlurStrokes } from '../../packages/blur-strokes.ts';
 import { hasEditedImage, INLINE_IMAGE_FIELDS, imageMimeForPath } from '../../packages/step-image.ts';
 import { pictureIn } from '../working/working-area.ts';
@@ -28,6 +29,8 @@ interface MergedStep {
   photo: 'kept' | 'replaced' | 'cleared';
 }
 
+/** An edit may blur them all. */
+const PICTURES_AT_ONCE = 8;
 const OTHER_PICTURES = [...INLINE_IMAGE_FIELDS, 'edited_path', 'annotated_path'];
 
 const hidesOldPicture = (edit: Edit) => edit.blurred === true || edit.replaces_photo === true;
@@ -113,12 +116,13 @@ export function storedStepsById(manifest: StoredManifest): Map<unknown, StoredSt
 /** The manifest's new `steps`, and its new `original_frames` when it has any. */
 export async function mergeSteps(manifest: StoredManifest, edits: Edit[], store: PictureStore) {
   const stored = storedStepsById(manifest);
-  const merged: MergedStep[] = [];
+  const steps = await sideBySide(edits, PICTURES_AT_ONCE, (edit) =>
+    withSentPicture(withEditedFields(stored.get(edit.id) ?? {}, edit, store.wd), edit, store),
+  );
   let counted = 0;
-  for (const edit of edits) {
-    const step = await withSentPicture(withEditedFields(stored.get(edit.id) ?? {}, edit, store.wd), edit, store);
-    merged.push(withPhotoSettled({ ...step, step_number: step.is_section_header ? null : ++counted }, edit));
-  }
+  const merged = steps.map((step, at) =>
+    withPhotoSettled({ ...step, step_number: step.is_section_header ? null : ++counted }, edits[at] ?? {}),
+  );
   const frames = framesOf(manifest);
   return {
     steps: merged.map(({ step }) => step),

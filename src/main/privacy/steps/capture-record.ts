@@ -58,12 +58,15 @@ function searchResult(state: CaptureState, keys: string[], live?: LiveBlurs): un
   return isDone && Array.isArray(unread) ? unread : null;
 }
 
+/** Of a box whose screenshot was never open: no cover holds it. */
+const NOT_PLACED: Rect = [0, 0, Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
+
 /** Only a live session can tell that a box was switched off on its own photo, for that needs the photo's signature. */
 function wantedBoxes(blur: Blur, key: string, isLive: boolean): Rect[] {
   const places = blur.known.get(key) ?? [];
   if (blur.kind === 'text' || blur.key !== key) return places;
   const isOff = isLive && blur.off.get(key)?.boxes.some((box) => same(box, blur.box));
-  return isOff ? places : [blur.box, ...places];
+  return isOff ? places : [blur.drawn ? NOT_PLACED : blur.box, ...places];
 }
 
 export function captureBlurState(

@@ -159,3 +159,39 @@ test('a name typed in an older SOP, and boxes on a photo that is turned, stay ou
   expect(JSON.stringify([manifest, pdf.pages]) + logsOf(computer)).not.toMatch(NAME);
   expect(existsSync(path.join(computer.userData, 'blur'))).toBe(false);
 });
+
+test('a box, a turn and Done in one breath never show the name in the file, and every picture comes back after a kill', async () => {
+  const library = tempFolder();
+  const file = path.join(library, 'goods.ostrel');
+  const photos = await Promise.all([0, 1, 2, 3, 4, 5].map(orderScreen));
+  await writeSop(file, { title: 'Receive goods', steps: photos.map((picture) => ({ instruction: 'Look.', picture })) });
+  const computer = await newComputer({ library });
+  const program = await startSignedIn(computer);
+  const [{ button, edit }, box] = [screenOf(program.page), lightboxOn(program.page)];
+  const everSeen: string[] = [];
+  /** The steps whose order number can be read. */
+  async function readable(): Promise<number[]> {
+    const { manifest, pictures } = await readSop(file);
+    const shown = manifest.steps?.map((step) => pictures.get(step.frame_path ?? '') ?? Buffer.of()) ?? [];
+    const [first, ...others] = shown;
+    const texts = await textOn([await sharp(first).rotate(-90).toBuffer(), ...others]);
+    everSeen.push(...texts);
+    return texts.flatMap((text, at) => (text.includes('488171') ? [at + 1] : []));
+  }
+
+  await edit('Receive goods');
+  await box.open(1);
+  const [left, top, width, height] = SUPPLIER_BOX;
+  const at = (x: number, y: number): [number, number] => [(x / 480) * 100, (y / 270) * 100];
+  await box.draw('Blur', at(left, top), at(left + width, top + height));
+  await box.rotate();
+  await box.control('Done').click();
+  await button('Done').click();
+  await button('Edit').waitFor(LONG);
+  expect((await readable()).length).toBeLessThan(photos.length);
+  await program.kill();
+  const again = await computer.start();
+  await expect.poll(readable, LONG).toEqual([1, 2, 3, 4, 5, 6]);
+  expect(everSeen.join()).not.toMatch(NAME);
+  expect([again.faults, readdirSync(path.join(computer.userData, 'veiled'))]).toEqual([[], []]);
+});

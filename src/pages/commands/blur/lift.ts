@@ -29,9 +29,13 @@ function withoutVeils(doc: EditorDoc, images: Record<string, string>): { doc: Ed
   return { doc: lifted.length > 0 ? { ...doc, steps } : doc, lifted };
 }
 
+/** The SOPs that were seen with veils of another: a draft has been approved since, or an edit came back as a copy. */
+const claims = new WeakMap<App, Map<string, string>>();
+
 export async function refreshVeils(app: App, lifted: string[] = []): Promise<void> {
   const reply = await app.bridge.stepBlurVeils(lifted).catch(() => null);
-  if (reply?.ok) app.stores.blurs.setVeils(new Map(Object.entries(reply.veils)));
+  const sopOf = ([veil, sop]: [string, string]) => [veil, claims.get(app)?.get(veil) ?? sop] as const;
+  if (reply?.ok) app.stores.blurs.setVeils(new Map(Object.entries(reply.veils).map(sopOf)));
 }
 
 /** Each way gives the veils that are lifted; null when it was not the moment for it. */
@@ -122,6 +126,15 @@ export async function unveiled(app: App, sop: string): Promise<void> {
   const { blurs } = app.stores;
   const isVeiled = () => [...blurs.get().veils.values()].includes(sop);
   if (isVeiled()) await Promise.race([liftVeils(app), untilStore(blurs, () => !isVeiled())]);
+}
+
+/** To be called with every SOP that is shown. */
+export function claimVeils(app: App, sop: string, steps: readonly StepView[]): void {
+  const { veils } = app.stores.blurs.get();
+  const others = steps.map(idOf).filter((veil) => (veils.get(veil) ?? sop) !== sop);
+  if (others.length === 0) return;
+  claims.set(app, new Map([...(claims.get(app) ?? []), ...others.map((veil) => [veil, sop] as const)]));
+  void liftVeils(app);
 }
 
 /** Also those that the last run of the program left. */

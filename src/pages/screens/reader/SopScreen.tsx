@@ -1,11 +1,11 @@
 // The SOP on top of the reader's stack: a bar with what can be done, and below it the sheet, read or edited.
 
 import { ArrowLeft, Camera, Cloud, Droplet, History, Trash2, TriangleAlert } from 'lucide-react';
-import { useMemo } from 'react';
+import { useEffect, useMemo } from 'react';
 import { allDocs } from '../../../shared/listing.ts';
 import { shownTitle } from '../../../shared/manifest.ts';
 import type { StepView } from '../../../shared/sop-view.ts';
-import { veiledIn } from '../../commands/blur/lift.ts';
+import { claimVeils, veiledIn } from '../../commands/blur/lift.ts';
 import { useApp, useLibraryRights } from '../../commands/context.ts';
 import { beginEdit } from '../../commands/edit.ts';
 import { backFromReader } from '../../commands/process/open.ts';
@@ -36,6 +36,7 @@ import { useReading } from './use-reading.ts';
 import './SopScreen.css';
 
 const NOTICEABLE_WAIT_MS = 300;
+const NO_STEPS: readonly StepView[] = [];
 const STILL_A_DRAFT = 'This version is still a draft. It is finalized when someone edits it and leaves it.';
 
 function waitingKind({ held, pending_publish }: { held?: boolean; pending_publish?: boolean }) {
@@ -85,7 +86,7 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
         <div className="sop-main">
           {shown?.outdated && <OutdatedBanner error={shown.error} />}
           {older && <OlderBanner id={entry.id} versions={versions} />}
-          {!older && <VeiledBanner steps={shown?.doc.steps} />}
+          {!older && !detached && <VeiledBanner id={entry.id} steps={shown?.doc.steps} />}
           {(editing || shown) && !older && !detached && <DuplicateNotice id={entry.id} held={entry.held === true} />}
           <div className="sop-stage">
             <Desk editing={editing !== null}>
@@ -142,11 +143,14 @@ function OutdatedBanner({ error }: { error: string | undefined }) {
 }
 
 /** What is still being read for its blurs is hidden whole until then. */
-function VeiledBanner({ steps }: { steps: readonly StepView[] | undefined }) {
-  const { blurs, openSop } = useApp().stores;
+function VeiledBanner({ id, steps }: { id: string; steps: readonly StepView[] | undefined }) {
+  const app = useApp();
+  const { blurs, openSop } = app.stores;
   const veils = useStore(blurs, (state) => state.veils);
   const edited = useStore(openSop, ({ activeDoc }) => (veils.size > 0 ? activeDoc?.steps : undefined));
-  const count = veiledIn(veils, edited ?? steps ?? []);
+  const shown = edited ?? steps ?? NO_STEPS;
+  const count = veiledIn(veils, shown);
+  useEffect(() => claimVeils(app, id, shown), [app, id, shown]);
   if (count === 0) return null;
   return (
     <Banner

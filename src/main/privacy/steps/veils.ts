@@ -3,7 +3,7 @@
 // page has put them in the veil's place. Also the next start finds them.
 
 import { randomBytes } from 'node:crypto';
-import { mkdir, readFile, rm } from 'node:fs/promises';
+import { type FileHandle, mkdir, open, rm } from 'node:fs/promises';
 import path from 'node:path';
 import type { SavedBlur } from '../../../shared/blurs.ts';
 import type { Clock } from '../../../shared/clock.ts';
@@ -27,8 +27,9 @@ const GATHER_MS = 8000;
 interface KeptPhoto {
   key: string;
   id: string;
-  /** The clear picture's name in the folder. */
-  file: string;
+  /** Where its clear bytes lie in the edit's file, which holds them all: a file for each would take far longer. */
+  from: number;
+  bytes: number;
   isBrought?: boolean;
   /** The id of the picture that stands in the SOP for it; none where others are only compared with it. */
   veil?: string;
@@ -56,9 +57,9 @@ export type Veils = ReturnType<typeof createVeils>;
 const idOf = async (bytes: Uint8Array): Promise<string> => (await digestOfBytes(bytes)).slice(0, ID_LENGTH);
 
 function readPhoto(stored: unknown): KeptPhoto[] {
-  const { key, id, file, veil, turned, isBrought } = fieldsOf<KeptPhoto>(stored);
-  if (!/^[0-9a-f]{16}$/.test(textOr(file))) return [];
-  const photo = { key: textOr(key), id: textOr(id), file: textOr(file), isBrought: isBrought === true };
+  const { key, id, from, bytes, veil, turned, isBrought } = fieldsOf<KeptPhoto>(stored);
+  if (typeof from !== 'number' || typeof bytes !== 'number') return [];
+  const photo = { key: textOr(key), id: textOr(id), from, bytes, isBrought: isBrought === true };
   return [{ ...photo, veil: textOrNull(veil) ?? undefined, turned: isOneOf([1, 2, 3], turned) ? turned : undefined }];
 }
 
@@ -94,7 +95,7 @@ export function createVeils({ folder, clock, openApart }: VeilsDeps) {
     reading.get(name)?.end();
     reading.delete(name);
     await change(name, null);
-    await rm(path.join(folder, name), { recursive: true, force: true }).catch(() => {});
+    await rm(path.join(folder, name), { force: true }).catch(() => {});
   }
 
   /** Hides the first ones, and gives what stands for each. The disk holds all that is needed before this ends. */
@@ -105,26 +106,40 @@ export function createVeils({ folder, clock, openApart }: VeilsDeps) {
     compared: readonly PhotoItem[],
   ): Promise<Map<string, Buffer>> {
     const name = randomBytes(8).toString('hex');
-    const veils = new Map<string, Buffer>();
-    await mkdir(path.join(folder, name), { recursive: true, mode: 0o700 });
-
-    async function keep(item: PhotoItem): Promise<KeptPhoto[]> {
-      const bytes = await item.load();
-      const id = item.id ?? (await idOf(bytes));
-      // Of an edit before this one: there is nothing on it.
+    async function take(item: PhotoItem) {
+      const clear = await item.load();
+      const id = item.id ?? (await idOf(clear));
+      // A veil of an edit before this one: there is nothing on it.
       if (isVeil(id)) return [];
-      const photo = { key: item.key, id, file: randomBytes(8).toString('hex'), isBrought: item.isBrought };
-      await writeFileSafely(path.join(folder, name, photo.file), bytes, { mode: 0o600 });
-      if (compared.includes(item)) return [photo];
-      const veil = await nothingButHatch();
-      veils.set(item.key, veil);
-      return [{ ...photo, veil: await idOf(veil) }];
+      const veil = hidden.includes(item) ? await nothingButHatch() : undefined;
+      return [{ item, id, clear, veil, veilId: veil && (await idOf(veil)) }];
     }
-    const photos = (await sideBySide([...hidden, ...compared], 8, keep)).flat();
-    if (veils.size === 0) await drop(name);
-    else if (!(await change(name, { sop, since: clock.now(), blurs, photos })))
+    const taken = (await sideBySide([...hidden, ...compared], 8, take)).flat();
+    const veils = new Map(taken.flatMap(({ item, veil }) => (veil ? [[item.key, veil]] : [])));
+    if (veils.size === 0) return veils;
+
+    let end = 0;
+    const photos = taken.map(({ item: { key, isBrought }, id, clear, veilId }) => {
+      end += clear.length;
+      return { key, id, from: end - clear.length, bytes: clear.length, isBrought, veil: veilId };
+    });
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    async function write(file: FileHandle): Promise<void> {
+      for (const { clear } of taken) await file.writeFile(clear);
+    }
+    await writeFileSafely(path.join(folder, name), write, { mode: 0o600 });
+    if (!(await change(name, { sop, since: clock.now(), blurs, photos })))
       throw new Error('the clear pictures could not be kept');
     return veils;
+  }
+
+  async function clearOf(name: string, { from, bytes }: KeptPhoto): Promise<Buffer> {
+    const file = await open(path.join(folder, name));
+    try {
+      return (await file.read(Buffer.alloc(bytes), 0, bytes, from)).buffer;
+    } finally {
+      await file.close();
+    }
   }
 
   /** What the reader fails on gets a second try. */
@@ -137,16 +152,17 @@ export function createVeils({ folder, clock, openApart }: VeilsDeps) {
     if (known) return known.session;
     const opened = openApart(blurs);
     reading.set(name, { ...opened, isRetried: false });
-    const items = photos.map(({ file, ...photo }) => {
-      const clear = path.join(folder, name, file);
-      return { ...photo, name: clear, turned: undefined, load: () => readFile(clear) };
+    const items = photos.map((photo) => {
+      const { key, id, isBrought } = photo;
+      return { key, id, isBrought, name: id, load: () => clearOf(name, photo) };
     });
     void opened.session.setPhotos(items);
     return opened.session;
   }
 
-  async function pictureOf(name: string, session: StepBlur, { key, file, turned }: KeptPhoto): Promise<string> {
-    const bytes = (await session.bake(key))?.png ?? (await readFile(path.join(folder, name, file)));
+  async function pictureOf(name: string, session: StepBlur, photo: KeptPhoto): Promise<string> {
+    const { key, turned } = photo;
+    const bytes = (await session.bake(key))?.png ?? (await clearOf(name, photo));
     const picture = turned
       ? await (await loadSharp())(bytes)
           .rotate(90 * turned)

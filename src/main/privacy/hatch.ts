@@ -3,6 +3,7 @@
 
 import { randomBytes } from 'node:crypto';
 import { setImmediate as giveWay } from 'node:timers/promises';
+import { crc32 } from 'node:zlib';
 import { HATCH_PERIOD, HATCH_WIDTH, hatchColours } from '../../shared/hatch.ts';
 import { pixelRect, type Rect, type Size } from '../../shared/rects.ts';
 import { loadSharp } from '../pictures/load-sharp.ts';
@@ -79,12 +80,25 @@ export async function blurStill(png: Buffer, boxes: readonly Rect[]): Promise<Bu
   return encode(picture);
 }
 
-/** A picture that shows nothing. No two are equal, so that each can be told by its bytes. */
-export async function nothingButHatch({ w, h }: Size = { w: 480, h: 270 }): Promise<Buffer> {
+const PNG_END_BYTES = 12;
+const hatches = new Map<string, Promise<Buffer>>();
+
+async function hatchOf({ w, h }: Size): Promise<Buffer> {
   const picture: Raw = { w, h, channels: 3, data: Buffer.alloc(w * h * 3) };
   await paint(picture, [0, 0, w, h], [205, 205, 205]);
-  for (const [at, byte] of randomBytes(32).entries()) picture.data[at] = (picture.data[at] ?? 0) ^ (byte & 15);
   return encode(picture);
+}
+
+/** A picture that shows nothing. No two are equal, so that each can be told by its bytes: it has a chunk of its own. */
+export async function nothingButHatch({ w, h }: Size = { w: 480, h: 270 }): Promise<Buffer> {
+  const made = hatches.get(`${w} ${h}`) ?? hatchOf({ w, h });
+  hatches.set(`${w} ${h}`, made);
+  const png = await made;
+  const content = Buffer.concat([Buffer.from('veIl'), randomBytes(16)]);
+  const [length, check] = [Buffer.alloc(4), Buffer.alloc(4)];
+  length.writeUInt32BE(content.length - 4);
+  check.writeUInt32BE(crc32(content));
+  return Buffer.concat([png.subarray(0, -PNG_END_BYTES), length, content, check, png.subarray(-PNG_END_BYTES)]);
 }
 
 /** The PNG under one hatch, but for the boxes. */

@@ -17,7 +17,6 @@ import {
   type GivenPhoto,
   ID_LENGTH,
   isSettled,
-  isToken,
   newToken,
   type PhotoItem,
   type SessionState,
@@ -182,9 +181,8 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     const given = [...state.given.values()];
     await Promise.all(naming);
     return given.flatMap(({ token }) => {
-      const kin = state.kin.kinOf(token);
-      const [from, back] = kin.find(([id]) => isOne(id)) ?? [];
-      const id = kin.find(([other, quarters]) => quarters === 0 && !isToken(other))?.[0];
+      const [from, back] = state.kin.kinOf(token).find(([id]) => isOne(id)) ?? [];
+      const id = state.kin.nameOf(token);
       return from && back && id ? [{ from, id, quarters: 4 - back }] : [];
     });
   }

@@ -1,5 +1,7 @@
 // Which pictures show the same thing, and how each of them lies: a turn makes another picture of it.
 
+import { isToken } from './state.ts';
+
 export type Kin = ReturnType<typeof createKin>;
 
 const quarter = (turns: number) => ((turns % 4) + 4) % 4;
@@ -25,6 +27,8 @@ export function createKin() {
     /** With the turns that lead to each. */
     kinOf: (picture: string) =>
       [...groupOf(picture).keys()].map((kin) => [kin, turnsBetween(picture, kin) ?? 0] as const),
+    /** The digest of the picture that a token stands for, once it is known. */
+    nameOf: (token: string) => [...groupOf(token).keys()].find((id) => !isToken(id) && turnsBetween(token, id) === 0),
     link(from: string, to: string, quarters: number): void {
       const [known, joining] = [groupOf(from), groupOf(to)];
       if (known === joining) return;

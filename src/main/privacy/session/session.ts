@@ -164,7 +164,7 @@ export function createStepBlur(deps: StepBlurDeps) {
       const given = state.given.get(key);
       if (!given) return [];
       const { item, photo } = given;
-      const id = item.id ?? photo?.id;
+      const id = item.id ?? photo?.id ?? state.kin.nameOf(given.token);
       // A save may have removed the file since.
       const load = () => item.load().catch((error) => (photo ? readFile(photo.png) : Promise.reject(error)));
       return [{ ...item, id, load, isBrought: item.isBrought || state.brought.has(id ?? '') }];

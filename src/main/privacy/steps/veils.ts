@@ -2,13 +2,12 @@
 // hide on them. The clear ones wait here, in a folder for this computer's user alone, until they have been read and the
 // page has put them in the veil's place. Also the next start finds them.
 
-import { randomBytes } from 'node:crypto';
+import { createHash, randomBytes } from 'node:crypto';
 import { type FileHandle, mkdir, open, rm } from 'node:fs/promises';
 import path from 'node:path';
 import type { SavedBlur } from '../../../shared/blurs.ts';
 import type { Clock } from '../../../shared/clock.ts';
 import { fieldsOf, isOneOf, listOf, textOr, textOrNull } from '../../../shared/plain.ts';
-import { digestOfBytes } from '../../kit/file-digest.ts';
 import { sideBySide } from '../../kit/side-by-side.ts';
 import { createStateFile } from '../../kit/state-file.ts';
 import { writeFileSafely } from '../../kit/write-file.ts';
@@ -26,7 +25,8 @@ const GATHER_MS = 8000;
 
 interface KeptPhoto {
   key: string;
-  id: string;
+  /** Where it was known. */
+  id?: string | undefined;
   /** Where its clear bytes lie in the edit's file, which holds them all: a file for each would take far longer. */
   from: number;
   bytes: number;
@@ -54,12 +54,12 @@ export interface VeilsDeps {
 
 export type Veils = ReturnType<typeof createVeils>;
 
-const idOf = async (bytes: Uint8Array): Promise<string> => (await digestOfBytes(bytes)).slice(0, ID_LENGTH);
+const idOf = (veil: Buffer): string => createHash('sha256').update(veil).digest('hex').slice(0, ID_LENGTH);
 
 function readPhoto(stored: unknown): KeptPhoto[] {
   const { key, id, from, bytes, veil, turned, isBrought } = fieldsOf<KeptPhoto>(stored);
   if (typeof from !== 'number' || typeof bytes !== 'number') return [];
-  const photo = { key: textOr(key), id: textOr(id), from, bytes, isBrought: isBrought === true };
+  const photo = { key: textOr(key), id: textOrNull(id) ?? undefined, from, bytes, isBrought: isBrought === true };
   return [{ ...photo, veil: textOrNull(veil) ?? undefined, turned: isOneOf([1, 2, 3], turned) ? turned : undefined }];
 }
 
@@ -107,21 +107,19 @@ export function createVeils({ folder, clock, openApart }: VeilsDeps) {
   ): Promise<Map<string, Buffer>> {
     const name = randomBytes(8).toString('hex');
     async function take(item: PhotoItem) {
-      const clear = await item.load();
-      const id = item.id ?? (await idOf(clear));
       // A veil of an edit before this one: there is nothing on it.
-      if (isVeil(id)) return [];
+      if (item.id && isVeil(item.id)) return [];
       const veil = hidden.includes(item) ? await nothingButHatch() : undefined;
-      return [{ item, id, clear, veil, veilId: veil && (await idOf(veil)) }];
+      return [{ item, clear: await item.load(), veil }];
     }
     const taken = (await sideBySide([...hidden, ...compared], 8, take)).flat();
     const veils = new Map(taken.flatMap(({ item, veil }) => (veil ? [[item.key, veil]] : [])));
     if (veils.size === 0) return veils;
 
     let end = 0;
-    const photos = taken.map(({ item: { key, isBrought }, id, clear, veilId }) => {
+    const photos = taken.map(({ item: { key, id, isBrought }, clear, veil }) => {
       end += clear.length;
-      return { key, id, from: end - clear.length, bytes: clear.length, isBrought, veil: veilId };
+      return { key, id, from: end - clear.length, bytes: clear.length, isBrought, veil: veil && idOf(veil) };
     });
     await mkdir(folder, { recursive: true, mode: 0o700 });
     async function write(file: FileHandle): Promise<void> {
@@ -153,8 +151,8 @@ export function createVeils({ folder, clock, openApart }: VeilsDeps) {
     const opened = openApart(blurs);
     reading.set(name, { ...opened, isRetried: false });
     const items = photos.map((photo) => {
-      const { key, id, isBrought } = photo;
-      return { key, id, isBrought, name: id, load: () => clearOf(name, photo) };
+      const { key, id, from, isBrought } = photo;
+      return { key, id, isBrought, name: `${from}`, load: () => clearOf(name, photo) };
     });
     void opened.session.setPhotos(items);
     return opened.session;

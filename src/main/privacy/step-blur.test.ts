@@ -331,6 +331,8 @@ describe('the pictures of an SOP', () => {
     await Promise.all([taken, rig.shutDown()]);
 
     const again = startBlurs(rig.home);
+    // The reader fails on each of them once.
+    again.reader.before = () => Object.assign(again.reader, { mood: again.reader.reads > 2 ? 'reads' : 'fails' });
     const left = await again.ask('step-blur-veils', { lifted: [] });
     const veils = Object.keys((left.ok && left.veils) || {});
     expect(left).toEqual({ ok: true, veils: Object.fromEntries(veils.map((veil) => [veil, 'copy'])) });

@@ -141,12 +141,15 @@ export function createVeils({ folder, clock, openApart }: VeilsDeps) {
   }
 
   /** What the reader fails on gets a second try. */
+  function retry(name: string): void {
+    const known = reading.get(name);
+    if (!known || known.isRetried || !known.session.allRead()) return;
+    known.isRetried = true;
+    known.session.reread();
+  }
+
   function read(name: string, { blurs, photos }: Left): StepBlur {
     const known = reading.get(name);
-    if (known && !known.isRetried && known.session.allRead()) {
-      known.isRetried = true;
-      known.session.reread();
-    }
     if (known) return known.session;
     const opened = openApart(blurs);
     reading.set(name, { ...opened, isRetried: false });
@@ -189,23 +192,28 @@ export function createVeils({ folder, clock, openApart }: VeilsDeps) {
       );
       const sessions = new Map<string, StepBlur>();
       for (const { name, left } of wanted) sessions.set(name, read(name, left));
-      const isReady = ({ name, photo }: (typeof wanted)[number]) =>
-        sessions.get(name)?.given(photo.key) && !sessions.get(name)?.uncertain().includes(photo.key);
+      const isUnread = ({ name, photo }: (typeof wanted)[number]) => sessions.get(name)?.unread().includes(photo.key);
+      const isReady = (one: (typeof wanted)[number]) =>
+        !sessions.get(one.name)?.uncertain().includes(one.photo.key) &&
+        (!isUnread(one) || reading.get(one.name)?.isRetried);
       const end = clock.elapsed() + GATHER_MS;
-      while (!wanted.every(isReady) && clock.elapsed() < end) await clock.sleep(LOOK_EVERY_MS);
+      while (!wanted.every(isReady) && clock.elapsed() < end) {
+        for (const name of sessions.keys()) retry(name);
+        await clock.sleep(LOOK_EVERY_MS);
+      }
       const ready = wanted.filter(isReady);
       const pictures = await sideBySide(ready, 2, async ({ name, photo }) => {
         const session = sessions.get(name);
         return session ? [[photo.veil, await pictureOf(name, session, photo)] as const] : [];
       });
-      const isUnread = ({ name, photo }: (typeof wanted)[number]) => sessions.get(name)?.unread().includes(photo.key);
       return { images: Object.fromEntries(pictures.flat()), unread: ready.filter(isUnread).length };
     },
 
     /** Their SOP shows them again. */
     async lifted(veils: readonly string[]): Promise<void> {
       for (const [name, left] of record.get()) {
-        const photos = left.photos.filter(({ veil = '' }) => !veils.includes(veil));
+        const back = left.photos.flatMap(({ veil = '', from }) => (veils.includes(veil) ? [from] : []));
+        const photos = left.photos.filter(({ from }) => !back.includes(from));
         if (photos.length === left.photos.length) continue;
         await (photos.some(({ veil }) => veil) ? change(name, { ...left, photos }) : drop(name));
       }

@@ -87,7 +87,7 @@ export function createResolution(around: Surroundings, downloads: Downloads) {
 
   async function missingDocumentReply(token: string): Promise<LoadFailure> {
     const file = await lastKnownFile(token);
-    return file !== null && (await detectPackageState(file)).syncing ? NOT_DOWNLOADED : failure(NOT_FOUND);
+    return file !== null && (await detectPackageState(file)).syncing ? NOT_DOWNLOADED : failure(NOT_FOUND, 'not-found');
   }
 
   /** Null for a loose open, and whenever it cannot be told. */

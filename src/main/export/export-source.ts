@@ -2,6 +2,7 @@
 
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
+import { errorCode } from '../../shared/errors.ts';
 import type { StoredManifest } from '../../shared/manifest.ts';
 import { textOr } from '../../shared/plain.ts';
 import { type Failure, failure, type Reply } from '../../shared/reply.ts';
@@ -15,7 +16,6 @@ import type { Library } from '../library/library.ts';
 import { deriveStem, stemOfPackage } from '../packages/ids.ts';
 import type { Packages } from '../packages/packages.ts';
 import { removeFolder } from '../packages/working-folder.ts';
-import { NO_SUCH_VERSION } from '../versions/history/history-requests.ts';
 import type { Versions } from '../versions/versions.ts';
 
 export interface ExportSource {
@@ -48,7 +48,7 @@ export function createExportSources({ documents, library, packages, versions, wo
     versionId: string,
   ): Promise<Located> {
     const located = await versions.locateVersion(token, versionId);
-    if (!located.ok) return located.error === NO_SUCH_VERSION ? NOT_EXPORTABLE : located;
+    if (!located.ok) return located.code === 'no-such-version' ? NOT_EXPORTABLE : located;
     if (!located.isPriorVersion) return NOT_EXPORTABLE;
     const file = located.pkg;
     const found = await packages.readManifest(file).catch(() => null);
@@ -84,7 +84,7 @@ export function createExportSources({ documents, library, packages, versions, wo
       const { doc } = await packages.openPackage(found.file, wd);
       return { ok: true, doc, wd, nameStem: found.nameStem };
     } catch (error) {
-      return failure(sentenceFor(error, 'open'));
+      return failure(sentenceFor(error, 'open'), errorCode(error));
     }
   }
 

@@ -1,14 +1,16 @@
 // The failures of a disk that a person can do something about, each in one sentence without codes or paths.
 
 import { errorCode } from '../../shared/errors.ts';
+import { isOneOf } from '../../shared/plain.ts';
 import { BUSY_MESSAGE, isBusy, READONLY_MESSAGE } from './busy-retry.ts';
 
+export const DISK_FULL_CODES = ['ENOSPC', 'EDQUOT'] as const;
 export const DISK_FULL = 'There isn’t enough free space on the disk. Free some space and try again.';
 
 /** Null for any other failure. */
 export function diskSentenceFor(error: unknown): string | null {
   const code = errorCode(error);
-  if (code === 'ENOSPC' || code === 'EDQUOT') return DISK_FULL;
+  if (isOneOf(DISK_FULL_CODES, code)) return DISK_FULL;
   if (code === 'EREADONLY' || code === 'EROFS') return READONLY_MESSAGE;
   return isBusy(error) ? BUSY_MESSAGE : null;
 }

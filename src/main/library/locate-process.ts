@@ -31,7 +31,9 @@ export async function locateProcessPath({ root, slug, folderRel }: Named): Promi
   }
   const abs = path.join(folder.abs, name);
   const found = await fs.lstat(abs).catch(() => null);
-  return found?.isFile() ? { ok: true, abs, slug, folderRel: folder.rel } : failure('That process no longer exists.');
+  return found?.isFile()
+    ? { ok: true, abs, slug, folderRel: folder.rel }
+    : failure('That process no longer exists.', 'gone');
 }
 
 /** For changes: the file must still hold the process that the page means. */
@@ -40,5 +42,5 @@ export async function locateProcessForOp(named: Named & { id: unknown }): Promis
   const location = await locateProcessPath(named);
   if (!location.ok) return location;
   const read = await readProcessFile(location.abs);
-  return read.ok && read.process.id === named.id ? location : failure('That process could not be found.');
+  return read.ok && read.process.id === named.id ? location : failure('That process could not be found.', 'gone');
 }

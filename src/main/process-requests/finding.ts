@@ -1,7 +1,7 @@
 // Finds process files: the one that a request names, and those that use an SOP.
 
 import path from 'node:path';
-import { isOneOf, textOr, type Untested } from '../../shared/plain.ts';
+import { textOr, type Untested } from '../../shared/plain.ts';
 import { isSopStep, type Process } from '../../shared/process.ts';
 import { failure, type Reply } from '../../shared/reply.ts';
 import type { ContainingProcess, ProcessPlace } from '../../shared/requests/processes.ts';
@@ -20,7 +20,6 @@ export type FoundProcess = Reply<{ abs: string; slug: string; folderRel: string;
 
 export const SAYS = Object.freeze({
   gone: 'That process no longer exists.',
-  another: 'That process could not be found.',
   unreadable: 'That process could not be read.',
   foreignFolder: 'That folder is not in the library.',
 });
@@ -42,7 +41,7 @@ export function createFinder({ library, root, platform }: Surroundings) {
     locateAt: (place: Untested<ProcessPlace>) => Promise<ProcessLocation>,
   ): Promise<ProcessLocation> {
     const location = await confined(await locateAt(place));
-    if (location.ok || !isOneOf([SAYS.gone, SAYS.another], location.error) || !isValidDocId(place.id)) return location;
+    if (location.ok || location.code !== 'gone' || !isValidDocId(place.id)) return location;
     const named = path.join(root(), textOr(place.folderRel), textOr(place.slug) + PROCESS_EXT);
     if (await isSymlinkAsync(named)) return location;
     const ordinary = ordinaryNameFor(named);

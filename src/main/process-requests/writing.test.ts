@@ -27,7 +27,9 @@ import { buildProcessSave, formOfProcess, newNoteStep } from '../../pages/rules/
 import type { ProcessPlace } from '../../shared/requests/processes.ts';
 import { TOO_MANY_STEPS } from '../processes/rebase-steps.ts';
 import { PROCESS_READ_ONLY_MESSAGE } from '../processes/serialize-process.ts';
-import { CHANGED_ELSEWHERE } from './writing.ts';
+import { changedElsewhere, OVERTAKEN } from './writing.ts';
+
+const CHANGED_ELSEWHERE = changedElsewhere().message;
 
 async function start() {
   const home = tempFolder();
@@ -74,7 +76,7 @@ test('of two updates from one opening, one is written', async () => {
   const sent = await edited(writeProcess(root, 'week'));
   const replies = await Promise.all(['One', 'Two'].map((title) => ask('process-update', { ...sent, title })));
   const written = replies.findIndex(({ ok }) => ok);
-  expect(replies[1 - written]).toEqual({ ok: false, error: CHANGED_ELSEWHERE, overtaken: true });
+  expect(replies[1 - written]).toMatchObject({ ok: false, error: CHANGED_ELSEWHERE, code: OVERTAKEN, overtaken: true });
   expect(readProcess(root, 'week').title).toBe(['One', 'Two'][written]);
 });
 
@@ -91,7 +93,7 @@ test.each([
   const { room, root, ask, edited, processFiles } = await start();
   const sent = await edited(writeProcess(root, 'week'));
   room.set.onFileCall = ({ name, writes }) => void (name === 'open' && writes && meddle(root));
-  expect(await ask('process-update', sent)).toEqual({ ok: false, error, overtaken: true });
+  expect(await ask('process-update', sent)).toMatchObject({ ok: false, error, overtaken: true });
   expect(processFiles().map(() => readProcess(root, 'week').updated_at)).toEqual(marks);
 });
 
@@ -189,12 +191,15 @@ test('5,000 steps are saved, one more is refused, and a file with more is never 
   const { root, ask, edited } = await start();
   const notes = (length: number) => Array.from({ length }, (_, at) => noteStep(`${at}`));
   const sent = await edited(writeProcess(root, 'week', { steps: [{ type: 'video' }] }));
-  expect(await ask('process-update', { ...sent, steps: notes(5000) })).toEqual({ ok: false, error: TOO_MANY_STEPS });
-  expect(await ask('process-save', { steps: notes(5001) })).toEqual({ ok: false, error: TOO_MANY_STEPS });
+  expect(await ask('process-update', { ...sent, steps: notes(5000) })).toMatchObject({
+    ok: false,
+    error: TOO_MANY_STEPS,
+  });
+  expect(await ask('process-save', { steps: notes(5001) })).toMatchObject({ ok: false, error: TOO_MANY_STEPS });
   expect(await ask('process-save', { steps: notes(5000) })).toMatchObject({ ok: true, slug: 'untitled' });
 
   const tooLong = await edited(writeProcess(root, 'long', { steps: notes(5001) }));
-  expect(await ask('process-update', tooLong)).toEqual({ ok: false, error: PROCESS_READ_ONLY_MESSAGE });
+  expect(await ask('process-update', tooLong)).toMatchObject({ ok: false, error: PROCESS_READ_ONLY_MESSAGE });
 });
 
 test('a move takes the next free name, and a deleted process goes to the bin', async () => {

@@ -2,7 +2,8 @@
 
 import path from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { textOr, type Untested } from '../../shared/plain.ts';
+import { codedError } from '../../shared/errors.ts';
+import { isOneOf, textOr, type Untested } from '../../shared/plain.ts';
 import type { Process } from '../../shared/process.ts';
 import { failure, type Reply } from '../../shared/reply.ts';
 import type {
@@ -25,9 +26,11 @@ import { createAdmitter } from './admitting.ts';
 import { type Finder, SAYS } from './finding.ts';
 import type { Surroundings } from './surroundings.ts';
 
-export const CHANGED_ELSEWHERE =
+/** Of a process that somebody else has changed, or taken away, since it was read. */
+export const OVERTAKEN = 'overtaken';
+const CHANGED_ELSEWHERE =
   'This process changed somewhere else while it was open, so it wasn’t saved over. Your edits are still on screen — close it and open it again to keep working.';
-const OVERTAKEN: string[] = [CHANGED_ELSEWHERE, SAYS.gone, SAYS.another];
+export const changedElsewhere = () => codedError(OVERTAKEN, CHANGED_ELSEWHERE);
 
 const savedAs = ({ id }: Process, slug: string, folder: string): ProcessSaveReply => ({
   ok: true,
@@ -78,12 +81,12 @@ export function createWriter({ library, documents, review, root, trash, files, c
   async function requireUnchanged(file: string, prior: Process): Promise<void> {
     const read = await readProcessFile(file);
     if (read.ok && isDeepStrictEqual(read.process, prior)) return;
-    throw new Error((await pathExists(file, files)) ? CHANGED_ELSEWHERE : SAYS.gone);
+    throw (await pathExists(file, files)) ? changedElsewhere() : codedError('gone', SAYS.gone);
   }
 
   async function update(sent: Untested<ProcessUpdatePayload>): Promise<ProcessUpdateReply> {
     const reply = await updateInTurn(sent);
-    return reply.ok || !OVERTAKEN.includes(reply.error) ? reply : { ...reply, overtaken: true };
+    return !reply.ok && isOneOf([OVERTAKEN, 'gone'], reply.code) ? { ...reply, overtaken: true } : reply;
   }
 
   const updateInTurn = (sent: Untested<ProcessUpdatePayload>) =>
@@ -91,7 +94,7 @@ export function createWriter({ library, documents, review, root, trash, files, c
       const found = await finder.find(sent);
       if (!found.ok) return found;
       const { abs, process: prior } = found;
-      if (prior.updated_at !== textOr(sent.expectUpdatedAt)) return failure(CHANGED_ELSEWHERE);
+      if (prior.updated_at !== textOr(sent.expectUpdatedAt)) return failure(CHANGED_ELSEWHERE, OVERTAKEN);
       const process = await edit(prior, sent);
       const beforeRename = () => requireUnchanged(abs, prior);
       const written = await writeProcessFile(abs, process, { beforeRename, files, clock });

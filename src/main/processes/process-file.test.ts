@@ -129,7 +129,7 @@ describe('limits', () => {
     const process = parseProcess(fileText(fields));
     expect(process).toMatchObject(marks);
     const reply = await writeProcessFile(path.join(folder, 'plan.osproc'), { ...process, title: 'Edited' });
-    expect([reply, readdirSync(folder)]).toEqual([{ ok: false, error: PROCESS_READ_ONLY_MESSAGE }, []]);
+    expect([reply, readdirSync(folder)]).toMatchObject([{ ok: false, error: PROCESS_READ_ONLY_MESSAGE }, []]);
   });
 
   test('a text that only fits without indentation is written so', () => {

@@ -67,7 +67,7 @@ export async function writeProcessFile(file: string, process: Process, options: 
     await writeFileSafely(file, text, { what: 'saving the process', ...options });
     return { ok: true };
   } catch (error) {
-    return failure(sentenceForProcess(error));
+    return failure(sentenceForProcess(error), errorCode(error));
   }
 }
 

@@ -14,8 +14,8 @@ test('an SOP opens by its id, by its file name, and at once after its folder was
   const { room, id, file } = await sopInRoom({}, 'Old/guide.ostrel');
   renameSync(path.dirname(file), path.join(room.root, 'New'));
   expect([await room.open(id), await room.open('guide')]).toMatchObject([{ id }, { id }]);
-  expect(await room.ask('document-load', 'nobody')).toEqual({ ok: false, error: 'Document not found.' });
-  expect(await room.ask('document-load', '../guide')).toEqual({ ok: false, error: 'Invalid document id' });
+  expect(await room.ask('document-load', 'nobody')).toMatchObject({ ok: false, error: 'Document not found.' });
+  expect(await room.ask('document-load', '../guide')).toMatchObject({ ok: false, error: 'Invalid document id' });
 });
 
 test('an SOP that is moved while it opens is found in its new place, however often', async () => {
@@ -41,7 +41,7 @@ test('an id that became an archived version leads to the current one, when the p
   await theirsArrives({ id: 'next', lineage_id: id, parent_version_id: id });
   await room.library.index.refresh();
   expect(await room.ask('document-load', id, { allowStale: true })).toMatchObject({ id: 'next', redirectedFrom: id });
-  expect(await room.ask('document-load', id)).toEqual({ ok: false, error: 'Document not found.' });
+  expect(await room.ask('document-load', id)).toMatchObject({ ok: false, error: 'Document not found.' });
 });
 
 test('a package that changes under the read is still syncing; the last copy is shown if allowed', async () => {
@@ -58,9 +58,12 @@ test('a package that changes under the read is still syncing; the last copy is s
 test('a failed open says why in a sentence', async () => {
   const { room, id, file } = await sopInRoom();
   room.set.onFileCall = failWith('ENOSPC', ({ name }) => name === 'writeFile');
-  expect(await room.ask('document-load', id)).toEqual({ ok: false, error: DISK_FULL });
+  expect(await room.ask('document-load', id)).toMatchObject({ ok: false, error: DISK_FULL });
   await writeZip(file, { 'manifest.json': '{"cut' });
-  expect(await room.ask('document-load', id)).toEqual({ ok: false, error: expect.stringContaining('is damaged') });
+  expect(await room.ask('document-load', id)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('is damaged'),
+  });
 });
 
 const cutOff = (whole: Buffer) => whole.subarray(0, 60);
@@ -174,7 +177,10 @@ test.each([
 ])('an SOP with %s is refused before it reaches a page', async (_, fields) => {
   const { room, id, file } = await sopInRoom();
   await writeSop(file, { id, ...fields });
-  expect(await room.ask('document-load', id)).toEqual({ ok: false, error: 'This SOP’s file is too large to open.' });
+  expect(await room.ask('document-load', id)).toMatchObject({
+    ok: false,
+    error: 'This SOP’s file is too large to open.',
+  });
 });
 
 test('a file that is nested without end is damaged, not busy', async () => {
@@ -182,7 +188,7 @@ test('a file that is nested without end is damaged, not busy', async () => {
   const depth = 200_000;
   const nested = `{"id":"${randomUUID()}","title":"Deep","steps":[],"more":${'['.repeat(depth)}${']'.repeat(depth)}}`;
   await writeZip(file, { 'manifest.json': nested });
-  expect(await room.ask('document-load', 'guide')).toEqual({ ok: false, error: DAMAGED_PACKAGE_MESSAGE });
+  expect(await room.ask('document-load', 'guide')).toMatchObject({ ok: false, error: DAMAGED_PACKAGE_MESSAGE });
 });
 
 test('a new photo lies covered in the package, and clear in the folder while its blur can be taken off', async () => {

@@ -32,7 +32,7 @@ describe('deleting', () => {
     expect(await remove()).toEqual({ ok: true });
     expect(binned()).toEqual(['printer_jams..._what_now.ostrel', 'line']);
     expect(inWorkingArea('_open')).toEqual([]);
-    expect(await room.save(view)).toEqual({ ok: false, error: 'Document not found.' });
+    expect(await room.save(view)).toMatchObject({ ok: false, error: 'Document not found.' });
     expect(await remove()).toEqual({ ok: true });
   });
 
@@ -108,14 +108,14 @@ describe('deleting', () => {
     putFiles(room.root, { 'guide.ostrel': readFileSync(file).subarray(0, 50) });
     expect(await remove()).toMatchObject({ ok: false, reason: 'not-downloaded' });
     await theirsArrives({ id: 'next-version' });
-    expect(await remove()).toEqual({ ok: false, error: 'Document not found.' });
+    expect(await remove()).toMatchObject({ ok: false, error: 'Document not found.' });
     expect(room.trashed).toEqual([]);
   });
 
   test('nor of a row that is named by its place, when the file has moved on', async () => {
     const { remove, room } = await withHistory('Old/guide.ostrel');
     renameSync(path.join(room.root, 'Old'), path.join(room.root, 'New'));
-    expect(await remove(libraryCopyToken('Old', 'guide'))).toEqual({ ok: false, error: 'Document not found.' });
+    expect(await remove(libraryCopyToken('Old', 'guide'))).toMatchObject({ ok: false, error: 'Document not found.' });
   });
 
   test.each([
@@ -124,7 +124,7 @@ describe('deleting', () => {
   ])('a Recycle Bin that answers %s leaves everything as it was', async (code, sentence) => {
     const { remove, room, binned, inWorkingArea } = await withHistory();
     room.set.onFileCall = failWith(code, ({ name }) => name === 'trash');
-    expect(await remove()).toEqual({ ok: false, error: expect.stringContaining(sentence) });
+    expect(await remove()).toMatchObject({ ok: false, error: expect.stringContaining(sentence) });
     expect([binned(), inWorkingArea('_open').length]).toEqual([[], 1]);
   });
 });
@@ -156,7 +156,7 @@ describe('blank SOPs', () => {
     rmSync(path.join(room.root, 'Team'), { recursive: true });
     expect(await room.ask('document-create-blank', {})).toMatchObject({ folder: '', slug: 'untitled_sop_01' });
     room.set.onFileCall = failWith('ENOSPC', startsPackage);
-    expect(await room.ask('document-create-blank', {})).toEqual({ ok: false, error: DISK_FULL });
+    expect(await room.ask('document-create-blank', {})).toMatchObject({ ok: false, error: DISK_FULL });
   });
 
   test('left empty are removed for good', async () => {

@@ -10,7 +10,7 @@ import type { SignoffRequest } from '../../../shared/requests/processes.ts';
 import type { Documents } from '../../documents/documents.ts';
 import type { GuardedHandle } from '../../gate/handle.ts';
 import { stopIfCancelled, unlessCancelled } from '../../kit/cancelled.ts';
-import { DISK_FULL } from '../../kit/disk-sentences.ts';
+import { DISK_FULL_CODES } from '../../kit/disk-sentences.ts';
 import type { Library } from '../../library/library.ts';
 import { deriveStem } from '../../packages/ids.ts';
 import { packageOfRow } from '../../process-requests/member-downloads.ts';
@@ -64,7 +64,7 @@ export function createProcessExport(deps: ProcessExportDeps) {
     const loaded = await withExportSource(row.id, null, job.signal, (source) => prepareSop(source, job, { lang }));
     stopIfCancelled(job.signal);
     if (!('ok' in loaded)) return loaded;
-    if (loaded.error === DISK_FULL) throw new Error(DISK_FULL);
+    if (isOneOf(DISK_FULL_CODES, loaded.code)) throw new Error(loaded.error);
     return 'missing';
   }
 

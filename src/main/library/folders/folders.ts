@@ -80,7 +80,7 @@ export function createFolders({ root, onMoved, log, files = diskFiles }: Deps) {
       files.realpath(place.abs),
       files.stat(place.abs),
     ]).catch(() => []);
-    if (!realRoot || !real || !found?.isDirectory()) return failure(whenGone);
+    if (!realRoot || !real || !found?.isDirectory()) return failure(whenGone, 'gone');
     const hidden = path.relative(realRoot, real).toLowerCase().split(path.sep).includes(INTERNAL_PARENT);
     return hidden || !isLexicallyUnder(real, realRoot) ? failure(whenForeign) : place;
   }

@@ -2,7 +2,7 @@
 
 import path from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { errorCode, errorMessage } from '../../../shared/errors.ts';
+import { codedError, errorCode, errorMessage } from '../../../shared/errors.ts';
 import { shownTitle } from '../../../shared/manifest.ts';
 import { isSopStep, isUnsupportedStep, type Process } from '../../../shared/process.ts';
 import { failure, type Reply } from '../../../shared/reply.ts';
@@ -10,7 +10,7 @@ import type { ReplyOf } from '../../../shared/requests/declared.ts';
 import { shownText } from '../../kit/shown-text.ts';
 import type { WriteOptions } from '../../kit/write-file.ts';
 import { isValidDocId } from '../../packages/ids.ts';
-import { CHANGED_ELSEWHERE } from '../../process-requests/writing.ts';
+import { changedElsewhere, OVERTAKEN } from '../../process-requests/writing.ts';
 import { readProcessFile, writeProcessFile } from '../../processes/process-file.ts';
 import { type Retitling, retitled } from '../../processes/retitle.ts';
 import { PROCESS_EXT } from '../../storage/library-names.ts';
@@ -126,7 +126,8 @@ export const writeHeldProcess = ({ files, clock }: Area, dir: string, process: P
 /** A colleague may have edited or approved it since it was read. A title that was blurred leaves its time as it was. */
 async function requireUnchanged(area: Area, held: HeldProcess): Promise<void> {
   const now = await readIn(area, held, held.id);
-  if (!isDeepStrictEqual(now?.process, held.process)) throw new Error(now ? CHANGED_ELSEWHERE : NOT_IN_REVIEW);
+  if (!isDeepStrictEqual(now?.process, held.process))
+    throw now ? changedElsewhere() : codedError('gone', NOT_IN_REVIEW);
 }
 
 /** Never over a state that was not read. */
@@ -171,7 +172,7 @@ async function dropFrom(area: Area, held: HeldProcess, lineageIds: string[]) {
   }
   const written = await replaceHeldProcess(area, held, { ...process, steps, updated_at: nowIso(area) });
   if (written.ok) return 'changed';
-  return written.error === CHANGED_ELSEWHERE ? 'overtaken' : 'failed';
+  return written.code === OVERTAKEN ? 'overtaken' : 'failed';
 }
 
 async function dropPatiently(area: Area, keys: OwnerKeys, id: string, lineageIds: string[]) {

@@ -1,12 +1,12 @@
 // Opening, editing and taking apart a process while it waits.
 
 import { hasBlurredText } from '../../../shared/blurred-runs.ts';
-import { fieldsOf, listOf, type PlainRecord, textOr } from '../../../shared/plain.ts';
+import { fieldsOf, isOneOf, listOf, type PlainRecord, textOr } from '../../../shared/plain.ts';
 import type { Process } from '../../../shared/process.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { ReplyOf } from '../../../shared/requests/declared.ts';
 import { isValidDocId } from '../../packages/ids.ts';
-import { CHANGED_ELSEWHERE } from '../../process-requests/writing.ts';
+import { changedElsewhere, OVERTAKEN } from '../../process-requests/writing.ts';
 import { manifestOrNull } from '../../versions/store.ts';
 import { lineageOfHeld } from '../arrivals/held-sops.ts';
 import { readWaiting } from '../arrivals/markers.ts';
@@ -55,16 +55,15 @@ export function createHeldProcessRequests({ area, documents, processes, log }: S
       const sent = fieldsOf(request);
       const held = await find(id);
       if (!held) return failure(NOT_IN_REVIEW);
-      if (held.process.updated_at !== textOr(sent.expectUpdatedAt)) return failure(CHANGED_ELSEWHERE);
+      if (held.process.updated_at !== textOr(sent.expectUpdatedAt))
+        return failure(changedElsewhere().message, OVERTAKEN);
       const edited = await processes().editProcess(held.process, withBlurredTitles(held.process, sent));
       if (!edited.ok) return edited;
 
       const written = await replaceHeldProcess(area(), held, edited.process);
       if (written.ok) return { ok: true, id, held: true };
       log(`saving a held process failed: ${written.error}`);
-      return [CHANGED_ELSEWHERE, NOT_IN_REVIEW].includes(written.error)
-        ? written
-        : failure('The process could not be saved.');
+      return isOneOf([OVERTAKEN, 'gone'], written.code) ? written : failure('The process could not be saved.');
     });
 
   async function ungroup(id: string): Promise<ReplyOf<'arrivals-process-ungroup'>> {

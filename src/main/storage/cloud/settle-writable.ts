@@ -15,7 +15,7 @@ export const STILL_SYNCING_MESSAGE =
 
 const PAUSE = Object.freeze({ firstMs: 100, longestMs: 2000 });
 
-export type SettleReply = Reply<unknown, { readOnly?: true; busy?: true; code: string | null; waitedMs: number }>;
+export type SettleReply = Reply<unknown, { readOnly?: true; busy?: true; code: string; waitedMs: number }>;
 
 const openForWriting = async (file: string) => (await fs.open(file, 'r+')).close();
 
@@ -35,7 +35,7 @@ export async function waitUntilWritable(
     } catch (error) {
       const readOnlyDisk = errorCode(error) === 'EROFS';
       if (!isBusy(error) && !readOnlyDisk) throw error;
-      const failed = { ok: false, code: errorCode(error), waitedMs: clock.elapsed() - startedAt } as const;
+      const failed = { ok: false, code: `${errorCode(error)}`, waitedMs: clock.elapsed() - startedAt } as const;
       if (readOnlyDisk || (mayBeReadOnly(error) && !isWritable(file)))
         return { ...failed, readOnly: true, error: READONLY_MESSAGE };
       if (failed.waitedMs >= budget) return { ...failed, busy: true, error: STILL_SYNCING_MESSAGE };

@@ -18,7 +18,7 @@ import { attachChangelogToNodes, composeHistoryNodes, withMergeOrigin } from './
 
 const LONGEST_NOTE = 20_000;
 
-export const NO_SUCH_VERSION = 'That version can’t be opened.';
+const NO_SUCH_VERSION = 'That version can’t be opened.';
 
 export function createHistory(
   { documents, library, packages, send, store, onHistoryRead, versionsThatLeft }: Surroundings,
@@ -102,7 +102,7 @@ export function createHistory(
     const tip = await opened(token);
     if (!tip) return failure(NOT_FOUND);
     const pkg = await fileOf(tip, versionId);
-    if (pkg === null) return failure(NO_SUCH_VERSION);
+    if (pkg === null) return failure(NO_SUCH_VERSION, 'no-such-version');
     const download = await access.download(pkg);
     if (!download.ok) return download;
     if (download.hydrated) {

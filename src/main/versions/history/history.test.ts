@@ -52,7 +52,7 @@ test('files that do not belong are counted, and a cycle or a log that is no list
     skippedSyncing: 1,
     versions: [{ id: 'cut', syncing: true }, { id: 'old' }, { id: 'tip' }],
   });
-  expect(await ask('document-load-version', { token: 'tip', versionId: 'link' })).toEqual({
+  expect(await ask('document-load-version', { token: 'tip', versionId: 'link' })).toMatchObject({
     ok: false,
     error: 'That version can’t be opened.',
   });

@@ -4,7 +4,7 @@ import { errorMessage } from '../../../shared/errors.ts';
 import { fieldsOf, textOr, textOrNull } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { ReplyOf } from '../../../shared/requests/declared.ts';
-import { INVALID_ID, NOT_FOUND } from '../../documents/sentences.ts';
+import { INVALID_ID } from '../../documents/sentences.ts';
 import { endedAs, traced } from '../../kit/plan-trace.ts';
 import { isValidSlug } from '../../kit/safe-names.ts';
 import { isValidDocId } from '../../packages/ids.ts';
@@ -69,8 +69,8 @@ export function createMerging(around: Surroundings, { access, runner, lateSync }
 
   async function mergeLineages(keeperId: string, otherId: string, by: unknown): Promise<MergeReply> {
     const [keeper, other] = [await access.see(keeperId), await access.see(otherId)];
-    if (!keeper.ok) return keeper.error === NOT_FOUND ? failure('Keeper document not found.') : keeper;
-    if (!other.ok) return other.error === NOT_FOUND ? failure('The other document not found.') : other;
+    if (!keeper.ok) return keeper.code === 'not-found' ? failure('Keeper document not found.') : keeper;
+    if (!other.ok) return other.code === 'not-found' ? failure('The other document not found.') : other;
     const tips = { keeper: keeper.tip, other: other.tip, mintMergeRecord };
     if (library.index.duplicates().some(({ id }) => id === tips.keeper.manifest.id || id === tips.other.manifest.id)) {
       return failure('One of these SOPs has a conflicting id — resolve that first.');

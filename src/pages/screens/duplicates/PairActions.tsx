@@ -39,10 +39,10 @@ export function PairActions({ cards, primary, by, isMerging, setMerging, onResol
     setSeparating(true);
     setError(null);
     const request = { id: cards.a.id, otherId: cards.b.id, similarity: cards.b.score, by };
-    const reply = await answerOf(app.bridge.dupKeepSeparate(request), NOT_KEPT);
+    const reply = await answerOf(app.bridge.dupKeepSeparate(request), '');
     setSeparating(false);
     if (reply.ok) onResolved();
-    else setError(reply.error === NOT_KEPT ? NOT_KEPT : `${NOT_KEPT} ${reply.error}`);
+    else setError(`${NOT_KEPT} ${reply.error}`.trim());
   }
 
   // Duplicates often have one title, so the question also says which side goes.

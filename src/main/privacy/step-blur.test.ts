@@ -345,6 +345,28 @@ describe('the pictures of an SOP', () => {
     expect(readdirSync(path.join(rig.home, 'veiled'))).toEqual([]);
   });
 
+  test('hide what lay under a box also when its step is deleted at once, and Done pressed', async () => {
+    const rig = startBlurs();
+    rig.reader.before = () => new Promise(() => {});
+    await rig.sop.open();
+    const [first, other] = await Promise.all([200, 210].map(async (width) => asDataUrl(await secretPicture(width))));
+    const taken = [
+      rig.sop.give([
+        { key: 's', src: first },
+        { key: 't', src: other },
+      ]),
+    ];
+    await rig.sop.op(boxOn('s'));
+    taken.push(rig.sop.give([{ key: 't', src: other }]));
+    await rig.sop.bake();
+    await Promise.all([...taken, rig.shutDown()]);
+    const again = startBlurs(rig.home);
+    const left = await again.ask('step-blur-veils', { lifted: [] });
+    const lifted = await again.ask('step-blur-lift', { veils: Object.keys((left.ok && left.veils) || {}) });
+    const pictures = Object.values((lifted.ok && lifted.images) || {}).map((url) => url.split(',')[1] ?? '');
+    expect(await redIn(pictures.map((picture) => Buffer.from(picture, 'base64')))).toEqual([false]);
+  });
+
   test('stay kept when the page crashes and opens another SOP first', async () => {
     const { sop, ask } = await editing([{ key: 's', src: asDataUrl(await secretPicture()) }]);
     await sop.op(boxOn('s', 'here'));

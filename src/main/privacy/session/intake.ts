@@ -47,6 +47,8 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
   let opening: Promise<void> | null = null;
   let cancelTimer: (() => void) | null = null;
   const naming = new Set<Promise<void>>();
+  /** By token: what a box was drawn on before it was open. */
+  const drawnOn = new Map<string, PhotoItem>();
 
   const missing = () => [...state.given].flatMap(([key, { isTried, photo }]) => (isTried && !photo ? [key] : []));
 
@@ -87,10 +89,10 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     state.kin.link(token, photo.id, 0);
     if (!state.first.has(item.key)) state.first.set(item.key, photo.id);
     for (const blur of everyBlur(state)) {
-      if (blur.kind !== 'box' || blur.key !== item.key) continue;
+      if (blur.kind !== 'box') continue;
       // From a list that names no pictures, or of a screenshot, which lies as it always did.
-      blur.of ||= photo.id;
-      if (item.turned === 0) state.kin.link(blur.of, photo.id, 0);
+      if (blur.key === item.key) blur.of ||= photo.id;
+      if (blur.key === item.key && item.turned === 0) state.kin.link(blur.of, photo.id, 0);
       place(blur, photo);
     }
     showGiven();
@@ -201,12 +203,17 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
       await openRest();
       armRetry(0);
     },
-    /** A box was drawn on it. */
+    /** A box was drawn on it. The next save may remove its file. */
     openFirst(given: GivenPhoto): void {
+      const bytes = given.item.load();
+      bytes.catch(() => {});
+      given.item = { ...given.item, load: () => bytes };
       awaited.push(given);
+      drawnOn.set(given.token, given.item);
       name(given);
       void openRest();
     },
+    drawnOn: (token: string) => drawnOn.get(token),
     /** Ends once it is known which pictures are the same. */
     named: () => Promise.all(naming),
     retry,

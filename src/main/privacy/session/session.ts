@@ -170,12 +170,13 @@ export function createStepBlur(deps: StepBlurDeps) {
       return [{ ...item, id, load, isBrought: item.isBrought || state.brought.has(id ?? '') }];
     });
 
-  /** The pictures on which a box hides no text: others are compared with them. */
+  /** The pictures on which a box hides no text, or none that is known yet: others are compared with them. */
   const comparedItems = (): PhotoItem[] =>
     state.blurs.flatMap((blur) => {
-      const photo =
-        blur.kind === 'box' && blur.mode === 'everywhere' && !blur.texts.length && state.pictures.get(blur.of);
-      return photo ? [{ key: `area ${blur.id}`, id: photo.id, load: () => readFile(photo.png) }] : [];
+      if (blur.kind === 'text' || blur.mode === 'here' || blur.texts.length > 0) return [];
+      const photo = state.pictures.get(blur.of);
+      const item = photo ? { id: photo.id, load: () => readFile(photo.png) } : intake.drawnOn(blur.of);
+      return item ? [{ id: state.kin.nameOf(blur.of), ...item, key: `area ${blur.id}` }] : [];
     });
 
   /** The file has them all. */

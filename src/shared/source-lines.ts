@@ -184,14 +184,17 @@ export function formLines(raw: readonly RawLine[], { beginning = true } = {}): F
 
 const IN_PIECES = ['step', 'item', 'text', 'warning'];
 
-/** Blank lines and those that only divide are left out, and the title where a saved page says it once more. */
+/** Whatever blanks stand between the words. */
+export const isSameText = (a: string, b: string): boolean => a.replace(/\s+/g, ' ') === b.replace(/\s+/g, ' ');
+
+/** Blank lines and those that only divide are left out, and a file's title where a saved page says it once more. */
 export function readSourceLines(source: string): SourceLine[] {
-  const lines = formLines(cutAtRunningNumbers(rawLinesOf(source)).flatMap(cutToLength));
-  const heading = lines.find(({ kind }) => kind === 'heading');
-  const title = heading && wordsOfLine(heading);
   let next = 1;
-  return lines.flatMap((line) => {
-    if (line.kind === 'text' && line.text === title) return [];
+  let title = '';
+  return formLines(cutAtRunningNumbers(rawLinesOf(source)).flatMap(cutToLength)).flatMap((line) => {
+    if (line.kind === 'file') title = '';
+    if (line.kind === 'heading') title ||= wordsOfLine(line);
+    if (line.kind === 'text' && isSameText(line.text, title)) return [];
     const isRow = line.text.includes(BETWEEN_CELLS);
     const pieces = IN_PIECES.includes(line.kind) && !isRow ? piecesOf(line.text) : [line.text];
     const first = next;

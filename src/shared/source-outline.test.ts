@@ -106,9 +106,9 @@ test('only what says what to do is a step', () => {
 });
 
 test('a title that a saved page says once more is read once', () => {
-  const lines = readSourceLines('## Press\nPress\n1. Oil the press');
+  const lines = readSourceLines('## The\u00a0press\nThe press\n1. Oil it');
   expect(lines.map(({ text, first }) => [text, first])).toEqual([
-    ['## Press', 1],
-    ['1. Oil the press', 2],
+    ['## The\u00a0press', 1],
+    ['1. Oil it', 2],
   ]);
 });

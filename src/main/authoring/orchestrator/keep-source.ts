@@ -3,10 +3,11 @@
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { markersIn } from '../../../shared/picture-markers.ts';
-import { numbersOf, type SourceLine, wordsOfLine } from '../../../shared/source-lines.ts';
+import { isSameText, numbersOf, type SourceLine, wordsOfLine } from '../../../shared/source-lines.ts';
 import { outlineOf, type Section, sectionsOf, withoutNumber } from '../../../shared/source-outline.ts';
 import type { ModelStep, ReadStep } from '../../shell/ai/model-sop.ts';
 import { type LeftOut, leftOut, pieceAt, textOf } from '../../shell/ai/named-pieces.ts';
+import { depthOf } from './portions.ts';
 
 export type KeptStep = ModelStep & { is_section_header?: true };
 export type NumberedStep = ModelStep & Pick<ReadStep, 'from'>;
@@ -133,15 +134,20 @@ function withHeadings(sections: readonly Written[], steps: readonly NumberedStep
   const first = sections.find(({ heading }) => heading)?.heading;
   const isTitle =
     first && beside.title !== '' && (beside.pieces.includes(first.first) || nameOf(first) === beside.title);
-  const title = isTitle ? nameOf(first) : '';
   const waiting: SourceLine[] = [];
   let hasHeadings = false;
   const over = new Map<KeptStep, SourceLine[]>();
-  for (const { heading, lines, first: step } of sections) {
-    const isSaid = !heading || nameOf(heading) === title || (named.has(heading.first) && !hasHeadings);
+  for (const [at, { heading, lines, first: step }] of sections.entries()) {
+    const isSaid =
+      !heading || (isTitle && isSameText(heading.text, first.text)) || (named.has(heading.first) && !hasHeadings);
     // Of a purpose or a history that is told beside the steps, the heading says nothing more.
-    const isBeside = !step && lines.length > 0 && !lines.flatMap(numbersOf).some((number) => named.has(number));
-    if (!isSaid && !isBeside) waiting.push(heading);
+    const next = sections[at + 1]?.heading;
+    const isParent = heading && next && depthOf(next) > depthOf(heading);
+    const isInSteps = lines.length === 0 || lines.flatMap(numbersOf).some((number) => named.has(number));
+    const isBeside = !step && !isParent && !isInSteps;
+    const last = waiting.at(-1);
+    const isAgain = heading && last && isSameText(wordsOfLine(last), wordsOfLine(heading));
+    if (!isSaid && !isBeside && !isAgain) waiting.push(heading);
     if (!step) continue;
     hasHeadings ||= waiting.length > 0;
     over.set(step, waiting.splice(0));

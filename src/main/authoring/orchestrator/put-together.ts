@@ -13,6 +13,8 @@ export interface Aimed extends KnownFacts {
   isAddition?: boolean;
 }
 
+const says = (text: string, name: string) => text.toLowerCase().includes(name.toLowerCase());
+
 function numbered(steps: readonly KeptStep[]) {
   let number = 0;
   return steps.map(({ instruction, notes, image_caption, is_section_header }) => ({
@@ -37,8 +39,8 @@ export async function putTogether(
   const known = withKnownFacts(details, aim);
   // The user may have set another author, and the SOP that an addition goes into has its own.
   const names = joined(overview, ...(aim.isAddition ? [] : [known.author, known.department]));
-  const dropped = [author, department].filter((name) => !names.includes(name));
-  const isDropped = ({ kind, text }: SourceLine) => kind === 'fact' && dropped.some((name) => text.includes(name));
+  const dropped = [author, department].filter((name) => !says(names, name));
+  const isDropped = ({ kind, text }: SourceLine) => kind === 'fact' && dropped.some((name) => says(text, name));
   const kept = await keepSource(lines, steps, {
     title: aim.isAddition ? '' : title,
     text: told,

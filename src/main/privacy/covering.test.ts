@@ -3,8 +3,9 @@ import { expect, test } from 'vitest';
 import { colorAt, plainPicture } from '../../../test/support/pictures.ts';
 import { lineAt } from '../../../test/support/reading.ts';
 import type { TextLine } from '../../shared/reading.ts';
+import { withoutData } from '../pictures/picture-data.ts';
 import { boxTexts } from './box-texts.ts';
-import { blurStill, coverExcept } from './hatch.ts';
+import { blurStill, coverExcept, nothingButHatch } from './hatch.ts';
 import { boxesOfValue, collectItems, redactSegments, redactText } from './sensitive-values.ts';
 import { greyCopy, patchOf, samePatch } from './spot-carry.ts';
 
@@ -21,6 +22,12 @@ test('two contents of the same mean colour give the same bytes', async () => {
     [4, 12].map(async (left) => blurStill(await withDotAt(left), [[2.5, 2, 20, 9]])),
   );
   expect(one).toEqual(other);
+});
+
+test('each veil is told from all others, also once an SOP has taken it in', async () => {
+  const [one, other] = await Promise.all([nothingButHatch(), nothingButHatch()]);
+  expect(one).not.toEqual(other);
+  expect(withoutData(one)).toBe(one);
 });
 
 test.for([

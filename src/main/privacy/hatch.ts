@@ -3,10 +3,10 @@
 
 import { randomBytes } from 'node:crypto';
 import { setImmediate as giveWay } from 'node:timers/promises';
-import { crc32 } from 'node:zlib';
 import { HATCH_PERIOD, HATCH_WIDTH, hatchColours } from '../../shared/hatch.ts';
 import { pixelRect, type Rect, type Size } from '../../shared/rects.ts';
 import { loadSharp } from '../pictures/load-sharp.ts';
+import { pngChunk, VEIL_NUMBER } from '../pictures/picture-data.ts';
 
 const PIXELS_AT_A_TIME = 250_000;
 /** A third faster than the library's own choice, for files 2 % larger. */
@@ -94,11 +94,8 @@ export async function nothingButHatch({ w, h }: Size = { w: 480, h: 270 }): Prom
   const made = hatches.get(`${w} ${h}`) ?? hatchOf({ w, h });
   hatches.set(`${w} ${h}`, made);
   const png = await made;
-  const content = Buffer.concat([Buffer.from('veIl'), randomBytes(16)]);
-  const [length, check] = [Buffer.alloc(4), Buffer.alloc(4)];
-  length.writeUInt32BE(content.length - 4);
-  check.writeUInt32BE(crc32(content));
-  return Buffer.concat([png.subarray(0, -PNG_END_BYTES), length, content, check, png.subarray(-PNG_END_BYTES)]);
+  const number = pngChunk(VEIL_NUMBER, randomBytes(16));
+  return Buffer.concat([png.subarray(0, -PNG_END_BYTES), number, png.subarray(-PNG_END_BYTES)]);
 }
 
 /** The PNG under one hatch, but for the boxes. */

@@ -1,6 +1,7 @@
 // The one register of what is being written to the library. A change of the library's place and the end of the program
 // cut nothing off: they let nothing new begin and wait for what is under way. Counted here, because waiting on the
-// lineage locks, which nest, would deadlock.
+// lineage locks, which nest, would deadlock. What a write could do without, as a finer sentence from the model, passes
+// `hurrySignal` on and ends when somebody waits.
 
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { codedError } from '../../shared/errors.ts';

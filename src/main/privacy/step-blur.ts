@@ -1,4 +1,9 @@
 // The door of step blurring: the page's requests, and the gate that a capture passes before it is sent.
+//
+// Blurs are laid over when drawing and enter the record only in the saver's `settle`: whatever leaves the editor passes it.
+// A picture that came with the edit is sealed under them before that, by `coverOf`, and in work that the rescue returns
+// by `withLeftBlurs`. A box keeps the picture that it was drawn on, and `kin.ts` knows which others show the same. What is
+// not read when an edit ends lies under a veil (`steps/veils.ts`) until `commands/blur/lift.ts` puts it back.
 
 import { fieldsOf, isOneOf, listOf, textOr } from '../../shared/plain.ts';
 import { type Failure, failure, type Reply } from '../../shared/reply.ts';

@@ -1,5 +1,16 @@
 // The room of an SOP's versions. Each SOP is one lineage: one visible package, the current version,
 // and every earlier one in the library's archive.
+//
+// What must stay true in here:
+// - Of the two locks on an SOP, the lineage's is taken first and the working folder's second.
+// - A version is replaced or removed only as the very file that was seen (`seePackage`, `stampInto`, `removeSeen`), and
+//   goes to the Trash unless the run has itself just copied it (`startRun`).
+// - What changes several versions is first written down as a plan (`plans/`), and so is each file that the run writes:
+//   cut off before its last step, it is taken back, and only its own files are touched.
+// - Whatever takes the current version's place has the SOP's lists and its next number from it, never from the day it was
+//   made (`placeAfter`).
+// - An operation is `traced`, and each step of it that changes a file `noted`, or `tidying` when it must run even after a
+//   refusal (`kit/plan-trace.ts`). So it is in Review.
 
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { errorMessage } from '../../shared/errors.ts';

@@ -1,4 +1,5 @@
-// The account as the page follows it: checking it, its terms, and the ways a sign-in ends.
+// The account as the page follows it: checking it, its terms, and the ways a sign-in ends. What stands behind the sign-in
+// form is the last user's: `mayTakeOver` keeps it from the next one, as `belongTo` keeps their screenshots.
 
 import { failure, type Reply } from '../../shared/reply.ts';
 import type { AuthCheckResult } from '../../shared/requests/accounts.ts';

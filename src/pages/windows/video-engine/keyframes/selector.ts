@@ -2,9 +2,9 @@
 // It passes over the pointer, motion, scrolling, half-drawn screens and pop-ups that merely closed, and folds a quick
 // run of small edits in one place into the last of them. What never stands still counts as standing still.
 
-import { median, roundTo } from '../../../../shared/numbers.ts';
-import { type Box, type Keyframe, SAMPLE_H, SAMPLE_W } from '../../../../shared/recording.ts';
-import { meaningfulChange } from './changes.ts';
+import { median, roundTo, sum } from '../../../../shared/numbers.ts';
+import { type Keyframe, SAMPLE_H, SAMPLE_W } from '../../../../shared/recording.ts';
+import { type Change, meaningfulChange } from './changes.ts';
 import { boxDetail, countEdges, flatness, type Grey, innerArea, overlap } from './measures.ts';
 import { createRestlessParts } from './restless-parts.ts';
 import { hasScrolled } from './scroll.ts';
@@ -23,17 +23,19 @@ export const KEYFRAME_DEFAULTS = Object.freeze({
 
 const DISMISSAL = Object.freeze({ area: 0.04, detailLeft: 0.1 });
 const LOADING = Object.freeze({ ofMedian: 0.4, ofNeighbours: 0.55, shortLivedSeconds: 4 });
-const FOLD_OVERLAP = 0.5;
+/** `growth` is that of the changed box, `shared` the part of either change that lies where the other one does. */
+const FOLD = Object.freeze({ overlap: 0.5, growth: 2, shared: 0.8 });
 /** Between two neighbouring samples: parts that were restless come to rest one after another. */
 const ONE_MOMENT_SECONDS = 0.5;
 
 type Limits = Record<keyof typeof KEYFRAME_DEFAULTS, number>;
 
-export interface Candidate {
+/** Of the first picture, there is no change to measure. */
+type NewState = Omit<Change, 'frac'> & { frac: number | null };
+
+export interface Candidate extends NewState {
   t: number;
   done: number;
-  box: Box;
-  frac: number | null;
   flat: number;
   /** Edges in the whole picture, for each pixel. */
   detail: number;
@@ -56,11 +58,23 @@ function verdictsOn(candidates: Candidate[], limits: Limits): ('dismissal' | 'lo
   });
 }
 
+function sharedPart({ clusters }: Candidate, other: Candidate): number {
+  const shared = clusters.filter(({ box }) => other.clusters.some((cluster) => overlap(box, cluster.box) > 0));
+  return sum(shared.map(({ n }) => n)) / sum(clusters.map(({ n }) => n));
+}
+
+/** One field is still being filled in. What stays as it is, or comes with another field, is a step of its own. */
+function isOneEdit(candidate: Candidate, next: Candidate): boolean {
+  if (innerArea(next.box) > FOLD.growth * innerArea(candidate.box)) return false;
+  if (overlap(candidate.box, next.box) <= FOLD.overlap) return false;
+  return Math.min(sharedPart(candidate, next), sharedPart(next, candidate)) >= FOLD.shared;
+}
+
 function isInProgress(candidate: Candidate, next: Candidate | undefined, limits: Limits): boolean {
   if (!next || next.t - candidate.t > limits.inProgressSeconds) return false;
   if (next.t - candidate.t <= ONE_MOMENT_SECONDS) return true;
   const areSmall = Math.max(areaOf(candidate, limits), areaOf(next, limits)) < limits.inProgressArea;
-  return areSmall && overlap(candidate.box, next.box) > FOLD_OVERLAP;
+  return areSmall && isOneEdit(candidate, next);
 }
 
 function toKeyframe({ t, done, frac, box, flat }: Candidate): Keyframe {
@@ -82,11 +96,12 @@ export function createKeyframeSelector(options: Partial<Limits> = {}) {
   /** The last candidate, until something else of its page has come into view. */
   let current: Candidate | undefined;
 
-  function addCandidate(grey: Grey, t: number, box: Box, frac: number | null): void {
+  function addCandidate(grey: Grey, t: number, state: NewState): void {
+    const { box } = state;
     const detailBefore = Math.max(1e-6, boxDetail(lastCandidate ?? grey, limits, box));
     const detailLeft = boxDetail(grey, limits, box) / detailBefore;
     const detail = countEdges(grey, limits, whole) / grey.length;
-    candidates.push({ t, done: t, box, frac, detail, detailLeft, flat: flatness(grey, limits, box) });
+    candidates.push({ ...state, t, done: t, detail, detailLeft, flat: flatness(grey, limits, box) });
     current = candidates.at(-1);
     lastCandidate = reference = grey;
   }
@@ -94,7 +109,7 @@ export function createKeyframeSelector(options: Partial<Limits> = {}) {
   function judgeNewest(motionOut: number): unknown {
     if (!newest) return;
     const { t, motionIn } = newest;
-    if (!reference) return addCandidate(newest.grey, t, whole, null);
+    if (!reference) return addCandidate(newest.grey, t, { box: whole, frac: null, clusters: [] });
     if (Math.max(motionIn, motionOut) >= limits.stable) return stats.unsettled++;
     const grey = parts.calmed(newest.grey, reference);
     const change = meaningfulChange(grey, reference, limits);
@@ -102,7 +117,7 @@ export function createKeyframeSelector(options: Partial<Limits> = {}) {
       if (current) current.done = t;
       return stats.cursor_or_tiny++;
     }
-    if (!hasScrolled(grey, reference, limits, change)) return addCandidate(grey, t, change.box, change.frac);
+    if (!hasScrolled(grey, reference, limits, change)) return addCandidate(grey, t, change);
     stats.scroll++;
     current = undefined;
     reference = grey;

@@ -6,10 +6,8 @@ import { EXIF, orientationIn, UPRIGHT } from './orientation.ts';
 import { hasNoLength } from './picture-size.ts';
 import { sniffImageType } from './picture-type.ts';
 
-/** Holds a number that tells one of our veils from another. Without it a veil's picture would never be found again. */
-export const VEIL_NUMBER = 'veIl';
 /** Beside the pixels' own chunks, which begin with a capital. */
-const PNG_KEPT = [...'tRNS gAMA cHRM sRGB iCCP sBIT cICP mDCV cLLI bKGD pHYs acTL fcTL fdAT'.split(' '), VEIL_NUMBER];
+const PNG_KEPT = 'tRNS gAMA cHRM sRGB iCCP sBIT cICP mDCV cLLI bKGD pHYs acTL fcTL fdAT'.split(' ');
 const WEBP_KEPT = ['VP8X', 'VP8 ', 'VP8L', 'ALPH', 'ANIM', 'ANMF', 'ICCP'];
 const WEBP_HAS_EXIF = 0x08;
 const WEBP_HAS_XMP = 0x04;
@@ -32,7 +30,7 @@ function noteOf(exif: Buffer): Buffer | null {
     : Buffer.from([0x4d, 0x4d, 0, 42, 0, 0, 0, 8, 0, 1, 1, 0x12, 0, 3, 0, 0, 0, 1, 0, orientation, 0, 0, 0, 0, 0, 0]);
 }
 
-export function pngChunk(type: string, data: Buffer): Buffer {
+function pngChunk(type: string, data: Buffer): Buffer {
   const chunk = Buffer.alloc(data.length + 12);
   chunk.writeUInt32BE(data.length);
   chunk.write(type, 4, 'latin1');

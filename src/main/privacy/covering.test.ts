@@ -24,10 +24,11 @@ test('two contents of the same mean colour give the same bytes', async () => {
   expect(one).toEqual(other);
 });
 
-test('each veil is told from all others, also once an SOP has taken it in', async () => {
-  const [one, other] = await Promise.all([nothingButHatch(), nothingButHatch()]);
+test('each veil is told from all others, also once its SOP has taken it in, or somebody has turned it', async () => {
+  const veils = await Promise.all([nothingButHatch(), nothingButHatch()]);
+  expect(veils.map(withoutData)).toEqual(veils);
+  const [one, other] = await Promise.all(veils.map((veil) => sharp(veil).rotate(90).png().toBuffer()));
   expect(one).not.toEqual(other);
-  expect(withoutData(one)).toBe(one);
 });
 
 test.for([

@@ -6,7 +6,6 @@ import { setImmediate as giveWay } from 'node:timers/promises';
 import { HATCH_PERIOD, HATCH_WIDTH, hatchColours } from '../../shared/hatch.ts';
 import { pixelRect, type Rect, type Size } from '../../shared/rects.ts';
 import { loadSharp } from '../pictures/load-sharp.ts';
-import { pngChunk, VEIL_NUMBER } from '../pictures/picture-data.ts';
 
 const PIXELS_AT_A_TIME = 250_000;
 /** A third faster than the library's own choice, for files 2 % larger. */
@@ -14,7 +13,7 @@ const COMPRESSION_LEVEL = 4;
 
 interface Raw extends Size {
   data: Buffer;
-  channels: 3 | 4;
+  channels: 1 | 3 | 4;
 }
 
 async function decode(png: Uint8Array): Promise<Raw> {
@@ -80,22 +79,15 @@ export async function blurStill(png: Buffer, boxes: readonly Rect[]): Promise<Bu
   return encode(picture);
 }
 
-const PNG_END_BYTES = 12;
-const hatches = new Map<string, Promise<Buffer>>();
-
-async function hatchOf({ w, h }: Size): Promise<Buffer> {
-  const picture: Raw = { w, h, channels: 3, data: Buffer.alloc(w * h * 3) };
-  await paint(picture, [0, 0, w, h], [205, 205, 205]);
-  return encode(picture);
-}
-
-/** A picture that shows nothing. No two are equal, so that each can be told by its bytes: it has a chunk of its own. */
+/**
+ * A picture that shows nothing. No two are equal, so that each can be told from the others. That lies in its pixels, of
+ * which neither a turn nor the SOP's file takes anything.
+ */
 export async function nothingButHatch({ w, h }: Size = { w: 480, h: 270 }): Promise<Buffer> {
-  const made = hatches.get(`${w} ${h}`) ?? hatchOf({ w, h });
-  hatches.set(`${w} ${h}`, made);
-  const png = await made;
-  const number = pngChunk(VEIL_NUMBER, randomBytes(16));
-  return Buffer.concat([png.subarray(0, -PNG_END_BYTES), number, png.subarray(-PNG_END_BYTES)]);
+  const picture: Raw = { w, h, channels: 1, data: Buffer.alloc(w * h) };
+  await paint(picture, [0, 0, w, h], [205, 205, 205]);
+  for (const [at, byte] of randomBytes(32).entries()) picture.data[at] = (picture.data[at] ?? 0) ^ (byte & 15);
+  return encode(picture);
 }
 
 /** The PNG under one hatch, but for the boxes. */

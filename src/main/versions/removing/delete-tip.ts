@@ -40,7 +40,10 @@ function nameInTrash({ file, manifest }: SeenPackage): string {
   return `${stemOfPackage(file)} (${label ? `version ${label}` : 'deleted version'})${OSTREL_EXT}`;
 }
 
-/** A new version that could not be made has left a copy of this one in its archive, where it would outlive it. */
+/**
+ * A new version that could not be made has left a copy of this one in its archive, where it would outlive it. Before the
+ * deletion is carried out, that may just as well be what a colleague's new version was made from.
+ */
 async function clearOwnSlot(store: Store, { manifest: { id, lineage_id } }: SeenPackage): Promise<void> {
   const slot = archivedFileOf(store, { lineage_id }, id);
   if (slot !== null) await noted('bin-own', () => recycleVersion(store, slot));
@@ -55,7 +58,6 @@ async function recycleCopy(store: Store, tip: SeenPackage, makeFolder: () => Pro
     const copy = path.join(folder, nameInTrash(tip));
     await packages.replacePackage(copy, tip, { expect: 'absent' });
     await noted('bin', () => recycleVersion(store, copy));
-    await clearOwnSlot(store, tip);
     return null;
   } catch (error) {
     const reason = wordedOr(error, '');
@@ -120,6 +122,7 @@ async function deleteTip(
       ? { ...done, why: 'promote', error: `Could not restore the earlier version: ${done.error}` }
       : done;
   }
+  await clearOwnSlot(store, tip).catch(() => {});
   const { version, created_at } = parent.manifest;
   return { ok: true, deletedId, newTipId, newVersion: textOr(version), createdAt: textOr(created_at) };
 }

@@ -18,6 +18,8 @@ export interface Slice {
 /** Before its JSON stand the thumbs as bare bytes, laid end to end; the query "thumbs" tells how many there are. */
 export interface SliceResult {
   keyframes: Keyframe[];
+  /** The last moment of the state that the screen was in when the slice began. */
+  heldUntil: number;
   stats: Record<string, unknown>;
   thumbTimes: number[];
 }

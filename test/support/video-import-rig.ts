@@ -82,7 +82,7 @@ export function madeEngine(shown: Scene[]) {
       onProgress?.({ stage: 'opened', duration });
       const keyframes = shown.map((scene) => ({ done: scene.t, frac: 0.5, box: null, flat: 0.9, ...scene }));
       const thumbs = shown.map(({ t }) => ({ t, px: thumbOf(t) }));
-      onKeyframeSlice?.({ from: 0, to: duration, keyframes, thumbs, stats: {} });
+      onKeyframeSlice?.({ from: 0, to: duration, heldUntil: 0, keyframes, thumbs, stats: {} });
       return { duration, ...STILL, hasAudio: true, speechSeconds: duration, stats: {} };
     },
     async transcribeRanges({ onTranscriptWindow }) {

@@ -21,6 +21,8 @@ export interface KeyframeSlice {
   from: number;
   to: number;
   keyframes: Keyframe[];
+  /** The last moment of the state that the screen was in at `from`. */
+  heldUntil: number;
   thumbs: FrameThumb[];
   /** The decode page's own figures. */
   stats: Record<string, unknown>;

@@ -60,7 +60,8 @@ export function readSlice({ result, thumbs: bytes }: SliceReport, { from, to }: 
   if (bytes.length !== times.length * THUMB_BYTES || !times.every((t) => t !== null)) return null;
   const thumbs = times.map((t, at) => ({ t, px: bytes.subarray(at * THUMB_BYTES, (at + 1) * THUMB_BYTES) }));
   const keyframes = listOf(result.keyframes).slice(0, MAX_KEYFRAMES).flatMap(readKeyframe);
-  return { from, to, keyframes, thumbs, stats: fieldsOf(result.stats) };
+  const heldUntil = timeOrNull(result.heldUntil) ?? from;
+  return { from, to, keyframes, heldUntil, thumbs, stats: fieldsOf(result.stats) };
 }
 
 export async function readPreview(call: Call, slice: number): Promise<PreviewFrame | null> {

@@ -23,6 +23,8 @@ const CONTEXT_SECONDS = 30;
 const TEXT_LINE = Object.freeze({ height: 0.1, ratio: 2, novelty: 4 });
 /** So many screens tell a short or slow task from a still picture. */
 const FEWEST_SCREENS = 3;
+/** A screen that was still this shortly before the end of its slice has not been left: somebody types or points. */
+const REST_SECONDS = 2;
 const LIVE = Object.freeze({ lines: 20, chars: 300 });
 
 const speechLanguage = ({ meta }: Kept) => meta.language.split('-')[0];
@@ -47,6 +49,18 @@ function stretchesIn({ keyframes, actions, duration }: Recording): Stretch[] {
   return [...busy, ...quiet].sort((a, b) => a.start - b.start);
 }
 
+/** A state that lasts beyond its slice is done only in a later one. */
+export function joinSlices(slices: KeyframeSlice[]): Keyframe[] {
+  const joined: Keyframe[] = [];
+  for (const { from, keyframes, heldUntil } of slices.toSorted((a, b) => a.from - b.from)) {
+    const last = joined.at(-1);
+    if (last && last.done >= from - REST_SECONDS)
+      joined.splice(-1, 1, { ...last, done: Math.max(last.done, heldUntil) });
+    joined.push(...keyframes.toSorted(byTime));
+  }
+  return joined;
+}
+
 export async function readRecording(kept: Kept): Promise<void> {
   const { engine, owner, videoPath, scratchDir, link } = kept;
   const slices: KeyframeSlice[] = [];
@@ -57,7 +71,7 @@ export async function readRecording(kept: Kept): Promise<void> {
     onProgress: link.onProgress,
     onPreview: (frame) => link.onProgress({ stage: 'preview', ...frame }),
   });
-  const found = slices.flatMap((slice) => slice.keyframes).sort(byTime);
+  const found = joinSlices(slices);
   const thumbs = slices.flatMap((slice) => slice.thumbs).sort(byTime);
   const scores = await screenActions(found, thumbs);
   const keyframes = found.map((keyframe, at) => ({ ...keyframe, camera: showsCamera(keyframe, scores[at]) }));

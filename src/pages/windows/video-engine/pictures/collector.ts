@@ -42,7 +42,8 @@ export function createCollector({ from, to }: Slice) {
   function result(more: SliceResult['stats']): CollectedSlice {
     const { keyframes, stats } = selector.finish();
     const own = keyframes.filter(({ t }) => t >= from);
-    return { record: { keyframes: own, stats: { ...stats, ...more }, thumbTimes }, thumbs };
+    const heldUntil = keyframes.findLast(({ t }) => t < from)?.done ?? from;
+    return { record: { keyframes: own, heldUntil, stats: { ...stats, ...more }, thumbTimes }, thumbs };
   }
 
   return { start, end: to, nextMark: () => mark, wantsBefore, fillUntil, result, latest: selector.latestCandidate };

@@ -142,7 +142,7 @@ export function createStepBlurs(deps: StepBlursDeps) {
   });
   handle('step-blur-veils', async (_, payload) => {
     await veils.lifted(listOf(fieldsOf(payload).lifted).filter((id) => typeof id === 'string'));
-    await Promise.all([noteTurned(), veils.dropOld()]);
+    await noteTurned();
     return { ok: true, veils: veils.all() };
   });
   handle('step-blur-lift', async (_, payload) => ({

@@ -1,6 +1,6 @@
 // Pictures that lie in their SOP's file whole under a veil: when their edit ended, nobody could tell yet what its blurs
 // hide on them. The clear ones wait here, in a folder for this computer's user alone, until they have been read and the
-// page has put them in the veil's place. Also the next start finds them.
+// page has put them in the veil's place. Also the next start finds them, and however late: nobody else has them.
 
 import { createHash, randomBytes } from 'node:crypto';
 import { type FileHandle, mkdir, open, rm } from 'node:fs/promises';
@@ -17,8 +17,6 @@ import { nothingButHatch } from '../hatch.ts';
 import type { StepBlur } from '../session/session.ts';
 import { ID_LENGTH, type PhotoItem, type TurnedPicture } from '../session/state.ts';
 
-/** As long as work that was rescued. */
-const KEPT_MS = 30 * 24 * 60 * 60 * 1000;
 const LOOK_EVERY_MS = 100;
 /** Each answer means a save of the SOP. */
 const GATHER_MS = 8000;
@@ -40,7 +38,6 @@ interface KeptPhoto {
 /** What one edit left. */
 interface Left {
   sop: string;
-  since: number;
   blurs: readonly unknown[];
   photos: readonly KeptPhoto[];
 }
@@ -64,10 +61,9 @@ function readPhoto(stored: unknown): KeptPhoto[] {
 }
 
 function readLeft(stored: unknown): Left {
-  const { sop, since, blurs, photos } = fieldsOf<Left>(stored);
+  const { sop, blurs, photos } = fieldsOf<Left>(stored);
   return {
     sop: textOr(sop),
-    since: Number(since) || 0,
     blurs: listOf(blurs),
     photos: listOf(photos).flatMap(readPhoto),
   };
@@ -126,8 +122,7 @@ export function createVeils({ folder, clock, openApart }: VeilsDeps) {
       for (const { clear } of taken) await file.writeFile(clear);
     }
     await writeFileSafely(path.join(folder, name), write, { mode: 0o600 });
-    if (!(await change(name, { sop, since: clock.now(), blurs, photos })))
-      throw new Error('the clear pictures could not be kept');
+    if (!(await change(name, { sop, blurs, photos }))) throw new Error('the clear pictures could not be kept');
     return veils;
   }
 
@@ -235,11 +230,6 @@ export function createVeils({ folder, clock, openApart }: VeilsDeps) {
     async follow(from: string, to: string): Promise<void> {
       for (const [name, left] of record.get())
         if (left.sop === from && from !== to) await change(name, { ...left, sop: to });
-    },
-
-    /** Of an SOP that never came back. */
-    async dropOld(): Promise<void> {
-      for (const [name, { since }] of record.get()) if (clock.now() - since > KEPT_MS) await drop(name);
     },
 
     stop(): void {

@@ -42,7 +42,8 @@ export function createHomes(userDataDir: string) {
     },
     learn(root: string, { lineages, titles }: IndexTables): void {
       const [places, prefix] = [known(), prefixOf(root)];
-      const next = new Map<string, string[]>();
+      // Another library may be open now, or the drive be away: what is known of the others holds when they are back.
+      const next = new Map(places);
       for (const [lineageId, { preferred, siblings }] of lineages) {
         const now = [preferred, ...siblings.filter((one) => one !== preferred)].map((one) => one.path);
         const home = prefix + (places.get(lineageId)?.[0] ?? '');

@@ -41,6 +41,16 @@ describe('a folder that somebody copies', () => {
     expect([index, next].map((one) => one.pathOf('v'))).toEqual([at('Plant/vat.ostrel'), at('Plant/vat.ostrel')]);
   });
 
+  test('still does when the library’s drive was away', async () => {
+    const { index, root, at } = await copied();
+    await index.refresh();
+    renameSync(root, `${root}-away`);
+    await index.refresh();
+    renameSync(`${root}-away`, root);
+    await index.refresh();
+    expect(index.pathOf('v')).toBe(at('Plant/vat.ostrel'));
+  });
+
   test('still does when the SOP has moved, or was in the cloud for a while', async () => {
     const { index, at, put } = await copied();
     renameSync(at('Plant'), at('Works'));

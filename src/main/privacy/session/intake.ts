@@ -73,15 +73,13 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
   }
 
   async function open(given: GivenPhoto): Promise<void> {
-    const { item, opened } = given;
-    const photo = await pictureOf(item).catch((error) => {
+    const photo = await pictureOf(given.item).catch((error) => {
       if (!state.closed) log(`[blur] a step photo could not be opened: ${errorMessage(error).slice(0, 120)}`);
       return null;
     });
-    if (state.closed) return opened.resolve(null);
+    if (state.closed) return;
     Object.assign(given, { photo, isTried: true });
     if (photo) takeIn(given, photo);
-    opened.resolve(photo);
   }
 
   function takeIn({ item, token }: GivenPhoto, photo: StepPhoto): void {
@@ -150,8 +148,7 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     const before = state.given.get(item.key);
     const isFailed = before?.isTried && !before.photo;
     if (before && !isFailed && item.name !== undefined && before.item.name === item.name) return before;
-    const opened = Promise.withResolvers<StepPhoto | null>();
-    const given: GivenPhoto = { item, token: newToken(), photo: null, isTried: false, opened };
+    const given: GivenPhoto = { item, token: newToken(), photo: null, isTried: false };
     if (before && item.turned !== undefined) state.kin.link(before.token, given.token, item.turned);
     if (item.id) state.kin.link(given.token, item.id, 0);
     else if (item.isBrought) name(given);
@@ -161,8 +158,7 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
   async function retry(): Promise<void> {
     const keys = missing();
     if (state.closed || keys.length === 0) return;
-    for (const key of keys)
-      Object.assign(state.given.get(key) ?? {}, { isTried: false, opened: Promise.withResolvers() });
+    for (const key of keys) Object.assign(state.given.get(key) ?? {}, { isTried: false });
     await openRest();
   }
 
@@ -225,9 +221,6 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
       const doneOf = ({ isTried, photo }: GivenPhoto) => (!isTried ? 0 : photo && !isSettled(photo) ? 1 : 2);
       return { done: given.reduce((done, one) => done + doneOf(one), 0), of: 2 * given.length };
     },
-    stop(): void {
-      cancelTimer?.();
-      for (const { opened } of [...awaited, ...state.given.values()]) opened.resolve(null);
-    },
+    stop: () => cancelTimer?.(),
   };
 }

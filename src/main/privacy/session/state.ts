@@ -55,8 +55,6 @@ export interface GivenPhoto {
   /** Null until it is opened, and when it can't be. */
   photo: StepPhoto | null;
   isTried: boolean;
-  /** Settles once it has been tried. */
-  opened: PromiseWithResolvers<StepPhoto | null>;
 }
 
 const TOKEN = 'given ';

@@ -50,16 +50,24 @@ async function liftInRecord({ editor, saver }: App, images: Record<string, strin
   return (await saver.save({ refreshLib: false })) ? [...lifted] : null;
 }
 
-async function liftInFile({ bridge, stores }: App, sop: string, images: Record<string, string>) {
+/** Veils that their SOP does not show: an edit that was given up has left them. They are looked for once in each run. */
+const absent = new WeakMap<App, Set<string>>();
+
+async function liftInFile(app: App, sop: string, images: Record<string, string>) {
+  const { bridge, stores } = app;
   const file = await bridge.documentLoad(sop);
-  if (!file.ok) return [];
+  if (!file.ok) throw new Error(file.error);
   if (stores.reader.get().beginningEdit === sop || stores.openSop.get().activeId === sop) return null;
   const { doc, lifted } = withoutVeils(file, images);
+  const others = Object.keys(images).filter((veil) => !lifted.includes(veil));
+  absent.set(app, new Set([...(absent.get(app) ?? []), ...others]));
   if (lifted.length === 0) return [];
   const reply = await bridge.documentSave(sop, toSavePayload(doc, factsOf(file), file), false, file.updated_at);
   if (reply.ok) stores.reader.reload();
   return reply.ok ? lifted : [];
 }
+
+const isSought = (app: App, veil: string): boolean => !absent.get(app)?.has(veil);
 
 const saving = new WeakMap<App, Promise<unknown>>();
 
@@ -69,7 +77,7 @@ export const veilsAtRest = (app: App): Promise<unknown> => saving.get(app) ?? Pr
 /** False when nothing can be done for the SOP now: it is not there, or shows none of them. */
 async function liftOf(app: App, sop: string): Promise<boolean> {
   const { openSop, blurs } = app.stores;
-  const veils = [...blurs.get().veils].flatMap(([veil, of]) => (of === sop ? [veil] : []));
+  const veils = [...blurs.get().veils].flatMap(([veil, of]) => (of === sop && isSought(app, veil) ? [veil] : []));
   const reply = await app.bridge.stepBlurLift(veils);
   if (!reply.ok) return false;
   if (Object.keys(reply.images).length === 0) return true;
@@ -91,7 +99,8 @@ async function liftAll(app: App): Promise<void> {
   const givenUp = new Set<string>();
   await refreshVeils(app);
   for (;;) {
-    const waiting = [...app.stores.blurs.get().veils.values()].filter((sop) => !givenUp.has(sop));
+    const sought = [...app.stores.blurs.get().veils].filter(([veil]) => isSought(app, veil));
+    const waiting = sought.map(([, sop]) => sop).filter((sop) => !givenUp.has(sop));
     const next = waiting.find((sop) => app.stillOpen(sop)) ?? waiting[0];
     if (next === undefined) return;
     if (!(await liftOf(app, next).catch(() => false))) givenUp.add(next);
@@ -124,7 +133,7 @@ export function liftVeils(app: App): Promise<void> {
 /** For whoever makes something lasting of the SOP: ends when its pictures are back, or can't come now. */
 export async function unveiled(app: App, sop: string): Promise<void> {
   const { blurs } = app.stores;
-  const isVeiled = () => [...blurs.get().veils.values()].includes(sop);
+  const isVeiled = () => [...blurs.get().veils].some(([veil, of]) => of === sop && isSought(app, veil));
   if (isVeiled()) await Promise.race([liftVeils(app), untilStore(blurs, () => !isVeiled())]);
 }
 
@@ -133,6 +142,7 @@ export function claimVeils(app: App, sop: string, steps: readonly StepView[]): v
   const { veils } = app.stores.blurs.get();
   const others = steps.map(idOf).filter((veil) => (veils.get(veil) ?? sop) !== sop);
   if (others.length === 0) return;
+  for (const veil of others) absent.get(app)?.delete(veil);
   claims.set(app, new Map([...(claims.get(app) ?? []), ...others.map((veil) => [veil, sop] as const)]));
   void liftVeils(app);
 }

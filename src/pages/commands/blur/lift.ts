@@ -7,7 +7,9 @@ import type { EditorDoc } from '../../state/open-sop/steps.ts';
 import { untilStore, watchStore } from '../../state/store.ts';
 import type { App } from '../app.ts';
 
-const AGAIN_MS = 1000;
+const AGAIN_MS = 2000;
+/** Just after the start nothing may be written yet; an SOP that was deleted never comes. */
+const MOST_MISSES = 30;
 const notRead = (count: number) =>
   `The text on ${count === 1 ? '1 picture' : `${count} pictures`} couldn’t be read, so a blur covers only where you drew it there.`;
 
@@ -56,7 +58,7 @@ const absent = new WeakMap<App, Set<string>>();
 async function liftInFile(app: App, sop: string, images: Record<string, string>) {
   const { bridge, stores } = app;
   const file = await bridge.documentLoad(sop);
-  if (!file.ok) throw new Error(file.error);
+  if (!file.ok) return null;
   if (stores.reader.get().beginningEdit === sop || stores.openSop.get().activeId === sop) return null;
   const { doc, lifted } = withoutVeils(file, images);
   const others = Object.keys(images).filter((veil) => !lifted.includes(veil));
@@ -64,7 +66,7 @@ async function liftInFile(app: App, sop: string, images: Record<string, string>)
   if (lifted.length === 0) return [];
   const reply = await bridge.documentSave(sop, toSavePayload(doc, factsOf(file), file), false, file.updated_at);
   if (reply.ok) stores.reader.reload();
-  return reply.ok ? lifted : [];
+  return reply.ok ? lifted : null;
 }
 
 const isSought = (app: App, veil: string): boolean => !absent.get(app)?.has(veil);
@@ -74,8 +76,8 @@ const saving = new WeakMap<App, Promise<unknown>>();
 /** An edit that began in the middle of such a save would stand on the file before it. */
 export const veilsAtRest = (app: App): Promise<unknown> => saving.get(app) ?? Promise.resolve();
 
-/** False when nothing can be done for the SOP now: it is not there, or shows none of them. */
-async function liftOf(app: App, sop: string): Promise<boolean> {
+/** False when the SOP shows none of them; null when nothing could be done for it now. */
+async function liftOf(app: App, sop: string): Promise<boolean | null> {
   const { openSop, blurs } = app.stores;
   const veils = [...blurs.get().veils].flatMap(([veil, of]) => (of === sop && isSought(app, veil) ? [veil] : []));
   const reply = await app.bridge.stepBlurLift(veils);
@@ -92,18 +94,21 @@ async function liftOf(app: App, sop: string): Promise<boolean> {
   if (lifted?.length && reply.unread > 0) app.toast(notRead(reply.unread));
   if (lifted === null) await app.clock.sleep(AGAIN_MS);
   await refreshVeils(app, lifted ?? []);
-  return lifted?.length !== 0;
+  return lifted && lifted.length > 0;
 }
 
 async function liftAll(app: App): Promise<void> {
   const givenUp = new Set<string>();
+  let misses = 0;
   await refreshVeils(app);
   for (;;) {
     const sought = [...app.stores.blurs.get().veils].filter(([veil]) => isSought(app, veil));
     const waiting = sought.map(([, sop]) => sop).filter((sop) => !givenUp.has(sop));
     const next = waiting.find((sop) => app.stillOpen(sop)) ?? waiting[0];
     if (next === undefined) return;
-    if (!(await liftOf(app, next).catch(() => false))) givenUp.add(next);
+    const isDone = await liftOf(app, next).catch(() => false);
+    if (isDone === null) misses++;
+    if (isDone === false || misses > MOST_MISSES) givenUp.add(next);
   }
 }
 

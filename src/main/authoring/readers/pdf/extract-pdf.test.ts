@@ -6,7 +6,7 @@ import { colorAt } from '../../../../../test/support/pictures.ts';
 import { encodeImageToPng } from './encode-picture.ts';
 import { extractPdfWithImages } from './extract-pdf.ts';
 
-test('each page is one line, followed by its pictures; a scan in black and white is one too', async () => {
+test('each line of a page is one, followed by the pictures below it; a scan in black and white is one too', async () => {
   const scan = { width: 10, height: 2, bilevel: true, pixels: Uint8Array.of(0xff, 0x00, 0x00, 0x40) };
   const pages = [
     { lines: ['Open  the', 'valve'], pictures: [plainPixels(4, 3, [200, 0, 0])] },
@@ -15,7 +15,7 @@ test('each page is one line, followed by its pictures; a scan in black and white
   ];
   const { text, images } = await extractPdfWithImages(makePdf(pages));
 
-  expect(text).toBe('Open the valve\n\n[SCREENSHOT 1]\n\n\n[SCREENSHOT 2]\n');
+  expect(text).toBe('Open the\nvalve\n\n[SCREENSHOT 1]\n\n\n[SCREENSHOT 2]\n');
   const [photo = '', scanned = ''] = images.map(({ imageBytes }) => imageBytes);
   expect(await colorAt(photo, 3, 2)).toEqual([200, 0, 0]);
   const greyAt = async (x: number, y: number) => (await colorAt(scanned, x, y))[0];
@@ -27,7 +27,81 @@ test('a word that changes its font stays whole, and lines and raised figures sta
   // Helvetica draws "numbe" 29.4 points wide.
   const drawn = [at(50, 700, 'numbe'), at(79.5, 700, 'r'), at(86, 700, '10'), at(97.2, 704, '2'), at(50, 688, 'next')];
   const { text } = await extractPdfWithImages(makePdf([{ packed: deflateSync(drawn.join(' ')) }]));
-  expect(text).toBe('number 10 2 next');
+  expect(text).toBe('number 10 2\nnext');
+});
+
+/** Texts as [left, baseline from below, text, size], in the order in which the page draws them. */
+const drawn = (texts: [number, number, string, number?][], more = '') =>
+  deflateSync(texts.map(([x, y, text, size = 10]) => `BT /F ${size} Tf ${x} ${y} Td (${text}) Tj ET`).join(' ') + more);
+
+/** As an engine module puts a trace together again. */
+function replay(trace = '') {
+  const { pages }: { pages: { t: string[]; o?: { p?: 1; e?: { n: number } }[] }[] } = JSON.parse(trace);
+  let count = 0;
+  const lines = pages.flatMap(({ t, o = [] }) => [
+    ...[t.join(' ').replace(/\s+/g, ' ').trim()].filter(Boolean),
+    ...o.flatMap(({ p, e }) => (p && (e?.n ?? 0) > 0 ? `\n[SCREENSHOT ${++count}]\n` : [])),
+  ]);
+  return lines.join('\n');
+}
+
+test('a document comes in as it was written, whatever its pages draw first', async () => {
+  const photo = (at: number) => ` q 200 0 0 100 300 ${at} cm /P4 Do Q`;
+  const head = (page: number): [number, number, string][] => [
+    [40, 800, 'Works SOP-7'],
+    [40, 30, `Page ${page} of 3`],
+  ];
+  const sign = ' q 12 0 0 12 40 400 cm /P4 Do Q q 90 0 0 30 480 790 cm /P5 Do Q';
+  const first = drawn(
+    [
+      ...([...head(1), [40, 760, 'Press care', 18], [40, 730, 'No.'], [80, 730, 'What to do']] as [
+        number,
+        number,
+        string,
+      ][]),
+      ...([
+        [40, 710, '1'],
+        [80, 710, 'Lift the lid with both hands and hold'],
+        [80, 698, 'it'],
+        [300, 710, 'It clicks'],
+      ] as [number, number, string][]),
+      ...([
+        [40, 560, '2'],
+        [80, 560, 'Oil it'],
+        [101, 564, '1', 6],
+        [300, 560, 'It shines'],
+      ] as [number, number, string][]),
+      ...([
+        [40, 60, '1Never the belt.', 8],
+        [40, 640, 'WARNING: It is heavy, and whoever stands below'],
+        [40, 628, 'it goes away.'],
+      ] as [number, number, string][]),
+    ],
+    photo(580) + sign,
+  );
+  const second = drawn(
+    [...head(2), [40, 740, 'Left one'], [40, 700, 'Left two'], [300, 740, 'Right one'], [300, 700, 'Right two']],
+    photo(600) + sign,
+  );
+  const third = drawn([...head(3), [40, 740, 'The end']], sign);
+  const pictures = [plainPixels(4, 2, [200, 0, 0]), plainPixels(3, 1, [0, 0, 200])];
+  const file = makePdf([first, second, third].map((packed) => ({ packed, pictures })));
+  const { text, images, trace } = await extractPdfWithImages(file, true);
+  expect(text.split('\n').filter(Boolean)).toEqual([
+    ...['## Press care', 'No. | What to do', '1 | Lift the lid with both hands and hold it | It clicks'],
+    ...['WARNING: It is heavy, and whoever stands below it goes away.', '[SCREENSHOT 1]'],
+    ...[
+      '2 | Oil it (Never the belt.) | It shines',
+      'Left one',
+      'Left two',
+      'Right one',
+      'Right two',
+      '[SCREENSHOT 2]',
+      'The end',
+    ],
+  ]);
+  expect(images).toHaveLength(2);
+  expect(replay(trace)).toBe(text);
 });
 
 test('what somebody typed into a form or onto the page is there, next to what it belongs to', async () => {
@@ -42,7 +116,7 @@ test('what somebody typed into a form or onto the page is there, next to what it
     '/Subtype/Text/F 4/Rect[40 100 60 120]/Contents(a closed comment)',
   ];
   const { text } = await extractPdfWithImages(makePdf([{ lines: ['Pressure:', 'Valve:', 'Done'], annotations }]));
-  expect(text).toBe('Pressure: 4 bar Valve: Right Done Ask Ines first.');
+  expect(text).toBe('Pressure: 4 bar\nValve: Right\nDone\nAsk Ines first.');
 });
 
 test('a page that was scanned as a stencil is a picture, a small stencil is none, and a giant is told of', async () => {
@@ -60,8 +134,8 @@ test('a page that was scanned as a stencil is a picture, a small stencil is none
 });
 
 test('past the cap the text is still read', async () => {
-  const logo = plainPixels(2, 2, [0, 0, 0]);
-  const pages = Array.from({ length: 100 }, (_, at) => ({ lines: [`Page ${at + 1}`], pictures: [logo] }));
+  const photos = Array.from({ length: 100 }, (_, at) => plainPixels(2, 2, [at, 0, 0]));
+  const pages = photos.map((photo, at) => ({ lines: [`Page ${at + 1}`], pictures: [photo] }));
   const { text, images, imagesSkipped } = await extractPdfWithImages(makePdf(pages));
   expect([images.length, imagesSkipped, text.endsWith('Page 99\nPage 100')]).toEqual([80, 1, true]);
 });

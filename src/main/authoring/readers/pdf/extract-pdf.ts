@@ -1,26 +1,26 @@
-// Reads a PDF into one line of text for each page, with picture markers, and its pictures as PNG.
+// Reads a PDF into its paragraphs, with a marker at the place of each picture, and its pictures as PNG.
 // Runs in the reader's process only. Once the file is open, nothing in it makes the reading fail.
 
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { getDocument, OPS, type PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
-import { fieldsOf, finiteOrNull, listOf } from '../../../../shared/plain.ts';
+import { getDocument, type PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import {
   createElementList,
   type ElementList,
   IMPORT_PDF_MAX_IMAGE_PIXELS,
   type ImportResult,
 } from '../import-records.ts';
-import { encodeImageToPng } from './encode-picture.ts';
-import { pageTexts } from './page-text.ts';
-import { describePicture, type PageTrace, type PictureTrace } from './read-trace.ts';
+import { createPhotoReader, nameOfPhoto, type Photo } from './page-photos.ts';
+import { placeAmong, type Row, rowsOf, textOfRow } from './page-rows.ts';
+import { pageText } from './page-text.ts';
+import { matrixOf } from './places.ts';
+import { type PageTrace, type Reading, tracePage } from './read-trace.ts';
+import { areMost } from './running-heads.ts';
+import { wholeText } from './whole-text.ts';
 
-const OBJ_TIMEOUT_MS = 8000;
 /** A picture that is too large is left out with no more than this line in the library's log. */
 const TOO_LARGE = 'Image exceeded maximum allowed size';
 const LOGS_WARNINGS = 1;
-/** Some scanners store a page as a stencil for its ink. Smaller ones are letters, ticks and lines. */
-const SMALLEST_STENCIL = 400;
 
 const LIBRARY_FOLDER = path.dirname(fileURLToPath(import.meta.resolve('pdfjs-dist/package.json')));
 const ownFolder = (name: string) => `${path.join(LIBRARY_FOLDER, name)}/`;
@@ -38,77 +38,37 @@ const OPENING = Object.freeze({
   iccUrl: ownFolder('iccs'),
 });
 
-/** By the name of the image object; null for one that gave no picture. */
-type EncodedPictures = Map<string, Buffer | null>;
-
-async function textOf(page: PDFPageProxy, trace: PageTrace): Promise<string> {
-  trace.t = await pageTexts(page);
-  return trace.t.join(' ').replace(/\s+/g, ' ').trim();
+interface Page {
+  rows: Row[];
+  photos: Photo[];
+  reading: Reading;
 }
 
-function resolveImageObject(page: PDFPageProxy, name: string): Promise<unknown> {
-  const byName = name.startsWith('g_') ? page.commonObjs : page.objs;
-  const store = [page.objs, page.commonObjs].find((one) => one.has(name)) ?? byName;
-  const { promise, resolve } = Promise.withResolvers<unknown>();
-  const timer = setTimeout(resolve, OBJ_TIMEOUT_MS);
-  store.get(name, resolve);
-  return promise.finally(() => clearTimeout(timer));
+async function readPage(page: PDFPageProxy, readPhotos: ReturnType<typeof createPhotoReader>): Promise<Page> {
+  const toPage = matrixOf(page.getViewport({ scale: 1 }).transform);
+  const rows = rowsOf(await pageText(page, toPage).catch(() => []));
+  const photos = await readPhotos(page, toPage).catch(() => 'failed' as const);
+  page.cleanup();
+  if (photos === 'failed') return { rows, photos: [], reading: 'text' };
+  return { rows, photos: photos ?? [], reading: photos ? 'whole' : 'full' };
 }
 
-/** `painted` is the name of an image object, or an inline picture itself. */
-async function pngOf(
-  page: PDFPageProxy,
-  painted: unknown,
-  encoded: EncodedPictures,
-  trace: PictureTrace,
-): Promise<Buffer | null> {
-  function encode(picture: unknown): Promise<Buffer | null> {
-    trace.m = describePicture(picture);
-    trace.e = {};
-    return encodeImageToPng(picture, trace.e);
-  }
-  trace.p = 1;
-  if (typeof painted !== 'string') return encode(painted);
-  if (encoded.has(painted)) trace.c = 1;
-  else {
-    encoded.set(painted, null);
-    encoded.set(painted, await encode(await resolveImageObject(page, painted)));
-  }
-  return encoded.get(painted) ?? null;
+/** Without the logos in headers and footers. */
+function photosByPage(pages: readonly Page[]): Photo[][] {
+  const all = pages.map(({ photos }) => photos);
+  const counts = Map.groupBy(
+    all.flatMap((photos) => [...new Set(photos.map(nameOfPhoto))]),
+    (name) => name,
+  );
+  const isLogo = (photo: Photo) => photo.png && areMost(counts.get(nameOfPhoto(photo))?.length ?? 0, pages.length);
+  return all.map((photos) => photos.filter((photo) => !isLogo(photo)));
 }
 
-/** The name of the picture that an operation paints, or an inline picture itself; null when it paints none. */
-function paintedBy(operation: number | undefined, painted: unknown): unknown {
-  if (operation === OPS.paintImageXObject || operation === OPS.paintInlineImageXObject) return painted;
-  if (operation !== OPS.paintImageMaskXObject) return null;
-  const { data, width, height } = fieldsOf(painted);
-  const side = Math.min(finiteOrNull(width) ?? 0, finiteOrNull(height) ?? 0);
-  return side >= SMALLEST_STENCIL && typeof data === 'string' ? data : null;
-}
-
-async function addPictures(
-  page: PDFPageProxy,
-  list: ElementList,
-  encoded: EncodedPictures,
-  trace: PageTrace,
-): Promise<void> {
-  const isFull = () => !list.hasRoomFor(1);
-  if (isFull()) return list.skipped() > 0 ? undefined : list.skipPicture();
-  trace.o = 'failed';
-  const { fnArray, argsArray } = await page.getOperatorList();
-  trace.o = [];
-  for (const [at, operation] of fnArray.entries()) {
-    const painted = paintedBy(operation, listOf(argsArray[at])[0]);
-    if (painted === null) continue;
-    const met: PictureTrace = typeof painted === 'string' ? { x: 0, n: painted } : { x: 1 };
-    trace.o.push(met);
-    if (isFull()) {
-      list.skipPicture();
-      continue;
-    }
-    const png = await pngOf(page, painted, encoded, met).catch(() => null);
-    if (png) list.addPicture(png, 'image/png');
-  }
+/** The rows of a page with each photo before the one that follows it. */
+function inOrder(rows: readonly Row[], photos: readonly Photo[]): (Row | Photo)[] {
+  const places = photos.map((photo) => placeAmong(rows, photo));
+  const before = (place: number) => photos.filter((_, at) => places[at] === place);
+  return [...rows.flatMap((row, at) => [...before(at), row]), ...before(rows.length)];
 }
 
 /** Until it is disposed. The reader's process has nothing else to say there. */
@@ -118,25 +78,40 @@ function hearLog(hear: (line: string) => void): Disposable {
   return { [Symbol.dispose]: () => Object.assign(console, { warn }) };
 }
 
+/** Adds all of it to the list, and answers what an engine is told of it. */
+function putTogether(pages: readonly Page[], list: ElementList): PageTrace[] {
+  const photos = photosByPage(pages);
+  const texts = wholeText(pages.map(({ rows }) => rows));
+  return pages.flatMap(({ reading }, at) => {
+    const parts = inOrder(texts[at] ?? [], photos[at] ?? []);
+    for (const part of parts) {
+      if ('cells' in part) list.addText(textOfRow(part), part.isHeading);
+      else if (part.png) list.addPicture(part.png, 'image/png');
+    }
+    const told = parts.map((part) => ('cells' in part ? `${part.isHeading ? '## ' : ''}${textOfRow(part)}` : part.met));
+    return tracePage(told, reading);
+  });
+}
+
 export async function extractPdfWithImages(bytes: Uint8Array, wantsTrace = false): Promise<ImportResult> {
-  const list = createElementList('pdf');
+  const [list, room] = [createElementList('pdf'), createElementList('pdf')];
   using _log = hearLog((line) => line.includes(TOO_LARGE) && list.leaveUnshown());
   // The library empties the array that it is given.
   const loading = getDocument({ ...OPENING, data: new Uint8Array(bytes) });
   try {
     const document = await loading.promise;
-    const encoded: EncodedPictures = new Map();
-    const pages: PageTrace[] = [];
+    const readPhotos = createPhotoReader(room);
+    const read: Page[] = [];
     for (let number = 1; number <= document.numPages; number++) {
       const page = await document.getPage(number).catch(() => null);
-      const trace: PageTrace = page ? { t: null } : { g: false };
-      if (wantsTrace) pages.push(trace);
-      if (!page) continue;
-      list.addText(await textOf(page, trace).catch(() => ''));
-      await addPictures(page, list, encoded, trace).catch(() => {});
-      page.cleanup();
+      read.push(page ? await readPage(page, readPhotos) : { rows: [], photos: [], reading: 'lost' });
     }
-    return { ...list.result(), ...(wantsTrace && { trace: JSON.stringify({ pages }) }) };
+    const pages = putTogether(read, list);
+    const { imagesSkipped, ...result } = list.result();
+    return {
+      ...{ ...result, imagesSkipped: imagesSkipped + room.skipped() },
+      ...(wantsTrace && { trace: JSON.stringify({ pages }) }),
+    };
   } finally {
     await loading.destroy().catch(() => {});
   }

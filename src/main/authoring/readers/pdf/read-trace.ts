@@ -20,11 +20,12 @@ export interface PictureTrace {
   e?: EncodingTrace;
 }
 
+/** The format speaks of pages, each with one text and the pictures behind it. */
 export interface PageTrace {
   /** The page could not be loaded. */
   g?: false;
-  /** Its text items; null when they could not be read. */
-  t?: (string | null)[] | null;
+  /** The parts of its text. */
+  t?: string[];
   /** Missing when there was no room for pictures any more. */
   o?: PictureTrace[] | 'failed';
 }
@@ -39,4 +40,23 @@ export function describePicture(picture: unknown) {
     k: finiteOrNull(kind) ?? (kind ? 'other' : null),
     l: finiteOrNull(fieldsOf(data).length),
   };
+}
+
+/** How far a page could be read: without its pictures, or for want of room with none of them, or not at all. */
+export type Reading = 'whole' | 'text' | 'full' | 'lost';
+
+/** A page as a row of such pages, one for each text, so that each picture keeps its place. */
+export function tracePage(parts: readonly (string | PictureTrace)[], reading: Reading): PageTrace[] {
+  if (reading === 'lost') return [{ g: false }];
+  const begin = (...t: string[]): PageTrace => ({
+    t,
+    ...(reading !== 'full' && { o: reading === 'text' ? 'failed' : [] }),
+  });
+  const traced = typeof parts[0] === 'string' ? [] : [begin()];
+  for (const part of parts) {
+    const last = traced.at(-1)?.o;
+    if (typeof part === 'string') traced.push(begin(part));
+    else if (Array.isArray(last)) last.push(part);
+  }
+  return traced;
 }

@@ -1,0 +1,161 @@
+// Paragraphs and the rows of tables, by the places of the pieces of text. A PDF knows neither.
+
+import { isCaption } from '../../../../shared/source-lines.ts';
+import type { Piece } from './page-text.ts';
+import { type Box, sharesWidth } from './places.ts';
+
+/** `top` and `bottom` are the baselines of its first and its last line. */
+interface Cell extends Box {
+  text: string;
+  /** Where its last line ends. */
+  end: number;
+  size: number;
+  font: string;
+  /** Where in its text the small raised figures stand, which may refer to footnotes. */
+  raised: Map<string, number>;
+}
+
+/** A paragraph is a row of one cell. */
+export interface Row extends Box {
+  cells: Cell[];
+  isHeading?: boolean;
+}
+
+/** In sizes of the letters. */
+const ONE_LINE = 0.6;
+const BETWEEN_CELLS = 1.2;
+const CLOSE_LINES = 1.45;
+const WIDE_LINES = 2.3;
+const SAME_SIZE = 0.8;
+const RAISED = 0.75;
+const NARROWEST_COLUMN = 14;
+
+/** "3." and "Date:" belong to what follows, with any gap between the two. */
+const MARK = /[:：]\s*$|^\s*(?:\(?\d{1,3}(?:\.\d{1,3})*[.)]|\(?[a-z][.)]|[•◦▪●○–☐✓➢-])$/i;
+const ENDS_SENTENCE = /[.!?:;…。！？]["”’»)]*$/;
+const RUNS_LEFT = /[\u0590-\u08ff]/;
+const BEGINS_ITEM = /^\s*(?:\(?\d{1,3}(?:\.\d{1,3})*[.)]|\(?[a-z][.)]|[•◦▪●○–☐✓➢-])(?:\s|$)/i;
+
+export const textOfRow = ({ cells }: Row): string =>
+  cells.map(({ text }) => text.replace(/\s+/g, ' ').trim()).join(' | ');
+
+const gapBetween = (cell: Cell, piece: Piece) => Math.max(piece.left - cell.right, cell.left - piece.right);
+
+/** Where lines end that begin at the same place. */
+function edgesOf(pieces: readonly Piece[]): (left: number) => number {
+  const edges = new Map<number, number>();
+  for (const { left, right } of pieces) edges.set(Math.round(left), Math.max(edges.get(Math.round(left)) ?? 0, right));
+  return (left) => edges.get(Math.round(left)) ?? 0;
+}
+
+/** Whether the piece is the next line of the row's last cell. */
+function goesOn({ cells }: Row, piece: Piece, edgeFrom: (left: number) => number): boolean {
+  const cell = cells.at(-1);
+  const drop = (piece.baseline - (cell?.bottom ?? 0)) / piece.size;
+  if (!cell || drop < ONE_LINE || piece.left > cell.right || piece.right < cell.left) return false;
+  if (BEGINS_ITEM.test(piece.text) || isCaption(piece.text)) return false;
+  if (Math.abs(cell.size - piece.size) > SAME_SIZE || (isCaption(cell.text) && cell.font !== piece.font)) return false;
+  // Where the next word would have had room, its writer has begun a new line.
+  const nextWord = ((piece.right - piece.left) * piece.text.trim().search(/\s|$/)) / piece.text.length;
+  const edge = edgeFrom(cell.left);
+  const isFull = cell.end + nextWord > edge && edge - cell.left > NARROWEST_COLUMN * piece.size;
+  return drop < CLOSE_LINES
+    ? isFull || cells.length > 1
+    : drop < WIDE_LINES && isFull && !ENDS_SENTENCE.test(cell.text);
+}
+
+function addTo(cell: Cell, { text, left, right, baseline, size }: Piece): void {
+  if (size < cell.size * RAISED) cell.raised.set(text.trim(), cell.text.length);
+  cell.text += ` ${text}`;
+  cell.left = Math.min(cell.left, left);
+  cell.right = Math.max(cell.right, right);
+  cell.end = right;
+  // A raised figure is smaller, and tells nothing of the line.
+  if (size >= cell.size) cell.bottom = baseline;
+}
+
+const boxOfCells = (cells: readonly Cell[]): Box => ({
+  left: Math.min(...cells.map(({ left }) => left)),
+  right: Math.max(...cells.map(({ right }) => right)),
+  top: Math.min(...cells.map(({ top }) => top)),
+  bottom: Math.max(...cells.map(({ bottom }) => bottom)),
+});
+
+const isBetween = (one: Row | undefined, above: Row, below: Row | undefined) =>
+  one !== undefined && below !== undefined && one.top > above.top && one.top <= below.top;
+
+const cellOf = ({ baseline, right, ...piece }: Piece): Cell => ({
+  ...piece,
+  ...{ right, end: right, top: baseline, bottom: baseline, raised: new Map() },
+});
+
+const isAt = (baseline: number, { baseline: own, size }: Piece, letters = size) =>
+  Math.abs(own - baseline) < ONE_LINE * Math.max(size, letters);
+
+/** A sign in another font may be drawn after its line. Arabic and Hebrew run to the left. */
+function inLines(pieces: readonly Piece[]): Piece[] {
+  const sorted: Piece[] = [];
+  for (const piece of pieces) {
+    const isAfter = (one: Piece) =>
+      one.left >= piece.right && one.baseline === piece.baseline && !RUNS_LEFT.test(one.text);
+    const place = sorted.findLastIndex((one) => !isAfter(one)) + 1;
+    sorted.splice(place, 0, piece);
+  }
+  return sorted;
+}
+
+/** In the order in which the page draws them: a table mostly cell by cell. */
+export function rowsOf(pieces: readonly Piece[]): Row[] {
+  const rows: Row[] = [];
+  const edgeFrom = edgesOf(pieces);
+  for (const piece of inLines(pieces)) {
+    const row = rows.at(-1);
+    const [first, last] = [row?.cells[0], row?.cells.at(-1)];
+    const isOnLine = last && isAt(last.bottom, piece, last.size);
+    const isBeside = first && last && isAt(first.top, piece, first.size) && piece.left >= last.right;
+    const isNear = isOnLine && gapBetween(last, piece) < BETWEEN_CELLS * piece.size;
+    if (last && (isNear || (isOnLine && MARK.test(last.text)))) addTo(last, piece);
+    else if (isOnLine || isBeside) row?.cells.push(cellOf(piece));
+    else if (row && last && goesOn(row, piece, edgeFrom)) addTo(last, piece);
+    else rows.push({ ...boxOfCells([]), cells: [cellOf(piece)] });
+  }
+  return rows.map(({ cells }) => ({ ...boxOfCells(cells), cells }));
+}
+
+/** What is drawn late, such as a box, goes to its height. A second column stays behind the first. */
+export function inReadingOrder(drawn: readonly Row[]): Row[] {
+  const rows: Row[] = [];
+  let lowest = Number.NEGATIVE_INFINITY;
+  for (const row of drawn) {
+    const isLate = row.top < lowest;
+    let next = isLate ? rows.findIndex((other) => other.top > row.top && sharesWidth(other, row)) : -1;
+    // A short line above that one, such as a heading, may not reach over the row.
+    while (next > 0 && isBetween(rows[next - 1], row, rows[next])) next--;
+    rows.splice(next === -1 ? rows.length : next, 0, row);
+    lowest = Math.max(lowest, row.top);
+  }
+  return rows;
+}
+
+/** Each row with its column of the page, which ends where the next row stands higher. */
+function columnsOf(rows: readonly Row[]): number[] {
+  let column = 0;
+  return rows.map((row, at) => {
+    const before = rows[at - 1];
+    if (before && row.top < before.top) column++;
+    return column;
+  });
+}
+
+const distance = (row: Row, picture: Box) => Math.max(0, row.top - picture.bottom, picture.top - row.bottom);
+
+/** Before which of the rows the picture stands, at its height in its column. */
+export function placeAmong(rows: readonly Row[], picture: Box): number {
+  const columns = columnsOf(rows);
+  const nearestOf = (some: readonly Row[]) =>
+    some.toSorted((one, other) => distance(one, picture) - distance(other, picture))[0];
+  const nearest = nearestOf(rows.filter((row) => sharesWidth(row, picture))) ?? nearestOf(rows);
+  const column = nearest ? columns[rows.indexOf(nearest)] : 0;
+  const next = rows.findIndex((row, at) => columns[at] === column && row.top >= picture.bottom);
+  return next === -1 ? columns.lastIndexOf(column ?? 0) + 1 : next;
+}

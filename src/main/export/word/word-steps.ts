@@ -65,6 +65,8 @@ const photoParagraph = (photo: ImageRun | null, space = 0) =>
 
 const divider = ({ title }: ExportSection, color: string) =>
   new Paragraph({
+    // A heading for whoever reads the file, which keeps its own look.
+    outlineLevel: 1,
     spacing: { before: 280, after: 140 },
     keepLines: true,
     keepNext: true,

@@ -158,3 +158,12 @@ test('the 501st picture is left out', async () => {
   const { images, imagesSkipped, text } = await read(paragraph('A', drawing('red.png').repeat(502)));
   expect([images.length, imagesSkipped, text.includes('501')]).toEqual([500, 2, false]);
 });
+
+test('a picture that is placed smaller than 7 mm is a sign and no photo', async () => {
+  const placed = (mm: number) =>
+    drawing('red.png').replace('<a:blip', `<wp><extent cx="${mm * 36_000}" cy="9"/></wp><a:blip`);
+  const older =
+    '<w:r><w:pict><v:shape style="width:15pt;height:15pt"><v:imagedata r:id="blue.tif"/></v:shape></w:pict></w:r>';
+  const { images } = await read(paragraph('A', placed(6.9) + older + placed(7.1)));
+  expect(images).toHaveLength(1);
+});

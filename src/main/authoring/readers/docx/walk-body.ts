@@ -5,6 +5,7 @@ import { symbolsShown } from '../symbol-fonts.ts';
 import { equationSigns } from './equations.ts';
 import { isHeadingParagraph } from './headings.ts';
 import { BULLET } from './list-numbers.ts';
+import { holdsOwnDisc, isSign } from './signs.ts';
 import type { StyleChain } from './styles.ts';
 import { attributeOf, branchOf, childOf, childrenOf, isOn, nameOf, unwrapped, valOf } from './word-xml.ts';
 
@@ -123,7 +124,8 @@ function readParagraph(paragraph: Element, setting: Setting): Paragraph {
     }
     const [before, after] = equationSigns(element, name);
     if (before) addText(before);
-    const inner = PICTURE_HOLDERS.includes(name) ? PICTURE_HOLDERS.indexOf(name) : holder;
+    const isHolder = PICTURE_HOLDERS.includes(name);
+    const inner = isHolder ? (isSign(element) ? -1 : PICTURE_HOLDERS.indexOf(name)) : holder;
     for (const child of name === 'mc:AlternateContent' ? branchOf(element) : childrenOf(element)) visit(child, inner);
     if (after) addText(after);
     if (name !== 'w:p') return;
@@ -143,12 +145,14 @@ const onOneLine = (text: string) => text.replace(/\s*\n\s*/g, ' ');
 const partsOf = (parent: Element, name: string) =>
   unwrapped(childrenOf(parent)).filter((child) => nameOf(child) === name);
 
+const cellsOf = (row: Element) => partsOf(row, 'w:tc');
+
 /** A row is one line, unless a picture or an inner table parts it. Many have a first cell with a number alone. */
 function* readRow(row: Element, setting: Setting): Generator<BodyPiece> {
   const texts: string[] = [];
   let rowNumber = '';
   const flush = (): BodyPiece => ({ text: texts.splice(0).join(' | ') });
-  for (const block of partsOf(row, 'w:tc').flatMap((cell) => unwrapped(childrenOf(cell)))) {
+  for (const block of cellsOf(row).flatMap((cell) => unwrapped(childrenOf(cell)))) {
     if (nameOf(block) === 'w:tbl') yield* [flush(), ...readTable(block, setting)];
     if (nameOf(block) !== 'w:p') continue;
     const { text, pictures, numberAlone } = readParagraph(block, setting);
@@ -160,7 +164,14 @@ function* readRow(row: Element, setting: Setting): Generator<BodyPiece> {
 }
 
 function* readTable(table: Element, setting: Setting): Generator<BodyPiece> {
-  for (const row of partsOf(table, 'w:tr')) yield* readRow(row, setting);
+  const rows = partsOf(table, 'w:tr');
+  const first = rows.flatMap(cellsOf).flatMap((cell) => partsOf(cell, 'w:p'))[0];
+  if (first && holdsOwnDisc(first)) {
+    // The steps of an exported SOP, side by side: each column has the text above its picture.
+    const columns = Math.max(...rows.map((row) => cellsOf(row).length));
+    for (let at = 0; at < columns; at++)
+      for (const cell of rows.flatMap((row) => cellsOf(row)[at] ?? [])) yield* walkBody(cell, setting);
+  } else for (const row of rows) yield* readRow(row, setting);
 }
 
 /** A text may be empty. */
@@ -171,7 +182,7 @@ export function* walkBody(body: Element, setting: Setting): Generator<BodyPiece>
       continue;
     }
     const { text, pictures } = readParagraph(block, setting);
-    const heading = isHeadingParagraph(block, setting.styles);
+    const heading = holdsOwnDisc(block) || isHeadingParagraph(block, setting.styles);
     if (nameOf(block) === 'w:p') yield { text: heading ? onOneLine(text) : text, heading };
     yield* pictures;
   }

@@ -50,6 +50,7 @@ const WARNING_WORDS =
 /** "Warning lights must be off" is none. */
 const WARNING = new RegExp(`^(?:${WARNING_WORDS})(?=\\s*[:：!.–—]|\\s+-\\s)[\\s:：!.–—-]*`, 'i');
 const SHOUTED_WARNING = /^(?:WARNING|CAUTION|DANGER)\b\s*/;
+const WARNING_SIGN = /^⚠\ufe0f?\s*/;
 const FIGURE =
   /^(?:fig(?:ure|ura)?|abb(?:ildung)?|bild|illustration|photo|foto|picture|image|imagen|immagine|imagem|gambar|hình|图|圖|図|그림)\.?\s*\d{1,3}(?:[.-]\d{1,3})*/iu;
 /** What follows the number of a caption; "Figure 2 shows…" is a sentence. */
@@ -61,14 +62,21 @@ const DIVIDER = /^(?:([-*_=])\1{2,}|(?=.*--)[\s|:+-]+)$/;
 const NAVIGATION = /^prev(?:ious)?\s*\|.*\|\s*next$/i;
 const DATE = /\b(?:\d{1,2}[/.]\d{1,2}[/.]\d{2,4}|\d{4}-\d{2}-\d{2})\b/;
 const VERSION = /^(?:v|version|rev|revision)?\.?\s*(?:\d{1,3}(?:\.\d{1,3})*|[A-Z])$/i;
-const NUMBER_IN_LINE = /(?<=^|\s)(?<!\bstep )(\d{1,3})[.)](?=\s+\S)/gi;
+/** As our exports write a change, and whose version a document is. */
+const OWN_VERSION = /^v\d+(?:\.\d+)+\s+·\s|\s·\s+v\d+(?:\.\d+)+$/;
+/** The row of a table of steps: "3 | Wait | The light is green" */
+const STEP_ROW = /^(\d{1,3})[.)]? \| (?=\S)/;
+/** Fewer words in a row count things. */
+const WORDS_IN_STEP_ROW = 3;
 
 export function isCaption(line: string): boolean {
   const figure = FIGURE.exec(line.trim())?.[0];
   return figure !== undefined && AFTER_FIGURE.test(line.trim().slice(figure.length));
 }
 
-const withoutWarning = (text: string) => text.replace(BULLET, '').replace(WARNING, '').replace(SHOUTED_WARNING, '');
+const withoutWarning = (text: string) =>
+  [BULLET, WARNING_SIGN, WARNING, SHOUTED_WARNING].reduce((rest, form) => rest.replace(form, ''), text);
+const isShouted = (text: string) => SHOUTED_WARNING.test(text.trim()) && !/\p{Ll}/u.test(text);
 
 /** "| a | b |", as Markdown writes a row. */
 const withoutOuterBars = (line: string) => (/^\s*\|\s.*\s\|\s*$/.test(line) ? line.trim().slice(1, -1).trim() : line);
@@ -104,31 +112,17 @@ function rawLinesOf(text: string): RawLine[] {
   });
 }
 
-/** A page of a PDF is one line. It is cut before each number that counts on from, or up to, its neighbour. */
-function cutAtRunningNumbers(lines: RawLine[]): RawLine[] {
-  let last = Number.NaN;
-  const openings = lines.map(({ text, isCode }) => (!isCode && NUMBERED_RE.test(text) ? Number.parseInt(text, 10) : 0));
-  /** For each line, the number with which the next numbered one opens. */
-  const nextOpenings: number[] = [];
-  for (let at = lines.length - 1; at >= 0; at--) {
-    nextOpenings[at] = openings[at + 1] || (nextOpenings[at + 1] ?? Number.NaN);
+/** A box often begins with "WARNING" or "DANGER – EXPLOSION" alone, and says on the next line of what. */
+function joinWarnings(lines: readonly RawLine[]): RawLine[] {
+  const joined: RawLine[] = [];
+  for (const line of lines) {
+    const before = joined.at(-1);
+    const isHead = before && !before.isCode && (withoutWarning(before.text.trim()) === '' || isShouted(before.text));
+    if (isHead && kindOf(line) === 'text')
+      joined[joined.length - 1] = { ...line, text: `${before.text.trim()} ${line.text.trim()}` };
+    else joined.push(line);
   }
-  return lines.flatMap((line, at) => {
-    const { text, isCode } = line;
-    if (isCode || HEADING_RE.test(text)) return line;
-    const opensNextStep = nextOpenings[at];
-    const found = Array.from(text.matchAll(NUMBER_IN_LINE), ({ index, 1: digits }) => ({ index, n: Number(digits) }));
-    const cuts = found.filter(({ index, n }, i) => {
-      // A few other numbers may end sentences between two that run.
-      const goesOn = found.slice(i + 1, i + 5).some((later) => later.n === n + 1);
-      const runs = text.slice(0, index).trim() === '' || (n !== opensNextStep && (n === last + 1 || goesOn));
-      if (runs) last = n;
-      return runs;
-    });
-    const starts = [0, ...cuts.map(({ index }) => index)];
-    const pieces = starts.map((start, i) => text.slice(start, starts[i + 1]));
-    return pieces.filter((piece) => piece.trim() !== '').map((piece) => ({ text: piece, isCode }));
-  });
+  return joined;
 }
 
 function kindOf({ text: line, isCode }: RawLine): LineKind {
@@ -142,11 +136,30 @@ function kindOf({ text: line, isCode }: RawLine): LineKind {
   if (withoutWarning(text) !== text.replace(BULLET, '')) return 'warning';
   if (NUMBERED_RE.test(text)) return 'step';
   if (BULLET.test(text) || INNER_NUMBER.test(text)) return 'item';
+  if (OWN_VERSION.test(text)) return 'history';
   const cells = text.split(BETWEEN_CELLS);
   return cells.length > 2 && DATE.test(text) && cells.some((cell) => VERSION.test(cell.trim())) ? 'history' : 'text';
 }
 
-const cellsOf = (text: string) => text.split(BETWEEN_CELLS).length;
+export const cellsOf = (text: string): string[] => text.split(BETWEEN_CELLS);
+
+/** A table whose rows count up holds steps where these say something. */
+function withStepRows(lines: FormedLine[]): FormedLine[] {
+  const numberOf = ({ text }: FormedLine) => Number(STEP_ROW.exec(text)?.[1]);
+  const rows = lines.filter((line) => line.kind === 'text' && STEP_ROW.test(line.text));
+  const tables: FormedLine[][] = [];
+  for (const [at, row] of rows.entries()) {
+    const before = rows[at - 1];
+    if (before && numberOf(row) === numberOf(before) + 1) tables.at(-1)?.push(row);
+    else tables.push([row]);
+  }
+  const wordsIn = (row: FormedLine) => Math.max(...cellsOf(row.text).map((cell) => cell.trim().split(/\s+/).length));
+  const areSteps = (table: FormedLine[]) =>
+    table.reduce((sum, row) => sum + wordsIn(row), 0) >= WORDS_IN_STEP_ROW * table.length;
+  const steps = new Set(tables.filter(areSteps).flat());
+  return lines.map((line) => (steps.has(line) ? { ...line, kind: 'step' } : line));
+}
+
 /** "Owner: Ines Duarte" */
 const NAMED_FACT = /^\p{L}[^\s:]*(?: [^\s:]+){0,3}: \S.{0,80}$/u;
 const HEADS = ['file', 'remark', 'heading', 'fact'];
@@ -159,7 +172,7 @@ function withFacts(lines: FormedLine[]): FormedLine[] {
   return lines.map((line, at): FormedLine => {
     if (line.kind === 'file') [headings, hasBegun] = [0, !hasForm];
     if (line.kind === 'heading') headings++;
-    const isFact = (text = '') => cellsOf(text) === 2 || NAMED_FACT.test(text);
+    const isFact = (text = '') => [2, 4].includes(cellsOf(text).length) || NAMED_FACT.test(text);
     if (!hasBegun && headings < 2 && line.kind === 'text' && isFact(line.text)) return { ...line, kind: 'fact' };
     const before = lines[at - 1];
     const isTitle = line.kind === 'text' && (!before || before.kind === 'file') && isFact(lines[at + 1]?.text);
@@ -175,9 +188,10 @@ export function formLines(raw: readonly RawLine[], { beginning = true } = {}): F
     const isIndented = (kind === 'text' || kind === 'code') && /^\s{2}/.test(line.text);
     return { kind, text: isIndented ? line.text.trimEnd() : line.text.trim() };
   });
-  const read = beginning ? withFacts(lines) : lines;
+  const withRows = withStepRows(lines);
+  const read = beginning ? withFacts(withRows) : withRows;
   return read.map((line, at): FormedLine => {
-    const headsHistory = line.kind === 'text' && cellsOf(line.text) > 2 && lines[at + 1]?.kind === 'history';
+    const headsHistory = line.kind === 'text' && cellsOf(line.text).length > 2 && lines[at + 1]?.kind === 'history';
     return headsHistory ? { ...line, kind: 'history' } : line;
   });
 }
@@ -191,7 +205,7 @@ export const isSameText = (a: string, b: string): boolean => a.replace(/\s+/g, '
 export function readSourceLines(source: string): SourceLine[] {
   let next = 1;
   let title = '';
-  return formLines(cutAtRunningNumbers(rawLinesOf(source)).flatMap(cutToLength)).flatMap((line) => {
+  return formLines(joinWarnings(rawLinesOf(source)).flatMap(cutToLength)).flatMap((line) => {
     if (line.kind === 'file') title = '';
     if (line.kind === 'heading') title ||= wordsOfLine(line);
     if (line.kind === 'text' && isSameText(line.text, title)) return [];
@@ -227,12 +241,16 @@ export function sentencesOf(text: string): string[] {
   return found;
 }
 
+/** "Version | 3.2 | Owner | Ines" has two. */
+const factsIn = (text: string) =>
+  cellsOf(text).reduce((told, cell, at) => `${told}${at % 2 === 0 ? '\n' : ': '}${cell}`);
+
 /** The line without what only marks it as a heading, an item or a warning. */
 export function wordsOfLine({ kind, text }: FormedLine): string {
   if (kind === 'heading') return text.replace(/^#+\s+/, '');
-  if (kind === 'step') return text.replace(NUMBERED_RE, '').trim();
+  if (kind === 'step') return text.replace(STEP_ROW, '').replace(NUMBERED_RE, '').trim();
   if (kind === 'item') return text.replace(BULLET, '').replace(INNER_NUMBER, '');
   if (kind === 'warning') return withoutWarning(text);
-  if (kind === 'fact') return text.replace(BETWEEN_CELLS, ': ');
+  if (kind === 'fact') return factsIn(text);
   return kind === 'remark' ? text.slice(text.indexOf(':') + 1, -1).trim() : text;
 }

@@ -2,29 +2,72 @@ import { expect, test } from 'vitest';
 import { readSourceLines } from './source-lines.ts';
 import { outlineOf } from './source-outline.ts';
 
-test('each line of a list and each row of a table is one step, and a marked warning stays a warning', () => {
-  const marked = [
-    '1. Open the lid. Wait.',
-    'a) Lift it. Hold it.',
-    '1.1. Turn it. Stop.',
-    'iv. Go. Now.',
-    '(3) Look. Wait.',
-  ];
-  const others = ['• Warning: hot', 'Pump | 1. Start it. Listen.', 'Close it. Lock it.'];
-  const { title, steps, warnings } = outlineOf(readSourceLines(['## 1. Cleaning', ...marked, ...others].join('\n')));
-  expect([title, steps.map(({ instruction }) => instruction), warnings]).toEqual([
-    'Cleaning',
-    [
-      ...['Open the lid. Wait.', 'Lift it. Hold it.', 'Turn it. Stop.', 'Go. Now.', 'Look. Wait.'],
-      ...['Pump | 1. Start it. Listen.', 'Close it.', 'Lock it.'],
-    ],
-    ['hot'],
-  ]);
-});
-
 const outlined = (...lines: string[]) => outlineOf(readSourceLines(lines.join('\n')));
 const shown = ({ steps }: ReturnType<typeof outlineOf>) =>
   steps.map(({ instruction, notes }) => [instruction, ...notes]);
+
+test('lettered items and rows stay with the step above them, and a marked warning stays a warning', () => {
+  const outline = outlined(
+    ...[
+      '## 1. Cleaning',
+      'Not on Mondays.',
+      '1. Open the lid. Wait.',
+      'a) Lift it. Hold it.',
+      '• Gently',
+      'Pump | 1. Start it.',
+    ],
+    ...['• Warning: hot', '1.1. Turn it. Stop.', 'iv. Go. Now.', '(3) Look. Wait.', 'Close it. Lock it.'],
+  );
+  expect([outline.title, outline.warnings]).toEqual(['Cleaning', ['hot']]);
+  expect(shown(outline)).toEqual([
+    [
+      'Open the lid. Wait.',
+      'Not on Mondays.',
+      'a) Lift it. Hold it.',
+      '• Gently',
+      'Pump | 1. Start it.',
+      '• Warning: hot',
+    ],
+    ['Turn it. Stop.', 'iv. Go. Now.'],
+    ['Look. Wait.', 'Close it. Lock it.'],
+  ]);
+});
+
+test('what is about the whole is no step, a table of steps has one a row, and a form is one', () => {
+  const outline = outlined(
+    ...[
+      '## Meter',
+      'Owner | Ines | Room | 4',
+      '## When',
+      '• Daily',
+      '## Safety',
+      'Wear gloves.',
+      'DANGER – GLASS',
+      'It breaks.',
+    ],
+    ...['## Steps', 'No. | To do | You see', '1 | Rinse the electrode with water. | No drops', '2 | Wait. | “7.00”'],
+    ...[
+      '## Check',
+      'Look at it. It shines.',
+      '## Record',
+      'Date | ____',
+      'Name: ____',
+      '## Change Log',
+      'v1.0 · May 1 — First',
+    ],
+  );
+  expect(shown(outline)).toEqual([
+    ['Rinse the electrode with water.', 'DANGER – GLASS It breaks.', 'You see: No drops'],
+    ['Wait.', 'You see: “7.00”'],
+    ['Look at it.', 'It shines.'],
+    ['Record', 'Date | ____', 'Name: ____'],
+  ]);
+  expect(outline).toMatchObject({
+    beside: ['Owner: Ines', 'Room: 4', 'When: • Daily'],
+    warnings: ['GLASS It breaks.', 'Wear gloves.'],
+    history: ['v1.0 · May 1 — First'],
+  });
+});
 
 test('a numbered heading is one step with all that stands under it, and what comes before is about the whole', () => {
   const outline = outlined(

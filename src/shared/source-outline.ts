@@ -3,7 +3,8 @@
 
 import { isMarkerLine } from './picture-markers.ts';
 import { PICTURE_ALONE } from './prompt-kinds.ts';
-import { numbersOf, type SourceLine, sentencesOf, wordsOfLine } from './source-lines.ts';
+import { isNamed, type SectionName, STEP_LABEL } from './section-names.ts';
+import { cellsOf, numbersOf, type SourceLine, sentencesOf, wordsOfLine } from './source-lines.ts';
 import { fileNamedIn } from './source-text.ts';
 
 export interface OutlineStep {
@@ -34,8 +35,15 @@ export interface Section {
   lines: SourceLine[];
 }
 
-/** "2. Open", "2 Open" or "6.3.1. Open" */
-const NUMBERED_HEADING = /^(?:\d{1,3}[.)]\s+(?=\S)|\d{1,3}\s+(?=\p{Lu})|[A-Z\d]{1,3}(?:\.\d{1,3})+\.?\s+(?=\S))/u;
+/** "2. Open", "2 Open", "6.3.1. Open" or "Step 2: Open" */
+const NUMBERED_HEADING = new RegExp(
+  `^(?:\\d{1,3}[.)]\\s+(?=\\S)|\\d{1,3}\\s+(?=\\p{Lu})|[A-Z\\d]{1,3}(?:\\.\\d{1,3})+\\.?\\s+(?=\\S))|${STEP_LABEL.source}`,
+  'u',
+);
+/** "1.1." is a step of its own; "a)" and "•" say more about the one above. */
+const INNER_STEP = /^\(?\d/;
+/** A row of a table, or blanks to fill in. */
+const FORM_LINE = / \| |_{3}/;
 /** They say more about the step before them. */
 const BELONGS_TO_STEP = ['picture', 'caption', 'code'];
 
@@ -44,15 +52,21 @@ const nameOf = ({ heading }: Section) => (heading ? wordsOfLine(heading) : '');
 const numberOf = (section: Section) => NUMBERED_HEADING.exec(nameOf(section))?.[0].replace(/[.)]*\s+$/, '') ?? '';
 const isNumbered = (section: Section) => numberOf(section) !== '';
 
+const isAbout = (section: Section, name: SectionName) => isNamed(withoutNumber(nameOf(section)), name);
+
 const hasNumberedLines = ({ lines }: Section) => lines.some(({ kind }) => kind === 'step');
+const isForm = ({ lines }: Section) =>
+  lines.length > 0 && lines.every(({ kind, text }) => kind === 'text' && FORM_LINE.test(text));
 
 /** The sections that are one step each: under a numbered heading, unless it stands only over further headings. */
 function singleStepsIn(sections: readonly Section[]): Section[] {
   const numbered = sections.filter(isNumbered);
   // Where most of them stand over numbered lines, these are the steps.
   const haveSteps = numbered.filter(hasNumberedLines).length > numbered.length / 2;
-  return numbered.filter((section) => {
-    const next = sections[sections.indexOf(section) + 1];
+  return sections.filter((section, at) => {
+    if (STEP_LABEL.test(nameOf(section))) return true;
+    if (!isNumbered(section)) return section.heading && isForm(section);
+    const next = sections[at + 1];
     const isParent = section.lines.length === 0 && next && numberOf(next).startsWith(`${numberOf(section)}.`);
     return !isParent && !(haveSteps && hasNumberedLines(section));
   });
@@ -77,12 +91,13 @@ export function titleLineOf(lines: readonly SourceLine[]): SourceLine | undefine
 
 /** The first section of the procedure itself: what stands before it is about the whole. */
 function firstSectionIn(sections: readonly Section[], title: string): number {
-  const isTitle = (section: Section) => !section.heading || withoutNumber(nameOf(section)) === title;
+  const procedure = sections.findIndex((section) => isAbout(section, 'procedure'));
+  if (procedure !== -1) return procedure;
+  const isOther = (section: Section) => withoutNumber(nameOf(section)) !== title && !isAbout(section, 'about');
   const begins = (section: Section) =>
-    !isTitle(section) || section.lines.some(({ kind }) => kind === 'step' || kind === 'item');
-  const numbered = sections.findIndex((section) => isNumbered(section) && !isTitle(section));
-  const first = numbered === -1 ? sections.findIndex(begins) : numbered;
-  return Math.max(0, first);
+    (section.heading && isOther(section)) || section.lines.some(({ kind }) => kind === 'step' || kind === 'item');
+  const numbered = sections.findIndex((section) => isNumbered(section) && isOther(section));
+  return Math.max(0, numbered === -1 ? sections.findIndex(begins) : numbered);
 }
 
 /** The sentences of a line, each with the numbers of its pieces. */
@@ -104,6 +119,14 @@ interface Told {
 
 const told = (line: SourceLine): Told => ({ text: line.text, from: numbersOf(line) });
 
+/** A row of a table of steps says first what to do. `heads` tell what the other cells hold. */
+function toldInCells(line: SourceLine, heads: readonly string[]): { instruction: string; notes: Told[] } {
+  const [instruction = '', ...others] = cellsOf(wordsOfLine(line));
+  const names = heads.length === others.length + 2 ? heads.slice(2) : [];
+  const notes = others.map((cell, at) => ({ text: [names[at], cell].filter(Boolean).join(': '), from: [] }));
+  return { instruction, notes };
+}
+
 /** Only at a document's `beginning` stand its title and what it says about the whole. */
 export function outlineOf(all: readonly SourceLine[], { beginning = true } = {}): Outline {
   const titleLine = beginning ? titleLineOf(all) : undefined;
@@ -111,16 +134,18 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
   const firstNamed = sections.find(({ heading }) => heading);
   const file = all.map(({ text }) => fileNamedIn(text)).find(Boolean);
   const otherTitle = titleLine?.text.replace(/:$/, '') ?? file?.replace(/\.\w+$/, '') ?? '';
-  const title = firstNamed ? withoutNumber(nameOf(firstNamed)) : otherTitle;
+  const title = (firstNamed && withoutNumber(nameOf(firstNamed))) || otherTitle;
   const outline: Outline = { title, beside: [], steps: [], warnings: [], history: [], elsewhere: [], earlier: [] };
   if (titleLine) outline.elsewhere.push(...numbersOf(titleLine));
-  /** The warnings before the first step of a section. */
+  /** What stands before the first step of a section. */
   const waiting: Told[] = [];
   const firstSection = beginning ? firstSectionIn(sections, title) : 0;
   const singleSteps = singleStepsIn(sections).filter((section) => sections.indexOf(section) >= firstSection);
+  /** Beside numbered steps, all other lines explain. */
+  const areNumbered = sections.some((section) => hasNumberedLines(section) && !singleSteps.includes(section));
 
   function addNotes(step: OutlineStep, notes: readonly Told[]): void {
-    step.notes.push(...notes.map(({ text }) => text));
+    step.notes.push(...notes.map(({ text }) => text).filter(Boolean));
     step.from.push(...notes.flatMap(({ from }) => from));
   }
 
@@ -131,27 +156,48 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
     return step;
   }
 
-  /** Answers whether the line has its own place in an SOP, apart from the steps. */
-  function setAside(line: SourceLine, step: OutlineStep | undefined, isIntroduction: boolean): boolean {
-    const words = wordsOfLine(line);
-    if (line.kind === 'history') {
-      outline.history.push(line.text);
-      outline.earlier.push(...numbersOf(line));
-      return true;
-    }
-    if (line.kind === 'warning') {
-      outline.warnings.push(words);
-      // It speaks about the step before it, if there is one.
-      if (step) addNotes(step, [told(line)]);
-      else waiting.push(told(line));
-    } else if (['fact', 'remark'].includes(line.kind) || isIntroduction) {
-      if (withoutNumber(words) !== title) outline.beside.push(words);
-    } else return false;
-    outline.elsewhere.push(...numbersOf(line));
-    return true;
+  function addHistory(line: SourceLine): void {
+    outline.history.push(line.text);
+    outline.earlier.push(...numbersOf(line));
   }
 
-  function addLine(line: SourceLine, before: OutlineStep | undefined): OutlineStep {
+  function addWarning(line: SourceLine, step: OutlineStep | undefined): void {
+    outline.warnings.push(wordsOfLine(line));
+    outline.elsewhere.push(...numbersOf(line));
+    // It speaks about the step before it, if there is one.
+    if (step) addNotes(step, [told(line)]);
+    else waiting.push(told(line));
+  }
+
+  /** What is no step, under the name of its section. Its pictures need one. */
+  function addBeside({ heading, lines }: Section, tell: (texts: string[]) => void): void {
+    let step: OutlineStep | undefined;
+    const texts: string[] = [];
+    for (const line of lines) {
+      if (BELONGS_TO_STEP.includes(line.kind)) step = addLine(line, step);
+      else if (line.kind === 'history') addHistory(line);
+      else if (line.kind === 'warning' && outline.steps.length === 0) addWarning(line, undefined);
+      else {
+        const isMarked = ['fact', 'remark', 'warning'].includes(line.kind);
+        texts.push(...(isMarked ? wordsOfLine(line).split('\n') : [line.text]));
+        outline.elsewhere.push(...numbersOf(line));
+      }
+    }
+    if (heading) outline.elsewhere.push(heading.first);
+    tell(texts.filter((text) => withoutNumber(text) !== title));
+  }
+
+  function addOverview(section: Section): void {
+    const name = withoutNumber(nameOf(section));
+    addBeside(section, (texts) => {
+      const [first = '', ...others] = texts;
+      if (name === '' || name === title || texts.length === 0) outline.beside.push(...texts);
+      else if (others.length === 0 && !FORM_LINE.test(first)) outline.beside.push(`${name}: ${first}`);
+      else outline.beside.push(`${name}:`, ...texts);
+    });
+  }
+
+  function addLine(line: SourceLine, before?: OutlineStep, heads: readonly string[] = []): OutlineStep {
     const { kind, text } = line;
     const from = numbersOf(line);
     if (BELONGS_TO_STEP.includes(kind)) {
@@ -161,27 +207,54 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
       addNotes(step, [told(line)]);
       return step;
     }
+    if (kind === 'step') {
+      const { instruction, notes } = toldInCells(line, heads);
+      const step = addStep({ text: instruction, from });
+      addNotes(step, notes);
+      return step;
+    }
     const [first, ...others] = kind === 'text' ? numberedSentencesOf(line) : [{ text: wordsOfLine(line), from }];
-    return others.reduce((_, sentence) => addStep(sentence), addStep(first ?? told(line)));
+    const step = addStep(first ?? told(line));
+    if (!areNumbered) return others.reduce((_, sentence) => addStep(sentence), step);
+    addNotes(step, others);
+    return step;
   }
 
-  function addSection(section: Section, at: number): void {
+  function addSteps(section: Section): void {
     const { lines, heading } = section;
     const isWhole = singleSteps.includes(section);
-    let step = isWhole && heading ? addStep({ ...told(heading), text: withoutNumber(nameOf(section)) }) : undefined;
-    if (heading && !isWhole && withoutNumber(nameOf(section)) === title) outline.elsewhere.push(heading.first);
-    /** Beside numbered steps, a line without a number says more about the one before it. */
+    const name = withoutNumber(nameOf(section));
+    let step = isWhole && heading && name !== '' ? addStep({ ...told(heading), text: name }) : undefined;
+    if (heading && !isWhole && name === title) outline.elsewhere.push(heading.first);
+    /** Whether the line above is a numbered step, or says more about one. */
     let follows = false;
-    for (const line of lines) {
-      const isText = line.kind === 'text' || line.kind === 'item';
-      if (setAside(line, step, isText && at < firstSection)) continue;
-      if (step && (isWhole || (follows && line.kind === 'text'))) addNotes(step, [told(line)]);
-      else step = addLine(line, step);
-      follows = line.kind === 'step' || (follows && line.kind !== 'item');
+    let heads: string[] = [];
+    for (const [at, line] of lines.entries()) {
+      const { kind, text } = line;
+      const isRow = kind === 'text' && FORM_LINE.test(text);
+      const isHead = isRow && lines[at + 1]?.kind === 'step' && cellsOf(lines[at + 1]?.text ?? '').length > 1;
+      const isInner = kind === 'text' || (kind === 'item' && !INNER_STEP.test(text));
+      if (kind === 'history') addHistory(line);
+      else if (kind === 'warning') addWarning(line, step);
+      else if (kind === 'fact' || kind === 'remark') addOverview({ lines: [line] });
+      else if (isHead) {
+        heads = cellsOf(text);
+        waiting.push({ text: '', from: numbersOf(line) });
+      } else if (step && (isWhole || (isInner && (follows || isRow)))) addNotes(step, [told(line)]);
+      else if (heading && !step && kind === 'text' && hasNumberedLines(section)) waiting.push(told(line));
+      else if (isWhole && kind === 'text') step = addStep(told(line));
+      else step = addLine(line, step, heads);
+      follows ||= kind === 'step';
     }
   }
 
-  for (const [at, section] of sections.entries()) addSection(section, at);
+  for (const [at, section] of sections.entries()) {
+    const isNoStep = (name: SectionName) => isAbout(section, name) && !hasNumberedLines(section);
+    if (isNoStep('warnings')) addBeside(section, (texts) => outline.warnings.push(...texts));
+    else if (isNoStep('changes')) addBeside(section, (texts) => outline.history.push(...texts));
+    else if (at < firstSection || isNoStep('about')) addOverview(section);
+    else addSteps(section);
+  }
   const last = outline.steps.at(-1);
   if (last) addNotes(last, waiting);
   return outline;

@@ -3,13 +3,15 @@
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { markersIn } from '../../../shared/picture-markers.ts';
+import { isNamed } from '../../../shared/section-names.ts';
 import { isSameText, numbersOf, type SourceLine, wordsOfLine } from '../../../shared/source-lines.ts';
 import { outlineOf, type Section, sectionsOf, withoutNumber } from '../../../shared/source-outline.ts';
 import type { ModelStep, ReadStep } from '../../shell/ai/model-sop.ts';
 import { type LeftOut, leftOut, pieceAt, textOf } from '../../shell/ai/named-pieces.ts';
 import { depthOf } from './portions.ts';
 
-export type KeptStep = ModelStep & { is_section_header?: true };
+/** One that was put back names no pieces. */
+export type KeptStep = ModelStep & { is_section_header?: true; from?: readonly number[] };
 export type NumberedStep = ModelStep & Pick<ReadStep, 'from'>;
 
 /** What the SOP says beside its steps. */
@@ -125,6 +127,9 @@ const headerFor = (heading: SourceLine): KeptStep => ({
 
 const nameOf = (heading: SourceLine) => withoutNumber(wordsOfLine(heading));
 
+/** That of the steps as a whole, or the number of one. */
+const saysNothing = (heading: SourceLine) => nameOf(heading) === '' || isNamed(nameOf(heading), 'procedure');
+
 /**
  * A heading stands over the steps of its section, unless the SOP's title or a step was written from it. After the first
  * that stands all others follow, or their steps would seem to be under it.
@@ -139,7 +144,10 @@ function withHeadings(sections: readonly Written[], steps: readonly NumberedStep
   const over = new Map<KeptStep, SourceLine[]>();
   for (const [at, { heading, lines, first: step }] of sections.entries()) {
     const isSaid =
-      !heading || (isTitle && isSameText(heading.text, first.text)) || (named.has(heading.first) && !hasHeadings);
+      !heading ||
+      saysNothing(heading) ||
+      (isTitle && isSameText(heading.text, first.text)) ||
+      (named.has(heading.first) && !hasHeadings);
     // Of a purpose or a history that is told beside the steps, the heading says nothing more.
     const next = sections[at + 1]?.heading;
     const isParent = heading && next && depthOf(next) > depthOf(heading);

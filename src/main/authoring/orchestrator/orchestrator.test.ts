@@ -33,20 +33,20 @@ test('by rule, the form of the lines decides', async () => {
   );
   expect(sop).toMatchObject({ title: 'Pump care', author: 'Ada', warnings: [WRITTEN_BY_RULE, 'The pipe is hot.'] });
   expect(textsOf(sop)).toEqual([
-    'Get gloves. Warning: The pipe is hot.',
-    'Get a key.',
-    'Close valve 2. Then wait. [SCREENSHOT 1]',
+    'Close valve 2. Then wait. Warning: The pipe is hot.\nGet gloves. Get a key.\n[SCREENSHOT 1]',
     'Do what this picture shows. [SCREENSHOT 2]',
-    'Repeat step 3. Slowly.',
-    'Rinse. Dry.',
+    'Repeat step 3. Slowly. - Rinse. Dry.',
   ]);
+  expect(textsOf(await write('--- a.md ---\n# Only a heading'))).toEqual(['Only a heading']);
 });
 
-test.each([
-  ['Start-up 1. Fill to 80. Wait. 2. Heat it\nPage two 3. Stir', ['Fill to 80. Wait.', 'Heat it Page two', 'Stir']],
-  ['--- a.md ---\n# Only a heading', ['Only a heading']],
-])('by rule, %j', async (text, steps) => {
-  expect(textsOf(await write(text))).toEqual(steps);
+test('where a text names steps that have other numbers now, it is said which they are', async () => {
+  const acid = '3. Repeat steps 1 to 2 with acid, and see step 9.';
+  const source = `## Vat\n## Empty it\n1. Open V-1.\n## Wash it\n1. Pump.\n2. Rinse.\n${acid}`;
+  expect(textsOf(await write(source)).at(-1)).toBe(`${acid.slice(3)} steps 1 to 2: “Pump.” – “Rinse.”`);
+  const same = source.replace('1. Open V-1.', '');
+  expect(textsOf(await write(same)).at(-1)).toBe(acid.slice(3));
+  expect(textsOf(await write(same, undefined, { isAddition: true })).at(-1)).toContain('“Pump.”');
 });
 
 test('a command from a file has lost the blank by which it was told from a heading', async () => {

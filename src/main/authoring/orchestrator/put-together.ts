@@ -5,6 +5,7 @@ import { numbersOf, type SourceLine, wordsOfLine } from '../../../shared/source-
 import { unguardHashes } from '../../../shared/source-text.ts';
 import { type KnownFacts, type ModelSop, withKnownFacts } from '../../shell/ai/model-sop.ts';
 import { joined, type KeptStep, keepSource, type NumberedStep } from './keep-source.ts';
+import { withNamedSteps } from './named-steps.ts';
 
 export interface Aimed extends KnownFacts {
   /** The source's own revision history goes into `source_changelog_raw`, not into steps. */
@@ -56,7 +57,7 @@ export async function putTogether(
     ...known,
     overview: joined(hasOverview ? overview : '', ...kept.beside, aim.detectChangelog ? '' : ownHistory),
     warnings: [...new Set([...warnings, ...kept.warnings])],
-    steps: numbered(kept.steps),
+    steps: numbered(withNamedSteps(kept.steps, lines, aim)),
     ...(aim.detectChangelog && ownHistory && { source_changelog_raw: ownHistory }),
   };
 }

@@ -127,8 +127,9 @@ const headerFor = (heading: SourceLine): KeptStep => ({
 
 const nameOf = (heading: SourceLine) => withoutNumber(wordsOfLine(heading));
 
-/** That of the steps as a whole, or the number of one. */
-const saysNothing = (heading: SourceLine) => nameOf(heading) === '' || isNamed(nameOf(heading), 'procedure');
+/** That of the steps as a whole, of warnings that stand at other steps, or only the number of a step. */
+const saysNothing = (heading: SourceLine, step: KeptStep | undefined) =>
+  nameOf(heading) === '' || isNamed(nameOf(heading), 'procedure') || (!step && isNamed(nameOf(heading), 'warnings'));
 
 /**
  * A heading stands over the steps of its section, unless the SOP's title or a step was written from it. After the first
@@ -145,7 +146,7 @@ function withHeadings(sections: readonly Written[], steps: readonly NumberedStep
   for (const [at, { heading, lines, first: step }] of sections.entries()) {
     const isSaid =
       !heading ||
-      saysNothing(heading) ||
+      saysNothing(heading, step) ||
       (isTitle && isSameText(heading.text, first.text)) ||
       (named.has(heading.first) && !hasHeadings);
     // Of a purpose or a history that is told beside the steps, the heading says nothing more.

@@ -74,7 +74,8 @@ export function withNamedSteps(
       const meant = line ? meantBy(line, numbers) : [];
       const isTrue = !isAddition && meant.every((one, at) => one && numberOf.get(one) === numbers[at]);
       const quotes = meant.flatMap((one) => (one ? quoted(one) : []));
-      return isTrue || quotes.length < numbers.length ? [] : `${mention[0]}: ${quotes.join(' – ')}`;
+      const name = mention[0].charAt(0).toUpperCase() + mention[0].slice(1);
+      return isTrue || quotes.length < numbers.length ? [] : `${name}: ${quotes.join(' – ')}`;
     });
   }
 

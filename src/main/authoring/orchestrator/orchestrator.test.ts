@@ -43,7 +43,7 @@ test('by rule, the form of the lines decides', async () => {
 test('where a text names steps that have other numbers now, it is said which they are', async () => {
   const acid = '3. Repeat steps 1 to 2 with acid, and see step 9.';
   const source = `## Vat\n## Empty it\n1. Open V-1.\n## Wash it\n1. Pump.\n2. Rinse.\n${acid}`;
-  expect(textsOf(await write(source)).at(-1)).toBe(`${acid.slice(3)} steps 1 to 2: “Pump.” – “Rinse.”`);
+  expect(textsOf(await write(source)).at(-1)).toBe(`${acid.slice(3)} Steps 1 to 2: “Pump.” – “Rinse.”`);
   const same = source.replace('1. Open V-1.', '');
   expect(textsOf(await write(same)).at(-1)).toBe(acid.slice(3));
   expect(textsOf(await write(same, undefined, { isAddition: true })).at(-1)).toContain('“Pump.”');

@@ -32,8 +32,8 @@ export async function listPending(area: string, files: Files): Promise<KeptFolde
 }
 
 /**
- * The oldest saves, once there are too many: they had reached their package. Edits that never did are not given up, for
- * the library's drive may be away for months.
+ * The oldest saves, once there are too many: they had reached their package. Edits that never did, and what could not be
+ * read, are not given up: the library's drive may be away for months.
  */
 export const savesToDiscard = (pending: KeptFolder[]): KeptFolder[] =>
-  pending.filter(({ reason }) => reason !== 'unsealed-edits').slice(0, -MOST_SAVES);
+  pending.filter(({ reason }) => reason === 'own-save').slice(0, -MOST_SAVES);

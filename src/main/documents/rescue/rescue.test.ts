@@ -226,8 +226,8 @@ describe('opening an SOP whose last save from here was overwritten', () => {
   });
 });
 
-test('of many the oldest saves go, and never unsaved edits', () => {
-  const reasonOf = (n: number) => (n < 30 ? 'unsealed-edits' : 'own-save');
+test('of many the oldest saves go, and never what may be unsaved edits', () => {
+  const reasonOf = (n: number) => (n < 15 ? 'unsealed-edits' : n < 30 ? 'unreadable' : 'own-save');
   const pending = Array.from({ length: 52 }, (_, n) => ({ dir: `${n}`, keptAtMs: n, reason: reasonOf(n) }));
   expect(savesToDiscard(pending).map(({ dir }) => dir)).toEqual(['30', '31']);
 });

@@ -204,11 +204,13 @@ export const isSameText = (a: string, b: string): boolean => a.replace(/\s+/g, '
 /** Blank lines and those that only divide are left out, and a file's title where a saved page says it once more. */
 export function readSourceLines(source: string): SourceLine[] {
   let next = 1;
-  let title = '';
+  /** Null before it; empty once something else was said, for a later line with these words tells what to do. */
+  let title: string | null = null;
   return formLines(joinWarnings(rawLinesOf(source)).flatMap(cutToLength)).flatMap((line) => {
-    if (line.kind === 'file') title = '';
-    if (line.kind === 'heading') title ||= wordsOfLine(line);
-    if (line.kind === 'text' && isSameText(line.text, title)) return [];
+    if (line.kind === 'file') title = null;
+    if (line.kind === 'heading') title ??= wordsOfLine(line);
+    if (line.kind === 'text' && title && isSameText(line.text, title)) return [];
+    if (title && line.kind !== 'heading') title = '';
     const isRow = line.text.includes(BETWEEN_CELLS);
     const pieces = IN_PIECES.includes(line.kind) && !isRow ? piecesOf(line.text) : [line.text];
     const first = next;

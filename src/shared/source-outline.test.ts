@@ -148,10 +148,11 @@ test('only what says what to do is a step', () => {
   ]);
 });
 
-test('a title that a saved page says once more is read once', () => {
-  const lines = readSourceLines('## The\u00a0press\nThe press\n1. Oil it');
+test('a title that a saved page says at once again is read once; later its words are a step', () => {
+  const lines = readSourceLines('## Restart\u00a0it\nRestart it\nStop it\nRestart it');
   expect(lines.map(({ text, first }) => [text, first])).toEqual([
-    ['## The\u00a0press', 1],
-    ['1. Oil it', 2],
+    ['## Restart\u00a0it', 1],
+    ['Stop it', 2],
+    ['Restart it', 3],
   ]);
 });

@@ -186,7 +186,7 @@ test('a photo whose edit a full disk and a kill kept from its file comes back in
 });
 
 test('a name that came with a Word file and was blurred in Review is left nowhere', async () => {
-  const made = { title: `Order from ${SUPPLIER}`, steps: [{ instruction: `Call ${SUPPLIER}.` }] };
+  const made = { title: `Order from ${SUPPLIER}`, steps: [{ instruction: `Call ${SUPPLIER}.`, from: [1, 2, 3] }] };
   const model = await startScriptedModel(() => modelSays(made));
   const computer = await newComputer({ service: await startTestService({ model: model.setting }) });
   const program = await startSignedIn(computer);

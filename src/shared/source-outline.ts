@@ -83,7 +83,7 @@ export function sectionsOf(lines: readonly SourceLine[]): Section[] {
 }
 
 /** "Forklift check", when the next line is "1. Walk around it", or "Owner: Ines". */
-export function titleLineOf(lines: readonly SourceLine[]): SourceLine | undefined {
+function titleLineOf(lines: readonly SourceLine[]): SourceLine | undefined {
   const [first, second] = lines.filter(({ kind }) => kind !== 'file' && kind !== 'remark');
   const begins = second?.kind === 'fact' || (second?.kind === 'step' && /^1\D/.test(second.text));
   return first?.kind === 'text' && begins && sentencesOf(first.text).length === 1 ? first : undefined;

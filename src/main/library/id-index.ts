@@ -15,8 +15,6 @@ import { buildIndexTables, type Duplicate, type IndexTables, type Sibling } from
 import { createLastKnown } from './last-known.ts';
 import type { Member } from './listing/lineage-roles.ts';
 
-export type IdIndex = ReturnType<typeof createIdIndex>;
-
 interface Deps {
   root: () => string;
   readPackages: (root: string) => Promise<Member[]>;

@@ -18,7 +18,7 @@ export interface MovedMark {
   copied: ReadonlyMap<string, string>;
 }
 
-export const movedMarkPath = (root: string): string => path.join(root, INTERNAL_PARENT, MOVED_BASENAME);
+const movedMarkPath = (root: string): string => path.join(root, INTERNAL_PARENT, MOVED_BASENAME);
 
 /** Null for a library that is where it belongs. */
 export async function readMovedMark(root: string): Promise<MovedMark | null> {

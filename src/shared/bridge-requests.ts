@@ -182,7 +182,7 @@ function captureMembers(kit: BridgeKit) {
     stepBlurPreview: packs('step-blur-preview', 'scope', 'key'),
     stepBlurBake: packs('step-blur-bake', 'scope'),
     stepBlurWritten: packs('step-blur-written', 'sop'),
-    stepBlurVeils: packs('step-blur-veils', 'lifted'),
+    stepBlurVeils: packs('step-blur-veils', 'lifted', 'unseen'),
     stepBlurLift: packs('step-blur-lift', 'veils'),
     stepBlurGate: (o?: { reread?: boolean }) => ask('step-blur-gate', { scope: 'capture', reread: Boolean(o?.reread) }),
     stepBlurDiscardLost: () => ask('step-blur-discard-lost', { scope: 'capture' }),

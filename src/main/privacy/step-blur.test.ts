@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setImmediate as giveWay } from 'node:timers/promises';
 import sharp from 'sharp';
@@ -330,6 +330,10 @@ describe('the pictures of an SOP', () => {
     await rig.ask('step-blur-written', { sop: 'copy' });
     await Promise.all([taken, rig.shutDown()]);
 
+    // The SOP may have been away for long.
+    const record = path.join(rig.home, 'veiled', 'veils.json');
+    writeFileSync(record, readFileSync(record, 'utf8').replace(/"since":\d+/, '"since":1'));
+
     const again = startBlurs(rig.home);
     // The reader fails on each of them once.
     again.reader.before = () => Object.assign(again.reader, { mood: again.reader.reads > 2 ? 'reads' : 'fails' });
@@ -341,7 +345,8 @@ describe('the pictures of an SOP', () => {
       [200, false],
       [210, false],
     ]);
-    expect(await again.ask('step-blur-veils', { lifted: veils })).toEqual({ ok: true, veils: {} });
+    const [back = '', unseen = ''] = veils;
+    expect(await again.ask('step-blur-veils', { lifted: [back], unseen: [unseen] })).toEqual({ ok: true, veils: {} });
     expect(readdirSync(path.join(rig.home, 'veiled'))).toEqual([]);
   });
 

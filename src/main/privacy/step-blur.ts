@@ -40,6 +40,7 @@ export interface StepBlursDeps extends ScopesDeps {
 
 type Baked = Reply<{ images?: Record<string, string> }>;
 
+const textsIn = (list: unknown) => listOf(list).filter((entry) => typeof entry === 'string');
 const asUrl = (png: Buffer) => `data:image/png;base64,${png.toString('base64')}`;
 
 /**
@@ -141,13 +142,14 @@ export function createStepBlurs(deps: StepBlursDeps) {
     return { ok: true };
   });
   handle('step-blur-veils', async (_, payload) => {
-    await veils.lifted(listOf(fieldsOf(payload).lifted).filter((id) => typeof id === 'string'));
+    const { lifted, unseen } = fieldsOf(payload);
+    await veils.lifted([...textsIn(lifted), ...veils.longPast(textsIn(unseen))]);
     await noteTurned();
     return { ok: true, veils: veils.all() };
   });
   handle('step-blur-lift', async (_, payload) => ({
     ok: true,
-    ...(await veils.lift(listOf(fieldsOf(payload).veils).filter((id) => typeof id === 'string'))),
+    ...(await veils.lift(textsIn(fieldsOf(payload).veils))),
   }));
   handle('step-blur-open', (_, payload) => openScope(payload));
   handle('step-blur-close', (_, payload) => {

@@ -90,9 +90,13 @@ export interface StepBlurRequests {
   'step-blur-written': { args: [request: { sop: string }]; reply: Reply };
   /**
    * The pictures that lie in their SOP's file whole under a veil, until it is known what their blurs hide: the beginning
-   * of each veil's digest, which is in its file's name, and the SOP. Those that were `lifted` are in their file again.
+   * of each veil's digest, which is in its file's name, and the SOP. Those that were `lifted` are in their file again;
+   * the SOP of those that are `unseen` is there, but doesn't show them.
    */
-  'step-blur-veils': { args: [request: { lifted: string[] }]; reply: Reply<{ veils: Record<string, string> }> };
+  'step-blur-veils': {
+    args: [request: { lifted: string[]; unseen?: string[] }];
+    reply: Reply<{ veils: Record<string, string> }>;
+  };
   /** By veil the pictures that are known by now, as data URLs. `unread`: how many of them the reader failed on. */
   'step-blur-lift': {
     args: [request: { veils: string[] }];

@@ -1,6 +1,6 @@
 // Pictures that lie in their SOP's file whole under a veil: when their edit ended, nobody could tell yet what its blurs
 // hide on them. The clear ones wait here, in a folder for this computer's user alone, until they have been read and the
-// page has put them in the veil's place. Also the next start finds them, and however late: nobody else has them.
+// page has put them in the veil's place. Also the next start finds them.
 
 import { createHash, randomBytes } from 'node:crypto';
 import { type FileHandle, mkdir, open, rm } from 'node:fs/promises';
@@ -17,6 +17,8 @@ import { nothingButHatch } from '../hatch.ts';
 import type { StepBlur } from '../session/session.ts';
 import { ID_LENGTH, type PhotoItem, type TurnedPicture } from '../session/state.ts';
 
+/** A picture that its SOP doesn't show may still be in a copy which nobody has opened yet. */
+const KEPT_MS = 30 * 24 * 60 * 60 * 1000;
 const LOOK_EVERY_MS = 100;
 /** Each answer means a save of the SOP. */
 const GATHER_MS = 8000;
@@ -38,6 +40,7 @@ interface KeptPhoto {
 /** What one edit left. */
 interface Left {
   sop: string;
+  since: number;
   blurs: readonly unknown[];
   photos: readonly KeptPhoto[];
 }
@@ -61,9 +64,10 @@ function readPhoto(stored: unknown): KeptPhoto[] {
 }
 
 function readLeft(stored: unknown): Left {
-  const { sop, blurs, photos } = fieldsOf<Left>(stored);
+  const { sop, since, blurs, photos } = fieldsOf<Left>(stored);
   return {
     sop: textOr(sop),
+    since: Number(since) || 0,
     blurs: listOf(blurs),
     photos: listOf(photos).flatMap(readPhoto),
   };
@@ -122,7 +126,8 @@ export function createVeils({ folder, clock, openApart }: VeilsDeps) {
       for (const { clear } of taken) await file.writeFile(clear);
     }
     await writeFileSafely(path.join(folder, name), write, { mode: 0o600 });
-    if (!(await change(name, { sop, blurs, photos }))) throw new Error('the clear pictures could not be kept');
+    if (!(await change(name, { sop, since: clock.now(), blurs, photos })))
+      throw new Error('the clear pictures could not be kept');
     return veils;
   }
 
@@ -202,6 +207,12 @@ export function createVeils({ folder, clock, openApart }: VeilsDeps) {
         return session ? [[photo.veil, await pictureOf(name, session, photo)] as const] : [];
       });
       return { images: Object.fromEntries(pictures.flat()), unread: ready.filter(isUnread).length };
+    },
+
+    /** Those of them that nobody will miss. Where the SOP itself is away, its pictures are kept however long. */
+    longPast(unseen: readonly string[]): string[] {
+      const past = [...record.get().values()].filter(({ since }) => clock.now() - since > KEPT_MS);
+      return past.flatMap(({ photos }) => photos.flatMap(({ veil = '' }) => (unseen.includes(veil) ? [veil] : [])));
     },
 
     /** Their SOP shows them again. */

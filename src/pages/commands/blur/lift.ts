@@ -34,8 +34,11 @@ function withoutVeils(doc: EditorDoc, images: Record<string, string>): { doc: Ed
 /** The SOPs that were seen with veils of another: a draft has been approved since, or an edit came back as a copy. */
 const claims = new WeakMap<App, Map<string, string>>();
 
+/** Veils that their SOP does not show: an edit that was given up has left them. They are looked for once in each run. */
+const absent = new WeakMap<App, Set<string>>();
+
 export async function refreshVeils(app: App, lifted: string[] = []): Promise<void> {
-  const reply = await app.bridge.stepBlurVeils(lifted).catch(() => null);
+  const reply = await app.bridge.stepBlurVeils(lifted, [...(absent.get(app) ?? [])]).catch(() => null);
   const sopOf = ([veil, sop]: [string, string]) => [veil, claims.get(app)?.get(veil) ?? sop] as const;
   if (reply?.ok) app.stores.blurs.setVeils(new Map(Object.entries(reply.veils).map(sopOf)));
 }
@@ -51,9 +54,6 @@ async function liftInRecord({ editor, saver }: App, images: Record<string, strin
   if (lifted.size === 0) return [];
   return (await saver.save({ refreshLib: false })) ? [...lifted] : null;
 }
-
-/** Veils that their SOP does not show: an edit that was given up has left them. They are looked for once in each run. */
-const absent = new WeakMap<App, Set<string>>();
 
 async function liftInFile(app: App, sop: string, images: Record<string, string>) {
   const { bridge, stores } = app;

@@ -13,6 +13,7 @@ const page = (seed: number, scrolled = 0): Patch => [20, 20, 300, 300, writing(s
 const small = (seed: number): Patch => [450, 50, 120, 40, writing(seed)];
 /** Each with a frame and a text of its own. */
 const fields = (...seeds: number[]): Patch[] => seeds.map((seed, at) => [340 + 140 * at, 50, 120, 20, writing(seed)]);
+const line = [350, 444, 538].map((x): Patch => [x, 50, 90, 20, (x) => (x % 4 < 2 ? 0 : 255)]);
 /** Two and two lie across from each other. */
 const corners = [
   [400, 50],
@@ -47,6 +48,7 @@ test.for<[string, Patch[][], number[], object]>([
   ['a blank screen between two', [[page(1)], [], [page(2)]], [0, 4.5], { loading: 1 }],
   ['a pop-up that closes', [[page(1), small(1)], [page(1)]], [0], { dismissal: 1 }],
   ['edits in one place', [0, 1, 2, 3].map((seed) => [page(1), small(seed)]), [0, 6.5], { merged_in_progress: 2 }],
+  ['a long text', [0, 1, 2, 3].map((parts) => [page(1), ...line.slice(0, parts)]), [0, 6.5], { merged_in_progress: 2 }],
   ['fields side by side', [[page(1)], [page(1), ...fields(1)], [page(1), ...fields(2, 3)]], [0, 2.5, 4.5], {}],
   ['a choice that stays', [0, 1, 2].map((count) => [page(1), ...corners.slice(0, 2 * count)]), [0, 2.5, 4.5], {}],
 ])('%s', ([, screens, times, stats]) => {

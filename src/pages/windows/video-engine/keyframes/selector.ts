@@ -4,7 +4,7 @@
 
 import { median, roundTo, sum } from '../../../../shared/numbers.ts';
 import { type Keyframe, SAMPLE_H, SAMPLE_W } from '../../../../shared/recording.ts';
-import { type Change, meaningfulChange } from './changes.ts';
+import { type Change, type Cluster, meaningfulChange } from './changes.ts';
 import { boxDetail, countEdges, flatness, type Grey, innerArea, overlap } from './measures.ts';
 import { createRestlessParts } from './restless-parts.ts';
 import { hasScrolled } from './scroll.ts';
@@ -23,8 +23,10 @@ export const KEYFRAME_DEFAULTS = Object.freeze({
 
 const DISMISSAL = Object.freeze({ area: 0.04, detailLeft: 0.1 });
 const LOADING = Object.freeze({ ofMedian: 0.4, ofNeighbours: 0.55, shortLivedSeconds: 4 });
-/** `growth` is that of the changed box, `shared` the part of either change that lies where the other one does. */
-const FOLD = Object.freeze({ overlap: 0.5, growth: 2, shared: 0.8 });
+/** `growth` is that of the changed box, `again` the part of a change that lies where the one before did. */
+const FOLD = Object.freeze({ overlap: 0.5, growth: 2, again: 0.8 });
+/** `height` is of the picture's, `part` of what changed with it, and `growth` that of the detail where it goes on. */
+const LINE = Object.freeze({ height: 0.1, part: 0.4, growth: 5, slack: 3, letterGap: 8 });
 /** Between two neighbouring samples: parts that were restless come to rest one after another. */
 const ONE_MOMENT_SECONDS = 0.5;
 
@@ -58,23 +60,34 @@ function verdictsOn(candidates: Candidate[], limits: Limits): ('dismissal' | 'lo
   });
 }
 
-function sharedPart({ clusters }: Candidate, other: Candidate): number {
-  const shared = clusters.filter(({ box }) => other.clusters.some((cluster) => overlap(box, cluster.box) > 0));
-  return sum(shared.map(({ n }) => n)) / sum(clusters.map(({ n }) => n));
+/**
+ * Somebody types on, into the empty room after a text or in the field that they have just entered. However slowly that
+ * goes, it was only half typed before.
+ */
+function isTypedOn(candidate: Candidate, { box: more, detailLeft }: Candidate, { height }: Limits): boolean {
+  const least = LINE.part * sum(candidate.clusters.map(({ n }) => n));
+  const isItsLine = ({ box, n }: Cluster) =>
+    n >= least &&
+    box.y1 - box.y0 <= LINE.height * height &&
+    more.y0 >= box.y0 - LINE.slack &&
+    more.y1 <= box.y1 + LINE.slack;
+  const goesOn = ({ box }: Cluster) => more.x0 >= box.x0 && more.x0 <= box.x1 + LINE.letterGap;
+  return detailLeft >= LINE.growth && candidate.clusters.some((cluster) => isItsLine(cluster) && goesOn(cluster));
 }
 
-/** One field is still being filled in. What stays as it is, or comes with another field, is a step of its own. */
+/** The same field is still being filled in. Where the next one comes in too, the first is done, and a step of its own. */
 function isOneEdit(candidate: Candidate, next: Candidate): boolean {
   if (innerArea(next.box) > FOLD.growth * innerArea(candidate.box)) return false;
   if (overlap(candidate.box, next.box) <= FOLD.overlap) return false;
-  return Math.min(sharedPart(candidate, next), sharedPart(next, candidate)) >= FOLD.shared;
+  const again = next.clusters.filter(({ box }) => candidate.clusters.some((old) => overlap(box, old.box) > 0));
+  return sum(again.map(({ n }) => n)) >= FOLD.again * sum(next.clusters.map(({ n }) => n));
 }
 
 function isInProgress(candidate: Candidate, next: Candidate | undefined, limits: Limits): boolean {
-  if (!next || next.t - candidate.t > limits.inProgressSeconds) return false;
-  if (next.t - candidate.t <= ONE_MOMENT_SECONDS) return true;
+  if (!next) return false;
+  if (next.t - candidate.t <= ONE_MOMENT_SECONDS || isTypedOn(candidate, next, limits)) return true;
   const areSmall = Math.max(areaOf(candidate, limits), areaOf(next, limits)) < limits.inProgressArea;
-  return areSmall && isOneEdit(candidate, next);
+  return areSmall && next.t - candidate.t <= limits.inProgressSeconds && isOneEdit(candidate, next);
 }
 
 function toKeyframe({ t, done, frac, box, flat }: Candidate): Keyframe {

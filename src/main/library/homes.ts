@@ -1,7 +1,7 @@
 // Where the files of each SOP lay when its library was last read, be it before this start. Of several with one id, the
 // one that was the SOP still is; what somebody has put beside it since, under whatever name, is a copy.
 
-import { existsSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import path from 'node:path';
 import { fieldsOf, listOf, textOr } from '../../shared/plain.ts';
 import { createStateFile } from '../kit/state-file.ts';
@@ -17,6 +17,15 @@ function isSame(a: Places, b: Places): boolean {
   const isListed = (id: string, places: readonly string[]) =>
     b.get(id)?.length === places.length && places.every((place, at) => b.get(id)?.[at] === place);
   return a.size === b.size && a.entries().every(([id, places]) => isListed(id, places));
+}
+
+/** A network drive may fail for a moment: only what is known to be missing is gone. */
+function isGone(file: string): boolean {
+  try {
+    return statSync(file, { throwIfNoEntry: false }) === undefined;
+  } catch {
+    return false;
+  }
 }
 
 const prefixOf = (root: string) => path.join(path.resolve(root), path.sep);
@@ -47,8 +56,8 @@ export function createHomes(userDataDir: string) {
       for (const [lineageId, { preferred, siblings }] of lineages) {
         const now = [preferred, ...siblings.filter((one) => one !== preferred)].map((one) => one.path);
         const home = prefix + (places.get(lineageId)?.[0] ?? '');
-        // One that has gone back to the cloud is still the SOP, and not its copy that can be read.
-        const isAway = places.has(lineageId) && !titles.has(home) && existsSync(home);
+        // One that has gone back to the cloud, or can't be read, is still the SOP, and not its copy.
+        const isAway = places.has(lineageId) && !titles.has(home) && !isGone(home);
         next.set(
           lineageId,
           [...(isAway ? [home] : []), ...now].map((one) => one.slice(prefix.length)),

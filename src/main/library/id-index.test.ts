@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readdirSync, renameSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { describe, expect, test } from 'vitest';
 import { openLibrary } from '../../../test/support/open-library.ts';
@@ -47,6 +47,19 @@ describe('a folder that somebody copies', () => {
     renameSync(root, `${root}-away`);
     await index.refresh();
     renameSync(`${root}-away`, root);
+    await index.refresh();
+    expect(index.pathOf('v')).toBe(at('Plant/vat.ostrel'));
+  });
+
+  test('still does when the SOP’s folder could not be read for a while', async () => {
+    const { index, at } = await copied();
+    await index.refresh();
+    renameSync(at('Plant'), at('.aside'));
+    // Whatever is asked about a link to itself fails.
+    symlinkSync('Plant', at('Plant'));
+    await index.refresh();
+    unlinkSync(at('Plant'));
+    renameSync(at('.aside'), at('Plant'));
     await index.refresh();
     expect(index.pathOf('v')).toBe(at('Plant/vat.ostrel'));
   });

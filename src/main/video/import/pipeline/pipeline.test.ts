@@ -298,6 +298,15 @@ test('when a later draft cannot land, the job lists those that did, and a second
   await expect.poll(rig.leftovers).toEqual([]);
 });
 
+test('a step shows the last moment of its screen, and an earlier one where a broken recording has no more', async () => {
+  const rig = await startImportRig(TWO_TASKS.slice(0, 9).map((scene) => ({ ...scene, done: scene.t + 5 })));
+  const { still } = rig.recording;
+  rig.recording.still = (t) => (t > 84 ? Promise.reject(new Error('still timed out')) : still(t));
+  await rig.begin({});
+  expect((await rig.ended()).state).toBe('done');
+  expect(rig.held[0]?.steps.map(([, t]) => t)).toEqual([25, 33, 41, 49, 57, 65, 73, 81, 84]);
+});
+
 test.each([
   [false, (width: number) => width < 516],
   [true, (width: number) => width === 640],

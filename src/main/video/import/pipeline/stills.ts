@@ -2,7 +2,7 @@
 
 import { readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { stopIfCancelled } from '../../../kit/cancelled.ts';
+import { isCancelled, stopIfCancelled } from '../../../kit/cancelled.ts';
 import { STILL_PRI, type StillPriority, type VideoEngine } from '../../engine/door.ts';
 import { applyCrop, type Crop } from '../../privacy/camera-strip/crop.ts';
 
@@ -41,8 +41,16 @@ export function createStills({ engine, owner, scratchDir, signal, momentOf }: St
     return making;
   }
 
-  const stillPath = async (t: number, pri: StillPriority) =>
-    fileOf('still', t, pri, () => engine.grabStill(momentOf(t), { owner, pri }));
+  /** The last moments of a recording whose recorder died can't be seen. The screen of the keyframe stood before. */
+  async function grab(t: number, pri: StillPriority): Promise<Buffer> {
+    const moment = momentOf(t);
+    return engine.grabStill(moment, { owner, pri }).catch((error) => {
+      if (moment === t || isCancelled(error)) throw error;
+      return engine.grabStill(t, { owner, pri });
+    });
+  }
+
+  const stillPath = async (t: number, pri: StillPriority) => fileOf('still', t, pri, () => grab(t, pri));
   const still = async (t: number, pri: StillPriority) => readFile(await stillPath(t, pri));
 
   /** With the camera strip cut away, where there is one. */

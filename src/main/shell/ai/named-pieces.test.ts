@@ -23,6 +23,7 @@ test.each([
   ['Write to ada@a.example!', 'Schreiben Sie Ada.', false],
   ['[SCREENSHOT 2]', '[SCREENSHOT 12]', false],
   ['At 09:30', 'Um 9.30 Uhr', true],
+  ['Immer nach 15 Uhr', 'Always after 15:00', true],
 ])('of a piece that a step names, figures and addresses must stand there: %s', (piece, instruction, isKept) => {
   const other = step('12', []);
   expect(leftOut([piece], [other, step(instruction, [1])])).toEqual(

@@ -40,9 +40,14 @@ export interface LeftOut {
 /** Figures, codes, addresses and the markers of pictures are the same in every language. */
 const SAME_EVERYWHERE =
   /\[SCREENSHOT \d+\]|(?<![^\s(<"“„«])[^\s(<"“„«]+(?:@|:\/\/)\S*[^\s.,;:!?)>\]"”“’»]|\d+(?:[.,:'’\u00a0\u202f]\d+)*/g;
-/** "1,000" in one language is "1.000" in another, and "09" may become "9". */
+/** "1,000" in one language is "1.000" in another, "09" may become "9", and "15 Uhr" is "15:00". */
 const plainFigure = (found: string) =>
-  /^\d/.test(found) && !/[@/]/.test(found) ? found.replace(/\D+/g, '').replace(/^0+(?=\d)/, '') : found;
+  /^\d/.test(found) && !/[@/]/.test(found)
+    ? found
+        .replace(/[.,:]00$/, '')
+        .replace(/\D+/g, '')
+        .replace(/^0+(?=\d)/, '')
+    : found;
 const figuresIn = (text: string) => (text.match(SAME_EVERYWHERE) ?? []).map(plainFigure);
 
 const NOTHING: ModelStep = { instruction: '', notes: '', image_caption: '' };

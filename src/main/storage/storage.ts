@@ -3,6 +3,7 @@
 
 import path from 'node:path';
 import type { CapabilitiesView } from '../../shared/capabilities.ts';
+import { type Cancel, systemClock } from '../../shared/clock.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import type { LibraryIdentityView } from '../../shared/library-identity.ts';
 import type { GuardedHandle, SendEvent } from '../gate/handle.ts';
@@ -14,6 +15,7 @@ import { sweepCrashTemps } from './crash-temp-sweep.ts';
 import { createIdentityPublisher, type PublisherDeps } from './identity/identity-publisher.ts';
 import { createIdentityRuns } from './identity/identity-runs.ts';
 import { IDENTITY_STATE_DIRNAME } from './identity/known-roots.ts';
+import { locationFlags } from './identity/location-flags.ts';
 import { isInnerLibrary } from './library-bounds.ts';
 import {
   deriveFrameRoots,
@@ -25,6 +27,8 @@ import {
 import type { LibraryChange } from './watcher/burst.ts';
 import { createLibraryWatcher } from './watcher/watcher.ts';
 
+const NEXT_LOOK_MS = 1000;
+
 export interface StorageDeps {
   folders: { userData: string; documents: string; resources: string; working: string; temp: string };
   guardedHandle: GuardedHandle;
@@ -32,6 +36,8 @@ export interface StorageDeps {
   log: LogLine;
   trash(file: string): Promise<void>;
   capabilities(): CapabilitiesView;
+  /** Whether the user is in the middle of something that is saved to the library. */
+  isWriting(): boolean;
   /** Told of every publication, after the page. */
   onIdentity(view: LibraryIdentityView, registrationKey: string | null): void;
   /** Told at the end of every run that found the library's id. */
@@ -48,8 +54,18 @@ export function createStorage(deps: StorageDeps) {
   const root = () => resolution.root;
   let watcher: ReturnType<typeof createLibraryWatcher> | undefined;
 
+  let cancelLook: Cancel | undefined;
+  /** Whoever is writing when somebody moves the library ends it in this folder, and then it comes along. */
+  const flags: typeof locationFlags = async (library) => {
+    const found = await locationFlags(library);
+    if (!found.movedTo || identity.current().movedTo || !deps.isWriting()) return found;
+    cancelLook?.();
+    cancelLook = systemClock.after(NEXT_LOOK_MS, () => void identity.recheck({ minIntervalMs: 0 }));
+    return { ...found, movedTo: null };
+  };
   const identity = createIdentityPublisher({
     getActiveRoot: root,
+    flags,
     register: deps.register,
     sessionKey: deps.sessionKey,
     send(view) {

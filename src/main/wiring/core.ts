@@ -121,6 +121,7 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
     folders,
     trash,
     capabilities,
+    isWriting: () => documents.isAnyEditOpen() || shell.hasUnsavedWork(),
     sessionKey: accounts.roles.sessionKey,
     register: accounts.lookUp,
     onIdentity: accounts.noteIdentity,

@@ -91,20 +91,31 @@ test('whoever still works in the old folder finds it read-only, and takes along 
   const ada = await started();
   const bo = await started({ configured: ada.library });
   const mine = await bo.ask('document-create-blank', {});
+  const { steps } = await bo.ask('document-load', mine.id);
+  await bo.ask('document-edit-begin', { slug: mine.id });
   const target = tempFolder();
   ada.system.toTrash = () => Promise.reject(new Error('shared'));
   expect(await ada.changeTo(target, /Move/)).toMatchObject({ ok: true, sourceRemoved: false });
 
+  // Bo has it open in the editor all the while, and writes on after the word of the move has come.
+  bo.page.sent.length = 0;
+  const late = await writeSop(path.join(ada.library, 'late.ostrel'), { title: 'Late' });
+  await vi.waitUntil(() => bo.page.sent.some(([event]) => event === 'library-changed'));
+  expect(await bo.ask('document-save', { slug: mine.id, data: { title: 'Mine', steps } })).toMatchObject({ ok: true });
+  await bo.ask('document-edit-end', { slug: mine.id });
   const view = () => bo.ask('library-identity-get');
   await vi.waitUntil(async () => (await view()).movedTo === target);
   expect(await bo.ask('document-create-blank', {})).toMatchObject({ error: REFUSED_COPY['library-moved'] });
-  // They arrive from a laptop that was offline during the move: one SOP is new, and one is Ada's with a change.
-  const late = await writeSop(path.join(ada.library, 'late.ostrel'), { title: 'Late' });
+  // It arrives from a laptop that was offline during the move.
   await writeSop(path.join(ada.library, 'Plant', 'pump.ostrel'), { title: 'Start the pump slowly', id: ada.id });
 
   expect(await bo.ask('library-follow-move')).toMatchObject({ ok: true, action: 'adopt', activeRoot: target });
-  for (const [id, title] of [[mine.id], [late.id, 'Late'], [ada.id, 'Start the pump slowly']]) {
-    expect(await bo.ask('document-load', id)).toMatchObject({ ok: true, ...(title ? { title } : {}) });
+  for (const [id, title] of [
+    [mine.id, 'Mine'],
+    [late.id, 'Late'],
+    [ada.id, 'Start the pump slowly'],
+  ]) {
+    expect(await bo.ask('document-load', id)).toMatchObject({ ok: true, title });
   }
   expect(readdirSync(path.join(target, 'Plant'))).toEqual(['pump.ostrel']);
   expect(existsSync(path.join(ada.library, 'late.ostrel'))).toBe(false);

@@ -143,6 +143,7 @@ export function createRootChange(deps: RootChangeDeps) {
       news.hear(null);
       const { signal } = changing;
       const stayed = sameLibrary ? await bringAlong({ from, to, log: note, signal, tell: news.hear }) : 0;
+      news.hear(null);
       storage.useRoot(to);
       // Whatever a move has once left there is somebody's library from now on.
       await halfCopies.end(await realFolder(to));

@@ -14,7 +14,7 @@ import { CONSOLIDATION_STATE_DIRNAME, consolidateRoot, describeCopies } from './
 import { sweepCrashTemps } from './crash-temp-sweep.ts';
 import { createIdentityPublisher, type PublisherDeps } from './identity/identity-publisher.ts';
 import { createIdentityRuns } from './identity/identity-runs.ts';
-import { IDENTITY_STATE_DIRNAME } from './identity/known-roots.ts';
+import { IDENTITY_STATE_DIRNAME, unlinkKnownRoots } from './identity/known-roots.ts';
 import { locationFlags } from './identity/location-flags.ts';
 import { isInnerLibrary } from './library-bounds.ts';
 import {
@@ -121,6 +121,11 @@ export function createStorage(deps: StorageDeps) {
     identity,
     consolidate,
     establishIdentity: (reason: string) => runs.runLibraryIdentity(root(), reason),
+    /** The library has moved here: whoever opens another one and comes back must not land in the old folder. */
+    async forgetOldPlaces(): Promise<void> {
+      const { id } = identity.current();
+      if (id) await unlinkKnownRoots(identityDir, id, { except: root() });
+    },
     async sweepCrashTemps(): Promise<void> {
       const { removed } = await sweepCrashTemps(root());
       if (removed > 0) log(`[crash-temp-sweep] removed=${removed}`);

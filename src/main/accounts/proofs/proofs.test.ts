@@ -1,10 +1,15 @@
 import { cpSync, globSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
+import { fakeClock } from '../../../../test/support/fake-clock.ts';
 import { type Running, teamComputer } from '../../../../test/support/team-computer.ts';
 import { tempFolder } from '../../../../test/support/temp-folder.ts';
 import { ADA, startTestService } from '../../../../test/support/test-service.ts';
 import { person, registerAtService, registerLibrary } from '../../../../test/support/test-team.ts';
+import { mintIdentity, readIdentity } from '../../storage/identity/identity-file.ts';
+import { noteKnownRoot } from '../../storage/identity/known-roots.ts';
+import { writeMovedMark } from '../../storage/identity/moved-mark.ts';
+import { createProofLocations } from './proof-locations.ts';
 import { mintSecret, proofDir, readSecrets } from './secrets.ts';
 
 const MINUTE_MS = 60_000;
@@ -143,6 +148,19 @@ test('a library without a proof gets one only from a folder that this computer t
   const choose = (key: number) => ada.ask('library-proof-choose', { libraryId: ada.openId(), key });
   expect([await choose(1), await choose(0)]).toMatchObject([{ ok: false }, { ok: true }]);
   expect([await ada.ask('library-proof-get'), isSet()]).toEqual([{ kind: 'none' }, true]);
+});
+
+test('the folder that a library has left is none to choose from', async () => {
+  const [left, library, stateDir, identityDir] = [tempFolder(), tempFolder(), tempFolder(), tempFolder()];
+  const { id } = await mintIdentity(library, new Date(), () => {}).then(() => readIdentity(library));
+  if (!id) throw new Error('the library has no identity');
+  cpSync(library, left, { recursive: true });
+  const seen = { id, minted: true, emptied: false, at: '2026-01-01' };
+  for (const root of [left, library]) await noteKnownRoot(identityDir, { root, ...seen });
+  const locations = createProofLocations({ stateDir, identityDir, log() {}, clock: fakeClock() });
+  expect(await locations.claim(id, library)).toMatchObject({ status: 'ask' });
+  await writeMovedMark(left, { to: library, copied: new Map() });
+  expect(await locations.claim(id, library)).toEqual({ status: 'one', root: library });
 });
 
 test('a copy is trusted no more when the key store is unlocked only after it was opened', async () => {

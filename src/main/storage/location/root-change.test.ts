@@ -25,6 +25,7 @@ async function changedWhileClearing(mode: 'create' | 'move') {
         root = to;
         leftAtSwitch.push(readdirSync(half));
       },
+      forgetOldPlaces: async () => {},
       identity: { current: () => identity },
     },
     withoutWrites: (work) => work(),

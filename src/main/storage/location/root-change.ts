@@ -13,7 +13,7 @@ import { createLocks } from '../../kit/locks.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { checkNetworkPath } from '../../kit/network-guard.ts';
 import { readIdentity, sameLibraryId } from '../identity/identity-file.ts';
-import { writeMovedMark } from '../identity/moved-mark.ts';
+import { readMovedMark, writeMovedMark } from '../identity/moved-mark.ts';
 import { realFolder } from '../library-bounds.ts';
 import type { Storage } from '../storage.ts';
 import { checkRootUsable, isSameRoot } from '../storage-root.ts';
@@ -36,7 +36,9 @@ export interface RootChange {
 export type RootChangeStep = (change: RootChange) => unknown;
 
 export interface RootChangeDeps {
-  storage: Pick<Storage, 'resolution' | 'useRoot'> & { identity: Pick<Storage['identity'], 'current'> };
+  storage: Pick<Storage, 'resolution' | 'useRoot' | 'forgetOldPlaces'> & {
+    identity: Pick<Storage['identity'], 'current'>;
+  };
   log: LogLine;
   trash(folder: string): Promise<void>;
   /** Waits for the writes under way, unless that is called off, and refuses new ones until the work has ended. */
@@ -114,6 +116,7 @@ export function createRootChange(deps: RootChangeDeps) {
       news.hear(null);
       const moved = await moveAndSwitch(change, news);
       await follow(change);
+      await storage.forgetOldPlaces();
       return moved;
     }, changing.signal);
     // What an earlier move has left elsewhere can be told only while its originals are there.
@@ -139,15 +142,17 @@ export function createRootChange(deps: RootChangeDeps) {
 
     const [{ id }, found] = [storage.identity.current(), await readIdentity(to)];
     const sameLibrary = id !== null && found.id !== null && sameLibraryId(id, found.id);
+    const hasMoved = sameLibrary && (await readMovedMark(await realFolder(from))) !== null;
     const leftBehind = await deps.withoutWrites(async () => {
       news.hear(null);
       const { signal } = changing;
-      const stayed = sameLibrary ? await bringAlong({ from, to, log: note, signal, tell: news.hear }) : 0;
+      const stayed = hasMoved ? await bringAlong({ from, to, log: note, signal, tell: news.hear }) : 0;
       news.hear(null);
       storage.useRoot(to);
       // Whatever a move has once left there is somebody's library from now on.
       await halfCopies.end(await realFolder(to));
       await follow({ from, to, action, sameLibrary });
+      if (hasMoved) await storage.forgetOldPlaces();
       return stayed;
     }, changing.signal);
     if (action === 'create') return { action, activeRoot: to, created: true };

@@ -118,8 +118,14 @@ test('whoever still works in the old folder finds it read-only, and takes along 
     expect(await bo.ask('document-load', id)).toMatchObject({ ok: true, title });
   }
   expect(readdirSync(path.join(target, 'Plant'))).toEqual(['pump.ostrel']);
-  expect(existsSync(path.join(ada.library, 'late.ostrel'))).toBe(false);
   expect(await bo.ask('document-create-blank', {})).toMatchObject({ ok: true });
+
+  // What has been deleted in the new folder does not come back with the next one who follows.
+  rmSync(path.join(target, 'late.ostrel'));
+  const cy = await started({ configured: ada.library });
+  expect(await cy.ask('document-load', late.id)).toMatchObject({ ok: true });
+  expect(await cy.ask('library-follow-move')).toMatchObject({ ok: true, activeRoot: target });
+  expect(await cy.ask('document-load', late.id)).toMatchObject({ ok: false });
 });
 
 test('a new library starts empty with an identity of its own, and leaves the old one alone', async () => {

@@ -14,7 +14,7 @@ export const MOVED_BASENAME = 'moved.json';
 export interface MovedMark {
   /** As the computer that moved it names the folder. */
   to: string;
-  /** The checksum of each file that was copied, by its path below the root, with "/" between the names. */
+  /** The checksum of each file that was taken along, then or later, by its path below the root, with "/" between the names. */
   copied: ReadonlyMap<string, string>;
 }
 

@@ -1,7 +1,7 @@
 // Brings what was written in a library's old folder after its move: by a colleague who was still working there, or whose
-// laptop was offline. The mark in the old folder says what the move took along, so all else is newer.
+// laptop was offline. The mark in the old folder says what has been taken along, so all else is newer. The old folder
+// keeps its files: others may still read there, or be writing.
 
-import fs from 'node:fs/promises';
 import path from 'node:path';
 import { errorMessage } from '../../../../shared/errors.ts';
 import { isOneOf } from '../../../../shared/plain.ts';
@@ -11,7 +11,7 @@ import { pathExists } from '../../../kit/files.ts';
 import { INTERNAL_PARENT } from '../../../kit/internal-folder.ts';
 import type { LogLine } from '../../../kit/log-file.ts';
 import { safeMkdirpUnderAsync } from '../../../kit/path-confine.ts';
-import { readMovedMark } from '../../identity/moved-mark.ts';
+import { readMovedMark, writeMovedMark } from '../../identity/moved-mark.ts';
 import { realFolder } from '../../library-bounds.ts';
 import { ARRIVALS_SUBDIR, FLAT_STORE_SUBDIRS, PENDING_SUBDIR, VERSIONS_SUBDIR } from '../../library-store.ts';
 import { copyVerifiedAtomic } from '../../verified-copy.ts';
@@ -31,34 +31,45 @@ interface Journey {
 
 interface LateFile {
   source: string;
-  segs: string[];
   name: string;
   sum: string;
-  /** What the move took along under this name. */
+  /** What was last taken along under this name. */
   before: string | undefined;
 }
 
+const digestOrNull = async (file: string) => ((await pathExists(file)) ? digestOf(file) : null);
+
 /** It replaces only what it was made from. A text that both folders have changed arrives beside the other one. */
-async function place({ source, name, sum, before }: LateFile, folder: string): Promise<string> {
+async function place({ source, name, sum, before }: LateFile, folder: string): Promise<void> {
   const { name: stem, ext } = path.parse(name);
-  for (let count = 1; ; count++) {
+  for (let count = 1; ; ) {
     const file = path.join(folder, count === 1 ? name : `${stem} (${count})${ext}`);
-    const held = (await pathExists(file)) ? await digestOf(file) : null;
-    if (held === null || (count === 1 && held === before)) {
-      await copyVerifiedAtomic(source, file, { createOnly: held === null });
-      return file;
-    }
-    if (held === sum) return file;
+    const held = await digestOrNull(file);
+    if (held === sum) return;
+    if (held !== null && !(count === 1 && held === before)) count++;
+    else if (await copyOver(source, file, held)) return;
   }
 }
 
-async function bring(late: LateFile, toReal: string): Promise<void> {
-  const { source, segs, sum } = late;
-  const folder = await safeMkdirpUnderAsync(toReal, segs);
-  if (!folder) throw new Error('its folder could not be made safely');
-  const file = await place(late, folder);
-  // Whoever opens the new folder next must not find it here again, when it may long have been approved or deleted.
-  if ((await digestOf(file)) === sum && (await digestOf(source)) === sum) await fs.unlink(source);
+/** False when somebody else has written the file meanwhile: two colleagues may follow at once. */
+async function copyOver(source: string, file: string, held: string | null): Promise<boolean> {
+  const isAsSeen = async () => (await digestOrNull(file)) === held;
+  async function beforeRename() {
+    if (!(await isAsSeen())) throw new Error('the file has changed in the new folder');
+  }
+  try {
+    await copyVerifiedAtomic(source, file, { createOnly: held === null, beforeRename });
+    return true;
+  } catch (error) {
+    if (await isAsSeen()) throw error;
+    return false;
+  }
+}
+
+/** Whoever follows next must not bring it again, when it may long have been approved or deleted. */
+async function noteBrought(root: string, brought: ReadonlyMap<string, string>): Promise<void> {
+  const mark = brought.size > 0 ? await readMovedMark(root) : null;
+  if (mark) await writeMovedMark(root, { ...mark, copied: new Map([...mark.copied, ...brought]) });
 }
 
 /** Answers how many files had to stay behind. Does nothing in a folder from which no library has moved away. */
@@ -70,22 +81,27 @@ export async function bringAlong({ from, to, log, signal, tell }: Journey): Prom
   const isOwn = ([first, second]: string[]) => first !== INTERNAL_PARENT || isOneOf(PEOPLES_OWN, second);
   const candidates = files.filter(({ segs }) => isOwn(segs));
   let stayed = inCloud.filter((segs) => isOwn(segs) && !mark.copied.has(segs.join('/'))).length;
-  let brought = 0;
-  for (const [done, { segs, name }] of candidates.entries()) {
-    stopIfCancelled(signal);
-    tell?.({ phase: 'checking', done, total: candidates.length, share: done / candidates.length });
-    const source = path.join(fromReal, ...segs, name);
-    try {
-      const sum = await digestOf(source);
-      const before = mark.copied.get([...segs, name].join('/'));
-      if (before === sum) continue;
-      await bring({ source, segs, name, sum, before }, toReal);
-      brought++;
-    } catch (error) {
-      stayed++;
-      log(`“${name}” stays in the old folder: ${errorMessage(error)}`);
+  const brought = new Map<string, string>();
+  try {
+    for (const [done, { segs, name }] of candidates.entries()) {
+      stopIfCancelled(signal);
+      tell?.({ phase: 'checking', done, total: candidates.length, share: done / candidates.length });
+      const [source, key] = [path.join(fromReal, ...segs, name), [...segs, name].join('/')];
+      try {
+        const [sum, before] = [await digestOf(source), mark.copied.get(key)];
+        if (before === sum) continue;
+        const folder = await safeMkdirpUnderAsync(toReal, segs);
+        if (!folder) throw new Error('its folder could not be made safely');
+        await place({ source, name, sum, before }, folder);
+        brought.set(key, sum);
+      } catch (error) {
+        stayed++;
+        log(`“${name}” was not brought along: ${errorMessage(error)}`);
+      }
     }
+  } finally {
+    await noteBrought(fromReal, brought).catch((error: unknown) => log(errorMessage(error)));
   }
-  if (brought + stayed > 0) log(`${brought} later file(s) brought along, ${stayed} left in the old folder`);
+  if (brought.size + stayed > 0) log(`${brought.size} later file(s) brought along, ${stayed} only in the old folder`);
   return stayed;
 }

@@ -4,6 +4,7 @@
 import path from 'node:path';
 import { errorCode } from '../../../shared/errors.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
+import { wasDeleted } from '../../documents/working/ancestry.ts';
 import { isValidDocId, stemOfPackage } from '../../packages/ids.ts';
 import { detectPackageState } from '../../storage/cloud/sync-state.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
@@ -71,9 +72,11 @@ export function createDeletedHistories({ store, userDataDir }: { store(): Store;
     const manifests = (await seeVisible(store(), lineageId, siblings)).map(({ manifest }) => manifest);
     const names = ({ version_history: listed }: StoredManifest, id: unknown) =>
       !Array.isArray(listed) || entriesOf(listed).some((entry) => entry.version_id === id);
-    const isWanted = ({ id, version_note }: StoredManifest) =>
-      !manifests.some((visible) => visible.id === id) &&
-      (version_note !== undefined || manifests.some((visible) => names(visible, id)));
+    /** An earlier state that was kept beside a version stands in no list. */
+    const isListed = ({ id, version_note }: StoredManifest) =>
+      version_note !== undefined || manifests.some((visible) => names(visible, id));
+    const isWanted = (version: StoredManifest) =>
+      isListed(version) && !manifests.some((visible) => visible.id === version.id || wasDeleted(version, visible));
     return manifests.length > 0 ? isWanted : null;
   }
 

@@ -3,23 +3,16 @@
 
 import path from 'node:path';
 import { errorCode } from '../../../shared/errors.ts';
-import type { StoredManifest } from '../../../shared/manifest.ts';
-import { fieldsOf, listOf, textOr } from '../../../shared/plain.ts';
+import { textOr } from '../../../shared/plain.ts';
 import { textsOf } from '../../documents/working/baseline.ts';
 import { digestOf } from '../../kit/file-digest.ts';
-import { asUuid, mintDocId } from '../../packages/ids.ts';
+import { asUuid } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
+import { underFreshId } from '../../versions/changes/change-log.ts';
 import { hasSameContent } from '../../versions/commit/version-fields.ts';
 import { removeSeen, startRun } from '../../versions/store.ts';
 import type { Area } from '../surroundings.ts';
-
-/** What makes a proposal a further one beside itself. */
-export function underFreshId({ id: formerId, changelog }: StoredManifest, id = mintDocId()) {
-  const follow = (entry: unknown) =>
-    fieldsOf(entry).version_id === formerId ? { ...fieldsOf(entry), version_id: id } : entry;
-  return { id, changelog: listOf(changelog).map(follow) };
-}
 
 /** The id comes from the bytes, so that a second try, or a second computer, makes the same file. Answers that file. */
 export async function moveToFreshId(area: Area, proposal: SeenPackage): Promise<string> {

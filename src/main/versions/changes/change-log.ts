@@ -1,7 +1,8 @@
 // The rules for a version's entry in the change log. A text that a person wrote is never replaced by a generated one.
 
 import type { ChangelogEntry, StoredManifest, VersionHistoryEntry } from '../../../shared/manifest.ts';
-import { isRecord, listOf, type PlainRecord, textOr, type Untested } from '../../../shared/plain.ts';
+import { fieldsOf, isRecord, listOf, type PlainRecord, textOr, type Untested } from '../../../shared/plain.ts';
+import { mintDocId } from '../../packages/ids.ts';
 
 /** An entry of the change log or of the cached history, as it was read. */
 export type StoredEntry = Untested<ChangelogEntry & VersionHistoryEntry> & PlainRecord;
@@ -35,6 +36,13 @@ export function logWithNotes({ id, version, changelog, version_history }: Stored
     else log[at] = { ...log[at], version_id };
   }
   return log;
+}
+
+/** What makes a version a further one beside itself. */
+export function underFreshId({ id: formerId, changelog }: StoredManifest, id = mintDocId()) {
+  const follow = (entry: unknown) =>
+    fieldsOf(entry).version_id === formerId ? { ...fieldsOf(entry), version_id: id } : entry;
+  return { id, changelog: listOf(changelog).map(follow) };
 }
 
 /** The manifest's two lists with the fields laid over the version's entries; null when it has none. */

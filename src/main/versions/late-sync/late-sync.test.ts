@@ -208,18 +208,24 @@ describe('two SOPs are merged on one computer', () => {
     for (const office of [ann, bo]) expect(await office.chains()).toEqual([ALL]);
   });
 
-  test.each(['the newer', 'the older'])('while a colleague edits %s: the edit stays an SOP', async (which) => {
-    const { ann, bo, sync, settle, a1, b1, merge } = await twoSops();
-    const [keeper, consumed] = which === 'the newer' ? [a1, b1] : [b1, a1];
-    await merge(ann, keeper, consumed);
-    await bo.edit(consumed, { steps: stepsSaying('his') });
-    await sync();
-    for (const _again of [1, 2]) await settle();
-    for (const office of [ann, bo]) {
-      expect((await office.rows()).filter(({ copy }) => !copy)).toHaveLength(2);
-      expect(await textsShown(office)).toEqual(['a0', 'a1', 'b0', 'b1', 'his']);
-    }
-  });
+  test.each(['newer', 'older'])(
+    'while a colleague edits the %s: that stays an SOP, to be merged again',
+    async (which) => {
+      const { ann, bo, sync, settle, a1, b1, merge } = await twoSops();
+      const [keeper, consumed] = which === 'newer' ? [a1, b1] : [b1, a1];
+      await merge(ann, keeper, consumed);
+      await bo.edit(consumed, { steps: stepsSaying('his') });
+      await sync();
+      for (const _again of [1, 2]) await settle();
+      for (const office of [ann, bo]) {
+        expect(await office.rows()).toMatchObject([{ version: '1.1' }, { version: '2.1' }]);
+        expect(await textsShown(office)).toEqual(['a0', 'a1', 'b0', 'b1', 'his']);
+      }
+      const [back, merged] = await ann.rows();
+      await merge(ann, `${merged?.id}`, `${back?.id}`);
+      expect([(await ann.rows()).length, await textsShown(ann)]).toEqual([1, ['a0', 'a1', 'b0', 'b1', 'his']]);
+    },
+  );
 });
 
 test('an SOP that a colleague edited while it was deleted gets its earlier versions back', async () => {
@@ -237,6 +243,18 @@ test('an SOP that a colleague edited while it was deleted gets its earlier versi
   await sync();
   await settle();
   for (const office of [ann, bo]) expect(await office.chains()).toEqual([['1.0 first', '1.2 edited']]);
+});
+
+test('but not an earlier state that the colleague has deleted meanwhile', async () => {
+  const { ann, bo, sync, settle } = await twoOffices();
+  const id = await ann.add('guide', 'first');
+  await writeSop(ann.slot(id, 'kept'), { id: 'kept', lineage_id: id, version_note: 'Kept.', steps: ['password'] });
+  await sync();
+  done(await ann.ask('document-delete', id));
+  done(await bo.ask('version-delete', { token: id, versionId: 'kept' }));
+  await sync();
+  await settle();
+  expect(await textsBelow(ann.room.root, bo.room.root)).toEqual(['first', 'first']);
 });
 
 test('an SOP that comes back out of the Trash gets its versions from another drive, but for a damaged one', async () => {

@@ -10,6 +10,7 @@ import { settleConflictName } from './conflict-names.ts';
 import { createDeletedHistories } from './deleted-histories.ts';
 import { setDeletedAside } from './deleted-versions.ts';
 import { showHiddenState } from './hidden-states.ts';
+import { giveOwnIds } from './shared-ids.ts';
 import { settleStray } from './stray-versions.ts';
 
 type Archive = Awaited<ReturnType<typeof readArchive>>;
@@ -82,9 +83,14 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
 
   async function settleVisible(lineageIds: string[], archive: Archive): Promise<boolean> {
     let settled = false;
+    const duplicates = index.duplicates();
     for (const [at, lineageId] of lineageIds.entries()) {
       if (at % LINEAGES_AT_A_TIME === 0) await nextTurn();
       const siblings = index.siblingsOf(lineageId);
+      if (duplicates.some((one) => siblings.some(({ id }) => id === one.id))) {
+        const giveIds = () => giveOwnIds(store(), lineageId, siblings, duplicates);
+        settled = (await settle(lineageId, 'an SOP that was merged away is one by itself again', giveIds)) || settled;
+      }
       if (siblings.some(({ id }) => archive.get(lineageId)?.has(id))) {
         const show = () => showHiddenState(store(), lineageId, siblings);
         settled = (await settle(lineageId, 'what the current version had hidden is in the history', show)) || settled;

@@ -147,7 +147,7 @@ export async function readSibling(store: Store, file: string, lineageId: unknown
 }
 
 /** The same, for work on the whole package. */
-export async function seeSibling(store: Store, file: string, lineageId: unknown): Promise<SeenPackage | null> {
+async function seeSibling(store: Store, file: string, lineageId: unknown): Promise<SeenPackage | null> {
   const seen = (await placeOf(store, file)) && (await store.packages.seePackage(file).catch(() => null));
   return seen && isVersionOf(lineageId, seen.manifest) ? seen : null;
 }

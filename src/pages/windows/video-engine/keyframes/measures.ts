@@ -33,6 +33,8 @@ export function countEdges(grey: Grey, { width }: Size, { x0, y0, x1, y1 }: Box)
 
 export const innerArea = ({ x0, y0, x1, y1 }: Box) => (x1 - x0) * (y1 - y0);
 
+export const partOf = ({ width, height }: Size, box: Box) => innerArea(box) / (width * height);
+
 export function boxDetail(grey: Grey, size: Size, box: Box): number {
   return countEdges(grey, size, box) / Math.max(1, innerArea(box));
 }

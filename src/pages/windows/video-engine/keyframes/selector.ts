@@ -2,10 +2,11 @@
 // It passes over the pointer, motion, scrolling, half-drawn screens and pop-ups that merely closed, and folds a quick
 // run of small edits in one place into the last of them. What never stands still counts as standing still.
 
-import { median, roundTo, sum } from '../../../../shared/numbers.ts';
+import { median, roundTo } from '../../../../shared/numbers.ts';
 import { type Keyframe, SAMPLE_H, SAMPLE_W } from '../../../../shared/recording.ts';
-import { type Change, type Cluster, meaningfulChange } from './changes.ts';
-import { boxDetail, countEdges, flatness, type Grey, innerArea, overlap } from './measures.ts';
+import { type Change, meaningfulChange } from './changes.ts';
+import { isInProgress } from './in-progress.ts';
+import { boxDetail, countEdges, flatness, type Grey, partOf } from './measures.ts';
 import { createRestlessParts } from './restless-parts.ts';
 import { hasScrolled } from './scroll.ts';
 
@@ -23,12 +24,6 @@ export const KEYFRAME_DEFAULTS = Object.freeze({
 
 const DISMISSAL = Object.freeze({ area: 0.04, detailLeft: 0.1 });
 const LOADING = Object.freeze({ ofMedian: 0.4, ofNeighbours: 0.55, shortLivedSeconds: 4 });
-/** `growth` is that of the changed box, `again` the part of a change that lies where the one before did. */
-const FOLD = Object.freeze({ overlap: 0.5, growth: 2, again: 0.8 });
-/** `height` is of the picture's, `part` of what changed with it, and `growth` that of the detail where it goes on. */
-const LINE = Object.freeze({ height: 0.1, part: 0.4, growth: 5, slack: 3, letterGap: 8 });
-/** Between two neighbouring samples: parts that were restless come to rest one after another. */
-const ONE_MOMENT_SECONDS = 0.5;
 
 type Limits = Record<keyof typeof KEYFRAME_DEFAULTS, number>;
 
@@ -45,49 +40,18 @@ export interface Candidate extends NewState {
   detailLeft: number;
 }
 
-const areaOf = ({ box }: Candidate, { width, height }: Limits) => innerArea(box) / (width * height);
-
 function verdictsOn(candidates: Candidate[], limits: Limits): ('dismissal' | 'loading' | 'kept')[] {
   const usual = median(candidates.map(({ detail }) => detail));
   return candidates.map((candidate, at) => {
     const [before, next] = [candidates[at - 1], candidates[at + 1]];
     if (!before) return 'kept';
-    if (areaOf(candidate, limits) < DISMISSAL.area && candidate.detailLeft < DISMISSAL.detailLeft) return 'dismissal';
+    if (partOf(limits, candidate.box) < DISMISSAL.area && candidate.detailLeft < DISMISSAL.detailLeft)
+      return 'dismissal';
     const isShortLived = !next || next.t - candidate.t <= LOADING.shortLivedSeconds;
     const neighbours = isShortLived ? Math.min(before.detail, next?.detail ?? Infinity) : 0;
     const isBare = candidate.detail < Math.max(LOADING.ofMedian * usual, LOADING.ofNeighbours * neighbours);
     return isBare ? 'loading' : 'kept';
   });
-}
-
-/**
- * Somebody types on, into the empty room after a text or in the field that they have just entered. However slowly that
- * goes, it was only half typed before.
- */
-function isTypedOn(candidate: Candidate, { box: more, detailLeft }: Candidate, { height }: Limits): boolean {
-  const least = LINE.part * sum(candidate.clusters.map(({ n }) => n));
-  const isItsLine = ({ box, n }: Cluster) =>
-    n >= least &&
-    box.y1 - box.y0 <= LINE.height * height &&
-    more.y0 >= box.y0 - LINE.slack &&
-    more.y1 <= box.y1 + LINE.slack;
-  const goesOn = ({ box }: Cluster) => more.x0 >= box.x0 && more.x0 <= box.x1 + LINE.letterGap;
-  return detailLeft >= LINE.growth && candidate.clusters.some((cluster) => isItsLine(cluster) && goesOn(cluster));
-}
-
-/** The same field is still being filled in. Where the next one comes in too, the first is done, and a step of its own. */
-function isOneEdit(candidate: Candidate, next: Candidate): boolean {
-  if (innerArea(next.box) > FOLD.growth * innerArea(candidate.box)) return false;
-  if (overlap(candidate.box, next.box) <= FOLD.overlap) return false;
-  const again = next.clusters.filter(({ box }) => candidate.clusters.some((old) => overlap(box, old.box) > 0));
-  return sum(again.map(({ n }) => n)) >= FOLD.again * sum(next.clusters.map(({ n }) => n));
-}
-
-function isInProgress(candidate: Candidate, next: Candidate | undefined, limits: Limits): boolean {
-  if (!next) return false;
-  if (next.t - candidate.t <= ONE_MOMENT_SECONDS || isTypedOn(candidate, next, limits)) return true;
-  const areSmall = Math.max(areaOf(candidate, limits), areaOf(next, limits)) < limits.inProgressArea;
-  return areSmall && next.t - candidate.t <= limits.inProgressSeconds && isOneEdit(candidate, next);
 }
 
 function toKeyframe({ t, done, frac, box, flat }: Candidate): Keyframe {

@@ -136,6 +136,23 @@ test.each(['read', 'edited'])(
   },
 );
 
+test('no picture is made for an SOP that is not there, until it is back', async () => {
+  const { app, main, left, reading, clock } = await veiled();
+  await doneEditing(app);
+  const file = await app.bridge.documentLoad('vat');
+  main.answer('document-load', () => failure('Not found.', 'not-found'));
+  reading.resolve();
+  for (let change = 0; change < 3; change++) {
+    const lifted = liftVeils(app);
+    await clock.advance(100_000);
+    await lifted;
+  }
+  expect([main.calls('step-blur-lift').length, left.size]).toEqual([1, 1]);
+  main.answer('document-load', () => file);
+  await liftVeils(app);
+  expect([main.calls('step-blur-lift').length, left.size]).toEqual([2, 0]);
+});
+
 test('each blur that the file lacks is saved, also when it follows the last one at once', async () => {
   const { app, clock, saves, view } = await blurring();
   const savesBefore = saves().length;

@@ -8,7 +8,7 @@ import { untilStore, watchStore } from '../../state/store.ts';
 import type { App } from '../app.ts';
 
 const AGAIN_MS = 2000;
-/** Just after the start nothing may be written yet; an SOP that was deleted never comes. */
+/** Just after the start nothing may be written yet. */
 const MOST_MISSES = 30;
 const notRead = (count: number) =>
   `The text on ${count === 1 ? '1 picture' : `${count} pictures`} couldn’t be read, so a blur covers only where you drew it there.`;
@@ -55,10 +55,24 @@ async function liftInRecord({ editor, saver }: App, images: Record<string, strin
   return (await saver.save({ refreshLib: false })) ? [...lifted] : null;
 }
 
+/** SOPs that were deleted, or lie in a library that is not open. */
+const missing = new WeakMap<App, Set<string>>();
+
+/** To make the pictures of an SOP takes long, so one that was missing is looked for first. */
+async function isThere(app: App, sop: string): Promise<boolean> {
+  const isBack = !missing.get(app)?.has(sop) || (await app.bridge.documentLoad(sop)).ok;
+  if (isBack) missing.get(app)?.delete(sop);
+  return isBack;
+}
+
 async function liftInFile(app: App, sop: string, images: Record<string, string>) {
   const { bridge, stores } = app;
   const file = await bridge.documentLoad(sop);
-  if (!file.ok) return null;
+  if (!file.ok) {
+    if (file.cancelled || !(file.gone || file.code === 'not-found')) return null;
+    missing.set(app, new Set(missing.get(app)).add(sop));
+    return [];
+  }
   if (stores.reader.get().beginningEdit === sop || stores.openSop.get().activeId === sop) return null;
   const { doc, lifted } = withoutVeils(file, images);
   const others = Object.keys(images).filter((veil) => !lifted.includes(veil));
@@ -76,9 +90,10 @@ const saving = new WeakMap<App, Promise<unknown>>();
 /** An edit that began in the middle of such a save would stand on the file before it. */
 export const veilsAtRest = (app: App): Promise<unknown> => saving.get(app) ?? Promise.resolve();
 
-/** False when the SOP shows none of them; null when nothing could be done for it now. */
+/** False when the SOP is missing, or shows none of them; null when nothing could be done for it now. */
 async function liftOf(app: App, sop: string): Promise<boolean | null> {
   const { openSop, blurs } = app.stores;
+  if (!(await isThere(app, sop))) return false;
   const veils = [...blurs.get().veils].flatMap(([veil, of]) => (of === sop && isSought(app, veil) ? [veil] : []));
   const reply = await app.bridge.stepBlurLift(veils);
   if (!reply.ok) return false;

@@ -63,6 +63,8 @@ export interface PdfPage {
   pictures?: PdfPicture[];
   /** The entries of one each, such as "/Subtype/FreeText". */
   annotations?: string[];
+  /** What the stamp of a signature shows, beside the first line. */
+  stamp?: string;
   /** A deflated content stream, in place of the lines and pictures. */
   packed?: Uint8Array;
 }
@@ -73,12 +75,19 @@ export const plainPixels = (width: number, height: number, color: number[]): Pdf
   pixels: Buffer.alloc(width * height * 3, Buffer.from(color)),
 });
 
+const SIGNATURE = '/Subtype/Widget/F 4/FT/Sig/T(signature)/Rect[120 780 320 792]';
+
 /** A picture that stands on several pages is stored once. */
 export function makePdf(pages: PdfPage[], trailer = ''): Buffer {
   const objects = ['<</Type/Catalog/Pages 2 0 R>>', '', '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>'];
   const addStream = (fields: string, packed: Uint8Array) =>
     objects.push(
       `<<${fields}/Filter/FlateDecode/Length ${packed.length}>>stream\n${Buffer.from(packed).toString('latin1')}\nendstream`,
+    );
+  const addForm = (text: string) =>
+    addStream(
+      '/Subtype/Form/BBox[0 0 200 12]/Resources<</Font<</F 3 0 R>>>>',
+      deflateSync(`BT /F 9 Tf 0 2 Td (${text}) Tj ET`),
     );
   const numbers = new Map<PdfPicture, number>();
   for (const picture of new Set(pages.flatMap(({ pictures = [] }) => pictures))) {
@@ -90,13 +99,14 @@ export function makePdf(pages: PdfPage[], trailer = ''): Buffer {
     numbers.set(picture, addStream(fields, deflateSync(picture.pixels)));
   }
 
-  const kids = pages.map(({ lines = [], pictures = [], annotations = [], packed }) => {
+  const kids = pages.map(({ lines = [], pictures = [], annotations = [], stamp, packed }) => {
     const shown = pictures.map((picture) => numbers.get(picture));
     const text = `BT /F 11 Tf 14 TL 40 800 Td ${lines.map((line) => `(${line})'`).join(' ')} ET`;
     const painting = shown.map((number) => ` q 200 0 0 100 40 40 cm /P${number} Do Q`).join('');
     const contents = addStream('', packed ?? deflateSync(text + painting));
     const resources = `/Font<</F 3 0 R>>/XObject<<${shown.map((number) => `/P${number} ${number} 0 R`).join('')}>>`;
-    const notes = annotations.map((entries) => `<</Type/Annot${entries}>>`);
+    const signed = stamp ? [`${SIGNATURE}/AP<</N ${addForm(stamp)} 0 R>>`] : [];
+    const notes = [...annotations, ...signed].map((entries) => `<</Type/Annot${entries}>>`);
     return objects.push(
       `<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Resources<<${resources}>>/Contents ${contents} 0 R/Annots[${notes.join(' ')}]>>`,
     );

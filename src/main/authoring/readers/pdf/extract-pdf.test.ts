@@ -119,6 +119,11 @@ test('what somebody typed into a form or onto the page is there, next to what it
   expect(text).toBe('Pressure: 4 bar\nValve: Right\nDone\nAsk Ines first.');
 });
 
+test('the stamp of a signature is read beside the line that asks for it', async () => {
+  const { text } = await extractPdfWithImages(makePdf([{ lines: ['Approved by:', 'Done'], stamp: 'Ines, 1 May' }]));
+  expect(text).toBe('Approved by: Ines, 1 May\nDone');
+});
+
 test('a page that was scanned as a stencil is a picture, a small stencil is none, and a giant is told of', async () => {
   const stencil = (width: number, height: number) => {
     const pixels = Buffer.alloc(Math.ceil(width / 8) * height, 0x0f);

@@ -2,12 +2,12 @@
 // where the text refers to them, and whole where it goes on on the next page.
 
 import { inReadingOrder, type Row, textOfRow } from './page-rows.ts';
+import { sharesWidth } from './places.ts';
 import { withoutRunningHeads } from './running-heads.ts';
 
 const FOOTNOTE = /^(\d{1,2})\s?(\p{Lu}.*)$/su;
 const BEGINS_WITHIN = /^\p{Ll}/u;
 const ENDS = /[.!?:;…。！？]["”’»)]*$/;
-const SAME_EDGE = 3;
 /** Compared with most letters. */
 const HEADING_SIZE = 1.12;
 const LONGEST_HEADING = 120;
@@ -45,7 +45,7 @@ function withoutFootnotes(rows: readonly Row[], usual: number): Row[] {
 /** Answers whether the next page's first row is the end of this one, and takes it, cell by cell. */
 function takesRest(before: Row | undefined, rest: Row | undefined): boolean {
   if (!before || !rest || !BEGINS_WITHIN.test(textOfRow(rest)) || ENDS.test(textOfRow(before))) return false;
-  const cells = rest.cells.map(({ left }) => before.cells.find((cell) => Math.abs(cell.left - left) < SAME_EDGE));
+  const cells = rest.cells.map((part) => before.cells.find((cell) => sharesWidth(cell, part)));
   if (cells.includes(undefined)) return false;
   for (const [at, cell] of cells.entries()) if (cell) cell.text += ` ${rest.cells[at]?.text}`;
   return true;

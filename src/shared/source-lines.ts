@@ -3,6 +3,7 @@
 
 import { isMarkerLine } from './picture-markers.ts';
 import { piecesOf } from './pieces.ts';
+import { isStepLabel } from './section-names.ts';
 import { fileNamedIn, HEADING_RE, isAuthorNote, NUMBERED_RE } from './source-text.ts';
 
 export type LineKind =
@@ -131,7 +132,7 @@ function kindOf({ text: line, isCode }: RawLine): LineKind {
   if (isMarkerLine(text)) return 'picture';
   if (fileNamedIn(text) !== undefined) return 'file';
   if (isAuthorNote(text)) return 'remark';
-  if (HEADING_RE.test(line)) return 'heading';
+  if (HEADING_RE.test(line) || isStepLabel(text)) return 'heading';
   if (isCaption(text)) return 'caption';
   if (withoutWarning(text) !== text.replace(BULLET, '')) return 'warning';
   if (NUMBERED_RE.test(text)) return 'step';

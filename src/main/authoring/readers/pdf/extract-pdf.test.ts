@@ -83,7 +83,7 @@ test('a document comes in as it was written, whatever its pages draw first', asy
     [...head(2), [40, 740, 'Left one'], [40, 700, 'Left two'], [300, 740, 'Right one'], [300, 700, 'Right two']],
     photo(600) + sign,
   );
-  const third = drawn([...head(3), [40, 740, 'The end']], sign);
+  const third = drawn([...head(3), [40, 740, 'The'], [84, 740, 'is near'], [60, 740, 'end']], sign);
   const pictures = [plainPixels(4, 2, [200, 0, 0]), plainPixels(3, 1, [0, 0, 200])];
   const file = makePdf([first, second, third].map((packed) => ({ packed, pictures })));
   const { text, images, trace } = await extractPdfWithImages(file, true);
@@ -97,7 +97,7 @@ test('a document comes in as it was written, whatever its pages draw first', asy
       'Right one',
       'Right two',
       '[SCREENSHOT 2]',
-      'The end',
+      'The end is near',
     ],
   ]);
   expect(images).toHaveLength(2);

@@ -24,6 +24,8 @@ export interface Row extends Box {
 /** In sizes of the letters. */
 const ONE_LINE = 0.6;
 const BETWEEN_CELLS = 1.2;
+const BETWEEN_WORDS = 0.6;
+const BEHIND_MARK = 3;
 const CLOSE_LINES = 1.45;
 const WIDE_LINES = 2.3;
 const SAME_SIZE = 0.8;
@@ -57,8 +59,9 @@ function goesOn({ cells }: Row, piece: Piece, edgeFrom: (left: number) => number
   if (Math.abs(cell.size - piece.size) > SAME_SIZE || (isCaption(cell.text) && cell.font !== piece.font)) return false;
   // Where the next word would have had room, its writer has begun a new line.
   const nextWord = ((piece.right - piece.left) * piece.text.trim().search(/\s|$/)) / piece.text.length;
-  const edge = edgeFrom(cell.left);
-  const isFull = cell.end + nextWord > edge && edge - cell.left > NARROWEST_COLUMN * piece.size;
+  // The next line tells where lines begin; the first may be indented, or have a mark before it.
+  const edge = edgeFrom(piece.left);
+  const isFull = cell.end + nextWord > edge && edge - piece.left > NARROWEST_COLUMN * piece.size;
   return drop < CLOSE_LINES
     ? isFull || cells.length > 1
     : drop < WIDE_LINES && isFull && !ENDS_SENTENCE.test(cell.text);
@@ -92,14 +95,27 @@ const cellOf = ({ baseline, right, ...piece }: Piece): Cell => ({
 const isAt = (baseline: number, { baseline: own, size }: Piece, letters = size) =>
   Math.abs(own - baseline) < ONE_LINE * Math.max(size, letters);
 
-/** A sign in another font may be drawn after its line. Arabic and Hebrew run to the left. */
+/** A word in another font may be drawn long after its line, and goes back into it. */
 function inLines(pieces: readonly Piece[]): Piece[] {
   const sorted: Piece[] = [];
+  const lines = new Map<number, Piece[]>();
   for (const piece of pieces) {
-    const isAfter = (one: Piece) =>
-      one.left >= piece.right && one.baseline === piece.baseline && !RUNS_LEFT.test(one.text);
-    const place = sorted.findLastIndex((one) => !isAfter(one)) + 1;
-    sorted.splice(place, 0, piece);
+    const line = lines.get(Math.round(piece.baseline)) ?? [];
+    const reach = piece.size * (MARK.test(piece.text) ? BEHIND_MARK : BETWEEN_WORDS);
+    const isNear = (gap: number) => gap > -BETWEEN_WORDS && gap < reach;
+    const next = line.find(({ left }) => isNear(left - piece.right));
+    const before = line.find(({ right }) => isNear(piece.left - right));
+    // Arabic and Hebrew run to the left.
+    const place = RUNS_LEFT.test(piece.text)
+      ? -1
+      : next
+        ? sorted.lastIndexOf(next)
+        : before
+          ? sorted.lastIndexOf(before) + 1
+          : -1;
+    sorted.splice(place === -1 ? sorted.length : place, 0, piece);
+    line.push(piece);
+    lines.set(Math.round(piece.baseline), line);
   }
   return sorted;
 }

@@ -1,4 +1,4 @@
-// Headers and footers: what stands in the same place of most pages, whatever its page numbers are. They are no text.
+// Headers and footers: what stands in the same place of most pages, whatever its page number is. They are no text.
 
 import { isStepLabel } from '../../../../shared/section-names.ts';
 import { type Row, textOfRow } from './page-rows.ts';
@@ -6,20 +6,35 @@ import { type Row, textOfRow } from './page-rows.ts';
 /** A form that is printed on every page has more. */
 const MOST_ROWS = 5;
 
-const nameOf = (row: Row) => `${Math.round(row.left)} ${Math.round(row.top)} ${textOfRow(row).replace(/\d+/g, '#')}`;
+/** The row by its place and its text, and also with each of its numbers as the distance to the page's own. */
+function namesOf(row: Row, page: number): string[] {
+  const text = textOfRow(row);
+  const counted = Array.from(text.matchAll(/\d+/g), ({ 0: digits, index }) => {
+    const distance = `#${Number(digits) - page}`;
+    return text.slice(0, index) + distance + text.slice(index + digits.length);
+  });
+  return [text, ...counted].map((name) => `${Math.round(row.left)} ${Math.round(row.top)} ${name}`);
+}
 
 /** The first page may have none, and left and right pages their own. */
 export const areMost = (count: number, pages: number) => count > 1 && count * 2 >= pages - 1;
 
+/** What only some pages have in common, as the title of a chapter, is kept where it stands first. */
 function withoutHeads(pages: readonly (readonly Row[])[]): Row[][] {
   const counts = new Map<string, number>();
-  for (const rows of pages) for (const name of new Set(rows.map(nameOf))) counts.set(name, (counts.get(name) ?? 0) + 1);
-  const isText = (row: Row) => isStepLabel(textOfRow(row)) || !areMost(counts.get(nameOf(row)) ?? 0, pages.length);
-  return pages.map((rows) => {
+  for (const [page, rows] of pages.entries())
+    for (const name of new Set(rows.flatMap((row) => namesOf(row, page))))
+      counts.set(name, (counts.get(name) ?? 0) + 1);
+  const known = new Set<string>();
+  return pages.map((rows, page) => {
+    const isHead = (row: Row) =>
+      !isStepLabel(textOfRow(row)) &&
+      namesOf(row, page).some((name) => known.has(name) || areMost(counts.get(name) ?? 0, pages.length));
     const down = rows.toSorted((one, other) => one.top - other.top);
-    const [first, last] = [down.findIndex(isText), down.findLastIndex(isText)];
+    const [first, last] = [down.findIndex((row) => !isHead(row)), down.findLastIndex((row) => !isHead(row))];
     const above = down.slice(0, first === -1 ? MOST_ROWS : Math.min(first, MOST_ROWS));
     const below = down.slice(Math.max(last + 1, down.length - MOST_ROWS));
+    for (const row of [down[0], down.at(-1)]) for (const name of row ? namesOf(row, page) : []) known.add(name);
     return rows.filter((row) => !above.includes(row) && !below.includes(row));
   });
 }

@@ -57,11 +57,13 @@ function goesOn({ cells }: Row, piece: Piece, edgeFrom: (left: number) => number
   if (!cell || drop < ONE_LINE || piece.left > cell.right || piece.right < cell.left) return false;
   if (BEGINS_ITEM.test(piece.text) || isCaption(piece.text)) return false;
   if (Math.abs(cell.size - piece.size) > SAME_SIZE || (isCaption(cell.text) && cell.font !== piece.font)) return false;
-  // Where the next word would have had room, its writer has begun a new line.
-  const nextWord = ((piece.right - piece.left) * piece.text.trim().search(/\s|$/)) / piece.text.length;
   // The next line tells where lines begin; the first may be indented, or have a mark before it.
-  const edge = edgeFrom(piece.left);
-  const isFull = cell.end + nextWord > edge && edge - piece.left > NARROWEST_COLUMN * piece.size;
+  const width = edgeFrom(piece.left) - piece.left;
+  const used = cell.end - piece.left;
+  // Where the next word would have had room, its writer has begun a new line, unless it is amid a sentence.
+  const nextWord = ((piece.right - piece.left) * piece.text.trim().search(/\s|$/)) / piece.text.length;
+  const isAmid = used > width / 2 && /^\s*\p{Ll}/u.test(piece.text) && !ENDS_SENTENCE.test(cell.text);
+  const isFull = width > NARROWEST_COLUMN * piece.size && (isAmid || used + nextWord > width);
   return drop < CLOSE_LINES
     ? isFull || cells.length > 1
     : drop < WIDE_LINES && isFull && !ENDS_SENTENCE.test(cell.text);
@@ -69,6 +71,8 @@ function goesOn({ cells }: Row, piece: Piece, edgeFrom: (left: number) => number
 
 function addTo(cell: Cell, { text, left, right, baseline, size }: Piece): void {
   if (size < cell.size * RAISED) cell.raised.set(text.trim(), cell.text.length);
+  // A bullet or a sign may have letters of its own.
+  if (text.length >= cell.text.length) cell.size = size;
   cell.text += ` ${text}`;
   cell.left = Math.min(cell.left, left);
   cell.right = Math.max(cell.right, right);

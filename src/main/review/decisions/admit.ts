@@ -17,6 +17,7 @@ import type { Source } from '../../packages/package-writer.ts';
 import { signatureChanged, statSignature } from '../../storage/cloud/package-integrity.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { finalizeVersion } from '../../versions/changes/change-log.ts';
+import { removeSeen, startRun } from '../../versions/store.ts';
 import { type HeldPackage, isHoldable, isNamedRightly, isPlainFile } from '../arrivals/held-sops.ts';
 import { CHANGED_SINCE_SEEN, NOT_WAITING } from '../replies.ts';
 import type { Area } from '../surroundings.ts';
@@ -71,13 +72,15 @@ function withoutRuleNotice({ overview, warnings }: StoredManifest): StoredManife
 async function addFinished(area: Area, seen: SeenPackage, dest: string, identity: StoredManifest): Promise<void> {
   const finished = { ...finalizeVersion({ tipManifest: seen.manifest }), ...withoutRuleNotice(seen.manifest) };
   const fields = { ...finished, ...identity };
-  await step('copy', () =>
-    noted('copy', () => area.packages.stampInto(dest, seen, fields, 'absent', { verify: true })),
+  const run = startRun(area);
+  const signature = await step('copy', () =>
+    noted('copy', () => run.packages.stampInto(dest, seen, fields, 'absent', { verify: true })),
   );
   try {
     await step('recycle held', () => noted('trash', () => removeApproved(area, seen)));
   } catch (error) {
-    await tidying('undo', () => area.files.rm(dest, { force: true }));
+    // What a colleague has written into it by now stays.
+    await tidying('undo', () => removeSeen(run, { file: dest, signature })).catch(() => {});
     throw error;
   }
 }

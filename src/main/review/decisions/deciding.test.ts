@@ -6,7 +6,7 @@ import { reviewTeam } from '../../../../test/support/review-team.ts';
 import { granted, HELD, textsUnder } from '../../../../test/support/reviewer.ts';
 import { placesPackage } from '../../../../test/support/sop-in-room.ts';
 import { writeSop } from '../../../../test/support/sop-package.ts';
-import { type FileCall, failWith } from '../../../../test/support/watched-files.ts';
+import { type FileCall, failWith, systemError } from '../../../../test/support/watched-files.ts';
 import { WRITTEN_BY_RULE } from '../../../shared/prompt-kinds.ts';
 import { CHANGED_SINCE_SEEN, NOT_WAITING, NOT_YOURS } from '../replies.ts';
 
@@ -145,7 +145,7 @@ test.each([
   ],
   [
     'removing the held file',
-    failWith('EIO', ({ name }) => name === 'trash' || name === 'unlink'),
+    failWith('EIO', ({ name, file }) => ['trash', 'unlink'].includes(name) && file.includes('arrivals')),
     /still waiting here/,
   ],
   ['the claim', failWith('EROFS', ({ file, writes }) => writes && file.endsWith('.claim')), /read-only/],
@@ -157,6 +157,18 @@ test.each([
   expect([(await sopsIn(root)).length, await ann.cardIds()]).toEqual([1, [id]]);
   ann.set.onFileCall = failWith('EPERM', ({ name }) => name === 'link');
   expect(await ann.approve(id)).toMatchObject({ ok: true });
+});
+
+test('what is written into an approved SOP stays, also when its draft cannot be removed', async () => {
+  const { root, ann } = await reviewTeam();
+  const id = await ann.write('Vat');
+  ann.set.onFileCall = async ({ name, file }) => {
+    if (!['trash', 'unlink'].includes(name) || !file.includes('arrivals')) return;
+    await writeSop(path.join(root, 'vat.ostrel'), { id, steps: ['edited'] });
+    throw systemError('EIO');
+  };
+  await ann.approve(id);
+  expect([(await textsIn(root))['vat.ostrel'], await ann.cardIds()]).toEqual([['edited'], [id]]);
 });
 
 test('a discard that cannot reach the Trash puts the SOP back', async () => {

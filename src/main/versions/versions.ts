@@ -105,7 +105,7 @@ export function createVersions({
     async settleLateSync(): Promise<void> {
       // A file must not change under the editor.
       if (!around.documents.isAnyEditOpen()) await plans.finishAll();
-      await lateSync.sweep();
+      await lateSync.sweep(plans);
     },
     finishVersionWork: plans.finishFor,
     beforeSopGoes: (pkg: string) => beforeSopGoes(store(), plans, pkg),

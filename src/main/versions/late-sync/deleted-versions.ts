@@ -1,11 +1,14 @@
 // Somebody deletes the current version of an SOP, and a colleague moves the SOP before hearing of it. Then both files are
-// there. The SOP's own file knows which version was deleted: that one stays, but only as a copy.
+// there. The SOP's own file knows which version was deleted: that one stays, but only as a copy. An earlier one comes back
+// when a colleague deletes its neighbour at the same time, and goes again.
 
-import { textOr } from '../../../shared/plain.ts';
+import { fieldsOf, listOf, textOr } from '../../../shared/plain.ts';
 import { wasDeleted } from '../../documents/working/ancestry.ts';
 import { isMarked, keptCopyMarker } from '../../packages/kept-copy.ts';
-import { type Siblings, seeVisible } from '../lineage/read-lineage.ts';
-import type { Store } from '../store.ts';
+import { entriesOf } from '../changes/change-log.ts';
+import { archivedFileOf, type Siblings, seeVisible } from '../lineage/read-lineage.ts';
+import { deleteVersion, type Workshop } from '../removing/delete-version.ts';
+import { manifestOrNull, type Store } from '../store.ts';
 
 /** Answers whether there was any. The caller holds the lineage's lock. */
 export async function setDeletedAside(store: Store, lineageId: string, siblings: Siblings): Promise<boolean> {
@@ -19,4 +22,28 @@ export async function setDeletedAside(store: Store, lineageId: string, siblings:
     await store.packages.stampInto(seen.file, seen, { kept_copy }, seen.signature);
   }
   return unmarked.length > 0;
+}
+
+/**
+ * A sync client keeps both files when two people have stamped one version, and each names what its writer has deleted.
+ * Answers whether the SOP, which lies in `current`, still had any of it. The caller holds the lineage's lock.
+ */
+export async function deleteAgain(workshop: Workshop, current: string, siblings: Siblings): Promise<boolean> {
+  const { store } = workshop;
+  const download = async () => ({ ok: true as const });
+  let tip = await store.packages.seePackage(current);
+  const { id, lineage_id } = tip.manifest;
+  const twins = (await seeVisible(store, lineage_id, siblings)).filter(({ manifest }) => manifest.id === id);
+  let isAny = false;
+  for (const { manifest } of twins.length > 1 ? twins : []) {
+    for (const versionId of listOf(manifest.deleted_versions).map((one) => textOr(fieldsOf(one).version_id))) {
+      const file = archivedFileOf(store, tip.manifest, versionId);
+      const back = file && (await manifestOrNull(store, file));
+      const isListed = entriesOf(tip.manifest.version_history).some((entry) => entry.version_id === versionId);
+      if (back ? !wasDeleted(back, manifest) : !isListed) continue;
+      isAny = (await deleteVersion(workshop, { tip, versionId, siblings, download })).ok || isAny;
+      tip = await store.packages.seePackage(current);
+    }
+  }
+  return isAny;
 }

@@ -168,6 +168,25 @@ test.each(['move', 'edit'])(
   },
 );
 
+test('two people delete a version each: both stay deleted', async () => {
+  const { ann, bo, sync, settle } = await twoOffices();
+  const [second = '', third = '', token = ''] = await ann.grow(
+    await ann.add('guide', 'first'),
+    'second',
+    'third',
+    'now',
+  );
+  await sync();
+  done(await ann.ask('version-delete', { token, versionId: second }));
+  done(await bo.ask('version-delete', { token, versionId: third }));
+  await sync();
+  for (const _again of [1, 2]) await settle();
+  for (const office of [ann, bo]) {
+    expect(await office.chains()).toEqual([['1.0 first', '1.3 now']]);
+    expect(await textsBelow(office.room.root)).toEqual(['first', 'now']);
+  }
+});
+
 test('two people note something on one version: the SOP is there once, with both notes', async () => {
   const { ann, bo, sync, settle } = await twoOffices();
   const id = await ann.add('guide', 'first');

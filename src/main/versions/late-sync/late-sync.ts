@@ -5,10 +5,11 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorMessage } from '../../../shared/errors.ts';
 import { readArchive } from '../../library/listing/version-archive.ts';
 import { ordinaryNameFor } from '../../storage/cloud/ordinary-names.ts';
+import type { Workshop } from '../removing/delete-version.ts';
 import type { Surroundings } from '../surroundings.ts';
 import { settleConflictName } from './conflict-names.ts';
 import { createDeletedHistories } from './deleted-histories.ts';
-import { setDeletedAside } from './deleted-versions.ts';
+import { deleteAgain, setDeletedAside } from './deleted-versions.ts';
 import { showHiddenState } from './hidden-states.ts';
 import { giveOwnIds } from './shared-ids.ts';
 import { settleStray } from './stray-versions.ts';
@@ -81,7 +82,7 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
     }
   }
 
-  async function settleVisible(lineageIds: string[], archive: Archive): Promise<boolean> {
+  async function settleVisible(lineageIds: string[], archive: Archive, plans: Workshop['plans']): Promise<boolean> {
     let settled = false;
     const duplicates = index.duplicates();
     for (const [at, lineageId] of lineageIds.entries()) {
@@ -95,7 +96,10 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
         const show = () => showHiddenState(store(), lineageId, siblings);
         settled = (await settle(lineageId, 'what the current version had hidden is in the history', show)) || settled;
       }
-      if (siblings.length > 1) {
+      const current = index.currents().get(lineageId)?.path;
+      if (current && siblings.length > 1) {
+        const again = () => deleteAgain({ store: store(), plans }, current, siblings);
+        settled = (await settle(lineageId, 'a version that was deleted and had come back is gone', again)) || settled;
         const setAside = () => setDeletedAside(store(), lineageId, siblings);
         settled = (await settle(lineageId, 'a deleted version that had come back is a copy', setAside)) || settled;
       }
@@ -108,7 +112,7 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
   }
 
   /** Part of the background sweep. Never fails. */
-  async function sweep(): Promise<void> {
+  async function sweep(plans: Workshop['plans']): Promise<void> {
     try {
       // Also without the right to put them back, what was kept for long enough goes.
       const kept = await deleted.kept();
@@ -121,7 +125,7 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
 
       // What is left waits for the next sweep.
       if (documents.isAnyEditOpen()) return;
-      if (await settleVisible(lineageIds, archive)) await index.refresh();
+      if (await settleVisible(lineageIds, archive, plans)) await index.refresh();
       await documents.returnLostSaves();
     } catch (error) {
       log(`[late-sync] ${errorMessage(error)}`);

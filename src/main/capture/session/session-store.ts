@@ -1,11 +1,11 @@
-// The session's file, the backup of those before it, and the mark that the user does not want the first of them back.
+// The session's file, the backup of those before it, and a note of those that the user does not want back.
 // The file is the only truth: every operation reads it and writes it whole, without waiting in between, so that no
 // two can interleave. Everybody who signs in on this computer has files of their own.
 
 import { chmodSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import type { CaptureFrame, CaptureState } from '../../../shared/capture.ts';
-import { fieldsOf, textOrNull } from '../../../shared/plain.ts';
+import { fieldsOf, listOf, textOrNull } from '../../../shared/plain.ts';
 import { storedIn } from '../../kit/state-file.ts';
 import { writeFileSafelySync } from '../../kit/write-file.ts';
 import { readState } from './read-state.ts';
@@ -62,11 +62,18 @@ export function createSessionStore(firstFile: string) {
     for (const listener of listeners) listener();
   }
 
-  /** The backup, while the user has not declined that very one. */
+  /** The identities of the backups that the user has declined. Earlier releases knew of one. */
+  function declined(): unknown[] {
+    const { identity, identities } = fieldsOf(storedIn(declinedFile));
+    return [identity, ...listOf(identities)];
+  }
+  const isOpen = (backup: CaptureState) =>
+    backup.frames.length > 0 && !declined().includes(captureSessionIdentity(backup));
+
+  /** The first backup, while the user has not declined it: those that were declined stand behind the others. */
   function offered(): CaptureState | null {
     const backup = readBackup();
-    const isDeclined = backup && fieldsOf(storedIn(declinedFile)).identity === captureSessionIdentity(backup);
-    return backup && backup.frames.length > 0 && !isDeclined ? backup : null;
+    return backup && isOpen(backup) ? backup : null;
   }
 
   function putBackups([first, ...behind]: CaptureState[]): void {
@@ -76,9 +83,7 @@ export function createSessionStore(firstFile: string) {
 
   /** No session is given up for another. What an edit left is offered after what waits for a new SOP. */
   function backUp(previous: CaptureState, next: CaptureState): void {
-    const others = backups()
-      .slice(offered() ? 0 : 1)
-      .filter(({ session_id }) => session_id !== previous.session_id);
+    const others = backups().filter((backup) => isOpen(backup) && backup.session_id !== previous.session_id);
     const [first, ...behind] = others;
     // Whoever deletes a session's last screenshot wants it back only while there is nothing else to offer.
     if (first && previous.session_id === next.session_id) return;
@@ -121,8 +126,9 @@ export function createSessionStore(firstFile: string) {
   }
 
   function clearBackup(): void {
-    putBackups(backups().slice(1));
-    rmSync(declinedFile, { force: true });
+    const left = backups().slice(1);
+    putBackups(left);
+    if (left.length === 0) rmSync(declinedFile, { force: true });
   }
 
   return {
@@ -178,9 +184,11 @@ export function createSessionStore(firstFile: string) {
 
     /** Answers whether there was a backup to decline. */
     markCaptureBackupDeclined(nowIso: string): boolean {
-      const backup = readBackup();
-      if (backup) put(declinedFile, { identity: captureSessionIdentity(backup), declined_at: nowIso });
-      return backup !== null;
+      const [first, ...behind] = backups();
+      if (!first) return false;
+      putBackups([...behind, first]);
+      put(declinedFile, { identities: [...declined(), captureSessionIdentity(first)], declined_at: nowIso });
+      return true;
     },
 
     /** Everybody's frames; null while a file that can't be read may name more. */

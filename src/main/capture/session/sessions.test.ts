@@ -107,6 +107,18 @@ test('the shortcut goes on with screenshots for an edit, and pushes none of them
   expect(await status()).toMatchObject({ active: true, purpose: 'edit', frame_count: 1 });
 });
 
+test('whoever declines an offer gets the next, and none of them twice', async () => {
+  const { session, ask, status } = await startCapture();
+  const offers: unknown[] = [];
+  for (const notes of [['a'], ['b', 'c']]) await session(...notes);
+  await ask('start-session', 'window');
+  for (let offer = 0; offer < 3; offer++) {
+    offers.push((await status()).recoverable?.frame_count ?? null);
+    await ask('capture-decline-backup');
+  }
+  expect(offers).toEqual([2, 1, null]);
+});
+
 test('a declined offer stays away until another session is kept, and a discard without frames ends it', async () => {
   const { session, ask, status, files } = await startCapture();
   await session('a');

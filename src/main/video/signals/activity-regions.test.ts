@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { coverageGaps, densityRegions, narrationScore, withoutNoise, workStretches } from './activity-regions.ts';
+import {
+  coverageGaps,
+  densityRegions,
+  narrationScore,
+  quietStretches,
+  withoutNoise,
+  workStretches,
+} from './activity-regions.ts';
 
 const every = (step: number, from: number, to: number) =>
   Array.from({ length: (to - from) / step + 1 }, (_, at) => from + at * step);
@@ -22,6 +29,13 @@ test('a region reaches to the slow work before and after it, and to the screen a
   expect(found.map(({ start, end }) => [start, end])).toEqual([
     [25, 245],
     [495, 565],
+  ]);
+});
+
+test('what is shown once more is a stretch without new states', () => {
+  const [busy, screens] = [[{ start: 0, end: 170 }], [10, 60, 200, 210, 220, 230]];
+  expect(quietStretches(busy, [10, 60], screens, 300, { fewest: 3 })).toMatchObject([
+    { start: 195, end: 235, events: 0 },
   ]);
 });
 

@@ -131,6 +131,7 @@ export function workStretches(
 /** A task with long explanations between few clicks: the rest of the recording, wherever at least `fewest` screens change. */
 export function quietStretches(
   busy: readonly TimeRange[],
+  events: readonly number[],
   screens: readonly number[],
   duration: number,
   { fewest, edgePad = DETECT_DEFAULTS.edgePad }: { fewest: number; edgePad?: number },
@@ -140,7 +141,7 @@ export function quietStretches(
     const [first = 0, last = 0] = [times[0], times.at(-1)];
     if (times.length < fewest) return [];
     const range = { start: Math.max(open.start, first - edgePad), end: Math.min(open.end, last + edgePad) };
-    return [{ ...range, events: times.length, dense: range, isQuiet: true }];
+    return [{ ...range, events: inside(events, range).length, dense: range, isQuiet: true }];
   });
 }
 

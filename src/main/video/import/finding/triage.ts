@@ -44,12 +44,14 @@ export interface Triage {
 export const spanText = ({ start, end }: TimeRange): string => `${Math.round(start)}-${Math.round(end)} s`;
 
 function rateSentence({ start, end, events }: Region): string {
+  if (events === 0) return 'The screen shows nothing here that it has not shown in the minutes before.';
   const rate = ((60 * events) / Math.max(1, end - start)).toFixed(1);
   return `The screen changed to a new state ${events} times here (${rate} a minute), so something is being done on screen.`;
 }
 
 export function buildRegionTriageRequest({ region, transcript }: Excerpt, duration: number): VideoAiRequest {
-  const where = `${VIDEO_MARKS.region}${spanText(region)}) is where the screen shows sustained new activity.`;
+  const activity = region.events > 0 ? 'the screen shows sustained new activity' : 'somebody works on screen';
+  const where = `${VIDEO_MARKS.region}${spanText(region)}) is where ${activity}.`;
   const lines = [`${where} ${rateSentence(region)} ${REGION_RULE}`, `Duration: ${Math.round(duration)} s.`];
   return {
     kind: 'triage',

@@ -45,7 +45,7 @@ function stretchesIn({ keyframes, actions, duration }: Recording): Stretch[] {
   const whole = { start: 0, end: duration };
   if (busy.length === 0 && screens.length >= FEWEST_SCREENS)
     return [{ ...whole, events: screens.length, dense: whole }];
-  const quiet = quietStretches(busy, screens, duration, { fewest: FEWEST_SCREENS });
+  const quiet = quietStretches(busy, actions, screens, duration, { fewest: FEWEST_SCREENS });
   return [...busy, ...quiet].sort((a, b) => a.start - b.start);
 }
 

@@ -331,7 +331,8 @@ describe('the pictures of an SOP', () => {
     await Promise.all([taken, rig.shutDown()]);
 
     // The SOP may have been away for long.
-    const record = path.join(rig.home, 'veiled', 'veils.json');
+    const kept = path.join(rig.home, 'veiled');
+    const record = path.join(kept, readdirSync(kept).find((name) => name.endsWith('.json')) ?? '');
     writeFileSync(record, readFileSync(record, 'utf8').replace(/"since":\d+/, '"since":1'));
 
     const again = startBlurs(rig.home);

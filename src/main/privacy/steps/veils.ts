@@ -3,6 +3,7 @@
 // page has put them in the veil's place. Also the next start finds them.
 
 import { createHash, randomBytes } from 'node:crypto';
+import { existsSync, readdirSync } from 'node:fs';
 import { type FileHandle, mkdir, open, rm } from 'node:fs/promises';
 import path from 'node:path';
 import type { SavedBlur } from '../../../shared/blurs.ts';
@@ -19,6 +20,7 @@ import { ID_LENGTH, type PhotoItem, type TurnedPicture } from '../session/state.
 
 /** A picture that its SOP doesn't show may still be in a copy which nobody has opened yet. */
 const KEPT_MS = 30 * 24 * 60 * 60 * 1000;
+const RECORD_ENDING = '.json';
 const LOOK_EVERY_MS = 100;
 /** Each answer means a save of the SOP. */
 const GATHER_MS = 8000;
@@ -73,28 +75,51 @@ function readLeft(stored: unknown): Left {
   };
 }
 
+/** A record for each edit, beside its pictures: one that can't be read for a moment waits for the next start. */
+function createRecords(folder: string) {
+  const fileOf = (name: string) =>
+    createStateFile<Left | null>(path.join(folder, name + RECORD_ENDING), {
+      read: (stored) => (stored === undefined ? null : readLeft(stored)),
+      mode: 0o600,
+    });
+  let files: Map<string, ReturnType<typeof fileOf>> | null = null;
+
+  function known() {
+    if (files) return files;
+    const names = existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith(RECORD_ENDING)) : [];
+    files = new Map(names.map((file) => path.basename(file, RECORD_ENDING)).map((name) => [name, fileOf(name)]));
+    return files;
+  }
+
+  return {
+    all: (): [string, Left][] =>
+      [...known()].flatMap(([name, file]): [string, Left][] => {
+        const left = file.get();
+        return left ? [[name, left]] : [];
+      }),
+    set(name: string, left: Left): Promise<boolean> {
+      const file = known().get(name) ?? fileOf(name);
+      known().set(name, file);
+      return file.set(left);
+    },
+    async remove(name: string): Promise<void> {
+      await known().get(name)?.remove();
+      known().delete(name);
+    },
+  };
+}
+
 export function createVeils({ folder, clock, openApart }: VeilsDeps) {
-  const record = createStateFile<ReadonlyMap<string, Left>>(path.join(folder, 'veils.json'), {
-    read: (stored) => new Map(Object.entries(fieldsOf(stored)).map(([name, left]) => [name, readLeft(left)])),
-    write: (left) => Object.fromEntries(left),
-    mode: 0o600,
-  });
+  const records = createRecords(folder);
   const reading = new Map<string, ReturnType<typeof openApart> & { isRetried: boolean }>();
 
-  const allPhotos = () => [...record.get().values()].flatMap(({ photos }) => photos);
+  const allPhotos = () => records.all().flatMap(([, { photos }]) => photos);
   const isVeil = (id: string) => allPhotos().some(({ veil }) => veil === id);
-
-  function change(name: string, left: Left | null): Promise<boolean> {
-    const next = new Map(record.get());
-    if (left) next.set(name, left);
-    else next.delete(name);
-    return next.size > 0 ? record.set(next) : record.remove();
-  }
 
   async function drop(name: string): Promise<void> {
     reading.get(name)?.end();
     reading.delete(name);
-    await change(name, null);
+    await records.remove(name);
     await rm(path.join(folder, name), { force: true }).catch(() => {});
   }
 
@@ -126,7 +151,7 @@ export function createVeils({ folder, clock, openApart }: VeilsDeps) {
       for (const { clear } of taken) await file.writeFile(clear);
     }
     await writeFileSafely(path.join(folder, name), write, { mode: 0o600 });
-    if (!(await change(name, { sop, since: clock.now(), blurs, photos })))
+    if (!(await records.set(name, { sop, since: clock.now(), blurs, photos })))
       throw new Error('the clear pictures could not be kept');
     return veils;
   }
@@ -180,16 +205,16 @@ export function createVeils({ folder, clock, openApart }: VeilsDeps) {
     /** By veil, the SOP that shows it. */
     all: () =>
       Object.fromEntries(
-        [...record.get().values()].flatMap(({ sop, photos }) =>
-          photos.flatMap(({ veil }) => (veil ? [[veil, sop]] : [])),
-        ),
+        records.all().flatMap(([, { sop, photos }]) => photos.flatMap(({ veil }) => (veil ? [[veil, sop]] : []))),
       ),
 
     /** What is known of these by now, by veil; it waits until that is worth a save. `unread`: how many the reader failed on. */
     async lift(veils: readonly string[]): Promise<{ images: Record<string, string>; unread: number }> {
-      const wanted = [...record.get()].flatMap(([name, left]) =>
-        left.photos.flatMap((photo) => (photo.veil && veils.includes(photo.veil) ? [{ name, left, photo }] : [])),
-      );
+      const wanted = records
+        .all()
+        .flatMap(([name, left]) =>
+          left.photos.flatMap((photo) => (photo.veil && veils.includes(photo.veil) ? [{ name, left, photo }] : [])),
+        );
       const sessions = new Map<string, StepBlur>();
       for (const { name, left } of wanted) sessions.set(name, read(name, left));
       const isUnread = ({ name, photo }: (typeof wanted)[number]) => sessions.get(name)?.unread().includes(photo.key);
@@ -211,36 +236,36 @@ export function createVeils({ folder, clock, openApart }: VeilsDeps) {
 
     /** Those of them that nobody will miss. Where the SOP itself is away, its pictures are kept however long. */
     longPast(unseen: readonly string[]): string[] {
-      const past = [...record.get().values()].filter(({ since }) => clock.now() - since > KEPT_MS);
-      return past.flatMap(({ photos }) => photos.flatMap(({ veil = '' }) => (unseen.includes(veil) ? [veil] : [])));
+      const past = records.all().filter(([, { since }]) => clock.now() - since > KEPT_MS);
+      return past.flatMap(([, { photos }]) => photos.flatMap(({ veil = '' }) => (unseen.includes(veil) ? [veil] : [])));
     },
 
     /** Their SOP shows them again. */
     async lifted(veils: readonly string[]): Promise<void> {
-      for (const [name, left] of record.get()) {
+      for (const [name, left] of records.all()) {
         const back = left.photos.flatMap(({ veil = '', from }) => (veils.includes(veil) ? [from] : []));
         const photos = left.photos.filter(({ from }) => !back.includes(from));
         if (photos.length === left.photos.length) continue;
-        await (photos.some(({ veil }) => veil) ? change(name, { ...left, photos }) : drop(name));
+        await (photos.some(({ veil }) => veil) ? records.set(name, { ...left, photos }) : drop(name));
       }
     },
 
     /** The editor has turned veils: other pictures stand in the SOP now. */
     async noteTurned(turned: readonly TurnedPicture[]): Promise<void> {
-      for (const [name, left] of record.get()) {
+      for (const [name, left] of records.all()) {
         const more = turned.flatMap(({ from, id, quarters }) =>
           left.photos
             .filter(({ veil }) => veil === from && !isVeil(id))
             .map((photo) => ({ ...photo, veil: id, turned: ((photo.turned ?? 0) + quarters) % 4 })),
         );
-        if (more.length > 0) await change(name, { ...left, photos: [...left.photos, ...more] });
+        if (more.length > 0) await records.set(name, { ...left, photos: [...left.photos, ...more] });
       }
     },
 
     /** The edit that left them has moved its SOP to a copy. */
     async follow(from: string, to: string): Promise<void> {
-      for (const [name, left] of record.get())
-        if (left.sop === from && from !== to) await change(name, { ...left, sop: to });
+      for (const [name, left] of records.all())
+        if (left.sop === from && from !== to) await records.set(name, { ...left, sop: to });
     },
 
     stop(): void {

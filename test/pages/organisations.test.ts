@@ -49,17 +49,23 @@ test('a folder that is not the user’s offers their libraries, and says why one
 });
 
 test('whoever has just joined a team is led to its library first, and shows where its folder is', async () => {
+  const elsewhere: string[] = [];
   const { page, main } = await openWindow({
     prepare({ answer }) {
       const addTo = { orgId: 'ines', name: 'Personal' };
       answer('library-capabilities-get', () => ({ ...capabilitiesOf('reader'), reason: 'not-added-to-an-org' }));
       answer('library-access-info', () => ({
         ...{ ok: true, email: 'ines@example.org', folderName: 'Ostrel' },
-        ...{ openable: [], elsewhere: ['Plant'], addTo },
+        ...{ openable: [], elsewhere, addTo },
       }));
       answer('storage-change-location', () => ({ ok: true, canceled: true }));
     },
   });
+  await button(page, 'Start a new library').waitFor();
+  await button(page, 'Settings').click();
+  await page.getByRole('dialog', { name: 'Settings' }).waitFor();
+  elsewhere.push('Plant');
+  await page.keyboard.press('Escape');
   await button(page, 'Open “Plant”…').click();
   await expect.poll(() => main.calls('storage-change-location')).toHaveLength(1);
 });

@@ -29,11 +29,12 @@ function useAbout<Fact>(occasion: string) {
   return [held?.occasion === occasion ? held.fact : null, (fact: Fact) => hold({ occasion, fact })] as const;
 }
 
-/** Asked again when the account is known, and when an organisation's rules have changed what may be offered. */
+/** Asked again when the account is known, an organisation's rules have changed, or a team was joined in the settings. */
 function useAccessInfo(occasion: string, isWanted: boolean): AccessInfo | null {
   const { bridge, stores } = useApp();
   const email = useStore(stores.session, ({ user }) => user?.email);
   const managed = useStore(stores.settings, (settings) => settings.managed);
+  const inSettings = useStore(stores.overlays, ({ overlay }) => overlay === 'settings');
   const [held, hold] = useState<{ occasion: string; info: AccessInfo } | null>(null);
   useEffect(() => {
     let isNewest = isWanted;
@@ -46,7 +47,7 @@ function useAccessInfo(occasion: string, isWanted: boolean): AccessInfo | null {
     return () => {
       isNewest = false;
     };
-  }, [bridge, occasion, isWanted, email, managed]);
+  }, [bridge, occasion, isWanted, email, managed, inSettings]);
   return held?.occasion === occasion ? held.info : null;
 }
 

@@ -156,3 +156,9 @@ test('a title that a saved page says at once again is read once; later its words
     ['Restart it', 3],
   ]);
 });
+
+test('over numbered lines, a plain text has its title and what is said about them', () => {
+  const outline = outlined('Weekly cleaning', 'On Fridays. It takes an hour.', '1. Empty the tank.', '2. Rinse it.');
+  expect(outline.title).toBe('Weekly cleaning');
+  expect(shown(outline)).toEqual([['Empty the tank.', 'On Fridays. It takes an hour.'], ['Rinse it.']]);
+});

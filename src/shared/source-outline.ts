@@ -82,10 +82,11 @@ export function sectionsOf(lines: readonly SourceLine[]): Section[] {
   return sections;
 }
 
-/** "Forklift check", when the next line is "1. Walk around it", or "Owner: Ines". */
+/** "Forklift check", when "Owner: Ines" comes next, or "1. Walk around it" after what is said about the whole. */
 function titleLineOf(lines: readonly SourceLine[]): SourceLine | undefined {
-  const [first, second] = lines.filter(({ kind }) => kind !== 'file' && kind !== 'remark');
-  const begins = second?.kind === 'fact' || (second?.kind === 'step' && /^1\D/.test(second.text));
+  const [first, ...others] = lines.filter(({ kind }) => kind !== 'file' && kind !== 'remark');
+  const next = others.find(({ kind }) => kind !== 'text' && kind !== 'warning');
+  const begins = others[0]?.kind === 'fact' || (next?.kind === 'step' && /^1\D/.test(next.text));
   return first?.kind === 'text' && begins && sentencesOf(first.text).length === 1 ? first : undefined;
 }
 
@@ -224,6 +225,8 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
     const { lines, heading } = section;
     const isWhole = singleSteps.includes(section);
     const name = withoutNumber(nameOf(section));
+    /** What stands over the first numbered line belongs to it. */
+    const introduces = (heading || (beginning && section === sections[0])) && hasNumberedLines(section);
     let step = isWhole && heading && name !== '' ? addStep({ ...told(heading), text: name }) : undefined;
     if (heading && !isWhole && name === title) outline.elsewhere.push(heading.first);
     /** Whether the line above is a numbered step, or says more about one. */
@@ -241,7 +244,7 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
         heads = cellsOf(text);
         waiting.push({ text: '', from: numbersOf(line) });
       } else if (step && (isWhole || (isInner && (follows || isRow)))) addNotes(step, [told(line)]);
-      else if (heading && !step && kind === 'text' && hasNumberedLines(section)) waiting.push(told(line));
+      else if (introduces && !step && kind === 'text') waiting.push(told(line));
       else if (isWhole && kind === 'text') step = addStep(told(line));
       else step = addLine(line, step, heads);
       follows ||= kind === 'step';

@@ -81,6 +81,11 @@ export async function anyCommand(library: VersionedLibrary, text: string, dice: 
   return {
     name: `${name} ${sop.title}${onto}${isTwice ? ', pressed twice' : ''}`,
     ...{ sop, other, overwrites: name === 'edit' },
-    run: async () => (await Promise.all([commands[name](), isTwice && commands[name]()]))[0],
+    async run() {
+      const pressed = [commands[name](), isTwice && commands[name]()];
+      // One that fails must not leave the other at work.
+      await Promise.allSettled(pressed);
+      return pressed[0];
+    },
   };
 }

@@ -65,6 +65,14 @@ export interface ChangelogEntry {
   edited_by_user?: boolean;
 }
 
+/** By its id, and the state in which it was deleted: another one may hold somebody's later work. */
+export interface DeletedVersion {
+  version_id: string;
+  updated_at: string;
+  /** The states from which that one was written. */
+  edit_sessions: string[];
+}
+
 export interface VersionHistoryEntry extends Partial<Omit<ChangelogEntry, 'modified_by'>> {
   parent_version_id?: string | null;
   prior_lineage_id?: string | null;
@@ -120,8 +128,7 @@ export interface Manifest {
   version_note?: string;
   version_history?: VersionHistoryEntry[];
   changelog?: ChangelogEntry[];
-  /** Each by its id and the state in which it was deleted: another state of it may hold somebody's later work. */
-  deleted_versions?: { version_id: string; updated_at: string }[];
+  deleted_versions?: DeletedVersion[];
 
   /** Advanced by every stamp, so that an open working copy can tell that its package changed. */
   manifest_rev?: number;

@@ -2,7 +2,7 @@
 // whether the file that replaced its last save was built on that save or ignored it.
 
 import { isDeepStrictEqual } from 'node:util';
-import { type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
+import { type DeletedVersion, type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
 import { fieldsOf, listOf, textOrNull } from '../../../shared/plain.ts';
 import { STEP_TEXTS } from '../../../shared/step-texts.ts';
 import { type Baseline, type Session, textsOf } from './baseline.ts';
@@ -67,11 +67,12 @@ export function holdsSave(working: StoredManifest, other: StoredManifest): boole
   return textsOf(other.edit_sessions).includes(savedAt);
 }
 
-/** Whether somebody has taken the version out of the SOP, in the very state that it is in here. */
+/** Whether somebody has taken the version out of the SOP, in the state that it is in here or one written from that. */
 export const wasDeleted = ({ id, updated_at }: StoredManifest, sop: StoredManifest): boolean =>
   listOf(sop.deleted_versions)
-    .map(fieldsOf<{ version_id: string; updated_at: string }>)
-    .some((deleted) => deleted.version_id === id && deleted.updated_at === updated_at);
+    .map(fieldsOf<DeletedVersion>)
+    .filter(({ version_id }) => version_id === id)
+    .some((deleted) => [deleted.updated_at, ...textsOf(deleted.edit_sessions)].some((state) => state === updated_at));
 
 /** Whether this computer's last save was replaced by a file that did not build on it. */
 export function overwrittenSave(facts: { baseline: Baseline; working: StoredManifest; disk: StoredManifest }) {

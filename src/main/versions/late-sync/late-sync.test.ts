@@ -168,6 +168,17 @@ test.each(['move', 'edit'])(
   },
 );
 
+test('a version that was written on and deleted elsewhere does not come back from whoever wrote it before', async () => {
+  const { ann, bo, sync, settle } = await twoOffices();
+  const [token = ''] = await ann.grow(await ann.add('guide', 'first'), 'password');
+  await sync();
+  await bo.edit(token, { steps: stepsSaying('no password') });
+  done(await bo.ask('version-delete-current', { token }));
+  await sync();
+  for (const _again of [1, 2]) await settle();
+  expect(await textsBelow(ann.room.root)).toEqual(['first']);
+});
+
 test('two people delete a version each: both stay deleted', async () => {
   const { ann, bo, sync, settle } = await twoOffices();
   const [second = '', third = '', token = ''] = await ann.grow(

@@ -75,7 +75,7 @@ async function rewritesOf(
   }
   const ofTip = {
     ...listsWithout(tip.manifest, {
-      ...{ versionId, updatedAt: textOr(leaving?.manifest.updated_at) },
+      ...{ versionId, version: leaving?.manifest ?? {} },
       ...{ newParent, keepChangelog, lineage },
     }),
     ...(tip.manifest.parent_version_id === versionId && { parent_version_id: newParent }),

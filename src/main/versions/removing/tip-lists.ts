@@ -1,8 +1,9 @@
 // What a tip remembers of its lineage, and what is left of that when one version goes.
 // Whatever becomes the tip takes these lists from the tip that it replaces: an archived version's own are out of date.
 
-import type { StoredManifest } from '../../../shared/manifest.ts';
-import { isRecord, listOf } from '../../../shared/plain.ts';
+import type { DeletedVersion, StoredManifest } from '../../../shared/manifest.ts';
+import { isRecord, listOf, textOr } from '../../../shared/plain.ts';
+import { textsOf } from '../../documents/working/baseline.ts';
 import { entriesOf } from '../changes/change-log.ts';
 import type { Lineage } from '../lineage/read-lineage.ts';
 
@@ -23,8 +24,8 @@ export const NEVER_MERGED: StoredManifest = Object.freeze({
 
 interface Leaving {
   versionId: string;
-  /** Of its last save; empty when its file is missing. */
-  updatedAt: string;
+  /** Its manifest; empty when its file is missing. */
+  version: StoredManifest;
   /** The parent that its children have from now on. */
   newParent: string | null;
   keepChangelog: boolean;
@@ -67,15 +68,20 @@ function mergeFieldsWithout(
 }
 
 export function listsWithout(tip: StoredManifest, leaving: Leaving): StoredManifest {
-  const { versionId, updatedAt, newParent, keepChangelog } = leaving;
+  const { versionId, version, newParent, keepChangelog } = leaving;
   const trim = (log: unknown) => (keepChangelog ? log : withoutEntriesOf(log, versionId));
   const history = entriesOf(withoutEntriesOf(tip.version_history, versionId)).map((entry) =>
     entry.parent_version_id === versionId ? { ...entry, parent_version_id: newParent } : entry,
   );
+  const deleted: DeletedVersion = {
+    version_id: versionId,
+    updated_at: textOr(version.updated_at),
+    edit_sessions: textsOf(version.edit_sessions),
+  };
   return {
     changelog: trim(tip.changelog),
     version_history: Array.isArray(tip.version_history) ? history : undefined,
     ...mergeFieldsWithout(tip, leaving, trim),
-    deleted_versions: [...listOf(tip.deleted_versions), { version_id: versionId, updated_at: updatedAt }],
+    deleted_versions: [...listOf(tip.deleted_versions), deleted],
   };
 }

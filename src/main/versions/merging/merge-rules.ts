@@ -1,7 +1,7 @@
 // How the versions of two lineages become one chain, and which of them get new labels.
 
 import type { Renumbered } from '../../../shared/requests/versions.ts';
-import { readLabel } from '../../../shared/version-label.ts';
+import { bumpVersion, readLabel } from '../../../shared/version-label.ts';
 import { byTipPreference } from '../../library/current-version.ts';
 import { inOwnOrder, type LineageNode } from '../lineage/nodes.ts';
 import { type Outcome, refuse } from '../store.ts';
@@ -69,12 +69,16 @@ export function planMergeRenumber(
   const labelOf = (step: MergePlanStep | undefined) => readLabel(labels.get(step?.id ?? ''));
   const nextMajor = 1 + Math.max(...ordered.slice(0, runStart).map((step) => labelOf(step).major));
   const first = labelOf(ordered[runStart]);
+  let last = '';
   return ordered.slice(runStart).flatMap((step) => {
     const { major, minor } = labelOf(step);
-    const to =
+    const moved =
       major > first.major
         ? `${nextMajor + major - first.major}.${minor}`
         : `${nextMajor}.${Math.max(0, minor - first.minor)}`;
+    // An earlier state that was kept has the number of its version. In the merged chain each has its own.
+    const to = moved === last ? bumpVersion(last, 'incremental') : moved;
+    last = to;
     const from = labels.get(step.id) || null;
     return to === from ? [] : [{ version_id: step.id, from, to }];
   });

@@ -75,19 +75,19 @@ async function binLeaving(run: Store, { id, from }: Rewrite): Promise<void> {
 
 /** Answers how many versions are new in an archive. When it fails, all that it has written can be taken back. */
 export async function carryOut(run: Store, plan: RewritePlan, turns: Turns): Promise<number> {
+  const placed = plan.rewrites.filter(isPlaced);
   const writes: Write[] = [];
   let copied = 0;
-  for (const rewrite of plan.rewrites.filter(isPlaced)) {
+  for (const rewrite of placed) {
     const held = await heldFor(run, plan, rewrite);
     if (!held && isArchived(run, rewrite.to) && moves(rewrite)) copied++;
-    const write = () =>
-      moves(rewrite)
-        ? noted('place', () => place(run, rewrite, held), rewrite.id)
-        : noted('stamp', () => stamp(run, rewrite), rewrite.id);
+    const write = () => (moves(rewrite) ? place(run, rewrite, held) : stamp(run, rewrite));
     writes.push({ file: rewrite.to, write });
   }
-  await turns.take(writes, async (at) => {
+  await turns.take(writes, async (at, pass) => {
     if (at === 0 || at === writes.length - 1) await assertStillAsPlanned(run, plan);
+    const rewrite = placed[at];
+    if (rewrite) await noted(moves(rewrite) ? 'place' : 'stamp', pass, rewrite.id);
   });
   for (const rewrite of plan.rewrites) if (!isPlaced(rewrite)) await binLeaving(run, rewrite);
   return copied;

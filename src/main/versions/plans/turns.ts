@@ -17,8 +17,11 @@ export function createTurns() {
       gates.get(file)?.reached();
       await gates.get(file)?.opened;
     },
-    /** Makes one file after another, and then lets them pass in the same order. `before` may stop it at each. */
-    async take(writes: readonly Write[], before: (at: number) => Promise<void>): Promise<void> {
+    /** Makes one file after another. Then `letPass` gives each its name, in the same order, and may stop there. */
+    async take(
+      writes: readonly Write[],
+      letPass: (at: number, pass: () => Promise<unknown>) => Promise<unknown>,
+    ): Promise<void> {
       const made: { open(): void; stop(error: unknown): void; done: Promise<unknown> }[] = [];
       try {
         for (const { file, write } of writes) {
@@ -30,9 +33,10 @@ export function createTurns() {
           await Promise.race([reached.promise, done]);
         }
         for (const [at, { open, done }] of made.entries()) {
-          await before(at);
-          open();
-          await done;
+          await letPass(at, () => {
+            open();
+            return done;
+          });
         }
       } catch (error) {
         for (const { stop } of made) stop(error);

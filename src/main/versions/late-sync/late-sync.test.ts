@@ -258,6 +258,16 @@ describe('two SOPs are merged on one computer', () => {
   );
 });
 
+test('a merged SOP that somebody copies keeps its id', async () => {
+  const { ask, add, rows, room, visible } = await versionedLibrary();
+  const [otherId, keeperId] = [await add('other', 'b'), await add('keeper', 'a')];
+  done(await ask('lineage-merge', { keeperId, otherId }));
+  copyFileSync(visible('keeper'), visible('keeper (copy)'));
+  await room.library.index.refresh();
+  await room.versions.settleLateSync();
+  expect(await rows()).toMatchObject([{ copy: true }, { id: keeperId, copies: 1 }]);
+});
+
 test('an SOP that a colleague edited while it was deleted gets its earlier versions back', async () => {
   const { ann, bo, sync, settle } = await twoOffices();
   const id = await ann.add('guide', 'first');

@@ -19,7 +19,9 @@ export async function giveOwnIds(
   for (const back of await seeVisible(store, lineageId, siblings)) {
     const holders = duplicates.find(({ id }) => id === back.manifest.id)?.paths ?? [];
     const manifests = await Promise.all(holders.map((file) => manifestOrNull(store, file)));
-    const isMerged = manifests.some((one) => one?.id === back.manifest.id && one?.prior_lineage_id === lineageId);
+    const isMerged = manifests.some(
+      (one) => one?.id === back.manifest.id && one?.lineage_id !== lineageId && one?.prior_lineage_id === lineageId,
+    );
     if (!isMerged) continue;
     // From the bytes, so that every computer writes the same.
     const fields = underFreshId(back.manifest, asUuid(await digestOf(back.file)));

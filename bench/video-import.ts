@@ -13,7 +13,7 @@ import type { VideoEngine } from '../src/main/video/engine/door.ts';
 import { createVideoEngine } from '../src/main/video/engine/engine.ts';
 import { createPacer } from '../src/main/video/import/asking/pacer.ts';
 import type { Gates } from '../src/main/video/import/contract.ts';
-import type { Destination } from '../src/main/video/import/pipeline/kept.ts';
+import type { ImportDestination } from '../src/main/video/import/pipeline/kept.ts';
 import { videoToProcedures } from '../src/main/video/import/pipeline/pipeline.ts';
 import { systemClock as clock } from '../src/shared/clock.ts';
 import { startRig } from '../test/desktop/rig.ts';
@@ -45,7 +45,7 @@ async function startAi(folder: string, cleanUp: AsyncDisposableStack): Promise<A
 /** Answers the function that imports a recording and tells the times of the screens that it sent. */
 async function importerIn(folder: string, ai: AiClient) {
   const { documents } = await startRoom({ home: path.join(folder, 'home') });
-  const destination: Destination = {
+  const destination: ImportDestination = {
     refusal: async () => null,
     asWrite: (work) => work(),
     newWorkingDir: documents.makeNewWorkingDir,

@@ -21,14 +21,14 @@ export const SHORTCUT_NOT_CHANGED = 'The shortcut couldn’t be changed. Your pr
 export const modifierOf = (piece: string) =>
   MODIFIER_NAMES.find(([, names]) => names.includes(piece.toLowerCase()))?.[0];
 
-export function piecesOf(accel: string): { held: string[]; key: string } {
+export function shortcutKeysOf(accel: string): { held: string[]; key: string } {
   const pieces = accel.replace(/(^|\+)\+$/, '$1Plus').split('+');
   return { held: pieces.slice(0, -1), key: pieces.at(-1) ?? '' };
 }
 
 /** The modifiers as this system means them, in their usual order; null for a text that is no shortcut. */
 export function parseAccelerator(accel: string, isMac: boolean): { mods: Modifier[]; key: string } | null {
-  const { held, key } = piecesOf(accel);
+  const { held, key } = shortcutKeysOf(accel);
   const named = held.map(modifierOf);
   if (key === '' || modifierOf(key) || named.includes(undefined)) return null;
   const either = named.includes('CommandOrControl') && (isMac ? 'Meta' : 'Control');

@@ -1,7 +1,7 @@
 // Takes the phrases of a blur out of a text.
 
 import { findValue, writtenText } from './find-value.ts';
-import { countLettersAndDigits, joinRanges, replaceRanges } from './find-words.ts';
+import { countLettersAndDigits, joinTextRanges, replaceRanges } from './find-words.ts';
 
 export const BLUR_MASK = '█████';
 
@@ -12,6 +12,6 @@ export function maskBlurPhrases(text: string, phrases: readonly string[]) {
   const found = [...usable]
     .filter((phrase) => countLettersAndDigits(phrase) >= 2)
     .flatMap((phrase) => findValue(written, phrase, true));
-  const ranges = joinRanges(found);
+  const ranges = joinTextRanges(found);
   return { masked: ranges.length > 0 ? replaceRanges(written.text, ranges, BLUR_MASK) : text, hits: ranges.length };
 }

@@ -13,15 +13,15 @@ type Payload<Channel> = Channel extends RequestName ? NonNullable<[...ArgsOf<Cha
 type Heard<Event> = Event extends EventName ? Events[Event] : unknown;
 
 /** The type of one field of a channel's payload record. */
-export type Field<Channel, Key> = Key extends keyof Payload<Channel> ? Payload<Channel>[Key] : never;
+export type ArgumentField<Channel, Key> = Key extends keyof Payload<Channel> ? Payload<Channel>[Key] : never;
 
 /** One parameter per key; those at the end may be left out when their fields are optional. */
 type ParametersFor<Channel, Keys> = Keys extends [...infer Earlier, infer Last]
-  ? undefined extends Field<Channel, Last>
+  ? undefined extends ArgumentField<Channel, Last>
     ? ParametersFor<Channel, Earlier> | AllOf<Channel, Keys>
     : AllOf<Channel, Keys>
   : [];
-type AllOf<Channel, Keys extends unknown[]> = { [At in keyof Keys]: Field<Channel, Keys[At]> };
+type AllOf<Channel, Keys extends unknown[]> = { [At in keyof Keys]: ArgumentField<Channel, Keys[At]> };
 
 export function memberMakers(kit: BridgeKit) {
   // Here the types are taken on trust: both ends of a channel are built from the same declaration.

@@ -2,7 +2,7 @@
 // and only shapes its arguments: what they mean is tested by the handler.
 
 import type { BridgeKit } from './bridge-kit.ts';
-import { type Field, memberMakers } from './bridge-members.ts';
+import { type ArgumentField, memberMakers } from './bridge-members.ts';
 import type { CaptureMode } from './capture.ts';
 import type { StartOptions } from './requests/capture.ts';
 import type { SeenProcess } from './requests/review.ts';
@@ -85,8 +85,12 @@ function documentMembers(kit: BridgeKit) {
       opts?.allowStale === true ? ask('document-load', slug, { allowStale: true }) : ask('document-load', slug),
     documentLoadCancel: passes('document-load-cancel'),
     documentOpenPath: passes('document-open-path'),
-    documentSave: (slug: string, data: Field<'document-save', 'data'>, finalize?: boolean, basedOn?: string | null) =>
-      ask('document-save', { slug, data, finalize: Boolean(finalize), ...(basedOn ? { basedOn } : {}) }),
+    documentSave: (
+      slug: string,
+      data: ArgumentField<'document-save', 'data'>,
+      finalize?: boolean,
+      basedOn?: string | null,
+    ) => ask('document-save', { slug, data, finalize: Boolean(finalize), ...(basedOn ? { basedOn } : {}) }),
     documentDelete: passes('document-delete'),
     documentEditBegin: packs('document-edit-begin', 'slug'),
     documentEditEnd: packs('document-edit-end', 'slug'),

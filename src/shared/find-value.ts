@@ -3,7 +3,7 @@
 // that looks like it, and gets one or two of a long name wrong.
 
 import { countLettersAndDigits, findAll, type TextRange, wordAt } from './find-words.ts';
-import { isDigitAt, type LetterKind, type Letters, lettersOf, withoutAccents } from './letters.ts';
+import { isDigitAt, type Letters, type Likeness, lettersOf, withoutAccents } from './letters.ts';
 import {
   createEndFinder,
   type EndFrom,
@@ -40,11 +40,11 @@ export interface SearchedText {
   /** What a reader made of a picture. */
   isRead: boolean;
   ends: TextEnds;
-  lettersAs(kind: LetterKind): Letters;
+  lettersAs(kind: Likeness): Letters;
 }
 
 function searchedText(text: string, isRead: boolean, ends: TextEnds): SearchedText {
-  const known: Partial<Record<LetterKind, Letters>> = {};
+  const known: Partial<Record<Likeness, Letters>> = {};
   // Where it was written, a "|" is no letter that was misread.
   const compared = isRead ? text : text.replaceAll('|', ' ');
   return { text, isRead, ends, lettersAs: (kind) => (known[kind] ??= lettersOf(compared, kind)) };
@@ -101,7 +101,7 @@ const countGaps = (value: string) => value.match(/[^\p{L}\p{N}]+|(?<=\p{Ll})(?=\
 /** One way in which a value may be read. */
 interface Search {
   value: string;
-  kind: LetterKind;
+  kind: Likeness;
   letters: Letters;
   most: Mistakes;
   pieces: { piece: string; at: number }[];
@@ -135,7 +135,7 @@ function spellingsOf(value: string): string[] {
   return spellings;
 }
 
-function searchFor(value: string, kind: LetterKind, isRead: boolean): Search {
+function searchFor(value: string, kind: Likeness, isRead: boolean): Search {
   const letters = lettersOf(value, kind);
   const most = isRead ? mistakesIn(letters) : { plain: 0, all: 0 };
   const firstWord = lettersOf(value.trim().split(/\s/, 1)[0] ?? '', kind).text.length;
@@ -146,7 +146,7 @@ function searchFor(value: string, kind: LetterKind, isRead: boolean): Search {
 function searchesFor(value: string, isRead: boolean): Search[] {
   const count = countLettersAndDigits(value);
   // Also as it stands: its first letter may be merged with one before it.
-  const kinds: LetterKind[] = count >= MIN_LETTERS_ALIKE ? [isRead ? 'read' : 'alike', 'plain'] : ['plain'];
+  const kinds: Likeness[] = count >= MIN_LETTERS_ALIKE ? [isRead ? 'read' : 'alike', 'plain'] : ['plain'];
   return (isRead && count < MIN_LETTERS_FOR_MISTAKES ? spellingsOf(value) : [value]).flatMap((spelling) =>
     kinds.map((kind) => searchFor(spelling, kind, isRead)),
   );

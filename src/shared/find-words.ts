@@ -65,7 +65,7 @@ export const findAll = (text: string, value: string, words = false): TextRange[]
   value.trim() === '' ? [] : scan(text, patternFor(value), words);
 
 /** In order; those that overlap or touch become one. */
-export function joinRanges(ranges: readonly TextRange[]): TextRange[] {
+export function joinTextRanges(ranges: readonly TextRange[]): TextRange[] {
   const joined: TextRange[] = [];
   for (const [start, end] of ranges.toSorted(([a], [b]) => a - b)) {
     const last = joined.at(-1);

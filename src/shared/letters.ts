@@ -5,7 +5,7 @@
  * `alike`: letters that a reader mistakes for each other are equal, as in "Lindgvist" and "Cormer"; so a value that was
  * read is found in what was written. `read`: so are digits, of which a reader loses or doubles one.
  */
-export type LetterKind = 'plain' | 'alike' | 'read';
+export type Likeness = 'plain' | 'alike' | 'read';
 
 const LOOKS_LIKE: Record<string, string> = { q: 'g', i: 'l', 1: 'l', 0: 'o', 5: 's' };
 /** Letters that have no plain letter in them for Unicode. A zero with a stroke is read as a theta. */
@@ -83,7 +83,7 @@ function mergedWith(before: string | undefined, last: string | undefined, letter
   return last === letter && before === letter ? letter : null;
 }
 
-export function lettersOf(text: string, kind: LetterKind): Letters {
+export function lettersOf(text: string, kind: Likeness): Letters {
   const letters: string[] = [];
   // One character may be written as two letters.
   const [from, to] = [new Int32Array(2 * text.length), new Int32Array(2 * text.length)];

@@ -12,7 +12,7 @@ export const THUMB_H = 36;
 export const UI_FLAT_MIN = 0.3;
 
 /** Columns and rows of the sample, both ends included. */
-export interface Box {
+export interface SampleBox {
   x0: number;
   y0: number;
   x1: number;
@@ -31,7 +31,7 @@ export interface Keyframe {
   done: number;
   /** The part of the screen that changed; null for the first picture. */
   frac: number | null;
-  box: Box | null;
+  box: SampleBox | null;
   flat: number | null;
 }
 
@@ -48,7 +48,7 @@ export interface PreviewFrame {
   h: number;
   rgba: Uint8Array;
   /** What has just changed. */
-  box: Box | null;
+  box: SampleBox | null;
   camera: boolean;
 }
 

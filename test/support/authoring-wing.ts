@@ -2,7 +2,7 @@
 
 import { createHelpers } from '../../src/desktop/helpers/helpers.ts';
 import { registerAuthoringRequests } from '../../src/main/authoring/authoring.ts';
-import type { Surroundings } from '../../src/main/authoring/surroundings.ts';
+import type { AuthoringSurroundings } from '../../src/main/authoring/surroundings.ts';
 import { createFragments } from '../../src/main/capture/builds/fragments.ts';
 import { createNewSops, registerBuildRequests } from '../../src/main/capture/builds/new-sop.ts';
 import { createVisionProcessor } from '../../src/main/vision/processor.ts';
@@ -17,8 +17,8 @@ const NO_DECODER = { sanitizeImage: () => Promise.reject(new Error('There is no 
 /** Answers the session, for the caller to fill. */
 export function addAuthoring(
   room: Room,
-  client: Surroundings['client'],
-  pictures: Surroundings['pictures'] = NO_DECODER,
+  client: AuthoringSurroundings['client'],
+  pictures: AuthoringSurroundings['pictures'] = NO_DECODER,
 ): CaptureState {
   const { documents } = room;
   const common = { client, pictures, clock, log: (line: string) => void room.lines.push(line) };

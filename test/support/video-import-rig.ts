@@ -14,7 +14,7 @@ import type { VideoEngine } from '../../src/main/video/engine/door.ts';
 import { createPacer } from '../../src/main/video/import/asking/pacer.ts';
 import { createImportJobs } from '../../src/main/video/import/job/jobs.ts';
 import { makeScratch, removeScratch } from '../../src/main/video/import/job/scratch.ts';
-import type { Destination, ProcessOrder } from '../../src/main/video/import/pipeline/kept.ts';
+import type { ImportDestination, ProcessOrder } from '../../src/main/video/import/pipeline/kept.ts';
 import { videoToProcedures } from '../../src/main/video/import/pipeline/pipeline.ts';
 import type { PrivacyReviewer } from '../../src/main/video/import/reviewer.ts';
 import { readPrompt } from '../../src/service/ai/prompt.ts';
@@ -123,7 +123,7 @@ function madeDestination(workingDir: string) {
     if (!library.isWritten) throw new Error('The library could change under this write.');
   }
   let grouped = 0;
-  const destination: Destination = {
+  const destination: ImportDestination = {
     refusal: async () => library.refusal,
     async asWrite(work) {
       library.isWritten = true;

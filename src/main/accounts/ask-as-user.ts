@@ -2,7 +2,7 @@
 // a word, so "no token" reads as the service's own 401 and "no answer" as status 0.
 
 import type { PlainRecord } from '../../shared/plain.ts';
-import type { CallOptions, CallService } from './service-client.ts';
+import type { CallService, ServiceCallOptions } from './service-client.ts';
 
 export interface Answered {
   status: number;
@@ -12,7 +12,7 @@ export interface Answered {
 export type AskAsUser = (
   method: 'GET' | 'POST',
   path: string,
-  options?: Pick<CallOptions, 'body' | 'headers'>,
+  options?: Pick<ServiceCallOptions, 'body' | 'headers'>,
 ) => Promise<Answered>;
 
 export function askingAsUser(call: CallService, getToken: () => string | null, timeoutMs = 8000): AskAsUser {

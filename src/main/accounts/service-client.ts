@@ -7,7 +7,7 @@ import { fieldsOf, isRecord, type PlainRecord, parseJson } from '../../shared/pl
 
 const DEFAULT_TIMEOUT_MS = 20_000;
 
-export interface CallOptions {
+export interface ServiceCallOptions {
   token?: string;
   body?: PlainRecord;
   headers?: Record<string, string>;
@@ -26,7 +26,7 @@ export interface ServiceAnswer {
 export type CallService = (
   method: 'GET' | 'POST' | 'PATCH',
   path: string,
-  options?: CallOptions,
+  options?: ServiceCallOptions,
 ) => Promise<ServiceAnswer | null>;
 
 export interface ServiceClientDeps {

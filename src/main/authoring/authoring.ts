@@ -4,11 +4,11 @@
 import { BLANK_TITLE } from '../../shared/manifest.ts';
 import { fieldsOf, listOf } from '../../shared/plain.ts';
 import type { GuardedHandle } from '../gate/handle.ts';
-import type { Surroundings } from './surroundings.ts';
+import type { AuthoringSurroundings } from './surroundings.ts';
 
 const UNTITLED = 'Untitled';
 
-export function registerAuthoringRequests(handle: GuardedHandle, around: Surroundings): void {
+export function registerAuthoringRequests(handle: GuardedHandle, around: AuthoringSurroundings): void {
   const newSop = async (request: unknown, sources: unknown[], defaultTitle: string) =>
     (await import('./new-sops.ts')).buildNewSop(around, request, sources, defaultTitle);
 

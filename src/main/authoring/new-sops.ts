@@ -4,10 +4,10 @@ import type { NewSopReply } from '../../shared/requests/capture.ts';
 import { assembleNewSop } from './assembly/assemble-new.ts';
 import { atWorkbench } from './sources/builders.ts';
 import { readSource } from './sources/read-sources.ts';
-import type { Surroundings } from './surroundings.ts';
+import type { AuthoringSurroundings } from './surroundings.ts';
 
 export function buildNewSop(
-  around: Surroundings,
+  around: AuthoringSurroundings,
   request: unknown,
   given: unknown[],
   defaultTitle: string,

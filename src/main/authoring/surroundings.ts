@@ -13,7 +13,7 @@ import type { Versions } from '../versions/versions.ts';
 import type { VisionProcessor } from '../vision/processor.ts';
 import type { ImportOnlooker } from './readers/import-sandbox.ts';
 
-export interface Surroundings {
+export interface AuthoringSurroundings {
   client: Pick<AiClient, 'messages'>;
   /** How the user wants a model to write, at the moment of the build. */
   voice(): { language: string; generateHints: boolean };

@@ -26,17 +26,18 @@ import { createEditSaver } from './saving/save-edit.ts';
 import { createSopWriter } from './saving/sop-writer.ts';
 import { createDocumentService } from './service.ts';
 import { createSopLocks } from './sop-locks.ts';
-import type { Disk, Surroundings } from './surroundings.ts';
+import type { Disk, DocumentsSurroundings } from './surroundings.ts';
 import { createOwnStamps } from './working/own-stamp.ts';
 import { versionDir } from './working/working-area.ts';
 import { createWorkingCopies } from './working/working-copies.ts';
 import { createWorkingFolders } from './working/working-folders.ts';
 
 export type Documents = ReturnType<typeof createDocuments>;
-export type DocumentsOptions = Omit<Surroundings, keyof Disk> & Partial<Disk> & { guardedHandle: GuardedHandle };
+export type DocumentsOptions = Omit<DocumentsSurroundings, keyof Disk> &
+  Partial<Disk> & { guardedHandle: GuardedHandle };
 
 export function createDocuments({ guardedHandle, files = diskFiles, clock = systemClock, ...rest }: DocumentsOptions) {
-  const around: Surroundings = { ...rest, files, clock };
+  const around: DocumentsSurroundings = { ...rest, files, clock };
 
   // Finding and locking.
   const downloads = createDownloads(around);

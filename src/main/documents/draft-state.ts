@@ -9,7 +9,7 @@ import { isValidSlug } from '../kit/safe-names.ts';
 import { docIdOrNull, isValidDocId } from '../packages/ids.ts';
 import { liesInReview, type WaitingDraft } from './in-review.ts';
 import type { Resolution } from './resolution.ts';
-import type { Surroundings } from './surroundings.ts';
+import type { DocumentsSurroundings } from './surroundings.ts';
 import { readBaseline } from './working/baseline.ts';
 import type { WorkingFolders } from './working/working-folders.ts';
 import { workingManifestIn } from './working/working-manifest.ts';
@@ -38,7 +38,7 @@ export const hasLeftReview = ({ path, held }: DraftBinding): boolean => path ===
 export const canFoldFinalizeIntoSave = (doc: StoredManifest): boolean =>
   Boolean(doc.version_pending) && !isValidDocId(doc.parent_version_id);
 
-export function createDraftStates(around: Surroundings, resolution: Resolution, folders: WorkingFolders) {
+export function createDraftStates(around: DocumentsSurroundings, resolution: Resolution, folders: WorkingFolders) {
   const { library, packages, review, capabilities, root, log, files } = around;
   const manifestOf = (file: string) => packages.readManifest(file).catch(() => null);
 

@@ -10,7 +10,7 @@ import { vetLoosePath } from '../shell/opening/file-association.ts';
 import { detectPackageState } from '../storage/cloud/sync-state.ts';
 import type { Downloads } from './loading/downloads.ts';
 import { NOT_FOUND } from './sentences.ts';
-import type { Surroundings } from './surroundings.ts';
+import type { DocumentsSurroundings } from './surroundings.ts';
 
 export type Resolution = ReturnType<typeof createResolution>;
 
@@ -35,7 +35,7 @@ function vetted(loosePath: string): string | null {
   return found.ok ? found.safePath : null;
 }
 
-export function createResolution(around: Surroundings, downloads: Downloads) {
+export function createResolution(around: DocumentsSurroundings, downloads: Downloads) {
   const { library, packages, review, looseOpenPath, send, files } = around;
   const { index } = library;
 

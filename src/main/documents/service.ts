@@ -15,11 +15,11 @@ import { storedStepsById } from './content/merge-steps.ts';
 import { validateEditPayload, validateNewDocument } from './content/validation.ts';
 import type { Resolution } from './resolution.ts';
 import type { EditSnapshots } from './saving/edit-snapshots.ts';
-import type { Placed, Placing } from './saving/new-sop.ts';
+import type { PlacedSop, Placing } from './saving/new-sop.ts';
 import type { Edit } from './saving/save-edit.ts';
 import { INVALID_ID } from './sentences.ts';
 import type { SopLocks } from './sop-locks.ts';
-import type { Surroundings } from './surroundings.ts';
+import type { DocumentsSurroundings } from './surroundings.ts';
 import type { WorkingFolders } from './working/working-folders.ts';
 import { workingManifestIn } from './working/working-manifest.ts';
 
@@ -32,7 +32,7 @@ interface Deps {
   resolution: Resolution;
   snapshots: EditSnapshots;
   saveEditedDocument(edit: Edit): Promise<SaveReply>;
-  persistNewDocument(draft: StoredManifest, picturesFolder?: string, placing?: Placing): Promise<Placed>;
+  persistNewDocument(draft: StoredManifest, picturesFolder?: string, placing?: Placing): Promise<PlacedSop>;
 }
 
 const MAX_BASED_ON = 64;
@@ -42,7 +42,7 @@ function readBasedOn(value: unknown): string | null {
   return text !== null && text.length <= MAX_BASED_ON ? text : null;
 }
 
-export function createDocumentService({ files, packages }: Surroundings, deps: Deps) {
+export function createDocumentService({ files, packages }: DocumentsSurroundings, deps: Deps) {
   const { lineageLocks, sopLocks, folders, resolution, snapshots, saveEditedDocument, persistNewDocument } = deps;
 
   /**
@@ -93,7 +93,7 @@ export function createDocumentService({ files, packages }: Surroundings, deps: D
   }
 
   /** Takes no lock: a new SOP is a new lineage. Fails by throwing. */
-  async function writeNew(document: StoredManifest, picturesFolder?: string, placing?: Placing): Promise<Placed> {
+  async function writeNew(document: StoredManifest, picturesFolder?: string, placing?: Placing): Promise<PlacedSop> {
     const problem = validateNewDocument(document);
     if (problem !== null) throw new Error(problem);
     return persistNewDocument(document, picturesFolder, placing);

@@ -2,14 +2,14 @@
 
 import type { Locks } from '../kit/locks.ts';
 import type { Resolution } from './resolution.ts';
-import type { Surroundings } from './surroundings.ts';
+import type { DocumentsSurroundings } from './surroundings.ts';
 import { readBaseline } from './working/baseline.ts';
 import type { WorkingFolders } from './working/working-folders.ts';
 
 export type SopLocks = ReturnType<typeof createSopLocks>;
 
 export function createSopLocks(
-  { files }: Surroundings,
+  { files }: DocumentsSurroundings,
   { lineageLocks, folders, resolution }: { lineageLocks: Locks; folders: WorkingFolders; resolution: Resolution },
 ) {
   /** The working copy knows the lineage even when the package is gone. An SOP without one is locked by its token. */

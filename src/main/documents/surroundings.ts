@@ -25,7 +25,7 @@ export interface LeftCover {
   hidesAll: boolean;
 }
 
-export interface Surroundings {
+export interface DocumentsSurroundings {
   packages: Packages;
   library: Library;
   review(): InReview;
@@ -88,4 +88,4 @@ export interface Surroundings {
 }
 
 /** Enough to read and write the room's own files. */
-export type Disk = Pick<Surroundings, 'files' | 'clock'>;
+export type Disk = Pick<DocumentsSurroundings, 'files' | 'clock'>;

@@ -19,11 +19,11 @@ import { createDecisionStores, type NewVerdict } from './decisions/decision-stor
 import type { Embed } from './embedding/embed-engine.ts';
 import { createCatalogue } from './fingerprints/catalogue.ts';
 import { createFingerprintCache, FINGERPRINT_DIRNAME } from './fingerprints/fingerprint-cache.ts';
-import { createFingerprintSweep, type SweepDeps } from './fingerprints/fingerprint-sweep.ts';
+import { createFingerprintSweep, type FingerprintSweepDeps } from './fingerprints/fingerprint-sweep.ts';
 import { createPairRequests } from './pair-requests.ts';
 import { createComparer } from './ranking/comparer.ts';
 import { createSearchRequests } from './search-requests.ts';
-import { createThumbnails } from './thumbnails.ts';
+import { createPairThumbnails } from './thumbnails.ts';
 
 export interface DuplicatesDeps {
   guardedHandle: GuardedHandle;
@@ -34,7 +34,7 @@ export interface DuplicatesDeps {
   library: Pick<Library, 'listedSops' | 'probe'>;
   documents: Pick<Documents, 'isPlaceholder' | 'resolveEditable' | 'resolveExistingPackage'>;
   pictures: Pick<Pictures, 'sanitizeImage'>;
-  models: SweepDeps['models'];
+  models: FingerprintSweepDeps['models'];
   embed: Embed;
   ai: Asker;
   clock: Clock;
@@ -63,7 +63,7 @@ export function createDuplicates(deps: DuplicatesDeps) {
   const search = createSearchRequests({
     ...{ ...deps, resolveShown, catalogue, cache, stores, comparer },
     modelState: sweep.modelState,
-    thumbnailsOf: createThumbnails(deps.packages, deps.pictures),
+    thumbnailsOf: createPairThumbnails(deps.packages, deps.pictures),
   });
   const pairs = createPairRequests({ ...deps, resolve, resolveShown, catalogue, stores });
 

@@ -9,7 +9,10 @@ import type { Catalogued } from './fingerprints/sop-reader.ts';
 
 const SIZE = Object.freeze({ width: 96, height: 64 });
 
-export function createThumbnails(packages: Pick<Packages, 'readManifest'>, pictures: Pick<Pictures, 'sanitizeImage'>) {
+export function createPairThumbnails(
+  packages: Pick<Packages, 'readManifest'>,
+  pictures: Pick<Pictures, 'sanitizeImage'>,
+) {
   const made = new WeakMap<Catalogued, Promise<string | null>>();
 
   async function make({ path }: Catalogued): Promise<string | null> {

@@ -10,11 +10,11 @@ import { within } from '../kit/within.ts';
 import type { LogEvent } from './log/events.ts';
 import type { LibraryLog } from './log/library-log.ts';
 import type { SweepAgain } from './reconcile-sweep.ts';
-import type { Upkeep, UpkeepDeps } from './upkeep.ts';
+import type { LogUpkeepDeps, Upkeep } from './upkeep.ts';
 
 export type EventLog = ReturnType<typeof createEventLog>;
 
-export interface EventLogDeps extends UpkeepDeps {
+export interface EventLogDeps extends LogUpkeepDeps {
   root(): string;
   clock: Pick<Clock, 'after'>;
 }

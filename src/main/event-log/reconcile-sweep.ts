@@ -16,7 +16,7 @@ const LONGEST_REASON = 64;
 /** Asks for one more sweep, whose reason is this one's and `why`. */
 export type SweepAgain = (why: string) => void;
 
-export interface SweepDeps {
+export interface ReconcileSweepDeps {
   /** Started at the head of every sweep and not waited for; each keeps its own least interval. */
   rechecks: readonly (() => Promise<unknown>)[];
   /** The sweep's own work, in order. A step that fails ends this sweep. */
@@ -26,7 +26,7 @@ export interface SweepDeps {
   clock?: Clock;
 }
 
-export function createReconcileSweep({ rechecks, steps, asWrite, log, clock = systemClock }: SweepDeps) {
+export function createReconcileSweep({ rechecks, steps, asWrite, log, clock = systemClock }: ReconcileSweepDeps) {
   let cancelTimer: Cancel | undefined;
   let due: string | null = null;
   const turns = createLocks();

@@ -11,18 +11,18 @@ import { writeFileSafely } from '../kit/write-file.ts';
 import { entriesOrNone, type FolderEntry } from '../storage/cloud/cloud-entries.ts';
 import { blocksZeroMeansDataless, MAX_JSON_FILE_BYTES, placeholderReason } from '../storage/cloud/sync-state.ts';
 
-export interface Refused {
+export interface RefusedStore {
   ok: false;
   reason: string;
 }
 
 /** `written` is false when the file was there already. */
-export type Stored = { ok: true; written: boolean; path: string } | Refused;
+export type Stored = { ok: true; written: boolean; path: string } | RefusedStore;
 
 const BUSY_PATIENCE_MS = 2000;
 const NEVER_THROUGH_A_LINK = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0);
 
-export const refused = (reason: string): Refused => ({ ok: false, reason });
+export const refused = (reason: string): RefusedStore => ({ ok: false, reason });
 
 const realRootOf = (root: string) => fs.realpath(path.resolve(root)).catch(() => null);
 
@@ -52,7 +52,7 @@ export async function storeOnce(
 }
 
 /** The real folders in a folder, by their full paths. */
-export async function foldersIn(folder: string, isWanted: (name: string) => boolean): Promise<string[]> {
+export async function storeFoldersIn(folder: string, isWanted: (name: string) => boolean): Promise<string[]> {
   const wanted = (await entriesOrNone(folder)).filter((entry) => entry.isDirectory() && isWanted(entry.name));
   return wanted.map(({ name }) => path.join(folder, name));
 }
@@ -62,10 +62,10 @@ export async function foldersOfStore(root: string, store: string, isWanted: (nam
   const realRoot = root === '' ? null : await realRootOf(root);
   if (realRoot === null) return [];
   const folder = path.join(realRoot, INTERNAL_PARENT, store);
-  return (await realRootOf(folder)) === folder ? foldersIn(folder, isWanted) : [];
+  return (await realRootOf(folder)) === folder ? storeFoldersIn(folder, isWanted) : [];
 }
 
-type StoredText = { ok: true; text: string } | Refused;
+type StoredText = { ok: true; text: string } | RefusedStore;
 
 /** For a thread, where thousands of files are read in one go. The entry was no placeholder of Windows. */
 export function readStoredTextNow(file: string): StoredText {

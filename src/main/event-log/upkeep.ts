@@ -23,7 +23,7 @@ import type { LibraryLog, LogPlace } from './log/library-log.ts';
 import type { ParsedRecord } from './log/record.ts';
 import { fileOfRoot } from './root-key.ts';
 
-export interface UpkeepDeps extends Omit<LogPlace, 'root' | 'isShadowed'> {
+export interface LogUpkeepDeps extends Omit<LogPlace, 'root' | 'isShadowed'> {
   library: Pick<Library, 'index' | 'filesWithoutLineage'>;
   packages: Pick<Packages, 'readManifest'>;
   /** Whether others work in the library too. */
@@ -44,7 +44,7 @@ const contextOf = ({ done, totals }: PassReport) => ({
   backfill_caught_up: done,
 });
 
-export function createUpkeep(deps: UpkeepDeps, libraryLog: LibraryLog) {
+export function createUpkeep(deps: LogUpkeepDeps, libraryLog: LibraryLog) {
   const { library, userDataDir, log } = deps;
   const { root } = libraryLog;
   const stateDir = path.join(userDataDir, BACKFILL_DIRNAME);

@@ -96,7 +96,7 @@ export function toExportSop(
 export const versionLabel = (version: string): string => version && `v${version}`;
 
 /** Author, department, date and version, as far as there are any. */
-export const factsOf = ({ author, department, createdAt, version, lang }: ExportSop): string[] =>
+export const exportFactsOf = ({ author, department, createdAt, version, lang }: ExportSop): string[] =>
   [author, department, formatDate(createdAt, localeFor(lang)), versionLabel(version)].filter(Boolean);
 
 /** The empty text for an SOP in its own language. */

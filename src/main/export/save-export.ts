@@ -11,7 +11,7 @@ import type { Files } from '../kit/files.ts';
 import { writeFileSafely } from '../kit/write-file.ts';
 import { type MarkdownBundle, writeMarkdownBundle } from './markdown/bundle.ts';
 
-export interface Destination {
+export interface ExportDestination {
   /** Whose dialog it is. */
   owner: DeskWindow | null;
   /** Of the proposed name. */
@@ -54,7 +54,7 @@ export function createExportSaver({ desktop, files }: SaveDeps) {
 
   /** `make` runs only once a place is chosen. When it throws or is cancelled, nothing is written. */
   return async function saveExport(
-    { owner, stem, format, openFolder, kindName = KIND_NAMES[format] }: Destination,
+    { owner, stem, format, openFolder, kindName = KIND_NAMES[format] }: ExportDestination,
     signal: AbortSignal,
     make: () => Promise<FileContent>,
   ): Promise<ExportResult> {

@@ -10,7 +10,7 @@ export const MAX_STEPS = 600;
 export type TraceRule = `${string}Replay`;
 
 /** A step's kind, its argument and its outcome. */
-export interface Step {
+export interface TracedStep {
   k: string;
   a?: unknown;
   o: unknown;
@@ -19,7 +19,7 @@ export interface Step {
 export interface Plan {
   rule: TraceRule;
   input: PlainRecord;
-  steps: Step[];
+  steps: TracedStep[];
 }
 
 /** None of these throws. */

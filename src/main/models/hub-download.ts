@@ -11,7 +11,7 @@ const MAX_REDIRECTS = 5;
 const STALL_MS = 60_000;
 const STATED_DIGEST = /^(?:W\/)?"?([0-9a-f]{64}|[0-9a-f]{40})"?$/;
 
-export interface Download {
+export interface HubDownload {
   hub: string;
   fetch: typeof fetch;
   clock: Clock;
@@ -27,7 +27,7 @@ export const sizeOf = (file: string): Promise<number> =>
   );
 
 /** Follows redirects by hand, for only the hub's own host is believed about a file's digest. */
-async function request({ hub, fetch, signal }: Download, source: string, from: number) {
+async function request({ hub, fetch, signal }: HubDownload, source: string, from: number) {
   const headers = { 'accept-encoding': 'identity', ...(from > 0 && { range: `bytes=${from}-` }) };
   let url = new URL(`${hub}/${source}`);
   const hubHost = url.host;
@@ -47,7 +47,7 @@ async function request({ hub, fetch, signal }: Download, source: string, from: n
 }
 
 /** Gives the digest that the hub stated, if any. */
-async function receive(download: Download, source: string, temporary: string, alive: () => void) {
+async function receive(download: HubDownload, source: string, temporary: string, alive: () => void) {
   const had = await sizeOf(temporary);
   const { response, stated } = await request(download, source, had);
   if (!response.ok || !response.body) {
@@ -76,7 +76,7 @@ async function gitBlobDigest(file: string): Promise<string> {
 }
 
 /** Gives the SHA-256 of the checked temporary. One that fails the check is removed; a broken one stays, to go on from. */
-export async function downloadChecked(download: Download, file: ModelFile, temporary: string): Promise<string> {
+export async function downloadChecked(download: HubDownload, file: ModelFile, temporary: string): Promise<string> {
   const stalled = new AbortController();
   let stopWatch = () => {};
   function alive(): void {

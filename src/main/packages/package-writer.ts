@@ -28,7 +28,7 @@ export interface Source {
 }
 
 /** A package that is about to get its name. */
-export interface Written extends Source {
+export interface WrittenPackage extends Source {
   /** The file from which it has all its text, if there is one. */
   of: Source | null;
   /** No other file had the name before. */
@@ -43,7 +43,7 @@ interface Deps {
   files: Files;
   clock: Clock;
   /** Runs before each package gets its name, and may hold it back. Whoever notes it knows of every one, whatever is cut off. */
-  willWrite?(written: Written): unknown;
+  willWrite?(written: WrittenPackage): unknown;
 }
 
 const FILE_READ_ONLY = 'This SOP’s file is read-only, so Ostrel can’t change it.';

@@ -8,7 +8,7 @@ import { createFolderSwaps } from './folder-swaps.ts';
 import { createShadowCheck } from './manifest-schema.ts';
 import { createOpener } from './open-package.ts';
 import { createPackageReader } from './package-reader.ts';
-import { createPackageWriter, type Written } from './package-writer.ts';
+import { createPackageWriter, type WrittenPackage } from './package-writer.ts';
 import { createPackedPictures } from './packed-pictures.ts';
 import { sweepRewriteTmp } from './rewrite-tmp.ts';
 import { createSealer } from './seal-package.ts';
@@ -47,7 +47,7 @@ export function createPackages(options: PackagesOptions = {}) {
     seePackage: reader.seePackage,
     ...writing(writer),
     /** The same ways to write, for one who notes each package right before it gets its name. */
-    noting: (willWrite: (written: Written) => unknown) =>
+    noting: (willWrite: (written: WrittenPackage) => unknown) =>
       writing(createPackageWriter({ reader, libraryRoot, files, clock, willWrite })),
     sweepRewriteTmp: (root: string) => sweepRewriteTmp(root, clock.now()),
   };

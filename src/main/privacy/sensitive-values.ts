@@ -2,7 +2,7 @@
 
 import { createHash } from 'node:crypto';
 import { findValue, readText, type SearchedText, type TextEnds, writtenText } from '../../shared/find-value.ts';
-import { joinRanges, keyOf, replaceRanges } from '../../shared/find-words.ts';
+import { joinTextRanges, keyOf, replaceRanges } from '../../shared/find-words.ts';
 import { type TextLine, type TextWord, wordsOf } from '../../shared/reading.ts';
 import { type Rect, unionOf } from '../../shared/rects.ts';
 import { textRuns } from './text-runs.ts';
@@ -19,7 +19,7 @@ export interface Segment {
   text: string;
 }
 
-export interface Span {
+export interface ValueSpan {
   seg: number;
   start: number;
   end: number;
@@ -31,7 +31,7 @@ export interface SensitiveItem {
   text: string;
   redact: boolean;
   frames: { t: number; boxes: Rect[] }[];
-  spans: Span[];
+  spans: ValueSpan[];
   firstT: number | null;
   count: number;
   said: number;
@@ -107,7 +107,7 @@ function boxesIn(runs: Run[], text: string, words: boolean): Rect[] {
 }
 
 /** A value that is said across two segments gives a span in each. */
-function spansOf(segments: readonly Segment[], text: string, words: boolean): Span[] {
+function spansOf(segments: readonly Segment[], text: string, words: boolean): ValueSpan[] {
   const matches = findValue(writtenText(segments.map((segment) => segment.text).join(' ')), text, words);
   let next = 0;
   return segments.flatMap((segment, seg) => {
@@ -122,14 +122,14 @@ function spansOf(segments: readonly Segment[], text: string, words: boolean): Sp
   });
 }
 
-export interface Material {
+export interface SearchedMaterial {
   screens?: readonly (Screen & { t: number })[];
   segments?: readonly Segment[];
   custom?: readonly CustomValue[];
 }
 
 /** The values that were found at all, in the order in which they first come. */
-export function collectItems({ screens = [], segments = [], custom = [] }: Material): SensitiveItem[] {
+export function collectItems({ screens = [], segments = [], custom = [] }: SearchedMaterial): SensitiveItem[] {
   const items = new Map<string, SensitiveItem>();
   const inOrder = screens.toSorted((a, b) => a.t - b.t);
   for (const value of custom) {
@@ -160,7 +160,7 @@ export function redactSegments<S extends Segment>(
   return segments.map((segment, seg) => {
     const spans = hidden.get(seg);
     if (!spans) return segment;
-    const ranges = joinRanges(spans.map(({ start, end }) => [start, end]));
+    const ranges = joinTextRanges(spans.map(({ start, end }) => [start, end]));
     return { ...segment, text: replaceRanges(segment.text, ranges, REDACTED) };
   });
 }
@@ -172,7 +172,7 @@ export function redactText(text: string, values: readonly CustomValue[]): string
     .filter((value) => value.text.length >= MIN_VALUE_LENGTH);
   function redact(piece: string): string {
     const found = wanted.flatMap(({ text: value, words = false }) => findValue(writtenText(piece), value, words));
-    return replaceRanges(piece, joinRanges(found), REDACTED);
+    return replaceRanges(piece, joinTextRanges(found), REDACTED);
   }
   return text.split(REDACTED).map(redact).join(REDACTED);
 }

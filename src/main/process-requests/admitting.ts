@@ -7,14 +7,14 @@ import type { Reply } from '../../shared/reply.ts';
 import { asUuid } from '../packages/ids.ts';
 import { readProcessFile } from '../processes/process-file.ts';
 import { hasEditsBeyond, type Moment, mintNewProcess } from '../processes/process-records.ts';
-import type { Surroundings } from './surroundings.ts';
+import type { ProcessSurroundings } from './surroundings.ts';
 
 interface Folder {
   abs: string;
   rel: string;
 }
 
-interface Deps extends Pick<Surroundings, 'library' | 'root'> {
+interface Deps extends Pick<ProcessSurroundings, 'library' | 'root'> {
   moment(): Promise<Moment>;
   /** By default the active folder. */
   folderOr(rel: unknown): Promise<Reply<Folder>>;

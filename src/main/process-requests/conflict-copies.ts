@@ -5,10 +5,10 @@ import { errorMessage } from '../../shared/errors.ts';
 import { collectProcessFiles } from '../library/collect-packages.ts';
 import { readProcessFile } from '../processes/process-file.ts';
 import { giveOrdinaryName, ordinaryNameFor } from '../storage/cloud/ordinary-names.ts';
-import type { Surroundings } from './surroundings.ts';
+import type { ProcessSurroundings } from './surroundings.ts';
 
 /** Part of the background sweep. Never fails. */
-export async function nameConflictCopies({ library, documents, root, files, log }: Surroundings): Promise<void> {
+export async function nameConflictCopies({ library, documents, root, files, log }: ProcessSurroundings): Promise<void> {
   for (const { abs } of await collectProcessFiles(root())) {
     if (ordinaryNameFor(abs) === null) continue;
     const read = await readProcessFile(abs);

@@ -13,7 +13,7 @@ import { isValidDocId } from '../packages/ids.ts';
 import { detectProcessFileState, readProcessFile } from '../processes/process-file.ts';
 import { ordinaryNameFor } from '../storage/cloud/ordinary-names.ts';
 import { PROCESS_EXT } from '../storage/library-names.ts';
-import type { Surroundings } from './surroundings.ts';
+import type { ProcessSurroundings } from './surroundings.ts';
 
 export type Finder = ReturnType<typeof createFinder>;
 export type FoundProcess = Reply<{ abs: string; slug: string; folderRel: string; process: Process }>;
@@ -27,7 +27,7 @@ export const SAYS = Object.freeze({
 const uses = ({ steps }: Process, lineageIds: string[]) =>
   steps.some((step) => isSopStep(step) && lineageIds.includes(step.ref_lineage_id ?? ''));
 
-export function createFinder({ library, root, platform }: Surroundings) {
+export function createFinder({ library, root, platform }: ProcessSurroundings) {
   /** A folder on the way may be a link that leads out of the library. */
   async function confined(location: ProcessLocation): Promise<ProcessLocation> {
     if (!location.ok) return location;

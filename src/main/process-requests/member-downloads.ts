@@ -11,11 +11,11 @@ import { sideBySide } from '../kit/side-by-side.ts';
 import { FILES_AT_ONCE } from '../library/listing/library-walk.ts';
 import { deriveStem } from '../packages/ids.ts';
 import { OSTREL_EXT } from '../storage/library-names.ts';
-import type { Surroundings } from './surroundings.ts';
+import type { ProcessSurroundings } from './surroundings.ts';
 
 const CASCADE_MAX_CANDIDATES = 40;
 
-export interface OpenOptions {
+export interface MemberOpenOptions {
   /** Names the open in its progress events. Without one, none are sent. */
   token?: string;
   signal?: AbortSignal;
@@ -40,7 +40,7 @@ const membersOf = ({ steps }: Pick<Process, 'steps'>): Member[] =>
     .flatMap(({ ref_lineage_id: lineageId, title_snapshot: title }) => (lineageId ? [{ lineageId, title }] : []));
 
 /** Guesses, for one open, which file an unlisted member may be. No placeholder is offered twice. */
-function createGuesser({ library: { index }, root, files }: Surroundings, placeholders: ListingRow[]) {
+function createGuesser({ library: { index }, root, files }: ProcessSurroundings, placeholders: ListingRow[]) {
   const unclaimed = new Set(placeholders);
 
   function claimByTitle(title: string): string | null {
@@ -58,7 +58,7 @@ function createGuesser({ library: { index }, root, files }: Surroundings, placeh
 }
 
 /** The lineages whose listed package is on this disk. That is nearly all of them, so they are looked at side by side. */
-async function lineagesHere({ documents, root }: Surroundings, rows: ListingRow[]): Promise<Set<string | null>> {
+async function lineagesHere({ documents, root }: ProcessSurroundings, rows: ListingRow[]): Promise<Set<string | null>> {
   const away = await sideBySide(rows, FILES_AT_ONCE, (row) =>
     documents.isPlaceholder(packageOfRow(root(), row)).catch(() => true),
   );
@@ -66,10 +66,10 @@ async function lineagesHere({ documents, root }: Surroundings, rows: ListingRow[
 }
 
 export async function cascadeHydrateMembers(
-  around: Surroundings,
+  around: ProcessSurroundings,
   process: Pick<Process, 'steps'>,
   tree: LibraryTree,
-  { token, signal }: OpenOptions,
+  { token, signal }: MemberOpenOptions,
 ): Promise<CascadeSummary> {
   const { documents, packages, root, send } = around;
   const log = (line: string) => around.log(`[process-cascade] ${line}`);

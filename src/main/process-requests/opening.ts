@@ -16,8 +16,8 @@ import { type ResolvedStep, resolveProcessSteps } from '../processes/resolve-ste
 import { hydrateProcessFile } from '../storage/cloud/hydrate.ts';
 import { shouldProbeWindowsRecall, windowsRecallStateAsync } from '../storage/cloud/windows-recall.ts';
 import { type Finder, SAYS } from './finding.ts';
-import { cascadeHydrateMembers, type OpenOptions, packageOfRow } from './member-downloads.ts';
-import type { Surroundings } from './surroundings.ts';
+import { cascadeHydrateMembers, type MemberOpenOptions, packageOfRow } from './member-downloads.ts';
+import type { ProcessSurroundings } from './surroundings.ts';
 
 type OpenFailure = Extract<ProcessOpenReply, { ok: false }>;
 
@@ -28,7 +28,7 @@ const NOT_DOWNLOADED =
 
 export const isOpenToken = (value: unknown): value is string => isValidDocId(value) || isSafeFileStem(value);
 
-export function createOpener(around: Surroundings, finder: Finder) {
+export function createProcessOpener(around: ProcessSurroundings, finder: Finder) {
   const { library, packages, root, isDefaultRoot, send, log, files, clock, platform } = around;
   const running = new Set<{ token: string; stop: AbortController }>();
 
@@ -81,7 +81,7 @@ export function createOpener(around: Surroundings, finder: Finder) {
   }
 
   /** Downloads the members first, so that they are found. A member that fails never fails this. */
-  async function processStepsView(process: Process, options: OpenOptions = {}) {
+  async function processStepsView(process: Process, options: MemberOpenOptions = {}) {
     let { tree } = await library.getLibrary();
     const cascade = await cascadeHydrateMembers(around, process, tree, options);
     if (cascade.hydrated > 0) {

@@ -11,21 +11,21 @@ import { isValidDocId } from '../packages/ids.ts';
 import { sentenceForProcess } from '../processes/process-file.ts';
 import { nameConflictCopies } from './conflict-copies.ts';
 import { createFinder } from './finding.ts';
-import { createOpener, isOpenToken } from './opening.ts';
-import type { Surroundings } from './surroundings.ts';
+import { createProcessOpener, isOpenToken } from './opening.ts';
+import type { ProcessSurroundings } from './surroundings.ts';
 import { createWriter } from './writing.ts';
 
 export type ProcessRequestsRoom = ReturnType<typeof createProcessRequests>;
 
 type Defaulted = 'files' | 'clock' | 'platform';
-type Options = Omit<Surroundings, Defaulted> &
-  Partial<Pick<Surroundings, Defaulted>> & { guardedHandle: GuardedHandle };
+type Options = Omit<ProcessSurroundings, Defaulted> &
+  Partial<Pick<ProcessSurroundings, Defaulted>> & { guardedHandle: GuardedHandle };
 
 export function createProcessRequests({ guardedHandle, ...given }: Options) {
-  const around: Surroundings = { files: diskFiles, clock: systemClock, platform: process.platform, ...given };
+  const around: ProcessSurroundings = { files: diskFiles, clock: systemClock, platform: process.platform, ...given };
   const finder = createFinder(around);
   const writer = createWriter(around, finder);
-  const opener = createOpener(around, finder);
+  const opener = createProcessOpener(around, finder);
 
   function failed(error: unknown): Failure {
     around.log(`[process] failed: ${errorMessage(error)}`);

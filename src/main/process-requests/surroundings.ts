@@ -10,7 +10,7 @@ import type { LogLine } from '../kit/log-file.ts';
 import type { Library } from '../library/library.ts';
 import type { Packages } from '../packages/packages.ts';
 
-export interface Surroundings {
+export interface ProcessSurroundings {
   library: Library;
   documents: Pick<Documents, 'isPlaceholder' | 'hydratePathIfPlaceholder' | 'lineageLocks'>;
   packages: Pick<Packages, 'readManifest'>;

@@ -27,9 +27,9 @@ import { buildProcessSave, formOfProcess, newNoteStep } from '../../pages/rules/
 import type { ProcessPlace } from '../../shared/requests/processes.ts';
 import { TOO_MANY_STEPS } from '../processes/rebase-steps.ts';
 import { PROCESS_READ_ONLY_MESSAGE } from '../processes/serialize-process.ts';
-import { changedElsewhere, OVERTAKEN } from './writing.ts';
+import { OVERTAKEN, processChangedElsewhere } from './writing.ts';
 
-const CHANGED_ELSEWHERE = changedElsewhere().message;
+const CHANGED_ELSEWHERE = processChangedElsewhere().message;
 
 async function start() {
   const home = tempFolder();

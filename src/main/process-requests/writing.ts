@@ -24,13 +24,13 @@ import { retitled } from '../processes/retitle.ts';
 import { PROCESS_EXT } from '../storage/library-names.ts';
 import { createAdmitter } from './admitting.ts';
 import { type Finder, SAYS } from './finding.ts';
-import type { Surroundings } from './surroundings.ts';
+import type { ProcessSurroundings } from './surroundings.ts';
 
 /** Of a process that somebody else has changed, or taken away, since it was read. */
 export const OVERTAKEN = 'overtaken';
 const CHANGED_ELSEWHERE =
   'This process changed somewhere else while it was open, so it wasn’t saved over. Your edits are still on screen — close it and open it again to keep working.';
-export const changedElsewhere = () => codedError(OVERTAKEN, CHANGED_ELSEWHERE);
+export const processChangedElsewhere = () => codedError(OVERTAKEN, CHANGED_ELSEWHERE);
 
 const savedAs = ({ id }: Process, slug: string, folder: string): ProcessSaveReply => ({
   ok: true,
@@ -40,7 +40,10 @@ const savedAs = ({ id }: Process, slug: string, folder: string): ProcessSaveRepl
   filename: slug + PROCESS_EXT,
 });
 
-export function createWriter({ library, documents, review, root, trash, files, clock }: Surroundings, finder: Finder) {
+export function createWriter(
+  { library, documents, review, root, trash, files, clock }: ProcessSurroundings,
+  finder: Finder,
+) {
   const locked = <T>(id: unknown, work: () => Promise<T>) => documents.lineageLocks.run(`process:${textOr(id)}`, work);
 
   async function moment(): Promise<Moment> {
@@ -81,7 +84,7 @@ export function createWriter({ library, documents, review, root, trash, files, c
   async function requireUnchanged(file: string, prior: Process): Promise<void> {
     const read = await readProcessFile(file);
     if (read.ok && isDeepStrictEqual(read.process, prior)) return;
-    throw (await pathExists(file, files)) ? changedElsewhere() : codedError('gone', SAYS.gone);
+    throw (await pathExists(file, files)) ? processChangedElsewhere() : codedError('gone', SAYS.gone);
   }
 
   async function update(sent: Untested<ProcessUpdatePayload>): Promise<ProcessUpdateReply> {

@@ -7,7 +7,7 @@ export const VERBATIM = Symbol('value as read');
 /** Pairs, not a record: a field may be called "__proto__". */
 export type Extras = [name: string, value: unknown][];
 
-export interface Kept {
+export interface KeptProcess {
   [EXTRAS]?: Extras;
   /** Written in place of the step or history entry that carries it. */
   [VERBATIM]?: unknown;
@@ -24,13 +24,13 @@ export const MARKER_KEYS: ReadonlySet<string> = new Set([
   '_unsupportedAt',
 ]);
 
-export const withExtras = <T extends object>(known: T, extras: Extras): T & Kept =>
+export const withExtras = <T extends object>(known: T, extras: Extras): T & KeptProcess =>
   extras.length > 0 ? { ...known, [EXTRAS]: extras } : known;
 
 export const keepsContent = (part: object): boolean => EXTRAS in part || VERBATIM in part;
 
 /** The part as the file holds it: its own fields without the markers, then its unknown ones. */
-export function asWritten(part: object & Kept): unknown {
+export function asWritten(part: object & KeptProcess): unknown {
   if (VERBATIM in part) return part[VERBATIM];
   const own = Object.entries(part).filter(([name]) => !MARKER_KEYS.has(name));
   const unknown = (part[EXTRAS] ?? []).filter(([name]) => !Object.hasOwn(part, name));

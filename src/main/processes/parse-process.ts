@@ -14,7 +14,7 @@ import {
   type UnsupportedStep,
 } from '../../shared/process.ts';
 import { docIdOrNull, isValidDocId } from '../packages/ids.ts';
-import { type Kept, keepsContent, MARKER_KEYS, VERBATIM, withExtras } from './kept-content.ts';
+import { type KeptProcess, keepsContent, MARKER_KEYS, VERBATIM, withExtras } from './kept-content.ts';
 import { isNewerProcessSchema, isWorthKeeping, makeTextStep, PROCESS_SCHEMA_FAMILY } from './process-format.ts';
 
 const MAX_HISTORY_ENTRIES = 20_000;
@@ -70,7 +70,7 @@ function atMost<T>(list: T[], most: number, reason: ReadOnlyReason, reading: Rea
   return list.slice(0, most);
 }
 
-function withUnknownFields<T extends object>(known: T, raw: PlainRecord, reading: Reading): T & Kept {
+function withUnknownFields<T extends object>(known: T, raw: PlainRecord, reading: Reading): T & KeptProcess {
   const fields = atMost(Object.entries(raw), MAX_FIELDS_PER_OBJECT, 'too-many-fields', reading);
   return withExtras(
     known,
@@ -107,7 +107,7 @@ function readSopStep(raw: PlainRecord): SopStep {
   };
 }
 
-function placeholderFor(raw: unknown, reading: Reading): UnsupportedStep & Kept {
+function placeholderFor(raw: unknown, reading: Reading): UnsupportedStep & KeptProcess {
   const { type, title } = fieldsOf(raw);
   return {
     type: textOr(type),
@@ -118,7 +118,7 @@ function placeholderFor(raw: unknown, reading: Reading): UnsupportedStep & Kept 
   };
 }
 
-function readHistoryEntry(raw: unknown, reading: Reading): ProcessHistoryEntry & Kept {
+function readHistoryEntry(raw: unknown, reading: Reading): ProcessHistoryEntry & KeptProcess {
   const { at, author, kind, changes } = fieldsOf<ProcessHistoryEntry>(raw);
   const known: ProcessHistoryEntry = {
     at: textOr(at),

@@ -15,11 +15,11 @@ import {
   type TextStep,
 } from '../../shared/process.ts';
 import { isValidDocId } from '../packages/ids.ts';
-import { EXTRAS, type Kept, withExtras } from './kept-content.ts';
+import { EXTRAS, type KeptProcess, withExtras } from './kept-content.ts';
 import { isNewerProcessSchema, isWorthKeeping, makeStep, makeTextStep } from './process-format.ts';
 
 type KnownStep = SopStep | TextStep;
-export type CleanedStep = KnownStep | { _unsupportedAt: unknown };
+export type CleanedProcessStep = KnownStep | { _unsupportedAt: unknown };
 
 /** A step of the result, and the step of the prior record that it continues. */
 interface Entry {
@@ -38,8 +38,8 @@ function withinLimit<T>(steps: T[]): T[] {
 const titleOf = (row: ListingRow | undefined, sent: unknown) => (row && hasBlurredText(row.title) ? row.title : sent);
 
 /** Every listed SOP gets the version that it has now, which clears its drift. */
-export function cleanPayloadSteps(sent: unknown, listed: Map<string, ListingRow>, now: string): CleanedStep[] {
-  return withinLimit(listOf(sent)).flatMap((entry): CleanedStep[] => {
+export function cleanPayloadSteps(sent: unknown, listed: Map<string, ListingRow>, now: string): CleanedProcessStep[] {
+  return withinLimit(listOf(sent)).flatMap((entry): CleanedProcessStep[] => {
     if (!isRecord(entry)) return [];
     if ('_unsupportedAt' in entry) return [{ _unsupportedAt: entry._unsupportedAt }];
     if (entry._unsupported) return [];
@@ -79,7 +79,7 @@ function findOrigins(entries: Entry[], prior: KnownStep[]): void {
   }
 }
 
-const extrasOf = (part: (object & Kept) | null | undefined) => part?.[EXTRAS] ?? [];
+const extrasOf = (part: (object & KeptProcess) | null | undefined) => part?.[EXTRAS] ?? [];
 
 function continued({ step, origin }: Entry): ProcessStep {
   if (!origin || isUnsupportedStep(step) || isUnsupportedStep(origin)) return step;
@@ -91,7 +91,7 @@ function continued({ step, origin }: Entry): ProcessStep {
 }
 
 /** An edit can move an unsupported step but never drop it: one that is left out returns behind the step it followed. */
-export function rebaseSteps(prior: Pick<Process, 'steps'>, cleaned: CleanedStep[]): ProcessStep[] {
+export function rebaseSteps(prior: Pick<Process, 'steps'>, cleaned: CleanedProcessStep[]): ProcessStep[] {
   const unplaced = new Map<unknown, ProcessStep>(prior.steps.filter(isUnsupportedStep).entries());
   const entries = cleaned.flatMap((step): Entry[] => {
     if (!('_unsupportedAt' in step)) return [{ step }];

@@ -23,7 +23,7 @@ import { proposalDest } from './proposals/pending-area.ts';
 import { PROPOSAL_GONE } from './proposals/publish.ts';
 import { alreadyText } from './replies.ts';
 import { holdsNewSops } from './scope.ts';
-import type { Surroundings } from './surroundings.ts';
+import type { ReviewSurroundings } from './surroundings.ts';
 
 interface Deps {
   orphans: Orphans;
@@ -35,7 +35,7 @@ const inBackups = (folder: string) =>
   `Review’s backups keep what you blurred, as do any earlier versions. If nobody may see it, delete ${folder} in the library’s folder`;
 
 export function createInReview(
-  around: Surroundings,
+  around: ReviewSurroundings,
   lookups: Lookups,
   { orphans, holdEdit, thumbnails }: Deps,
 ): InReview {

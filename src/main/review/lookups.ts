@@ -11,11 +11,19 @@ import { writeOwnerName } from './arrivals/markers.ts';
 import { EVERY_OWNER, type OwnerKeys, ownHeldDir } from './arrivals/owner-folders.ts';
 import { findProposalPath } from './proposals/pending-area.ts';
 import { reviewScope } from './scope.ts';
-import type { Surroundings } from './surroundings.ts';
+import type { ReviewSurroundings } from './surroundings.ts';
 
 export type Lookups = ReturnType<typeof createLookups>;
 
-export function createLookups({ area, library, documents, versions, capabilities, owner, reviewerName }: Surroundings) {
+export function createLookups({
+  area,
+  library,
+  documents,
+  versions,
+  capabilities,
+  owner,
+  reviewerName,
+}: ReviewSurroundings) {
   const { index } = library;
   const known = createKnownCards();
   const scope = () => reviewScope(capabilities());

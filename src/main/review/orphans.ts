@@ -15,7 +15,7 @@ import { heldSummary } from './arrivals/listing.ts';
 import { EDIT_MARKERS, heldChangeKind } from './changes/change-record.ts';
 import type { Lookups } from './lookups.ts';
 import { lineageDirs, proposalsIn } from './proposals/pending-area.ts';
-import type { Surroundings } from './surroundings.ts';
+import type { ReviewSurroundings } from './surroundings.ts';
 
 export type Orphans = ReturnType<typeof createOrphans>;
 
@@ -28,7 +28,7 @@ const NO_TIES: StoredManifest = Object.freeze(fieldsNamed({}, [...EDIT_MARKERS, 
 /** Nobody's sync client takes longer to bring an SOP after the text that was written for it. */
 const AWAITED_FOR_MS = 7 * 24 * 60 * 60_000;
 
-export function createOrphans({ area, library, documents, hasEnded }: Surroundings, lookups: Lookups) {
+export function createOrphans({ area, library, documents, hasEnded }: ReviewSurroundings, lookups: Lookups) {
   const { index } = library;
 
   async function hasLainLong(file: string): Promise<boolean> {

@@ -38,11 +38,11 @@ import { createOrphans } from './orphans.ts';
 import { createProposal, listProposals } from './proposals/pending-area.ts';
 import { createProposalRequests } from './proposals/proposal-requests.ts';
 import { NOT_YOURS } from './replies.ts';
-import type { Area, Surroundings } from './surroundings.ts';
+import type { Area, ReviewSurroundings } from './surroundings.ts';
 
 export type Review = ReturnType<typeof createReview>;
 
-export interface ReviewOptions extends Omit<Surroundings, 'area' | 'log'> {
+export interface ReviewOptions extends Omit<ReviewSurroundings, 'area' | 'log'> {
   guardedHandle: GuardedHandle;
   packages: Packages;
   root(): string;
@@ -85,7 +85,7 @@ export function createReview(options: ReviewOptions) {
     log,
     machine: options.machine ?? machineTag(),
   });
-  const around: Surroundings = { ...options, area, log };
+  const around: ReviewSurroundings = { ...options, area, log };
 
   // Finding and showing.
   const lookups = createLookups(around);

@@ -18,7 +18,7 @@ export interface Area extends Store {
   log: LogLine;
 }
 
-export interface Surroundings {
+export interface ReviewSurroundings {
   area(): Area;
   library: Library;
   documents: Documents;

@@ -3,7 +3,7 @@
 import { sum } from '../../shared/numbers.ts';
 import type { ScreenClarity, TextLine } from '../../shared/reading.ts';
 import { pixelRect, type Rect, shareInside } from '../../shared/rects.ts';
-import type { Rgb } from './rgb.ts';
+import type { RgbPicture } from './rgb.ts';
 
 const SHARP_TARGET_PX = 16;
 export const SHARP_LINE_MIN = 0.47;
@@ -39,7 +39,7 @@ function percentile(histogram: Uint32Array, entries: number): number {
 }
 
 /** The means of squares of `factor` pixels, so that large text costs no more than small. */
-function cellsOf({ data, w }: Rgb, [red, green, blue]: Plane, [left, top, columns, rows]: Rect, factor: number) {
+function cellsOf({ data, w }: RgbPicture, [red, green, blue]: Plane, [left, top, columns, rows]: Rect, factor: number) {
   const cells = new Uint32Array(columns * rows);
   for (let y = 0; y < rows * factor; y++) {
     let at = ((top + y) * w + left) * 3;
@@ -56,7 +56,7 @@ function cellsOf({ data, w }: Rgb, [red, green, blue]: Plane, [left, top, column
 }
 
 /** How steep the edges in the box are, against its contrast. Null where that can't be measured. */
-export function lineSharpness(picture: Rgb, plane: Plane, box: Rect): number | null {
+export function lineSharpness(picture: RgbPicture, plane: Plane, box: Rect): number | null {
   const [left, top, width, height] = pixelRect(box, picture) ?? [0, 0, 0, 0];
   const factor = Math.max(1, Math.floor(height / SHARP_TARGET_PX));
   const [columns, rows] = [Math.floor(width / factor), Math.floor(height / factor)];
@@ -77,13 +77,13 @@ export function lineSharpness(picture: Rgb, plane: Plane, box: Rect): number | n
   return contrast < MIN_CONTRAST ? null : Math.round((1000 * percentile(steps, 0.9 * count)) / contrast) / 1000;
 }
 
-function planeSharpness(picture: Rgb, box: Rect): number | undefined {
+function planeSharpness(picture: RgbPicture, box: Rect): number | undefined {
   const measures = PLANES.flatMap((plane) => lineSharpness(picture, plane, box) ?? []);
   return measures.length > 0 ? Math.max(...measures) : undefined;
 }
 
 /** Soft shapes of a line of text, of which nothing was read. */
-function unreadBoxes(picture: Rgb, lines: TextLine[], boxes: Rect[]): Rect[] {
+function unreadBoxes(picture: RgbPicture, lines: TextLine[], boxes: Rect[]): Rect[] {
   const read = lines.filter((line) => charactersOf(line) >= READ_MIN_CHARS);
   return boxes
     .filter((box) => box[2] >= 2 * box[3] && !read.some((line) => shareInside(box, line.box) >= READ_COVER))
@@ -111,7 +111,7 @@ export function clarityOf(lines: TextLine[], unread: Rect[], detector = true): S
 }
 
 /** `boxes` are the detector's, of an engine that has one. */
-export function assessScreen(picture: Rgb, read: TextLine[], boxes?: Rect[]) {
+export function assessScreen(picture: RgbPicture, read: TextLine[], boxes?: Rect[]) {
   const lines = read.map((line) =>
     charactersOf(line) >= TEXT_MIN_CHARS ? { ...line, sharp: planeSharpness(picture, line.box) } : line,
   );

@@ -3,12 +3,12 @@
 import type { Rect, Size } from '../../shared/rects.ts';
 import { loadSharp } from '../pictures/load-sharp.ts';
 
-export interface Rgb extends Size {
+export interface RgbPicture extends Size {
   data: Uint8Array;
 }
 
 /** A picture of more than `maxPixels` comes back smaller; `full` is its own size. */
-export async function decodeRgb(file: string, maxPixels = Infinity): Promise<Rgb & { full: Size }> {
+export async function decodeRgb(file: string, maxPixels = Infinity): Promise<RgbPicture & { full: Size }> {
   const picture = (await loadSharp())(file);
   const { width, height } = await picture.metadata();
   const scale = Math.sqrt(maxPixels / (width * height));
@@ -21,13 +21,13 @@ export async function decodeRgb(file: string, maxPixels = Infinity): Promise<Rgb
   return { data, w: info.width, h: info.height, full: { w: width, h: height } };
 }
 
-export async function resized(picture: Rgb, { w, h }: Size, degrees = 0): Promise<Rgb> {
+export async function resized(picture: RgbPicture, { w, h }: Size, degrees = 0): Promise<RgbPicture> {
   if (w === picture.w && h === picture.h && degrees === 0) return picture;
   const raw = (await loadSharp())(picture.data, { raw: { width: picture.w, height: picture.h, channels: 3 } });
   return { w, h, data: await raw.rotate(degrees).resize(w, h, { fit: 'fill', kernel: 'linear' }).raw().toBuffer() };
 }
 
-export function cutOut(picture: Rgb, [x, y, w, h]: Rect): Rgb {
+export function cutOut(picture: RgbPicture, [x, y, w, h]: Rect): RgbPicture {
   const data = new Uint8Array(w * h * 3);
   for (let row = 0; row < h; row++) {
     const from = ((y + row) * picture.w + x) * 3;
@@ -37,7 +37,7 @@ export function cutOut(picture: Rgb, [x, y, w, h]: Rect): Rgb {
 }
 
 /** A model's input: the blue, green and red planes, `width` wide. `scale` turns a byte of a plane into its value. */
-export function planesOf({ data, w, h }: Rgb, width: number, scale: (byte: number, plane: number) => number) {
+export function planesOf({ data, w, h }: RgbPicture, width: number, scale: (byte: number, plane: number) => number) {
   const planes = new Float32Array(3 * width * h);
   for (let plane = 0; plane < 3; plane++) {
     const values = Float32Array.from({ length: 256 }, (_, byte) => scale(byte, plane));

@@ -9,7 +9,7 @@ import { isValidDocId, stemOfPackage } from '../packages/ids.ts';
 import type { SeenPackage } from '../packages/package-reader.ts';
 import type { PlanRunner } from './plans/plan-runner.ts';
 import { CHANGED, manifestOrNull, type Refusal, refuse } from './store.ts';
-import type { Surroundings } from './surroundings.ts';
+import type { VersionsSurroundings } from './surroundings.ts';
 
 export type Access = ReturnType<typeof createAccess>;
 
@@ -31,7 +31,7 @@ export function withoutIds({ id, lineage_id }: StoredManifest): Refusal | null {
 const answersTo = (token: string, file: string, { id }: StoredManifest) =>
   token === id || token === stemOfPackage(file) || isLibraryCopyToken(token);
 
-export function createAccess({ documents, library, packages, store, review }: Surroundings, plans: PlanRunner) {
+export function createAccess({ documents, library, packages, store, review }: VersionsSurroundings, plans: PlanRunner) {
   async function isListedCopy(token: string): Promise<boolean> {
     const pkg = await documents.resolveExistingPackage(token);
     const manifest = pkg === null ? null : await manifestOrNull(store(), pkg);

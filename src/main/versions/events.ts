@@ -5,9 +5,9 @@ import { errorMessage } from '../../shared/errors.ts';
 import { finiteOrNull, type PlainRecord } from '../../shared/plain.ts';
 import { digestOf } from '../kit/file-digest.ts';
 import { docIdOrNull, stemOfPackage } from '../packages/ids.ts';
-import type { Surroundings, VersionEvent } from './surroundings.ts';
+import type { VersionEvent, VersionsSurroundings } from './surroundings.ts';
 
-export type Events = ReturnType<typeof createEvents>;
+export type VersionEvents = ReturnType<typeof createEvents>;
 
 /** Where a package lies, as every computer names it. */
 export const placementOf = (root: string, pkg: string) => ({
@@ -15,7 +15,7 @@ export const placementOf = (root: string, pkg: string) => ({
   stem: stemOfPackage(pkg),
 });
 
-export function createEvents({ record, packages, library, store, log }: Surroundings) {
+export function createEvents({ record, packages, library, store, log }: VersionsSurroundings) {
   async function tell(event: VersionEvent, describe: () => PlainRecord | Promise<PlainRecord | null>): Promise<void> {
     if (!record) return;
     // A large package takes seconds to hash, and the listener says how long it is waited for.

@@ -11,7 +11,7 @@ import { sentenceFor } from '../documents/sentences.ts';
 import { retryBusy } from '../kit/busy-retry.ts';
 import type { Files } from '../kit/files.ts';
 import type { SeenPackage } from '../packages/package-reader.ts';
-import type { Source, Written } from '../packages/package-writer.ts';
+import type { Source, WrittenPackage } from '../packages/package-writer.ts';
 import type { Packages } from '../packages/packages.ts';
 import { signatureChanged, statSignature } from '../storage/cloud/package-integrity.ts';
 
@@ -22,7 +22,7 @@ export interface Store {
   clock: Clock;
   trash(file: string): Promise<void>;
   /** What the run that works on this store has written. */
-  written?: readonly Written[];
+  written?: readonly WrittenPackage[];
 }
 
 /** A visible package and its manifest. */
@@ -90,9 +90,9 @@ export function stampVersion(
 /** For work that moves versions: it knows every package that it writes, also those of an earlier run that was cut off. */
 export function startRun<S extends Store>(
   store: S,
-  before: readonly Written[] = [],
-  willWrite?: (one: Written) => unknown,
-): S & { written: readonly Written[] } {
+  before: readonly WrittenPackage[] = [],
+  willWrite?: (one: WrittenPackage) => unknown,
+): S & { written: readonly WrittenPackage[] } {
   const written = [...before];
   const writing = store.packages.noting(async (one) => {
     await willWrite?.(one);

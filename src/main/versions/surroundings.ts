@@ -44,7 +44,7 @@ export interface HistoryRead {
   tipPath: string;
 }
 
-export interface Surroundings {
+export interface VersionsSurroundings {
   packages: Packages;
   library: Library;
   documents: Documents;

@@ -36,11 +36,11 @@ import { createRemovals } from './removing/removal-requests.ts';
 import { createRestorer } from './removing/restore.ts';
 import { beforeSopGoes } from './removing/whole-sop.ts';
 import { sentenceOf, type Tip } from './store.ts';
-import type { Surroundings } from './surroundings.ts';
+import type { VersionsSurroundings } from './surroundings.ts';
 
 export type Versions = ReturnType<typeof createVersions>;
 
-export interface VersionsOptions extends Omit<Surroundings, 'store'> {
+export interface VersionsOptions extends Omit<VersionsSurroundings, 'store'> {
   guardedHandle: GuardedHandle;
   root(): string;
   files?: Files;
@@ -55,7 +55,7 @@ export function createVersions({
   ...rest
 }: VersionsOptions) {
   const store = () => ({ root: root(), packages: rest.packages, files, clock, trash: rest.trash });
-  const around: Surroundings = { ...rest, store };
+  const around: VersionsSurroundings = { ...rest, store };
 
   const events = createEvents(around);
   const lateSync = createLateSync(around);

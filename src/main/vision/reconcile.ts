@@ -13,7 +13,7 @@ function frameNamedBy(step: number, steps: number, frames: number): number {
 }
 
 /** Screenshots of a session, by the number of the first and their count. */
-export interface Span {
+export interface FrameSpan {
   first: number;
   count: number;
 }
@@ -22,7 +22,7 @@ export interface Span {
  * By the numbers that the model gave its steps, for each is to bear that of its screenshot: one may be missing in the
  * middle, one may come after the last, or they may be in another order. Null when the numbers only count what there is.
  */
-function pairByNumber(numbers: readonly (number | null)[], { first, count }: Span): Pairing[] | null {
+function pairByNumber(numbers: readonly (number | null)[], { first, count }: FrameSpan): Pairing[] | null {
   const frames = numbers.map((number) => (number ?? 0) - first);
   const areApart = new Set(frames).size === frames.length && Math.min(...frames) >= 0;
   const nameFrames = frames.length >= count || Math.max(...frames) >= frames.length;
@@ -53,7 +53,7 @@ const inOrder = (steps: number, frames: number): Pairing[] =>
   Array.from({ length: steps }, (_, step) => ({ step, frame: step < frames ? step : null }));
 
 /** Of a part of the session the first steps count, for the next part goes on after them. */
-export function pairSteps(steps: readonly { number: number | null }[], span: Span, isPart: boolean): Pairing[] {
+export function pairSteps(steps: readonly { number: number | null }[], span: FrameSpan, isPart: boolean): Pairing[] {
   const numbers = steps.map(({ number }) => number);
   const otherwise = isPart ? inOrder : reconcileFramesToSteps;
   return pairByNumber(numbers, span) ?? otherwise(steps.length, span.count);

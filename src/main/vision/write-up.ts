@@ -23,7 +23,7 @@ import {
   overviewInstruction,
   wholeSessionInstruction,
 } from './prompts/instructions.ts';
-import { pairSteps, type Span } from './reconcile.ts';
+import { type FrameSpan, pairSteps } from './reconcile.ts';
 
 const VISION_CHUNK_FRAMES = 12;
 const MAX_TOKENS = Object.freeze({ screenshots: 8192, overview: 1024 } satisfies Partial<Record<PromptKind, number>>);
@@ -110,7 +110,7 @@ async function numberedSteps(writer: Writer, shown: readonly Shown[], sop: Model
 async function askForSteps(
   writer: Writer,
   shown: Shown[],
-  span: Span,
+  span: FrameSpan,
   instruction: string,
   context?: string,
 ): Promise<WriteUp> {

@@ -10,7 +10,7 @@ import type { ImportOrder, VideoImport } from '../video/import/contract.ts';
 import { createImportJobs } from '../video/import/job/jobs.ts';
 import { registerImportRequests } from '../video/import/job/requests.ts';
 import { keepSweeping, makeScratch, removeScratch } from '../video/import/job/scratch.ts';
-import type { Destination } from '../video/import/pipeline/kept.ts';
+import type { ImportDestination } from '../video/import/pipeline/kept.ts';
 import { createPrivacyReviews } from '../video/privacy/reviews.ts';
 import type { Core } from './core.ts';
 import { makeReader } from './privacy.ts';
@@ -22,7 +22,7 @@ const RECORDINGS = { name: 'Screen recordings', extensions: SUPPORTED_EXTENSIONS
 
 type IsMakerHere = () => boolean;
 
-async function destinationNow(core: Core, isMakerHere: IsMakerHere): Promise<Destination> {
+async function destinationNow(core: Core, isMakerHere: IsMakerHere): Promise<ImportDestination> {
   const { library, documents, review, gate, capabilities, root } = core;
   const { libraryId } = capabilities();
   const place = root();

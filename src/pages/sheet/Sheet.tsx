@@ -24,7 +24,7 @@ export function SheetTitle({ children }: Filled) {
   return <h2 className="sheet-title">{children}</h2>;
 }
 
-export function Facts({ children }: Filled) {
+export function SheetFacts({ children }: Filled) {
   return <dl className="sheet-facts">{children}</dl>;
 }
 

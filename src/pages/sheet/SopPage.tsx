@@ -13,9 +13,9 @@ import type { ReadLayoutId } from './layouts/read-layouts.ts';
 import { stepPictureSource } from './picture.ts';
 import {
   Fact,
-  Facts,
   Overview,
   SectionRow,
+  SheetFacts,
   SheetHeading,
   SheetNote,
   SheetTitle,
@@ -86,13 +86,13 @@ function DocumentMeta({ doc, locale, onTagClick }: Pick<SopPageProps, 'doc' | 'o
   }).filter(([, value]) => value);
   if (facts.length === 0) return null;
   return (
-    <Facts>
+    <SheetFacts>
       {facts.map(([label, value]) => (
         <Fact key={label} label={label}>
           {value}
         </Fact>
       ))}
-    </Facts>
+    </SheetFacts>
   );
 }
 

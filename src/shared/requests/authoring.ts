@@ -36,7 +36,7 @@ export interface Placement {
   afterStepNumber: number;
 }
 
-export interface Merged {
+export interface MergedContent {
   ok: true;
   id: string;
   slug: string;
@@ -69,7 +69,7 @@ export interface Merged {
 /** The `notSealed` of a refusal because the SOP is no longer the one that the user saw. */
 export const MOVED_ON = 'moved-on';
 
-export type MergeReply = Merged | (BlurHold & SaveFailure);
+export type MergeReply = MergedContent | (BlurHold & SaveFailure);
 
 export interface AuthoringRequests {
   'document-merge-content': { args: [request: MergeRequest]; reply: MergeReply };

@@ -124,7 +124,7 @@ export interface Renumbered {
   to: string;
 }
 
-export interface Merged {
+export interface MergedLineages {
   lineageId: string;
   tipId: string;
   mergedCount: number;
@@ -180,7 +180,10 @@ export interface VersionRequests {
   };
   'version-delete': { args: [request: OneVersion]; reply: Answer<PriorDeleted> };
   'version-delete-current': { args: [request: { token: string }]; reply: Answer<TipDeleted> };
-  'lineage-merge': { args: [request: { keeperId: string; otherId: string; by: string | null }]; reply: Answer<Merged> };
+  'lineage-merge': {
+    args: [request: { keeperId: string; otherId: string; by: string | null }];
+    reply: Answer<MergedLineages>;
+  };
   'lineage-unmerge': { args: [request: { token: string; consumedLineageId: string | null }]; reply: Answer<Unmerged> };
   'lineage-split': { args: [request: OneVersion & { title: string }]; reply: Answer<Split> };
   'lineage-history': { args: [token: string]; reply: Reply<VersionHistory> };

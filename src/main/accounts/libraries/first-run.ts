@@ -25,12 +25,12 @@ export interface FirstRunFacts {
   registration: RegistrationState | null;
 }
 
-export type Decision = { action: 'wait' | 'create' } | { action: 'done'; outcome: string };
+export type FirstRunDecision = { action: 'wait' | 'create' } | { action: 'done'; outcome: string };
 
-const WAIT: Decision = Object.freeze({ action: 'wait' });
-const done = (outcome: string): Decision => ({ action: 'done', outcome });
+const WAIT: FirstRunDecision = Object.freeze({ action: 'wait' });
+const done = (outcome: string): FirstRunDecision => ({ action: 'done', outcome });
 
-export function decide({ account, libraries, registration }: FirstRunFacts): Decision {
+export function decide({ account, libraries, registration }: FirstRunFacts): FirstRunDecision {
   if (account.signup_origin === 'invite') return done('invite-account');
   if (account.signup_origin !== 'self') return WAIT;
   if (!account.first_run_pending) return done('not-a-new-account');

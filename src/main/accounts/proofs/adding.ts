@@ -11,15 +11,15 @@ import {
   checkSecrets,
   makeSecret,
   managedLibraries,
+  type ProofSurroundings,
   readFolder,
-  type Surroundings,
   watchOpen,
 } from './surroundings.ts';
 
 /** After these the library has not become the user's by its old proof, whatever was tried before. */
 const NOTHING_OWED = ['linked', 'proof-first', 'proof-mismatch', 'released', 'elsewhere', 'member-of-owner'];
 
-export function createAdding(around: Surroundings) {
+export function createAdding(around: ProofSurroundings) {
   const { client, memory, marks, log, clock } = around;
   const rotations = createLocks();
   const isOwed = (id: string) => marks.get('owed', id) !== undefined;

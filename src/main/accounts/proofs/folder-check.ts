@@ -10,8 +10,8 @@ import {
   learnAccepted,
   makeSecret,
   managedLibraries,
+  type ProofSurroundings,
   readFolder,
-  type Surroundings,
   watchOpen,
 } from './surroundings.ts';
 
@@ -19,7 +19,7 @@ const MISMATCH_GRACE_MS = 30 * 60_000;
 const MISSING_GRACE_MS = 24 * 3_600_000;
 const NOTHING: ProofView = Object.freeze({ kind: 'none' });
 
-export function createFolderCheck(around: Surroundings, send: (view: ProofView) => void) {
+export function createFolderCheck(around: ProofSurroundings, send: (view: ProofView) => void) {
   const { client, locations, memory, marks, clock } = around;
   let shown = NOTHING;
   /** The folders behind the keys of an "ask" view. */

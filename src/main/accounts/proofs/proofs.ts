@@ -25,7 +25,7 @@ import { createProofLocations } from './proof-locations.ts';
 import { createProofMarks } from './proof-marks.ts';
 import { createProofMemory } from './proof-memory.ts';
 import { createPublishing } from './publishing.ts';
-import { type Surroundings, watchSignIn } from './surroundings.ts';
+import { type ProofSurroundings, watchSignIn } from './surroundings.ts';
 
 export const PROOF_STATE_DIRNAME = 'library-proof';
 const RUN_EVERY_MS = 15 * 60_000;
@@ -43,7 +43,7 @@ const RESET_ERRORS = Object.freeze({
   offline: OFFLINE,
 });
 
-export interface ProofsDeps extends Pick<Surroundings, 'activeRoot' | 'activeId' | 'asWrite'> {
+export interface ProofsDeps extends Pick<ProofSurroundings, 'activeRoot' | 'activeId' | 'asWrite'> {
   stateDir: string;
   identityDir: string;
   guardedHandle: GuardedHandle;
@@ -66,7 +66,7 @@ async function mayMint({ identityDir, clock }: ProofsDeps, root: string): Promis
   return true;
 }
 
-function surroundingsOf(deps: ProofsDeps): Surroundings {
+function surroundingsOf(deps: ProofsDeps): ProofSurroundings {
   const log: LogLine = (line) => deps.log(`[proof] ${line}`);
   return {
     ...deps,

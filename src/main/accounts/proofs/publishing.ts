@@ -10,8 +10,8 @@ import {
   learnAccepted,
   makeSecret,
   managedLibraries,
+  type ProofSurroundings,
   readFolder,
-  type Surroundings,
   watchSignIn,
 } from './surroundings.ts';
 
@@ -29,7 +29,7 @@ function worded({ status, match }: SetResult): string {
   return `already (${match ? 'this folder' : 'another'})`;
 }
 
-export function createPublishing(around: Surroundings, { mayPrompt, promptSignIn }: PromptDeps) {
+export function createPublishing(around: ProofSurroundings, { mayPrompt, promptSignIn }: PromptDeps) {
   const { client, locations, memory, marks, log, clock } = around;
   const prompted = new Set<string>();
   const linksTried = new Set<string>();

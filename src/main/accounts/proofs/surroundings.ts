@@ -12,7 +12,7 @@ import type { ProofMarks } from './proof-marks.ts';
 import type { ProofMemory } from './proof-memory.ts';
 import { mintSecret, proofsFor, readSecretsHydrated, type Secret, type SecretsReading } from './secrets.ts';
 
-export interface Surroundings {
+export interface ProofSurroundings {
   client: ProofClient;
   locations: ProofLocations;
   memory: ProofMemory;
@@ -31,29 +31,29 @@ export interface Surroundings {
 }
 
 /** The libraries whose proof is this user's to look after. */
-export const managedLibraries = ({ libraries }: Surroundings): LibraryEntry[] =>
+export const managedLibraries = ({ libraries }: ProofSurroundings): LibraryEntry[] =>
   libraries().filter(({ linked, proof, org }) => !linked && proof && (org.role === 'owner' || org.role === 'admin'));
 
 /** In place of a lock: answers a test of whether the same user is still signed in. */
-export function watchSignIn({ sessionKey }: Surroundings): () => boolean {
+export function watchSignIn({ sessionKey }: ProofSurroundings): () => boolean {
   const key = sessionKey();
   return () => sessionKey() === key;
 }
 
 /** As `watchSignIn`, and this library is still open in this folder. */
-export function watchOpen(around: Surroundings, root: string, id: string): () => boolean {
+export function watchOpen(around: ProofSurroundings, root: string, id: string): () => boolean {
   const isSameUser = watchSignIn(around);
   return () => isSameUser() && around.activeRoot() === root && around.activeId() === id;
 }
 
 /** The secret that the service accepted last comes first. */
-export async function readFolder({ memory }: Surroundings, root: string, id: string): Promise<SecretsReading> {
+export async function readFolder({ memory }: ProofSurroundings, root: string, id: string): Promise<SecretsReading> {
   const reading = await readSecretsHydrated(root, memory.files(id));
   return { ...reading, secrets: memory.order(id, reading.secrets) };
 }
 
 export async function makeSecret(
-  { memory, asWrite, clock, log }: Surroundings,
+  { memory, asWrite, clock, log }: ProofSurroundings,
   root: string,
   id: string,
 ): Promise<Secret | null> {
@@ -66,7 +66,11 @@ export async function makeSecret(
 export type Checked = { word: 'match'; group: Secret[] } | { word: 'mismatch' | 'unset' | 'unknown' };
 
 /** A request takes only a few proofs, and the right one may be an old one behind many that were never accepted. */
-export async function checkSecrets(around: Surroundings, id: string, secrets: readonly Secret[]): Promise<Checked> {
+export async function checkSecrets(
+  around: ProofSurroundings,
+  id: string,
+  secrets: readonly Secret[],
+): Promise<Checked> {
   const isSameUser = watchSignIn(around);
   for (const group of inGroupsOf(MAX_PROOFS, secrets)) {
     const word = await around.client.checkProof(id, proofsFor(id, group));
@@ -77,7 +81,7 @@ export async function checkSecrets(around: Surroundings, id: string, secrets: re
 }
 
 /** Finds out which of a group that matches is the one, so that it is sent first from now on. */
-export async function learnAccepted(around: Surroundings, id: string, group: readonly Secret[]): Promise<void> {
+export async function learnAccepted(around: ProofSurroundings, id: string, group: readonly Secret[]): Promise<void> {
   if (around.memory.knows(id, group)) return;
   for (const secret of group) {
     const { word } = group.length === 1 ? { word: 'match' } : await checkSecrets(around, id, [secret]);

@@ -9,7 +9,7 @@ export const PLAUSIBLE_TOKEN = /^[\x21-\x7e]{16,512}$/;
 const PLAINTEXT_TOKEN = /^[0-9a-f]{64}$/i;
 const CONTROL_CHARS = /[^\P{Cc}\t\n\r]/u;
 
-export type Opened =
+export type OpenedToken =
   | { state: 'token'; token: string; olderForm: boolean }
   /** The key store can't or won't open it now, and may later: the file is worth keeping. */
   | { state: 'locked' }
@@ -45,7 +45,7 @@ export const sealToken = (vault: Vault, token: string): Buffer => Buffer.concat(
 
 export const isEnvelope = (bytes: Buffer): boolean => bytes.subarray(0, ENVELOPE_HEADER.length).equals(ENVELOPE_HEADER);
 
-export function openToken(vault: Vault, bytes: Buffer): Opened {
+export function openToken(vault: Vault, bytes: Buffer): OpenedToken {
   if (isEnvelope(bytes)) return decrypt(vault, bytes.subarray(ENVELOPE_HEADER.length), false);
   if (!isUtf8(bytes) || CONTROL_CHARS.test(bytes.toString())) return decrypt(vault, bytes, true);
   const token = bytes.toString().trim();
@@ -53,7 +53,7 @@ export function openToken(vault: Vault, bytes: Buffer): Opened {
   return adoptable ? { state: 'token', token, olderForm: true } : { state: 'clear-text' };
 }
 
-function decrypt(vault: Vault, sealed: Buffer, olderForm: boolean): Opened {
+function decrypt(vault: Vault, sealed: Buffer, olderForm: boolean): OpenedToken {
   if (!isAvailable(vault)) return { state: 'locked' };
   try {
     const token = vault.open(sealed);

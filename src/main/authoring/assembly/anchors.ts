@@ -8,13 +8,13 @@ import { framesOfSteps, mergeSteps } from './merge-steps.ts';
 
 export type Anchor = number | null;
 
-export interface Group {
+export interface AnchorGroup {
   anchor: Anchor;
   steps: StoredStep[];
   original_frames: StoredFrame[];
 }
 
-export interface OrderedGroup extends Group {
+export interface OrderedGroup extends AnchorGroup {
   /** The place after the removals. */
   keptIndex: Anchor;
   mode: 'insert' | 'append';
@@ -43,7 +43,7 @@ const placeOf = (anchor: Anchor) => anchor ?? Number.MAX_SAFE_INTEGER;
 export function partitionFragmentByAnchor(from: {
   fragment: StoredManifest;
   stepAnchors: readonly (Anchor | undefined)[];
-}): Group[] {
+}): AnchorGroup[] {
   const all = stepsOf(from.fragment);
   const anchors = carriedForward(all.map((_, at) => from.stepAnchors[at]));
   return [...Map.groupBy(all, (_, at) => anchors[at] ?? null)]
@@ -55,7 +55,7 @@ export const keptIndexFor = (anchor: Anchor, deleted: readonly number[]): Anchor
   anchor === null ? null : Math.max(0, anchor - deleted.filter((index) => index < anchor).length);
 
 /** From the back, so that the places still to come stay as they are; what goes to the end comes last. */
-export function orderGroupsForSplice(groups: readonly Group[], deleted: readonly number[]): OrderedGroup[] {
+export function orderGroupsForSplice(groups: readonly AnchorGroup[], deleted: readonly number[]): OrderedGroup[] {
   return groups
     .toSorted((a, b) => (b.anchor ?? -1) - (a.anchor ?? -1))
     .map((group) => ({

@@ -24,7 +24,7 @@ export interface Beside {
   history: readonly number[];
 }
 
-export interface Kept {
+export interface KeptSource {
   steps: KeptStep[];
   /** What the source says about the whole, and nobody wrote into the SOP. */
   beside: string[];
@@ -170,14 +170,14 @@ export async function keepSource(
   lines: readonly SourceLine[],
   written: readonly NumberedStep[],
   beside: Beside,
-): Promise<Kept> {
+): Promise<KeptSource> {
   const steps = written.map((step) => ({ ...step }));
   const lostOf = lostIn(lines, steps, beside);
   await nextTurn();
   const { sections, originOf } = sectionsWith(steps, lines);
   const markers = new Set(steps.flatMap((step) => markersIn(textOf(step))));
   await nextTurn();
-  const kept: Kept = { steps: [], beside: [], warnings: [], history: [] };
+  const kept: KeptSource = { steps: [], beside: [], warnings: [], history: [] };
   /** The last that was put in after a step, or at the beginning of a section. */
   const after = new Map<object, KeptStep>();
   const title = sections.find(({ heading }) => heading)?.heading;

@@ -16,7 +16,7 @@ import { type Combined, combineFragments } from '../assembly/combine-fragments.t
 import { mergeSteps } from '../assembly/merge-steps.ts';
 import { withWordsBeside } from '../assembly/words-beside.ts';
 import type { Workbench } from '../sources/builders.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { AuthoringSurroundings } from '../surroundings.ts';
 import { type Merge, type Report, replyFor } from './merge-request.ts';
 import { withJoinedFramePaths } from './reprocess-assemble.ts';
 
@@ -60,7 +60,7 @@ function changeTextOf({ specs, mode }: Merge, { addedCount, afterStepNumber, pla
 
 /** Restates the visible version as its parent's pending successor, with one entry that tells what was added. */
 async function asNewVersion(
-  { versions }: Surroundings,
+  { versions }: AuthoringSurroundings,
   tip: { tipPath: string; tipManifest: StoredManifest },
   change: string,
   author: string,
@@ -81,7 +81,7 @@ async function asNewVersion(
 }
 
 export async function addContent(
-  around: Surroundings,
+  around: AuthoringSurroundings,
   merge: Merge,
   { tipManifest: seen, tipPath }: ActionTarget,
   { build, author, signal }: Pick<Workbench, 'build'> & Pick<BuildContext, 'author' | 'signal'>,

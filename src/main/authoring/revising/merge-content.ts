@@ -9,7 +9,7 @@ import { INVALID_ID } from '../../documents/sentences.ts';
 import { isValidSlug } from '../../kit/safe-names.ts';
 import { atWorkbench, type Workbench } from '../sources/builders.ts';
 import { usesSession } from '../sources/read-sources.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { AuthoringSurroundings } from '../surroundings.ts';
 import { addContent } from './add-content.ts';
 import { type Merge, readMerge } from './merge-request.ts';
 import { replaceWithNewVersion } from './replace.ts';
@@ -18,7 +18,7 @@ import { buildReprocessFragment } from './reprocess.ts';
 const VIEW_ONLY = 'This SOP is open in view-only mode and can’t be edited.';
 
 async function mergeContentIntoDocument(
-  around: Surroundings,
+  around: AuthoringSurroundings,
   merge: Merge,
   context: BuildContext,
   workbench: Workbench,
@@ -41,7 +41,7 @@ async function mergeContentIntoDocument(
   return replaceWithNewVersion(around, { ...merge, target, content: fragment.document, kind: source?.kind, author });
 }
 
-export async function mergeContent(around: Surroundings, request: unknown): Promise<MergeReply> {
+export async function mergeContent(around: AuthoringSurroundings, request: unknown): Promise<MergeReply> {
   const { targetId: token } = fieldsOf<MergeRequest>(request);
   if (!isValidSlug(token)) return failure(INVALID_ID);
   const refused = await around.versions.admit([token], VIEW_ONLY);

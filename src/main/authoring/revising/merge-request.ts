@@ -2,7 +2,7 @@
 
 import type { ContentSource } from '../../../shared/content-sources.ts';
 import { fieldsOf, finiteOrNull, integerOrNull, isOneOf, listOf, textOrNull } from '../../../shared/plain.ts';
-import type { Merged, MergeReply, MergeRequest, SourceSpec } from '../../../shared/requests/authoring.ts';
+import type { MergedContent, MergeReply, MergeRequest, SourceSpec } from '../../../shared/requests/authoring.ts';
 import type { SealOutcome } from '../../documents/saving/checked-seal.ts';
 import { type DraftBinding, draftBindingOf } from '../../gate/write-marks.ts';
 import { stemOfPackage } from '../../packages/ids.ts';
@@ -62,7 +62,7 @@ const FORK_NOTICE =
   'This SOP changed on another computer while Ostrel was working on it, so the result was kept beside it as a copy.';
 
 /** What a change tells of itself. */
-export type Report = Omit<Merged, 'ok' | 'slug'>;
+export type Report = Omit<MergedContent, 'ok' | 'slug'>;
 
 export function replyFor(outcome: SealOutcome, report: Report): MergeReply {
   if (!outcome.ok) return outcome;

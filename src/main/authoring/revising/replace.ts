@@ -14,7 +14,7 @@ import { changedStepCount, diffSteps, hasDivergedFromParent } from '../../versio
 import { newLogEntry } from '../../versions/commit/version-fields.ts';
 import { mergeSteps } from '../assembly/merge-steps.ts';
 import { withWordsBeside } from '../assembly/words-beside.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { AuthoringSurroundings } from '../surroundings.ts';
 import { type Merge, type Report, replyFor } from './merge-request.ts';
 import { reprocessChangeText } from './reprocess-assemble.ts';
 
@@ -30,7 +30,10 @@ export interface Replacement extends Pick<Merge, 'token' | 'aiChangelog'> {
 const versionKindOf = ({ kind }: Replacement) => (kind === 'reprocess' ? 'incremental' : 'replacement');
 
 /** Answers the version to be filled, as it is before anybody else can write to it. */
-function advance({ documents, versions }: Surroundings, job: Replacement): Promise<Reply<{ empty: StoredManifest }>> {
+function advance(
+  { documents, versions }: AuthoringSurroundings,
+  job: Replacement,
+): Promise<Reply<{ empty: StoredManifest }>> {
   async function underLock() {
     const { tipPath, tipManifest } = job.target;
     const advanced = await versions.ensureAdvancedToNewVersion(job.token, tipPath, tipManifest, versionKindOf(job));
@@ -45,7 +48,7 @@ function advance({ documents, versions }: Surroundings, job: Replacement): Promi
 }
 
 /** A sentence that the model cannot write is no reason to fail. */
-async function changeTextOf({ client }: Surroundings, job: Replacement, parent: StoredManifest | null) {
+async function changeTextOf({ client }: AuthoringSurroundings, job: Replacement, parent: StoredManifest | null) {
   const [oldSteps, newSteps] = [parent?.steps ?? [], job.content.steps];
   if (job.kind === 'reprocess') {
     return { change: reprocessChangeText(changedStepCount(diffSteps(oldSteps, newSteps))), haikuChangelog: false };
@@ -74,7 +77,7 @@ function fieldsWithoutParent(doc: StoredManifest, job: Replacement, changeText: 
   return { version_kind: versionKind, updated_at: nowIso, changelog, ...(job.author && { author: job.author }) };
 }
 
-async function fill(around: Surroundings, job: Replacement, empty: StoredManifest): Promise<MergeReply> {
+async function fill(around: AuthoringSurroundings, job: Replacement, empty: StoredManifest): Promise<MergeReply> {
   const { documents, versions, clock } = around;
   const parent = await versions.readParent(empty);
   const told = await changeTextOf(around, job, parent);
@@ -100,7 +103,7 @@ async function fill(around: Surroundings, job: Replacement, empty: StoredManifes
   return replyFor(await documents.changeContent({ ...sealing, context: 'replace', change }), report);
 }
 
-export async function replaceWithNewVersion(around: Surroundings, job: Replacement): Promise<MergeReply> {
+export async function replaceWithNewVersion(around: AuthoringSurroundings, job: Replacement): Promise<MergeReply> {
   const { tipManifest, tipPath } = job.target;
   if (stepsOf(job.content).length === 0) {
     return failure('The new content produced no steps — kept the current version unchanged.');

@@ -14,7 +14,7 @@ import { stepImageSources } from '../../packages/step-image.ts';
 import type { SubmitFrame } from '../../vision/submit-frames.ts';
 import type { Workbench } from '../sources/builders.ts';
 import type { Fragment } from '../sources/fragment.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { AuthoringSurroundings } from '../surroundings.ts';
 import { withJoinedFramePaths, withNewWords } from './reprocess-assemble.ts';
 
 const NO_PHOTOS =
@@ -29,7 +29,12 @@ async function visionImageFor(step: StoredStep, wd: string): Promise<Buffer | nu
 }
 
 /** A step whose picture cannot be read or decoded counts as one without a photo. */
-async function collectPhotos({ pictures }: Surroundings, steps: StoredStep[], wd: string, signal?: AbortSignal) {
+async function collectPhotos(
+  { pictures }: AuthoringSurroundings,
+  steps: StoredStep[],
+  wd: string,
+  signal?: AbortSignal,
+) {
   const photos = new Map<StoredStep, Uint8Array>();
   const nullWhenUndecodable = (error: unknown) => (errorCode(error) === 'EPICTURE' ? null : Promise.reject(error));
   for (const step of steps) {
@@ -49,7 +54,7 @@ function framesFor(photos: Map<StoredStep, Uint8Array>): SubmitFrame[] {
 }
 
 export async function buildReprocessFragment(
-  around: Surroundings,
+  around: AuthoringSurroundings,
   pkg: string,
   { signal }: BuildContext,
   { makeFolder }: Workbench,

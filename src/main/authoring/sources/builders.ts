@@ -14,7 +14,7 @@ import { textlessWarning } from '../readers/import-warnings.ts';
 import { attachDocxImages, materializeImportedImages } from '../readers/place-pictures.ts';
 import { readUpload } from '../readers/read-upload.ts';
 import { createUploadBudget } from '../readers/upload-budget.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { AuthoringSurroundings } from '../surroundings.ts';
 import type { Aim, BuildFragment, Fragment } from './fragment.ts';
 
 /** What one request builds with. The folders that it makes last until the request ends. */
@@ -24,7 +24,7 @@ export interface Workbench {
 }
 
 async function writeFromText(
-  around: Surroundings,
+  around: AuthoringSurroundings,
   text: string,
   { author, department, assumed, signal }: BuildContext,
   { aim, detectChangelog }: { aim: Aim; detectChangelog: boolean },
@@ -38,7 +38,11 @@ async function writeFromText(
 }
 
 /** Also says of which files there is no text: the user would look for it in vain. */
-async function readFiles({ helpers, log, onlooker }: Surroundings, files: UploadedFile[], { signal }: BuildContext) {
+async function readFiles(
+  { helpers, log, onlooker }: AuthoringSurroundings,
+  files: UploadedFile[],
+  { signal }: BuildContext,
+) {
   const budget = createUploadBudget();
   const texts: string[] = [];
   const pictures: ImportedImage[] = [];
@@ -58,7 +62,7 @@ async function readFiles({ helpers, log, onlooker }: Surroundings, files: Upload
   return { text: hasText ? texts.join('\n\n') : '', pictures, warnings, noteSkipped: budget.noteSkipped };
 }
 
-function createBuilder(around: Surroundings, context: BuildContext, makeFolder: Workbench['makeFolder']) {
+function createBuilder(around: AuthoringSurroundings, context: BuildContext, makeFolder: Workbench['makeFolder']) {
   const { capture } = around;
 
   async function buildTextFragment(text: string, aim: Aim): Promise<Fragment | Failure> {
@@ -103,7 +107,7 @@ function createBuilder(around: Surroundings, context: BuildContext, makeFolder: 
 
 /** Whatever becomes of `work`, every working folder of its fragments is gone afterwards. */
 export async function atWorkbench<Answer>(
-  around: Surroundings,
+  around: AuthoringSurroundings,
   context: BuildContext,
   work: (workbench: Workbench) => Promise<Answer>,
 ): Promise<Answer> {

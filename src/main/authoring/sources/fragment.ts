@@ -3,7 +3,7 @@
 import type { ContentSource } from '../../../shared/content-sources.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import type { Failure } from '../../../shared/reply.ts';
-import type { Fragment as PictureFragment } from '../../capture/builds/fragments.ts';
+import type { CaptureFragment as PictureFragment } from '../../capture/builds/fragments.ts';
 
 export interface Fragment extends Omit<PictureFragment, 'document'> {
   document: StoredManifest;

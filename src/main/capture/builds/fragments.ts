@@ -21,7 +21,7 @@ export interface BuildContext extends Omit<KnownFacts, 'createdAt'> {
   signal?: AbortSignal;
 }
 
-export interface Fragment {
+export interface CaptureFragment {
   ok: true;
   document: DraftDocument;
   /** Holds the pictures. The caller removes it once they are in a package, or given up. */
@@ -70,7 +70,9 @@ function withoutBlurredTitles({ frames, blurs }: CaptureState): CaptureFrame[] {
 }
 
 export function createFragments({ store, gate, vision, submitSetting, makeNewWorkingDir }: FragmentDeps) {
-  async function inWorkingDir(build: (outputDir: string) => Promise<Omit<Fragment, 'ok'>>): Promise<Fragment> {
+  async function inWorkingDir(
+    build: (outputDir: string) => Promise<Omit<CaptureFragment, 'ok'>>,
+  ): Promise<CaptureFragment> {
     const wd = await makeNewWorkingDir();
     try {
       return { ok: true, ...(await build(wd)), wd };
@@ -97,7 +99,7 @@ export function createFragments({ store, gate, vision, submitSetting, makeNewWor
     return { count: frames.length, byKey };
   }
 
-  async function buildCaptureFragment(context: BuildContext, aim: Aim = 'add'): Promise<Fragment | Failure> {
+  async function buildCaptureFragment(context: BuildContext, aim: Aim = 'add'): Promise<CaptureFragment | Failure> {
     const { count, byKey } = await captureToSend(context);
     if (count === 0) return failure(NOTHING[aim].frames);
     if (byKey.size === 0) return failure('No frame files found on disk');
@@ -113,7 +115,7 @@ export function createFragments({ store, gate, vision, submitSetting, makeNewWor
     sequence: SequenceItem[],
     context: BuildContext,
     aim: Aim = 'add',
-  ): Promise<Fragment | Failure> {
+  ): Promise<CaptureFragment | Failure> {
     const { byKey } = await captureToSend(context);
     const wanted =
       sequence.length > 0 ? sequence : [...byKey.keys()].map((key): SequenceItem => ({ kind: 'frame', key }));
@@ -134,7 +136,7 @@ export function createFragments({ store, gate, vision, submitSetting, makeNewWor
     files: UploadedFile[],
     context: BuildContext,
     ordered: boolean,
-  ): Promise<Fragment | Failure> {
+  ): Promise<CaptureFragment | Failure> {
     if (files.length === 0) return failure('No images supplied');
     const frames = orderUploadedImages(files, ordered).map(
       ({ buffer, filename, note }, at): SubmitFrame => ({

@@ -12,7 +12,7 @@ import {
 import { inWholeUnits, type VisibleWindow } from '../grabber/screen-source.ts';
 
 /** What a screenshot is of. */
-export interface Aim {
+export interface CaptureAim {
   mode: CaptureMode;
   display: Display;
   /** The part of the display that the picture shows. */
@@ -23,14 +23,14 @@ export interface Aim {
 }
 
 /** A window that is not there, or not on the display, leaves the whole display. */
-export function aimAtWindow(display: Display, pointer: Point, window: VisibleWindow | undefined): Aim {
+export function aimAtWindow(display: Display, pointer: Point, window: VisibleWindow | undefined): CaptureAim {
   const area = window && intersection(window, display.bounds);
   return area
     ? { mode: 'window', display, area, pointer, window }
     : { mode: 'fullscreen', display, area: display.bounds, pointer };
 }
 
-function viewportOf({ mode, area, pointer, window }: Aim, fullscreenAutoCrop: boolean): Box | null {
+function viewportOf({ mode, area, pointer, window }: CaptureAim, fullscreenAutoCrop: boolean): Box | null {
   if (mode === 'selection') return null;
   if (mode === 'window') return windowModeCropHint(area, pointer);
   if (!fullscreenAutoCrop) return WHOLE_PICTURE;
@@ -38,7 +38,7 @@ function viewportOf({ mode, area, pointer, window }: Aim, fullscreenAutoCrop: bo
 }
 
 export function describeFrame(
-  aim: Aim,
+  aim: CaptureAim,
   fullscreenAutoCrop: boolean,
 ): Omit<CaptureFrame, 'index' | 'image_path' | 'preview_path' | 'captured_at'> {
   const { mode, display, pointer, window } = aim;

@@ -14,7 +14,7 @@ import type { Grabber } from '../grabber/grabber.ts';
 import type { VisibleWindow } from '../grabber/screen-source.ts';
 import type { PictureFolder, ShotFiles } from '../session/picture-folder.ts';
 import type { SessionStore } from '../session/session-store.ts';
-import { type Aim, aimAtWindow, describeFrame } from './frame-record.ts';
+import { aimAtWindow, type CaptureAim, describeFrame } from './frame-record.ts';
 import { createCaptureOverlay } from './overlay.ts';
 
 const OWNER_ONLY = Object.freeze({ mode: 0o600 });
@@ -44,7 +44,7 @@ interface Screen {
   windows: VisibleWindow[];
 }
 
-function aimAt(mode: CaptureMode, { display, pointer, windows }: Screen): Aim {
+function aimAt(mode: CaptureMode, { display, pointer, windows }: Screen): CaptureAim {
   const under = windows.find((window) => contains(window, pointer));
   if (mode === 'window') return aimAtWindow(display, pointer, under);
   return { mode, display, pointer, area: display.bounds, window: (mode === 'fullscreen' && under) || windows[0] };
@@ -71,7 +71,7 @@ export function createScreenshots(deps: ScreenshotDeps) {
     return { pointer, display: desktop.screens.nearest(pointer), windows: survey?.windows ?? [] };
   }
 
-  async function pickOnOverlay(wish: Wish, screen: Screen, files: ShotFiles): Promise<Aim | null> {
+  async function pickOnOverlay(wish: Wish, screen: Screen, files: ShotFiles): Promise<CaptureAim | null> {
     const { mode } = wish;
     const backdrop = grabber.ask('backdrop').then(async (bytes) => {
       await writeFileSafely(files.backdrop, bytes, OWNER_ONLY);
@@ -95,7 +95,7 @@ export function createScreenshots(deps: ScreenshotDeps) {
     };
   }
 
-  async function shoot(wish: Wish, files: ShotFiles): Promise<{ aim: Aim; shot: Shot } | null> {
+  async function shoot(wish: Wish, files: ShotFiles): Promise<{ aim: CaptureAim; shot: Shot } | null> {
     const screen = await lookAtScreen(wish.mode);
     if (wish.mode === 'selection' && desktop.screens.access === 'darwin') {
       const shot = await grabber.ask('select');

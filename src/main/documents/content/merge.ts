@@ -8,7 +8,7 @@ import { STEP_TEXTS } from '../../../shared/step-texts.ts';
 import { docIdOrNull, mintDocId } from '../../packages/ids.ts';
 import { mergeSteps, type PictureStore } from './merge-steps.ts';
 
-export interface Merged {
+export interface MergedEdit {
   doc: StoredManifest & { id: string; updated_at: string };
   droppedTags: string[];
   formerTitle: string;
@@ -41,7 +41,7 @@ function masksIn(doc: StoredManifest): number {
 }
 
 /** The model's analysis retells the screenshots and is shown nowhere, so it would keep what has just been blurred. */
-function withoutAnalysis(doc: Merged['doc']): Merged['doc'] {
+function withoutAnalysis(doc: MergedEdit['doc']): MergedEdit['doc'] {
   const { procedure_analysis, ...provenance } = fieldsOf(doc.provenance);
   return procedure_analysis === undefined ? doc : { ...doc, provenance };
 }
@@ -51,7 +51,7 @@ export async function mergeEdit(
   stored: StoredManifest,
   edit: Untested<EditPayload>,
   { nowMs, ...store }: PictureStore & { nowMs: number },
-): Promise<Merged> {
+): Promise<MergedEdit> {
   const title = textOr(edit.title).trim();
   const { tags, dropped } = normalizeTagsDetailed(edit.tags, { max: TAG_SANITY_CEILING });
   const steps = listOf(edit.steps).map(fieldsOf<StepEdit>);

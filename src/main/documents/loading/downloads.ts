@@ -12,7 +12,7 @@ import { detectPackageState } from '../../storage/cloud/sync-state.ts';
 import { shouldProbeWindowsRecall, windowsRecallStateAsync } from '../../storage/cloud/windows-recall.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { NOT_FROM_HERE } from '../sentences.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 
 export type Downloads = ReturnType<typeof createDownloads>;
 
@@ -38,7 +38,7 @@ const TIMED_OUT: LoadFailure = Object.freeze({
   error: 'This SOP is still downloading from your cloud storage. It will open once it finishes.',
 });
 
-export function createDownloads({ library, root, isDefaultRoot, send, log, files, clock }: Surroundings) {
+export function createDownloads({ library, root, isDefaultRoot, send, log, files, clock }: DocumentsSurroundings) {
   const watches = createMaterializationWatches<{ label: string; silent: boolean }>({
     // One that turns out to be cut off has landed as far as it ever will.
     detect: (file) => detectPackageState(file).then(({ reason }) => ({ materialized: isOneOf(LANDED, reason) })),

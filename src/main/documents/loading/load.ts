@@ -10,7 +10,7 @@ import { createLocks } from '../../kit/locks.ts';
 import { getDocument } from '../content/view.ts';
 import type { Resolution } from '../resolution.ts';
 import { NOT_FROM_HERE, sentenceFor } from '../sentences.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 import { versionDir } from '../working/working-area.ts';
 import { STILL_SYNCING, type WorkingCopies, type WorkingCopy } from '../working/working-copies.ts';
 import type { WorkingFolders } from '../working/working-folders.ts';
@@ -35,7 +35,7 @@ interface Loading {
   held?: boolean;
 }
 
-export function createLoader(around: Surroundings, { resolution, downloads, folders, copies }: Deps) {
+export function createLoader(around: DocumentsSurroundings, { resolution, downloads, folders, copies }: Deps) {
   const { library, review, preferences, log, files } = around;
   // Loads wait for each other here while they download; the folder's lock, which saves need, is not held for that.
   const queue = createLocks();

@@ -11,7 +11,7 @@ import { signatureChanged, statSignature } from '../../storage/cloud/package-int
 import type { Resolution } from '../resolution.ts';
 import { sentenceFor } from '../sentences.ts';
 import type { SopLocks } from '../sop-locks.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 import type { WorkingFolders } from '../working/working-folders.ts';
 
 export type BlankDrafts = ReturnType<typeof createBlankDrafts>;
@@ -25,7 +25,7 @@ function isBlankDraftEmpty(manifest: StoredManifest): boolean {
 }
 
 export function createBlankDrafts(
-  { library, packages, log, files, clock, onSopDeleted }: Surroundings,
+  { library, packages, log, files, clock, onSopDeleted }: DocumentsSurroundings,
   { resolution, folders, sopLocks }: { resolution: Resolution; folders: WorkingFolders; sopLocks: SopLocks },
 ) {
   const ids = new Set<string>();

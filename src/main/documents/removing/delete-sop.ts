@@ -17,7 +17,7 @@ import type { Rescue } from '../rescue/rescue.ts';
 import type { Resolution } from '../resolution.ts';
 import { codeOf, NOT_FOUND, sentenceFor } from '../sentences.ts';
 import type { SopLocks } from '../sop-locks.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 import type { WorkingFolders } from '../working/working-folders.ts';
 
 type DeleteReply = DocumentRequests['document-delete']['reply'];
@@ -31,7 +31,7 @@ interface Deps {
 
 const NOT_RECYCLED = 'The SOP could not be moved to the Recycle Bin. Nothing was deleted.';
 
-export function createSopDeleter(around: Surroundings, { resolution, folders, sopLocks, rescue }: Deps) {
+export function createSopDeleter(around: DocumentsSurroundings, { resolution, folders, sopLocks, rescue }: Deps) {
   const { library, packages, root, trash, clock } = around;
   const { index } = library;
   const log = (line: string) => around.log(`[document-delete] ${line}`);

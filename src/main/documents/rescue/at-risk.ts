@@ -7,7 +7,7 @@ import { retryBusy } from '../../kit/busy-retry.ts';
 import type { Files } from '../../kit/files.ts';
 import { writeFileSafely } from '../../kit/write-file.ts';
 import { rewriteFramePaths } from '../../packages/frame-paths.ts';
-import type { Disk, Surroundings } from '../surroundings.ts';
+import type { Disk, DocumentsSurroundings } from '../surroundings.ts';
 import { type Baseline, hasUnsealedEdits, readBaseline } from '../working/baseline.ts';
 import { openDir, pictureIn, RESCUE_DIR } from '../working/working-area.ts';
 import { manifestNamesIn, readRecord, workingManifestIn, writeWorkingManifest } from '../working/working-manifest.ts';
@@ -52,7 +52,7 @@ export function withOwnPaths(manifest: StoredManifest, folder: string): StoredMa
 }
 
 /** With where to ask for blurs that are in no file yet. */
-export type Keeper = Disk & Pick<Surroundings, 'blursLeft'>;
+export type Keeper = Disk & Pick<DocumentsSurroundings, 'blursLeft'>;
 
 /** Those of the SOP that a working folder belongs to. An edit that went on in a copy keeps them under the first id. */
 export function blursLeftOn(folder: string, doc: StoredManifest | null, { blursLeft }: Keeper): unknown {

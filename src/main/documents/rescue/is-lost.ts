@@ -8,9 +8,9 @@ import { isValidDocId } from '../../packages/ids.ts';
 import { detectPackageState } from '../../storage/cloud/sync-state.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 import { isSameSave, overwrittenSave, wasDeleted } from '../working/ancestry.ts';
-import { type Baseline, textsOf } from '../working/baseline.ts';
+import { type Baseline, textsOfManifest } from '../working/baseline.ts';
 import { riskOf } from './at-risk.ts';
 import { isKeptElsewhere } from './kept-elsewhere.ts';
 
@@ -29,7 +29,7 @@ type Verdict = 'safe' | 'waiting' | 'lost';
 
 /** The package is this very state, or somebody has gone on from it. */
 function reachedLibrary(working: StoredManifest, disk: StoredManifest): boolean {
-  const builtOn = textsOf(disk.edit_sessions).includes(textOr(working.updated_at));
+  const builtOn = textsOfManifest(disk.edit_sessions).includes(textOr(working.updated_at));
   return disk.id === working.id && (builtOn || isSameSave(working, disk));
 }
 
@@ -39,7 +39,7 @@ const withHistory = (disk: StoredManifest): Untested<VersionHistoryEntry>[] => [
   ...listOf(disk.version_history).map(fieldsOf<VersionHistoryEntry>),
 ];
 
-export function createLossTest(around: Surroundings) {
+export function createLossTest(around: DocumentsSurroundings) {
   const { library, packages, review, root } = around;
 
   /** Null while the package is away, still syncing or in another library. */

@@ -9,22 +9,22 @@ import { detectPackageState } from '../../storage/cloud/sync-state.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
 import { liesInReview } from '../in-review.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 import { holdsSave } from '../working/ancestry.ts';
 import type { Baseline } from '../working/baseline.ts';
 
-async function packagesIn(folder: string, { files }: Surroundings): Promise<string[]> {
+async function packagesIn(folder: string, { files }: DocumentsSurroundings): Promise<string[]> {
   const entries = await files.readdir(folder, { withFileTypes: true }).catch(() => []);
   return entries
     .filter((entry) => entry.isFile() && entry.name.endsWith(OSTREL_EXT))
     .map(({ name }) => path.join(folder, name));
 }
 
-const draftsBeside = async (around: Surroundings, file: string): Promise<string[]> =>
+const draftsBeside = async (around: DocumentsSurroundings, file: string): Promise<string[]> =>
   liesInReview(file, around.root()) ? packagesIn(path.dirname(file), around) : [];
 
 /** Of two states of one version, the history has the other under an id of its own. */
-async function archivedIn(around: Surroundings, lineageId: string): Promise<string[]> {
+async function archivedIn(around: DocumentsSurroundings, lineageId: string): Promise<string[]> {
   const folders = isValidDocId(lineageId) ? versionsLineageSourceDirs(around.root(), lineageId) : [];
   return (await Promise.all(folders.map((folder) => packagesIn(folder, around)))).flat();
 }
@@ -34,7 +34,7 @@ async function archivedIn(around: Surroundings, lineageId: string): Promise<stri
  * that stands for the SOP: after a merge, that is another's.
  */
 export async function isKeptElsewhere(
-  around: Surroundings,
+  around: DocumentsSurroundings,
   working: StoredManifest,
   { pkgPath }: Baseline,
   now: StoredManifest | null = null,

@@ -10,7 +10,7 @@ import { confinedRealFileUnderRoots } from '../../kit/path-confine.ts';
 import { digestIn, readDataUri, type SentPicture, writeEditedImage } from '../content/edited-picture.ts';
 import { mergeSteps } from '../content/merge-steps.ts';
 import { getDocument } from '../content/view.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 import { blursKeptWith, tagOf } from './at-risk.ts';
 
 const shownFile = (step: StepView) => (step.image_edited ? step.edited_path : step.frame_path) || null;
@@ -19,7 +19,11 @@ const shownFile = (step: StepView) => (step.image_edited ? step.edited_path : st
  * The manifest with its pictures as the editor last showed them; the folder's own stays as it is. A new picture on which
  * the blurs cannot be found again is hidden whole, and the clear one goes to the Recycle Bin.
  */
-export async function withLeftBlurs(wd: string, doc: StoredManifest, around: Surroundings): Promise<StoredManifest> {
+export async function withLeftBlurs(
+  wd: string,
+  doc: StoredManifest,
+  around: DocumentsSurroundings,
+): Promise<StoredManifest> {
   const { files, trash, frameRoots } = around;
   const log = (line: string) => around.log(`[working-rescue] ${line}`);
   const blurs = await blursKeptWith(wd, doc, around);

@@ -5,7 +5,7 @@ import path from 'node:path';
 import { errorMessage } from '../../../shared/errors.ts';
 import { textOr } from '../../../shared/plain.ts';
 import { statSignature } from '../../storage/cloud/package-integrity.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 import { readBaseline, signatureMatches } from '../working/baseline.ts';
 import { OPEN_DIR } from '../working/working-area.ts';
 import type { WorkingFolders } from '../working/working-folders.ts';
@@ -14,7 +14,7 @@ import { riskOf, setAside, tagOf } from './at-risk.ts';
 import { createLossTest } from './is-lost.ts';
 import { workingCopiesIn } from './wipe.ts';
 
-export function createLostSaves(around: Surroundings, folders: WorkingFolders) {
+export function createLostSaves(around: DocumentsSurroundings, folders: WorkingFolders) {
   const { workingDir, files, log } = around;
   const { isEditLost } = createLossTest(around);
 

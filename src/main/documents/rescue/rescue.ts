@@ -11,7 +11,7 @@ import type { LogLine } from '../../kit/log-file.ts';
 import { stemOfPackage } from '../../packages/ids.ts';
 import { findWorkingOrphans } from '../../packages/working-folder.ts';
 import type { Fork } from '../saving/fork.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 import { overwrittenSave } from '../working/ancestry.ts';
 import { type Baseline, hasUnsealedEdits, readBaseline } from '../working/baseline.ts';
 import { EXPORT_DIR, OPEN_DIR } from '../working/working-area.ts';
@@ -32,7 +32,7 @@ interface Replaced {
   disk: StoredManifest;
 }
 
-export function createRescue(around: Surroundings, folders: WorkingFolders, fork: Fork) {
+export function createRescue(around: DocumentsSurroundings, folders: WorkingFolders, fork: Fork) {
   const { library, workingDir, capabilities, asWrite, send, log, startupLog, files } = around;
   /** The folders known to hold nothing from before the last wipe. */
   const cleared = new Set<string>();

@@ -8,7 +8,7 @@ import { liesInReview, placeInReview, type SealInto } from '../in-review.ts';
 import { type Fork, KEPT_DIVERGED_CHANGE, KEPT_UNSAVED_CHANGE } from '../saving/fork.ts';
 import type { SopWriter } from '../saving/sop-writer.ts';
 import { codeOf } from '../sentences.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 import { type Baseline, readBaseline } from '../working/baseline.ts';
 import { workingManifestIn } from '../working/working-manifest.ts';
 import { riskOf, tagOf, withOwnPaths } from './at-risk.ts';
@@ -18,7 +18,7 @@ import { withLeftBlurs } from './left-blurs.ts';
 
 type Outcome = 'safe' | 'returned' | 'waiting' | 'broken';
 
-export function createEditReturner(around: Surroundings, fork: Fork, writer: SopWriter) {
+export function createEditReturner(around: DocumentsSurroundings, fork: Fork, writer: SopWriter) {
   const { library, review, workingDir, root, capabilities, trash, send, files } = around;
   const log = (line: string) => around.log(`[working-rescue] ${line}`);
   const runs = createLocks();

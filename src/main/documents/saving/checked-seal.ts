@@ -16,7 +16,7 @@ import { FOLDER_GONE } from '../../storage/storage-root.ts';
 import type { DraftStates } from '../draft-state.ts';
 import { liesInReview } from '../in-review.ts';
 import { sentenceFor } from '../sentences.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 import { withEditSessions } from '../working/ancestry.ts';
 import { type Baseline, baselineFor, readBaseline, sessionOf, writeBaseline } from '../working/baseline.ts';
 import type { WorkingCopies, WorkingCopy } from '../working/working-copies.ts';
@@ -24,8 +24,8 @@ import type { WorkingFolders } from '../working/working-folders.ts';
 import { writeWorkingManifest } from '../working/working-manifest.ts';
 import type { EditSnapshots } from './edit-snapshots.ts';
 import type { Fork, KeptCopy } from './fork.ts';
-import type { SopWriter, Written } from './sop-writer.ts';
-import { editorIsBehind, precheckSeal, type Refused, type SaveVerdict, sealRefusal } from './verdict.ts';
+import type { SealedSop, SopWriter } from './sop-writer.ts';
+import { editorIsBehind, precheckSeal, type RefusedSave, type SaveVerdict, sealRefusal } from './verdict.ts';
 
 export type CheckedSeal = ReturnType<typeof createCheckedSeal>;
 
@@ -41,7 +41,7 @@ export interface SealJob {
 }
 
 export type SealOutcome =
-  ({ ok: true; forked: false } & Written) | ({ ok: true; forked: true } & KeptCopy) | SaveFailure;
+  ({ ok: true; forked: false } & SealedSop) | ({ ok: true; forked: true } & KeptCopy) | SaveFailure;
 
 interface Deps {
   folders: WorkingFolders;
@@ -59,10 +59,13 @@ const EDIT_NOT_FORKED =
 const RESULT_NOT_FORKED =
   'This SOP changed while Ostrel was working on it, and the result could not be kept separately. Nothing was overwritten — try again.';
 
-export function createCheckedSeal(around: Surroundings, { folders, copies, drafts, snapshots, writer, fork }: Deps) {
+export function createCheckedSeal(
+  around: DocumentsSurroundings,
+  { folders, copies, drafts, snapshots, writer, fork }: Deps,
+) {
   const { library, packages, capabilities, root, log, files } = around;
 
-  function refuse({ context, token }: SealJob, decision: Omit<Refused, 'action'>): SaveFailure {
+  function refuse({ context, token }: SealJob, decision: Omit<RefusedSave, 'action'>): SaveFailure {
     log(`[${context}] ${token}: not written (${decision.reason})`);
     return sealRefusal({ action: 'refuse', ...decision });
   }

@@ -7,7 +7,7 @@ import type { StoredManifest } from '../../../shared/manifest.ts';
 import { fieldsOf, textOr } from '../../../shared/plain.ts';
 import { isMarked, keptCopyMarker } from '../../packages/kept-copy.ts';
 import type { DraftStates } from '../draft-state.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 
 interface Saved {
   token: string;
@@ -16,7 +16,7 @@ interface Saved {
 }
 
 export async function copyMarkFor(
-  { library }: Surroundings,
+  { library }: DocumentsSurroundings,
   drafts: DraftStates,
   { token, pkg, doc }: Saved,
 ): Promise<Pick<StoredManifest, 'kept_copy'>> {

@@ -8,9 +8,13 @@ import type { CreateBlankRequest, NewDocument } from '../../../shared/requests/d
 import type { BlankDrafts } from '../removing/blank-drafts.ts';
 import { sentenceFor } from '../sentences.ts';
 import type { DocumentService } from '../service.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 
-export function createBlankMaker({ preferences, log }: Surroundings, service: DocumentService, drafts: BlankDrafts) {
+export function createBlankMaker(
+  { preferences, log }: DocumentsSurroundings,
+  service: DocumentService,
+  drafts: BlankDrafts,
+) {
   return async function createBlank(request: unknown): Promise<Reply<NewDocument>> {
     const { author, department } = fieldsOf<CreateBlankRequest>(request);
     try {

@@ -7,7 +7,7 @@ import path from 'node:path';
 import { textOrNull } from '../../../shared/plain.ts';
 import { type StatSignature, statSignature } from '../../storage/cloud/package-integrity.ts';
 import { codeOf } from '../sentences.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 import type { Session } from '../working/baseline.ts';
 import { SNAPSHOT_DIR } from '../working/working-area.ts';
 
@@ -29,7 +29,7 @@ interface Entry {
   snapshot: Snapshot | null;
 }
 
-export function createEditSnapshots({ workingDir, packages, log, files }: Surroundings) {
+export function createEditSnapshots({ workingDir, packages, log, files }: DocumentsSurroundings) {
   const folder = path.join(workingDir, SNAPSHOT_DIR);
   const entries = new Map<string, Entry>();
 

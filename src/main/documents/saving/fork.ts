@@ -10,18 +10,18 @@ import { pathExists } from '../../kit/files.ts';
 import { isLexicallyUnder } from '../../kit/path-confine.ts';
 import { mintDocId } from '../../packages/ids.ts';
 import { keptCopyMarker } from '../../packages/kept-copy.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 import { nextEditSessions } from '../working/ancestry.ts';
 import {
   type Baseline,
   baselineFor,
   type PackageAsSeen,
   sessionOf,
-  textsOf,
+  textsOfManifest,
   writeBaseline,
 } from '../working/baseline.ts';
 import { type WorkingManifest, writeWorkingManifest } from '../working/working-manifest.ts';
-import type { SopWriter, Written } from './sop-writer.ts';
+import type { SealedSop, SopWriter } from './sop-writer.ts';
 
 export type Fork = ReturnType<typeof createFork>;
 
@@ -29,7 +29,7 @@ export const KEPT_DIVERGED_CHANGE = 'Saved as a copy: this SOP was changed on an
 export const KEPT_UNSAVED_CHANGE =
   'Saved as a copy: these edits had not reached the shared file when Ostrel last closed.';
 
-export interface KeptCopy extends Written {
+export interface KeptCopy extends SealedSop {
   id: string;
   updatedAt: string;
 }
@@ -69,7 +69,7 @@ export function buildForkFields({
   };
 }
 
-export function createFork(around: Surroundings, writer: SopWriter) {
+export function createFork(around: DocumentsSurroundings, writer: SopWriter) {
   const { library, root, accountName, log, files, clock } = around;
 
   /** A folder that was deleted must not come back, so the copy goes to the nearest one above it. */
@@ -89,7 +89,7 @@ export function createFork(around: Surroundings, writer: SopWriter) {
     const [id, nowIso, keptOf] = [mintDocId(), new Date(clock.now()).toISOString(), textOrNull(theirs?.id)];
     const fields = buildForkFields({ forkId: id, baseline, doc, nowIso, keptOf, keptFrom: accountName(), change });
     // By this the rescue knows the edit again, should the working folder not hear of its copy.
-    const edit_sessions = nextEditSessions(textsOf(doc.edit_sessions), textOrNull(doc.updated_at));
+    const edit_sessions = nextEditSessions(textsOfManifest(doc.edit_sessions), textOrNull(doc.updated_at));
     const copy = { wd, slug, doc: { ...doc, ...fields, edit_sessions } };
     const sealed = await writer.sealUnderFreeName(copy, await nearestFolder(pkg), { context: 'fork' });
     library.index.record(id, sealed.pkg);

@@ -4,11 +4,11 @@
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { stemOfPackage } from '../../packages/ids.ts';
 import { withNewDefaults } from '../../packages/new-manifest.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 import type { WorkingFolders } from '../working/working-folders.ts';
 import type { SopWriter } from './sop-writer.ts';
 
-export interface Placed {
+export interface PlacedSop {
   id: string;
   slug: string;
   /** Relative to the library root; a held SOP has none yet. */
@@ -23,7 +23,7 @@ export interface Placing {
   folderRel?: string;
 }
 
-export function createNewSopWriter(around: Surroundings, folders: WorkingFolders, writer: SopWriter) {
+export function createNewSopWriter(around: DocumentsSurroundings, folders: WorkingFolders, writer: SopWriter) {
   const { library, review, root, isDefaultRoot, files, clock } = around;
 
   /** A build that has pictures brings the folder that holds them; it is removed once they are in the package. */
@@ -31,7 +31,7 @@ export function createNewSopWriter(around: Surroundings, folders: WorkingFolders
     draft: StoredManifest,
     picturesFolder?: string,
     { hold = review().holdsNewSops(), folderRel }: Placing = {},
-  ): Promise<Placed> {
+  ): Promise<PlacedSop> {
     const wd = picturesFolder ?? (await folders.makeNewWorkingDir());
     const doc = withNewDefaults(draft, new Date(clock.now()).toISOString());
     const { abs, rel } = await library.activeFolder();

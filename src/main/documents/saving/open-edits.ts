@@ -8,7 +8,7 @@ import type { Rescue } from '../rescue/rescue.ts';
 import type { Resolution } from '../resolution.ts';
 import { codeOf } from '../sentences.ts';
 import type { SopLocks } from '../sop-locks.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 import { hasUnsealedEdits, readBaseline, signatureMatches } from '../working/baseline.ts';
 import type { WorkingCopies } from '../working/working-copies.ts';
 import type { WorkingFolders } from '../working/working-folders.ts';
@@ -29,7 +29,7 @@ interface Deps {
 const UNCHANGED: EditCancelReply = Object.freeze({ ok: true, changed: false });
 const refused = (reason: CancelRefusal): EditCancelReply => ({ ok: false, reason });
 
-export function createOpenEdits(around: Surroundings, deps: Deps) {
+export function createOpenEdits(around: DocumentsSurroundings, deps: Deps) {
   const { resolution, folders, snapshots, sopLocks, rescue, copies } = deps;
   const { packages, decide, log, files } = around;
   const { forkedSessions, locks } = folders;

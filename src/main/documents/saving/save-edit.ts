@@ -18,21 +18,21 @@ import { docIdOrNull, isValidDocId, stemOfPackage } from '../../packages/ids.ts'
 import { hasInlineImage } from '../../packages/step-image.ts';
 import { FOLDER_GONE } from '../../storage/storage-root.ts';
 import { type SentPicture, writeEditedImage } from '../content/edited-picture.ts';
-import { type Merged, mergeEdit } from '../content/merge.ts';
+import { type MergedEdit, mergeEdit } from '../content/merge.ts';
 import type { DraftStates } from '../draft-state.ts';
 import { canFoldFinalizeIntoSave, hasLeftReview } from '../draft-state.ts';
 import { liesInReview } from '../in-review.ts';
 import type { BlankDrafts } from '../removing/blank-drafts.ts';
 import type { Resolution } from '../resolution.ts';
 import { sentenceFor } from '../sentences.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 import { nextEditSessions, withEditSessions } from '../working/ancestry.ts';
 import { type Baseline, readBaseline, sessionOf } from '../working/baseline.ts';
 import { STILL_SYNCING, type WorkingCopies, type WorkingCopy } from '../working/working-copies.ts';
 import { writeWorkingManifest } from '../working/working-manifest.ts';
 import type { CheckedSeal } from './checked-seal.ts';
 import { copyMarkFor } from './copy-mark.ts';
-import type { SopWriter, Written } from './sop-writer.ts';
+import type { SealedSop, SopWriter } from './sop-writer.ts';
 import { sealRefusal } from './verdict.ts';
 
 export interface Edit {
@@ -70,7 +70,7 @@ const UNBOUND: SaveFailure = Object.freeze({
 });
 
 /** Counts the steps that now show nothing, not a spare copy that is gone. */
-function missingPictures(doc: StoredManifest, { dropped }: Pick<Written, 'dropped'>): number {
+function missingPictures(doc: StoredManifest, { dropped }: Pick<SealedSop, 'dropped'>): number {
   const gone = new Set(dropped.map((one) => one.path));
   return stepsOf(doc).filter((one) => {
     const shown = textOr(one.edited_path || one.frame_path || one.annotated_path);
@@ -79,8 +79,8 @@ function missingPictures(doc: StoredManifest, { dropped }: Pick<Written, 'droppe
 }
 
 function remarksOn(
-  { doc, droppedTags }: Merged,
-  sealed: Pick<Written, 'dropped'>,
+  { doc, droppedTags }: MergedEdit,
+  sealed: Pick<SealedSop, 'dropped'>,
   stillShown: string | null,
 ): { warning?: string; dropped_tags?: string[] } {
   const missing = missingPictures(doc, sealed);
@@ -99,16 +99,16 @@ function endOfSave(reply: SaveReply) {
   return reply.forked ? { end: 'forked' } : { end: 'saved', finalized: reply.finalized === true };
 }
 
-export function createEditSaver(around: Surroundings, deps: Deps) {
+export function createEditSaver(around: DocumentsSurroundings, deps: Deps) {
   const { resolution, copies, drafts, blankDrafts, checkedSeal, writer } = deps;
   const { review, root, log, files, clock } = around;
 
-  function merge({ wd, doc }: WorkingCopy, data: Edit['data']): Promise<Merged> {
+  function merge({ wd, doc }: WorkingCopy, data: Edit['data']): Promise<MergedEdit> {
     const storePicture = (picture: SentPicture) => writeEditedImage(wd, picture, around);
     return mergeEdit(doc, data, { wd, storePicture, log, nowMs: clock.now() });
   }
 
-  async function updateDocument(copy: WorkingCopy, data: Edit['data']): Promise<Merged> {
+  async function updateDocument(copy: WorkingCopy, data: Edit['data']): Promise<MergedEdit> {
     const merged = await merge(copy, data);
     await writeWorkingManifest(copy.wd, { slug: copy.slug, doc: merged.doc }, around);
     return merged;
@@ -118,7 +118,7 @@ export function createEditSaver(around: Surroundings, deps: Deps) {
    * Copies that can be made again go; the answer tells of those that must stay. Also after a seal that failed:
    * the next save finds the masks in the working copy and no longer takes them for new.
    */
-  async function afterBlurs({ slug, toReview }: Edit, { doc, formerTitle, blurs }: Merged): Promise<string | null> {
+  async function afterBlurs({ slug, toReview }: Edit, { doc, formerTitle, blurs }: MergedEdit): Promise<string | null> {
     if (!blurs) return null;
     const lineageId = docIdOrNull(doc.lineage_id);
     await around.onBlurred?.(lineageId);

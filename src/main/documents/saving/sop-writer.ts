@@ -9,7 +9,7 @@ import type { Sealed } from '../../packages/seal-package.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { digestIn } from '../content/edited-picture.ts';
 import type { SealInto } from '../in-review.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 import type { WorkingManifest } from '../working/working-manifest.ts';
 
 export type SopWriter = ReturnType<typeof createSopWriter>;
@@ -17,9 +17,9 @@ export type SopWriter = ReturnType<typeof createSopWriter>;
 /** The manifest is sealed from memory, so a seal that fails leaves the working folder as it was. */
 type Source = WorkingManifest & { wd: string };
 
-export type Written = Sealed & { pkg: string };
+export type SealedSop = Sealed & { pkg: string };
 
-export function createSopWriter({ packages, frameRoots, userDataDir, coverOf, log, files }: Surroundings) {
+export function createSopWriter({ packages, frameRoots, userDataDir, coverOf, log, files }: DocumentsSurroundings) {
   async function coverOfPicture(file: string): Promise<Buffer | null> {
     const digest = digestIn(file);
     return digest === null ? null : ((await coverOf?.(digest)) ?? null);
@@ -30,7 +30,7 @@ export function createSopWriter({ packages, frameRoots, userDataDir, coverOf, lo
     { wd, slug, doc }: Source,
     pkg: string,
     { context, ...placing }: { context: string; expect: Expected; createFolder?: boolean },
-  ): Promise<Written> {
+  ): Promise<SealedSop> {
     const pictures = { allowedRoots: frameRoots(), imagesOnly: [userDataDir] };
     const { signature, dropped } = await packages.sealPackage(wd, slug, pkg, {
       ...placing,
@@ -50,7 +50,7 @@ export function createSopWriter({ packages, frameRoots, userDataDir, coverOf, lo
     source: Source,
     folder: string,
     options: { context: string; createFolder?: boolean },
-  ): Promise<Written> {
+  ): Promise<SealedSop> {
     const fileOf = (stem: string) => path.join(folder, stem + OSTREL_EXT);
     const isTaken = (stem: string) => pathExists(fileOf(stem), files);
     for (;;) {

@@ -16,13 +16,13 @@ export interface SaveVerdict {
   manifest?: StoredManifest;
 }
 
-export interface Refused {
+export interface RefusedSave {
   action: 'refuse';
   reason: string;
   retryable: boolean;
 }
 
-export type SealDecision = { action: 'seal'; reason: string } | { action: 'fork'; reason: string } | Refused;
+export type SealDecision = { action: 'seal'; reason: string } | { action: 'fork'; reason: string } | RefusedSave;
 
 interface SaveFacts {
   baseline: PackageAsSeen | null;
@@ -103,7 +103,7 @@ export async function precheckSeal({
   return { signature, verdict, decision: sealDecision(verdict, { materialized, canFork }) };
 }
 
-export function sealRefusal({ reason, retryable }: Refused): SaveFailure {
+export function sealRefusal({ reason, retryable }: RefusedSave): SaveFailure {
   const error = reason === 'syncing' ? SEAL_REFUSED_COPY.syncing : SEAL_REFUSED_COPY.changed;
   return { ok: false, retryable, notSealed: reason, error };
 }

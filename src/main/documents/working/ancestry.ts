@@ -5,7 +5,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { type DeletedVersion, type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
 import { fieldsOf, listOf, textOrNull } from '../../../shared/plain.ts';
 import { STEP_TEXTS } from '../../../shared/step-texts.ts';
-import { type Baseline, type Session, textsOf } from './baseline.ts';
+import { type Baseline, type Session, textsOfManifest } from './baseline.ts';
 
 /** Stands for history that is missing. */
 export const GAP = '?';
@@ -22,7 +22,7 @@ export function ancestryCurrent({ edit_sessions, edit_sessions_at, updated_at }:
 }
 
 export function chainFromOpened(manifest: StoredManifest): string[] {
-  const chain = textsOf(manifest.edit_sessions);
+  const chain = textsOfManifest(manifest.edit_sessions);
   return ancestryCurrent(manifest) || chain.at(-1) === GAP ? chain : [...chain, GAP];
 }
 
@@ -64,7 +64,7 @@ export function holdsSave(working: StoredManifest, other: StoredManifest): boole
   const savedAt = textOrNull(working.updated_at);
   if (savedAt === null || other.lineage_id !== working.lineage_id) return false;
   if (other.updated_at === savedAt) return isDeepStrictEqual(wordingOf(working), wordingOf(other));
-  return textsOf(other.edit_sessions).includes(savedAt);
+  return textsOfManifest(other.edit_sessions).includes(savedAt);
 }
 
 /** Whether somebody has taken the version out of the SOP, in the state that it is in here or one written from that. */
@@ -72,7 +72,9 @@ export const wasDeleted = ({ id, updated_at }: StoredManifest, sop: StoredManife
   listOf(sop.deleted_versions)
     .map(fieldsOf<DeletedVersion>)
     .filter(({ version_id }) => version_id === id)
-    .some((deleted) => [deleted.updated_at, ...textsOf(deleted.edit_sessions)].some((state) => state === updated_at));
+    .some((deleted) =>
+      [deleted.updated_at, ...textsOfManifest(deleted.edit_sessions)].some((state) => state === updated_at),
+    );
 
 /** Whether this computer's last save was replaced by a file that did not build on it. */
 export function overwrittenSave(facts: { baseline: Baseline; working: StoredManifest; disk: StoredManifest }) {
@@ -89,7 +91,7 @@ export function overwrittenSave(facts: { baseline: Baseline; working: StoredMani
   if (sessionOpened !== null && disk.updated_at === sessionOpened) return lost('replaced-by-the-file-we-started-from');
   if (!ancestryCurrent(disk)) return kept('no-ancestry');
 
-  const chain = textsOf(disk.edit_sessions);
+  const chain = textsOfManifest(disk.edit_sessions);
   if (chain.includes(updatedAt)) return kept('built-on-our-save');
   // Our save cannot hide in a gap when the unbroken end of the chain reaches back to before it.
   const unbroken = chain.slice(chain.lastIndexOf(GAP) + 1);

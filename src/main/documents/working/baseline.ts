@@ -34,7 +34,7 @@ export interface Session {
 
 export type Baseline = PackageAsSeen & Session;
 
-export const textsOf = (list: unknown): string[] => listOf(list).flatMap((entry) => textOrNull(entry) ?? []);
+export const textsOfManifest = (list: unknown): string[] => listOf(list).flatMap((entry) => textOrNull(entry) ?? []);
 
 export const baselinePath = (folder: string): string => path.join(folder, BASELINE_BASENAME);
 
@@ -56,7 +56,7 @@ export function sessionOf(baseline: unknown): Session {
   return {
     origin: origin === 'save' ? 'save' : 'open',
     sessionOpened: textOrNull(sessionOpened),
-    openedChain: textsOf(openedChain),
+    openedChain: textsOfManifest(openedChain),
   };
 }
 

@@ -5,7 +5,7 @@ import type { StoredManifest } from '../../../shared/manifest.ts';
 import { integerOrNull, textOrNull } from '../../../shared/plain.ts';
 import { statSignature } from '../../storage/cloud/package-integrity.ts';
 import { classifySave, maySealOver } from '../saving/verdict.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 import { baselineFor, readBaseline, sessionOf, writeBaseline } from './baseline.ts';
 import type { WorkingFolders } from './working-folders.ts';
 import { workingManifestIn, writeWorkingManifest } from './working-manifest.ts';
@@ -19,7 +19,7 @@ interface OwnStamp {
   carryFields: readonly string[];
 }
 
-export function createOwnStamps(around: Surroundings, folders: WorkingFolders) {
+export function createOwnStamps(around: DocumentsSurroundings, folders: WorkingFolders) {
   const { packages, files } = around;
 
   async function carry(wd: string, pkg: string, fieldsFrom: (stamped: StoredManifest) => StoredManifest) {

@@ -14,7 +14,7 @@ import { liesInReview } from '../in-review.ts';
 import type { Rescue } from '../rescue/rescue.ts';
 import type { Resolution } from '../resolution.ts';
 import { NOT_READABLE } from '../sentences.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 import { sessionOnOpening } from './ancestry.ts';
 import { baselineFor, baselinePath, baselineText, readBaseline } from './baseline.ts';
 import type { WorkingFolders } from './working-folders.ts';
@@ -32,7 +32,7 @@ export interface WorkingCopy extends WorkingManifest {
 export const STILL_SYNCING = 'ESYNCING';
 
 export function createWorkingCopies(
-  around: Surroundings,
+  around: DocumentsSurroundings,
   { resolution, folders, rescue }: { resolution: Resolution; folders: WorkingFolders; rescue: Rescue },
 ) {
   const { packages, root, log, files, clock } = around;

@@ -2,12 +2,12 @@
 
 import path from 'node:path';
 import { createLocks } from '../../kit/locks.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DocumentsSurroundings } from '../surroundings.ts';
 import { openDir } from './working-area.ts';
 
 export type WorkingFolders = ReturnType<typeof createWorkingFolders>;
 
-export function createWorkingFolders({ workingDir, files, clock }: Surroundings) {
+export function createWorkingFolders({ workingDir, files, clock }: DocumentsSurroundings) {
   const of = (token: string): string => openDir(workingDir, token);
   let made = 0;
 

@@ -28,7 +28,7 @@ export interface EmbedResult {
 
 export type Embed = (text: string) => Promise<Pick<EmbedResult, 'vector'>>;
 
-export interface EngineDeps {
+export interface EmbedEngineDeps {
   gate: Pick<Gate, 'guardedHandle' | 'guardedOn'>;
   models: Pick<Models, 'status'>;
   openWindow(modelDir: string): DeskWindow;
@@ -47,7 +47,7 @@ export const isNotRunning = (error: unknown): boolean => errorCode(error) === NO
 
 const disposed = () => codedError(NOT_RUNNING, 'engine disposed');
 
-export function createEmbedEngine({ gate, models, openWindow, clock, log }: EngineDeps) {
+export function createEmbedEngine({ gate, models, openWindow, clock, log }: EmbedEngineDeps) {
   const cache = createLruCache<string, Vector>(CACHE);
   const turns = createLocks();
   let session: Session | null = null;

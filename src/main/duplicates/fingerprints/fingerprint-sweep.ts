@@ -20,7 +20,7 @@ const WAIT_MS = Object.freeze({ pause: 150, signal: 1200, progress: 30_000, firs
 const TRIES_PER_TEXT = 2;
 const NO_START = 'The model that finds duplicates couldn’t be started. Ostrel will try again.';
 
-export interface SweepDeps {
+export interface FingerprintSweepDeps {
   catalogue: Catalogue;
   cache: FingerprintCache;
   packages: Pick<Packages, 'readManifest'>;
@@ -48,7 +48,7 @@ export function failureReason(error: unknown): string {
   return errorCode(error) ?? message.trim().slice(0, 120);
 }
 
-export function createFingerprintSweep(deps: SweepDeps) {
+export function createFingerprintSweep(deps: FingerprintSweepDeps) {
   const { catalogue, cache, packages, models, clock } = deps;
   const log = (line: string) => deps.log(`[embed] ${line}`);
   const failedTries = new Map<string | null, number>();

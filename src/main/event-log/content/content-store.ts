@@ -10,7 +10,7 @@ import { digestOf } from '../../kit/file-digest.ts';
 import { diskFiles } from '../../kit/files.ts';
 import { contentsOf, createPackageReader, type PackageFile } from '../../packages/package-reader.ts';
 import { type StatSignature, signatureChanged, statSignature } from '../../storage/cloud/package-integrity.ts';
-import { type Refused, refused, type Stored, storeOnce } from '../store-files.ts';
+import { type RefusedStore, refused, type Stored, storeOnce } from '../store-files.ts';
 import { snapshotOf } from './snapshot.ts';
 
 export const BLOBS_SUBDIR = 'blobs';
@@ -51,7 +51,7 @@ export async function putSnapshot(job: {
 const isTooLarge = (error: unknown) =>
   errorCode(error) === 'EPKGTOOLARGE' || /too large|too many entries|expands past/i.test(errorMessage(error));
 
-function whyNotRead(error: unknown): Refused {
+function whyNotRead(error: unknown): RefusedStore {
   const [message, { reason }] = [errorMessage(error), fieldsOf(error)];
   if (isTooLarge(error)) return refused(`too-large:${message}`);
   if (isOneOf(['ENOENT', 'EACCES', 'EPERM', 'EISDIR', 'EPKGTIMEOUT'], errorCode(error)))
@@ -84,7 +84,13 @@ async function storePictures(root: string, opened: PackageFile, pkgPath: string)
 }
 
 /** Blobs come first, so a snapshot names only what is stored. What a failure leaves is found again by the next try. */
-export async function ingestPackage({ root, pkgPath }: { root: string; pkgPath: string }): Promise<Ingested | Refused> {
+export async function ingestPackage({
+  root,
+  pkgPath,
+}: {
+  root: string;
+  pkgPath: string;
+}): Promise<Ingested | RefusedStore> {
   try {
     const split = await reader.withPackage(pkgPath, (opened) => storePictures(root, opened, pkgPath));
     if (!split.ok) return split;

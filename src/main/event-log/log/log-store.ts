@@ -10,7 +10,7 @@ import { FILES_AT_ONCE } from '../../library/listing/library-walk.ts';
 import { entriesOrNone } from '../../storage/cloud/cloud-entries.ts';
 import { type StatSignature, signatureChanged, statSignature } from '../../storage/cloud/package-integrity.ts';
 import { nameBehindStub } from '../../storage/library-names.ts';
-import { foldersIn, foldersOfStore, type Refused, refused, type Stored, storeOnce } from '../store-files.ts';
+import { foldersOfStore, type RefusedStore, refused, type Stored, storeFoldersIn, storeOnce } from '../store-files.ts';
 import { isValidDeviceId, UNBELIEVABLE_LC } from './device-clock.ts';
 import { type ReadRecord, readRecords, type UnreadFile } from './read-records.ts';
 import type { EngineRecord, ParsedRecord } from './record.ts';
@@ -67,7 +67,7 @@ export async function appendRecord(job: {
 async function listLog(root: string) {
   const devices = await foldersOfStore(root, LOG_SUBDIR, isValidDeviceId);
   const months = await sideBySide(devices, FILES_AT_ONCE, (device) =>
-    foldersIn(device, (name) => SHARD_NAME.test(name)),
+    storeFoldersIn(device, (name) => SHARD_NAME.test(name)),
   );
   return { devices: devices.map((device) => path.basename(device)), months: months.flat() };
 }
@@ -127,7 +127,7 @@ export async function readLog({ root, cache = new Map(), signal }: Reading): Pro
     unread.push(...(await takeKnown(month, log, known)));
   }
 
-  const strange: Extract<ReadRecord, Refused>[] = [];
+  const strange: Extract<ReadRecord, RefusedStore>[] = [];
   function hear(read: ReadRecord[]): void {
     log.opened += read.length;
     for (const one of read) {

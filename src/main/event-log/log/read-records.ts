@@ -20,7 +20,7 @@ export type ReadRecord = UnreadFile & ReturnType<typeof parseRecord>;
 /** A thread takes longer to start than these take to be read. */
 const FEW = 100;
 
-export async function readRecord(unread: UnreadFile): Promise<ReadRecord> {
+export async function readLogRecord(unread: UnreadFile): Promise<ReadRecord> {
   const stored = await readStoredText(`${unread.folder}/${unread.name}`, unread);
   return { ...unread, ...(stored.ok ? parseRecord(unread.name, stored.text) : stored) };
 }
@@ -31,7 +31,7 @@ export async function readRecords(
   hear: (read: ReadRecord[]) => void,
   signal?: AbortSignal,
 ): Promise<void> {
-  if (files.length <= FEW) return hear(await sideBySide(files, FILES_AT_ONCE, readRecord));
+  if (files.length <= FEW) return hear(await sideBySide(files, FILES_AT_ONCE, readLogRecord));
   const worker = new Worker(new URL('record-worker.ts', import.meta.url), { execArgv: [], workerData: files });
   worker.on('message', hear);
   try {

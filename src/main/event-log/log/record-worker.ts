@@ -2,7 +2,7 @@
 
 import { parentPort, workerData } from 'node:worker_threads';
 import { readStoredTextNow } from '../store-files.ts';
-import { type ReadRecord, readRecord, type UnreadFile } from './read-records.ts';
+import { type ReadRecord, readLogRecord, type UnreadFile } from './read-records.ts';
 import { parseRecord } from './record.ts';
 
 /** What the main thread takes over in a few milliseconds. */
@@ -16,7 +16,7 @@ function readNow(unread: UnreadFile): ReadRecord {
 const files: UnreadFile[] = workerData;
 let some: ReadRecord[] = [];
 for (const [at, file] of files.entries()) {
-  some.push(file.cloud ? await readRecord(file) : readNow(file));
+  some.push(file.cloud ? await readLogRecord(file) : readNow(file));
   if (some.length < AT_A_TIME && at < files.length - 1) continue;
   parentPort?.postMessage(some);
   some = [];

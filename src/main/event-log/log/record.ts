@@ -12,7 +12,7 @@ import {
 } from '../../../shared/plain.ts';
 import type { Edge } from '../../../shared/requests/versions.ts';
 import { canonicalJson } from '../../kit/canonical-json.ts';
-import { type Refused, refused } from '../store-files.ts';
+import { type RefusedStore, refused } from '../store-files.ts';
 
 export const TYPES = [
   'version',
@@ -113,7 +113,7 @@ export function makeRecord(given: {
   return { hash: digest, name: `${String(lc).padStart(12, '0')}-${digest}.json`, body };
 }
 
-function parseStored(name: string, stored: PlainRecord): { ok: true; record: ParsedRecord } | Refused {
+function parseStored(name: string, stored: PlainRecord): { ok: true; record: ParsedRecord } | RefusedStore {
   const { v, type, lc, at, subject } = stored;
   const device_id = textOrNull(stored.device_id);
   if (Object.hasOwn(stored, 'hash')) return refused('body-carries-hash');
@@ -135,7 +135,7 @@ function parseStored(name: string, stored: PlainRecord): { ok: true; record: Par
 }
 
 /** Never throws. */
-export function parseRecord(name: string, text: string): { ok: true; record: ParsedRecord } | Refused {
+export function parseRecord(name: string, text: string): { ok: true; record: ParsedRecord } | RefusedStore {
   const stored = parseJson(text);
   if (stored === undefined) return refused('unparseable');
   if (typeof stored !== 'object' || stored === null) return refused('not-an-object');

@@ -9,7 +9,7 @@ import { CONTENT_HASH_RULE, NO_ADOPT, OTHER_INPUTS, type Projected, SKIP } from 
 import type { ShadowState } from './shadow-state.ts';
 
 /** Nothing is projected before it is certain that the engine will be asked. */
-export interface Question {
+export interface ShadowQuestion {
   rule: string;
   args(): Projected;
   expected(): unknown;
@@ -40,7 +40,7 @@ export function callEngine(
 
 function ask(
   state: ShadowState,
-  question: Question,
+  question: ShadowQuestion,
   prefix: string,
 ): { value: unknown; differs: boolean } | { fellBack: string } {
   const { rule } = question;
@@ -73,7 +73,7 @@ function ask(
   }
 }
 
-export function compareCall(state: ShadowState, question: Question): void {
+export function compareCall(state: ShadowState, question: ShadowQuestion): void {
   if (!state.isOn()) return;
   const counters = state.countersOf(question.rule);
   if (!state.hasTime() || (state.budget && !counters.bucket.take())) return void counters.overBudget++;
@@ -83,7 +83,7 @@ export function compareCall(state: ShadowState, question: Question): void {
 }
 
 /** What the engine puts in place of the program's result; null when that stands. No budget applies. */
-function decideCall(state: ShadowState, question: Question): { value: unknown } | null {
+function decideCall(state: ShadowState, question: ShadowQuestion): { value: unknown } | null {
   const counters = state.countersOf(question.rule);
   const asked = state.isOn() ? ask(state, question, 'decided:') : { fellBack: 'engine-off' };
   if ('fellBack' in asked || asked.value === NO_ADOPT) {
@@ -96,7 +96,7 @@ function decideCall(state: ShadowState, question: Question): { value: unknown } 
 }
 
 /** Decides where decide mode covers the rule, and else only compares. */
-export function consult(state: ShadowState, question: Question): { value: unknown } | null {
+export function consult(state: ShadowState, question: ShadowQuestion): { value: unknown } | null {
   if (state.decides(question.rule)) return decideCall(state, question);
   compareCall(state, question);
   return null;

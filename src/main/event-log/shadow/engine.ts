@@ -11,7 +11,7 @@ export interface Engine {
   call(operation: Operation, ...args: unknown[]): unknown;
 }
 
-export type Failure = { skip: string } | { error: string };
+export type EngineFailure = { skip: string } | { error: string };
 
 const U16_KEY = '\u0000u16';
 const SLICE = 4096;
@@ -25,7 +25,7 @@ export function loadEngine(file: string): Engine {
 }
 
 /** Null for an answer that is ok. */
-export function failureOf(answer: unknown): Failure | null {
+export function failureOf(answer: unknown): EngineFailure | null {
   const { ok, skip, error } = fieldsOf(answer);
   if (ok === true) return null;
   return skip ? { skip: String(skip) } : { error: textOrNull(error) ?? 'no-result' };

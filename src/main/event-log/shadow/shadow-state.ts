@@ -4,7 +4,7 @@ import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { errorCode } from '../../../shared/errors.ts';
 import type { RuleStatus, ShadowStatus } from '../../../shared/requests/event-log.ts';
 import { addOne, createCounters, type RuleCounters, statusOf } from './counters.ts';
-import { type Engine, type Failure, loadEngine } from './engine.ts';
+import { type Engine, type EngineFailure, loadEngine } from './engine.ts';
 import { openMismatchLog } from './mismatch-log.ts';
 
 export type ShadowState = ReturnType<typeof createShadowState>;
@@ -67,7 +67,7 @@ export function createShadowState(options: ShadowOptions) {
     return second;
   }
 
-  function countFailure(rule: string, failure: Failure): void {
+  function countFailure(rule: string, failure: EngineFailure): void {
     if ('skip' in failure) addOne(countersOf(rule).skipped, failure.skip);
     else addOne(countersOf(rule).errors, failure.error);
     if ('error' in failure && ++errors >= ERROR_LIMIT) on = false;

@@ -1,6 +1,6 @@
 // Puts the engine beside a rule function. The program's own function always runs first, and unchanged.
 
-import { compareCall, consult, type Question } from './ask.ts';
+import { compareCall, consult, type ShadowQuestion } from './ask.ts';
 import { type AskingRow, type Row, Throw } from './row.ts';
 import type { ShadowState } from './shadow-state.ts';
 import { SPEC } from './table/spec.ts';
@@ -18,7 +18,7 @@ export function shadowRulesWith(shadow: ShadowState | null): void {
   state = shadow;
 }
 
-function questionOf(name: string, row: AskingRow<unknown[], unknown>, call: unknown[], ran: Ran): Question {
+function questionOf(name: string, row: AskingRow<unknown[], unknown>, call: unknown[], ran: Ran): ShadowQuestion {
   const result = 'result' in ran ? ran.result : undefined;
   return {
     rule: row.rule ?? name,

@@ -20,7 +20,7 @@ export interface Face {
   data: Buffer;
 }
 
-export interface TextRun {
+export interface FaceRun {
   text: string;
   /** Null for what none of the faces has, such as Arabic or emoji. */
   face: Face | null;
@@ -86,8 +86,8 @@ export async function subsetFaces(
 }
 
 /** The text, cut wherever the face changes. */
-export function runsOf(text: string, faces: readonly Face[]): TextRun[] {
-  const runs: TextRun[] = [];
+export function runsOf(text: string, faces: readonly Face[]): FaceRun[] {
+  const runs: FaceRun[] = [];
   for (const character of text) {
     const face = faces.find(({ characters }) => characters.has(character)) ?? null;
     const last = runs.at(-1);

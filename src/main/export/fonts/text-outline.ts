@@ -3,7 +3,7 @@
 import { escapeHtml } from '../html/markup.ts';
 import { type Face, facesFor, runsOf } from './faces.ts';
 
-export interface Outline {
+export interface TextOutline {
   /** Begins at (0, 0) on the baseline, and takes its fill from the group around it. */
   svg: string;
   width: number;
@@ -14,7 +14,7 @@ const WIDE = /\p{Extended_Pictographic}|\p{Ideographic}/u;
 /** Scripts that none of our faces has, and whose words run the other way: such a line cannot be cut into runs. */
 export const RIGHT_TO_LEFT = /[\u0590-\u08ff]/;
 
-function inOutlines(text: string, { font }: Face, size: number): Outline {
+function inOutlines(text: string, { font }: Face, size: number): TextOutline {
   const { glyphs, positions } = font.layout(text);
   const scale = size / font.unitsPerEm;
   let pen = 0;
@@ -31,12 +31,12 @@ function inOutlines(text: string, { font }: Face, size: number): Outline {
 export const guessedEms = (text: string): number =>
   [...text.replace(/[\p{M}\p{Cf}]/gu, '')].reduce((sum, letter) => sum + (WIDE.test(letter) ? 1.2 : 0.6), 0);
 
-function inSystemFont(text: string, size: number): Outline {
+function inSystemFont(text: string, size: number): TextOutline {
   const look = `font-family="${SYSTEM_FONTS}" font-size="${size}" font-weight="600"`;
   return { svg: `<text xml:space="preserve" ${look}>${escapeHtml(text)}</text>`, width: guessedEms(text) * size };
 }
 
-export async function textOutline(given: string, lang: string, size: number): Promise<Outline> {
+export async function textOutline(given: string, lang: string, size: number): Promise<TextOutline> {
   const text = given.normalize('NFC');
   if (RIGHT_TO_LEFT.test(text)) return inSystemFont(text, size);
   const line = { svg: '', width: 0 };

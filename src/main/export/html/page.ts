@@ -16,7 +16,7 @@ export interface PageParts {
   body: string[];
 }
 
-export const readStyles = (file: URL): string => readFileSync(file, 'utf8');
+export const readPageStyles = (file: URL): string => readFileSync(file, 'utf8');
 
 /** A field's value shows too. What an entity stands for is among the characters that every face keeps. */
 const visibleText = (markup: string): string => markup.replace(/<(?!input )[^>]*>/g, ' ');

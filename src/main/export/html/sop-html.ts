@@ -8,7 +8,7 @@ import { formatDateForLocale } from '../dates.ts';
 import { type ExportSection, type ExportSop, type ExportStep, quadrantRows, translationNotice } from '../export-sop.ts';
 import { pictureDataUrl } from '../pictures/picture-bytes.ts';
 import { div, textIn } from './markup.ts';
-import { htmlPage, readStyles } from './page.ts';
+import { htmlPage, readPageStyles } from './page.ts';
 
 const titleOf = (sop: ExportSop) => sop.title || 'Untitled Procedure';
 
@@ -77,7 +77,7 @@ function changelogBlock({ changelog }: ExportSop, labels: Labels): string {
 /** Every rule is for what lies inside the sheet, so a page may hold other things beside SOPs. */
 export function sopStyles(template: ExportTemplate): string[] {
   const files = template === 'standard' ? ['sop.css'] : ['sop.css', 'templates.css'];
-  return files.map((file) => readStyles(new URL(file, import.meta.url)));
+  return files.map((file) => readPageStyles(new URL(file, import.meta.url)));
 }
 
 export function sopBody(sop: ExportSop, branding: Branding, template: ExportTemplate): string[] {
@@ -102,7 +102,7 @@ export function sopHtml(sop: ExportSop, branding: Branding, template: ExportTemp
     lang: sop.lang,
     title: titleOf(sop),
     brandColor: branding.color,
-    styles: [readStyles(new URL('ground.css', import.meta.url)), ...sopStyles(template)],
+    styles: [readPageStyles(new URL('ground.css', import.meta.url)), ...sopStyles(template)],
     body: sopBody(sop, branding, template),
   });
 }

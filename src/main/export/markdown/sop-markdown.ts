@@ -3,7 +3,7 @@
 import { type Labels, labelsFor } from '../../../shared/labels.ts';
 import { localeFor } from '../../../shared/languages.ts';
 import { formatDate } from '../dates.ts';
-import { type ExportSop, type ExportStep, factsOf, translationNotice, versionLabel } from '../export-sop.ts';
+import { type ExportSop, type ExportStep, exportFactsOf, translationNotice, versionLabel } from '../export-sop.ts';
 import { pictureEnding } from '../pictures/picture-bytes.ts';
 import type { MarkdownBundle } from './bundle.ts';
 import { escapeBlock, escapeInline, escapeLineStart, heading, joinBlocks, quoted } from './escape.ts';
@@ -56,7 +56,7 @@ export function buildSopMarkdown(
   const warnings = sop.warnings.map((warning) => `- ${escapeLineStart(warning)}`).join('\n');
   const markdown = joinBlocks([
     atDepth(1, sop.title || 'Untitled Document'),
-    factsLine(factsOf(sop)),
+    factsLine(exportFactsOf(sop)),
     quoted(escapeInline(translationNotice(sop))),
     quoted(escapeBlock(sop.overview)),
     atDepth(2, labels.procedure_heading),

@@ -3,7 +3,7 @@
 
 import type { Branding } from '../branding.ts';
 import { div, escapeHtml, textIn } from '../html/markup.ts';
-import { htmlPage, readStyles } from '../html/page.ts';
+import { htmlPage, readPageStyles } from '../html/page.ts';
 import { sopBody, sopStyles } from '../html/sop-html.ts';
 import { pictureDataUrl } from '../pictures/picture-bytes.ts';
 import {
@@ -84,7 +84,7 @@ function memberBody(member: PackageMember, branding: Branding): string[] {
 
 export function processHtml({ sheet, members, branding, lang }: ProcessPackage): Promise<Uint8Array> {
   const pages = [[sheetFragment(sheet, branding)], ...members.map((member) => memberBody(member, branding))];
-  const own = ['../html/ground.css', 'process.css'].map((file) => readStyles(new URL(file, import.meta.url)));
+  const own = ['../html/ground.css', 'process.css'].map((file) => readPageStyles(new URL(file, import.meta.url)));
   return htmlPage({
     lang,
     title: sheet.sheetName,

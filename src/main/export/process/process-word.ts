@@ -3,7 +3,7 @@
 import { type ISectionOptions, Paragraph } from 'docx';
 import { pageHeader } from '../word/page-header.ts';
 import { sopSection } from '../word/sop-word.ts';
-import { GRAY_COLOR, packWord, textRuns } from '../word/word-parts.ts';
+import { GRAY_COLOR, packWord, wordRuns } from '../word/word-parts.ts';
 import { createWordPictures } from '../word/word-pictures.ts';
 import {
   ABSENCE_SENTENCES,
@@ -16,7 +16,7 @@ import {
 import { CHECKBOX_GLYPH_SIZE, line, signoffSection } from './signoff-word.ts';
 
 const title = (member: TextMember | AbsentMember, size: number, after: number) =>
-  new Paragraph({ spacing: { before: 240, after }, children: textRuns(numberedTitle(member), { size }) });
+  new Paragraph({ spacing: { before: 240, after }, children: wordRuns(numberedTitle(member), { size }) });
 
 const noteParagraphs = (note: TextMember) =>
   note.body ? [title(note, 26, 60), line(note.body, { size: 22 }, 120)] : [title(note, 26, 120)];

@@ -29,8 +29,8 @@ import {
   NO_BORDER,
   type TextLook,
   tableBorders,
-  textRuns,
   wordColor,
+  wordRuns,
 } from '../word/word-parts.ts';
 import type { WordPictures } from '../word/word-pictures.ts';
 import { metaLine, SHEET_WORDS, type SignoffModel, type SignoffRow, sheetBanner } from './signoff-model.ts';
@@ -47,7 +47,7 @@ const gray = (size: number): TextLook => ({ size, color: GRAY_COLOR });
 const margins = (top: number, bottom: number, left: number, right = left) => ({ top, bottom, left, right });
 
 export const line = (text: string, look: TextLook, after: number, more: IParagraphOptions = {}) =>
-  new Paragraph({ spacing: { before: 0, after }, children: textRuns(text, look), ...more });
+  new Paragraph({ spacing: { before: 0, after }, children: wordRuns(text, look), ...more });
 
 /** An empty paragraph would be as high as a check box. */
 const gap = (after: number, more: IParagraphOptions = {}) =>
@@ -66,11 +66,11 @@ function labelledRule(label: string, room: number, color: IBorderOptions['color'
 
 function head(sheet: SignoffModel): Paragraph[] {
   const meta = metaLine(sheet);
-  const name = sheet.forWhom ? textRuns(sheet.forWhom, { size: 22 }) : textRuns('_'.repeat(32), gray(22));
+  const name = sheet.forWhom ? wordRuns(sheet.forWhom, { size: 22 }) : wordRuns('_'.repeat(32), gray(22));
   return [
     line(sheet.sheetName, { size: 52 }, 160, { heading: HeadingLevel.TITLE }),
     ...(meta ? [line(meta, gray(20), 60)] : []),
-    new Paragraph({ spacing: { before: 0, after: 160 }, children: [...textRuns('For: ', { size: 22 }), ...name] }),
+    new Paragraph({ spacing: { before: 0, after: 160 }, children: [...wordRuns('For: ', { size: 22 }), ...name] }),
   ];
 }
 
@@ -98,15 +98,15 @@ async function headParagraphs(row: SignoffRow, color: string, pictures: WordPict
   const { num, title, version, body } = row;
   const keep = { keepNext: mayStayWhole(row) };
   if (row.removed) {
-    const struck = textRuns(title, { ...gray(22), strike: true });
-    const tag = textRuns(`   ${SHEET_WORDS.removedTag}`, gray(18));
-    return [new Paragraph({ ...keep, children: [...textRuns(`${num}.  `, gray(22)), ...struck, ...tag] })];
+    const struck = wordRuns(title, { ...gray(22), strike: true });
+    const tag = wordRuns(`   ${SHEET_WORDS.removedTag}`, gray(18));
+    return [new Paragraph({ ...keep, children: [...wordRuns(`${num}.  `, gray(22)), ...struck, ...tag] })];
   }
   const first = [
     new CheckBox({ checked: false }),
-    ...textRuns('   ', { size: 22 }),
+    ...wordRuns('   ', { size: 22 }),
     await pictures.numberDisc(num, color, 18),
-    ...textRuns(`  ${title}`, { size: 22 }),
+    ...wordRuns(`  ${title}`, { size: 22 }),
   ];
   return [
     new Paragraph({ ...keep, spacing: { after: version || body ? 30 : 0 }, children: first }),

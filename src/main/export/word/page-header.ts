@@ -14,7 +14,7 @@ import {
 import type { Banner } from '../../packages/text-cleaners.ts';
 import { accentTextColor } from '../brand-colors.ts';
 import type { Branding } from '../branding.ts';
-import { CONTENT_WIDTH, cellBorders, NO_BORDER, tableBorders, textRuns, wordColor } from './word-parts.ts';
+import { CONTENT_WIDTH, cellBorders, NO_BORDER, tableBorders, wordColor, wordRuns } from './word-parts.ts';
 import type { WordPictures } from './word-pictures.ts';
 
 const LOGO_ROOM = Object.freeze({ width: 120, height: 50 });
@@ -30,7 +30,7 @@ const cell = (percent: number, paragraph: Paragraph) =>
 
 export async function pageHeader(branding: Branding, banner: Banner, pictures: WordPictures): Promise<Header> {
   const logo = branding.logo && (await pictures.picture(branding.logo, LOGO_ROOM, { title: '', name: 'logo' }));
-  const badge = textRuns(banner.custom ? banner.text : banner.text.toUpperCase(), {
+  const badge = wordRuns(banner.custom ? banner.text : banner.text.toUpperCase(), {
     size: 14,
     color: wordColor(accentTextColor(branding.color)),
   });

@@ -7,7 +7,7 @@ import { localeFor } from '../../../shared/languages.ts';
 import { accentTextColor, overviewFill } from '../brand-colors.ts';
 import { type Branding, sopBanner } from '../branding.ts';
 import { formatDate } from '../dates.ts';
-import { type ExportSop, factsOf, translationNotice, versionLabel } from '../export-sop.ts';
+import { type ExportSop, exportFactsOf, translationNotice, versionLabel } from '../export-sop.ts';
 import { pageHeader } from './page-header.ts';
 import {
   DARK_COLOR,
@@ -16,8 +16,8 @@ import {
   hrParagraph,
   packWord,
   type TextLook,
-  textRuns,
   wordColor,
+  wordRuns,
 } from './word-parts.ts';
 import { createWordPictures, type WordPictures } from './word-pictures.ts';
 import { stepBlocks } from './word-steps.ts';
@@ -30,7 +30,7 @@ function head(sop: ExportSop): Paragraph[] {
       ? [
           new Paragraph({
             spacing: { before: 0, after: 120 },
-            children: textRuns(text, { color: GRAY_COLOR, ...look }),
+            children: wordRuns(text, { color: GRAY_COLOR, ...look }),
           }),
         ]
       : [];
@@ -39,9 +39,9 @@ function head(sop: ExportSop): Paragraph[] {
       heading: HeadingLevel.TITLE,
       spacing: { before: 0, after: 200 },
       ...directionOf(sop.title),
-      children: textRuns(sop.title || 'Untitled Document', { size: 52 }),
+      children: wordRuns(sop.title || 'Untitled Document', { size: 52 }),
     }),
-    ...line(factsOf(sop).join(BETWEEN_FACTS), { size: 20 }),
+    ...line(exportFactsOf(sop).join(BETWEEN_FACTS), { size: 20 }),
     ...line(translationNotice(sop), { size: 16, italics: true }),
   ];
 }
@@ -53,7 +53,7 @@ export const overviewBox = (text: string, color: string): Paragraph =>
     shading: { type: ShadingType.CLEAR, fill: wordColor(overviewFill(color)) },
     indent: { left: 240 },
     ...directionOf(text),
-    children: textRuns(text, { size: 22 }),
+    children: wordRuns(text, { size: 22 }),
   });
 
 /** A rule, a heading and the blocks; nothing at all without blocks. */
@@ -63,7 +63,7 @@ function chapter<Block>(title: string, color: string, blocks: Block[]): (Paragra
     spacing: { before: 200, after: 120 },
     keepNext: true,
     keepLines: true,
-    children: textRuns(title, { size: 32, color }),
+    children: wordRuns(title, { size: 32, color }),
   });
   return blocks.length > 0 ? [hrParagraph(), heading, ...blocks] : [];
 }
@@ -76,7 +76,7 @@ const warningLines = ({ warnings }: ExportSop) =>
         indent: { left: 360 },
         keepNext: at < warnings.length - 1,
         ...directionOf(warning),
-        children: textRuns(`⚠ ${warning}`, { size: 22, color: '92400E' }),
+        children: wordRuns(`⚠ ${warning}`, { size: 22, color: '92400E' }),
       }),
   );
 
@@ -87,8 +87,8 @@ const changeLines = ({ changelog, lang }: ExportSop) =>
       spacing: { before: 40, after: 40 },
       keepLines: true,
       children: [
-        ...textRuns(when, { size: 20 }),
-        ...(change ? textRuns(`  — ${change}`, { size: 20, color: GRAY_COLOR }) : []),
+        ...wordRuns(when, { size: 20 }),
+        ...(change ? wordRuns(`  — ${change}`, { size: 20, color: GRAY_COLOR }) : []),
       ],
     });
   });

@@ -42,7 +42,7 @@ export const wordColor = (hex: string): string => hex.replace('#', '').toUpperCa
 export type TextLook = Omit<IRunOptions, 'text' | 'children' | 'break'>;
 
 /** Text with its line breaks and tabs, which inside one run would be read as spaces. Dark unless `look` says otherwise. */
-export function textRuns(text: string, look: TextLook): TextRun[] {
+export function wordRuns(text: string, look: TextLook): TextRun[] {
   return printable(text)
     .split('\n')
     .map((line, at) => {

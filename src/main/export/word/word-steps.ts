@@ -28,8 +28,8 @@ import {
   LIGHT_BORDER,
   NO_BORDER,
   tableBorders,
-  textRuns,
   wordColor,
+  wordRuns,
 } from './word-parts.ts';
 import type { Room, WordPictures } from './word-pictures.ts';
 
@@ -55,7 +55,7 @@ const QUAD = Object.freeze({
 
 const NOTE_LOOK = Object.freeze({ color: GRAY_COLOR, italics: true });
 
-const headingRuns = ({ disc, heading }: Card, size: number) => [disc, ...textRuns(`  ${heading}`, { size })];
+const headingRuns = ({ disc, heading }: Card, size: number) => [disc, ...wordRuns(`  ${heading}`, { size })];
 const photoParagraph = (photo: ImageRun | null, space = 0) =>
   new Paragraph({
     alignment: AlignmentType.CENTER,
@@ -72,7 +72,7 @@ const divider = ({ title }: ExportSection, color: string) =>
     keepNext: true,
     border: { bottom: { style: BorderStyle.SINGLE, size: 8, color: wordColor(color) } },
     ...directionOf(title),
-    children: textRuns(title, { size: 26, bold: true }),
+    children: wordRuns(title, { size: 26, bold: true }),
   });
 
 function standardStep(card: Card, color: string): Block[] {
@@ -91,7 +91,7 @@ function standardStep(card: Card, color: string): Block[] {
         spacing: { before: 40, after: 60 },
         keepNext: Boolean(notes || photo),
         ...directionOf(instruction),
-        children: textRuns(instruction, { size: 22 }),
+        children: wordRuns(instruction, { size: 22 }),
       }),
     notes &&
       new Paragraph({
@@ -101,7 +101,7 @@ function standardStep(card: Card, color: string): Block[] {
         shading: { type: ShadingType.CLEAR, fill: 'F5F5F3' },
         indent: { left: 200 },
         ...directionOf(notes),
-        children: textRuns(notes, { size: 18, ...NOTE_LOOK }),
+        children: wordRuns(notes, { size: 18, ...NOTE_LOOK }),
       }),
     photo && photoParagraph(photo, 80),
   ];
@@ -115,8 +115,8 @@ function cardText(card: Card, size: { heading: number; text: number }, keepNext:
     new Paragraph({ spacing: { before, after: 0 }, keepNext, ...directionOf(text), children });
   return [
     paragraph(heading, headingRuns(card, size.heading), 0),
-    ...(instruction ? [paragraph(instruction, textRuns(instruction, { size: size.text }))] : []),
-    ...(notes ? [paragraph(notes, textRuns(notes, { size: size.text - 2, ...NOTE_LOOK }))] : []),
+    ...(instruction ? [paragraph(instruction, wordRuns(instruction, { size: size.text }))] : []),
+    ...(notes ? [paragraph(notes, wordRuns(notes, { size: size.text - 2, ...NOTE_LOOK }))] : []),
   ];
 }
 

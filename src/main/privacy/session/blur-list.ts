@@ -5,7 +5,7 @@ import { collapseSpaces } from '../../../shared/find-words.ts';
 import { clampBox, type Rect, same, scaleBox } from '../../../shared/rects.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { BlurMode, BlurOpReply } from '../../../shared/requests/step-blur.ts';
-import { offBoxes, type Placement } from './placement.ts';
+import { type BlurPlacement, offBoxes } from './placement.ts';
 import { MAX_BLURS, type ReadingQueue } from './reading-queue.ts';
 import type { GivenPhoto, SessionState } from './state.ts';
 
@@ -15,7 +15,7 @@ const TOO_MANY = failure(`No more than ${MAX_BLURS} blurs in one SOP.`);
 
 interface Deps {
   queue: ReadingQueue;
-  placement(): Placement;
+  placement(): BlurPlacement;
   openFirst(given: GivenPhoto): void;
 }
 

@@ -6,7 +6,7 @@ import { boxesOfValue } from '../sensitive-values.ts';
 import { patchOf, samePatch } from '../spot-carry.ts';
 import { ID_LENGTH, type SessionState, type StepPhoto, sightsOf } from './state.ts';
 
-export interface Placement {
+export interface BlurPlacement {
   /** By photo key. */
   per: Map<string, { blur: Blur; box: Rect }[]>;
   at: Map<Blur, Places>;
@@ -70,8 +70,8 @@ export function offBoxes(state: SessionState, blur: Blur, key: string): Rect[] {
   return (off && photo && boxesFrom(state, off.sig.slice(0, ID_LENGTH), photo, off.boxes)) ?? [];
 }
 
-export function placesAll(state: SessionState): Placement {
-  const placement: Placement = { per: new Map(), at: new Map(state.blurs.map((blur) => [blur, new Map()])) };
+export function placesAll(state: SessionState): BlurPlacement {
+  const placement: BlurPlacement = { per: new Map(), at: new Map(state.blurs.map((blur) => [blur, new Map()])) };
   for (const [key, photo] of state.photos) {
     const places = state.blurs.flatMap((blur) => {
       const boxes = placesOn(key, photo, blur, state);
@@ -84,6 +84,6 @@ export function placesAll(state: SessionState): Placement {
 }
 
 /** Where it lies now, and where it lay on photos that the session does not hold. */
-export function placesOf(blur: Blur, { photos }: SessionState, { at }: Placement): Places {
+export function placesOf(blur: Blur, { photos }: SessionState, { at }: BlurPlacement): Places {
   return new Map([...[...blur.known].filter(([key]) => !photos.has(key)), ...(at.get(blur) ?? [])]);
 }

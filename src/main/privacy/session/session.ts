@@ -10,7 +10,7 @@ import { createBlurList } from './blur-list.ts';
 import { createIntake, type IntakeDeps } from './intake.ts';
 import { createKin } from './kin.ts';
 import { createNewPictures } from './new-pictures.ts';
-import { isAimedBlind, type Placement, placesAll, placesOf } from './placement.ts';
+import { type BlurPlacement, isAimedBlind, placesAll, placesOf } from './placement.ts';
 import { createReadingQueue, type ReadPhoto } from './reading-queue.ts';
 import {
   awaitsAim,
@@ -37,7 +37,11 @@ function inFractions(box: Rect, { w, h }: Size): Rect {
 const WHOLE: Size = { w: 1, h: 1 };
 
 /** Turned ahead of a photo that is not open yet, where the one before it is. */
-function coversOn(key: string, state: SessionState, { per }: Placement): { sig: string; covers: BlurCover[] } | null {
+function coversOn(
+  key: string,
+  state: SessionState,
+  { per }: BlurPlacement,
+): { sig: string; covers: BlurCover[] } | null {
   const [photo, given] = [state.photos.get(key), state.given.get(key)];
   const turnsTo = (picture: string) => state.kin.turnsBetween(picture, given?.token ?? '');
   const ahead = given?.photo ? 0 : photo ? turnsTo(photo.id) : null;
@@ -56,7 +60,7 @@ function coversOn(key: string, state: SessionState, { per }: Placement): { sig: 
   return covers.length > 0 ? { sig: `${photo?.sig} ${ahead}`, covers } : null;
 }
 
-function coversOf(state: SessionState, placement: Placement): Pick<StepBlurView, 'covers' | 'sigs'> {
+function coversOf(state: SessionState, placement: BlurPlacement): Pick<StepBlurView, 'covers' | 'sigs'> {
   const covered = [...state.given.keys()].flatMap((key) => {
     const on = coversOn(key, state, placement);
     return on ? [[key, on] as const] : [];
@@ -67,7 +71,7 @@ function coversOf(state: SessionState, placement: Placement): Pick<StepBlurView,
   };
 }
 
-function rowOf(blur: Blur, state: SessionState, { at }: Placement): Omit<BlurRow, 'matching'> {
+function rowOf(blur: Blur, state: SessionState, { at }: BlurPlacement): Omit<BlurRow, 'matching'> {
   const { id, kind, on } = blur;
   const texts = textsOf(blur);
   return {

@@ -17,7 +17,7 @@ import {
   brushOf,
   coveredBoxes,
   coverNumber,
-  framesOf,
+  framesOfCapture,
   hasCover,
   keyOfFrame,
 } from './capture-record.ts';
@@ -127,7 +127,7 @@ export function openCaptureCovers({ store, openSession, clock, log }: CaptureCov
 
   function staleCovers(): Map<string, Cover> {
     const isBare = (key: string) => session.photo(key) && session.boxesOn(key).length === 0;
-    const stale = framesOf(store.read()).filter(
+    const stale = framesOfCapture(store.read()).filter(
       (frame) => hasCover(frame) && frame.blurred_image_path !== brushOf(frame) && isBare(keyOfFrame(frame)),
     );
     const none = { cover_boxes: undefined, cover_of: undefined };
@@ -137,14 +137,14 @@ export function openCaptureCovers({ store, openSession, clock, log }: CaptureCov
   /** Lets a capture leave after a restart without being read again. */
   function withSearchDone(state: CaptureState): CaptureState {
     if (state.blurs === undefined || !session.scanned() || session.opened() === 0) return state;
-    const keys = framesOf(state).map(keyOfFrame).filter(session.given);
+    const keys = framesOfCapture(state).map(keyOfFrame).filter(session.given);
     const unread = session.unread().filter((key) => keys.includes(key));
     return { ...state, blur_done: { sig: blursSig(state.blurs), keys, unread } };
   }
 
   async function bakeOnce(): Promise<boolean> {
     const rev = session.rev();
-    const due = framesOf(store.read()).filter(needsCover);
+    const due = framesOfCapture(store.read()).filter(needsCover);
     for (let from = 0; from < due.length; from += CHUNK) {
       const number = ++lastCover;
       const written = await sideBySide(due.slice(from, from + CHUNK), 2, (frame) =>
@@ -179,7 +179,7 @@ export function openCaptureCovers({ store, openSession, clock, log }: CaptureCov
 
   /** Gives how many there are. */
   async function takeFrames(): Promise<number> {
-    const items = framesOf(store.read()).map((frame) => {
+    const items = framesOfCapture(store.read()).map((frame) => {
       const file = brushOf(frame) ?? frame.image_path;
       // What was brushed over lies as the screenshot did.
       return { key: keyOfFrame(frame), name: file, turned: 0, load: () => readFile(file) };
@@ -190,7 +190,7 @@ export function openCaptureCovers({ store, openSession, clock, log }: CaptureCov
 
   return {
     ...{ sid, session, bake, bakeQuietly, takeFrames },
-    hasAllFrames: () => framesOf(store.read()).map(keyOfFrame).every(session.given),
+    hasAllFrames: () => framesOfCapture(store.read()).map(keyOfFrame).every(session.given),
     isClean: () => cleanRev === session.rev(),
     isBaking: () => running !== null || waiting !== null,
     baked: () => baked,

@@ -18,7 +18,7 @@ export interface LiveBlurs {
 
 export const keyOfFrame = (frame: CaptureFrame): string => captureKey(frame.image_path);
 
-export const framesOf = ({ frames }: CaptureState): CaptureFrame[] => frames.filter((frame) => frame.image_path);
+export const framesOfCapture = ({ frames }: CaptureState): CaptureFrame[] => frames.filter((frame) => frame.image_path);
 
 /** The number in the name of the frame's cover file; null when it is not sent as one. */
 export function coverNumber({ blurred_image_path }: CaptureFrame): number | null {
@@ -78,7 +78,7 @@ export function captureBlurState(
   const blurs = (live?.session.placedBlurs() ?? savedBlurs(state.blurs).blurs).filter(({ on }) => on);
   if (blurs.length === 0) return 'clear';
   const isThere = (frame: CaptureFrame) => existsSync(frame.image_path) || existsSync(frame.blurred_image_path ?? '');
-  const frames = framesOf(state).filter((frame) => !leftOut.includes(keyOfFrame(frame)) && isThere(frame));
+  const frames = framesOfCapture(state).filter((frame) => !leftOut.includes(keyOfFrame(frame)) && isThere(frame));
   if (frames.length === 0) return 'clear';
 
   const keys = frames.map(keyOfFrame);

@@ -9,7 +9,7 @@ import type { BlurTicket, SendGate } from '../../capture/builds/send-gate.ts';
 import type { SessionStore } from '../../capture/session/session-store.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { type CaptureCovers, sidOf } from './capture-covers.ts';
-import { captureBlurState, framesOf, keyOfFrame } from './capture-record.ts';
+import { captureBlurState, framesOfCapture, keyOfFrame } from './capture-record.ts';
 
 const SETTLE_MS = 20_000;
 const LOOK_EVERY_MS = 50;
@@ -69,7 +69,7 @@ export function createSendGate({ store, live, open, clock, log }: SendGateDeps) 
       const held = HELD[gateState()];
       if (held && (held.blursDamaged || !anyway)) return { held };
       const state = store.read();
-      return { ticket: { anyway, sid: sidOf(state), keys: framesOf(state).map(keyOfFrame), used: new Set() } };
+      return { ticket: { anyway, sid: sidOf(state), keys: framesOfCapture(state).map(keyOfFrame), used: new Set() } };
     },
     async settleTicket(ticket) {
       const end = clock.elapsed() + SETTLE_MS;

@@ -11,7 +11,7 @@ import { FOLDER_GONE } from '../../storage/storage-root.ts';
 import { listHeldProcesses, readHeldProcess, removeAdmittedAgain, sopMembers } from '../groups/held-processes.ts';
 import type { Lookups } from '../lookups.ts';
 import type { Orphans } from '../orphans.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { ReviewSurroundings } from '../surroundings.ts';
 import { nameDraftCopies } from './copy-names.ts';
 import { lineageOfHeld } from './held-sops.ts';
 import { heldSummary, membersByLineage, THUMB_STEPS } from './listing.ts';
@@ -33,7 +33,10 @@ interface Deps {
 const SWEEP_EVERY_MS = 10 * 60_000;
 const NOT_LISTED = 'Review couldn’t be read. Try again in a moment.';
 
-export function createHallRequests(around: Surroundings, { lookups, orphans, notes, thumbnails, finishLeft }: Deps) {
+export function createHallRequests(
+  around: ReviewSurroundings,
+  { lookups, orphans, notes, thumbnails, finishLeft }: Deps,
+) {
   const { area, library, documents, owner, reviewerName, asWrite, log } = around;
   const sweptAt = new Map<string, number>();
   const isMine = (item: { owner: string }) => lookups.ownReadKeys().includes(item.owner);

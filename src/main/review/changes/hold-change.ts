@@ -18,7 +18,7 @@ import { resolvePriorHistory } from '../../versions/lineage/cached-history.ts';
 import { nowIso, tipOf } from '../../versions/store.ts';
 import type { WantedVersion } from '../../versions/surroundings.ts';
 import type { Lookups } from '../lookups.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { ReviewSurroundings } from '../surroundings.ts';
 import { type Basis, editFields, versionFields } from './change-record.ts';
 
 interface Holding {
@@ -32,7 +32,7 @@ export const TIP_UNPUBLISHED = 'The SOP’s current version is itself unpublishe
 const NOT_HELD = 'The change could not be held for review';
 
 /** The caller holds the lineage's lock. */
-export function createChangeHolder(around: Surroundings, lookups: Lookups) {
+export function createChangeHolder(around: ReviewSurroundings, lookups: Lookups) {
   const { area, log } = around;
 
   async function holdChange({ tip, fieldsFor, seal }: Holding): Promise<Reply<{ id: string }>> {

@@ -24,7 +24,7 @@ import type { Area } from '../surroundings.ts';
 import { moveAside } from './move-aside.ts';
 
 export const NOT_HELD: ReviewFailure = Object.freeze({ ...failure(NOT_WAITING), notHeld: true });
-export const CHANGED: ReviewFailure = Object.freeze({ ...failure(CHANGED_SINCE_SEEN), changed: true });
+export const DRAFT_CHANGED: ReviewFailure = Object.freeze({ ...failure(CHANGED_SINCE_SEEN), changed: true });
 
 const NAME_TRIES = 20;
 const NOT_ADDED =
@@ -98,7 +98,7 @@ export async function readHeldSop(
 async function whyNotAdmitted(area: Area, seen: SeenPackage, error: unknown): Promise<ReviewFailure> {
   if (!(await isPlainFile(area, seen.file))) return NOT_HELD;
   const code = errorCode(error) ?? 'EIO';
-  if (code === 'EPKGCHANGED') return CHANGED;
+  if (code === 'EPKGCHANGED') return DRAFT_CHANGED;
   area.log(`admit ${seen.manifest.id} failed: ${code} ${errorMessage(error).slice(0, 300)}`);
   return { ...failure(NOT_ADDED), code };
 }

@@ -12,13 +12,13 @@ import { type HeldPackage, isPlainFile } from '../arrivals/held-sops.ts';
 import { type AppliedChange, applyHeldChange, refuseChange } from '../changes/apply-change.ts';
 import { retitleInHeldProcesses } from '../groups/held-processes.ts';
 import type { Lookups } from '../lookups.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { ReviewSurroundings } from '../surroundings.ts';
 import { removeApproved } from './admit.ts';
 import type { Approval } from './approve-sop.ts';
 import type { Deciding } from './deciding.ts';
 import { finishApproved } from './finish.ts';
 
-export function createChangeApprover(around: Surroundings, lookups: Lookups, deciding: Deciding) {
+export function createChangeApprover(around: ReviewSurroundings, lookups: Lookups, deciding: Deciding) {
   const { area, library, documents, versions, log } = around;
   const { lineageLocks } = documents;
 

@@ -9,8 +9,8 @@ import { destinationOf } from '../arrivals/held-folder.ts';
 import { membersByLineage } from '../arrivals/listing.ts';
 import { type HeldProcess, readHeldProcess, removeApprovedProcess, sopMembers } from '../groups/held-processes.ts';
 import type { Lookups } from '../lookups.ts';
-import type { Surroundings } from '../surroundings.ts';
-import { CHANGED } from './admit.ts';
+import type { ReviewSurroundings } from '../surroundings.ts';
+import { DRAFT_CHANGED } from './admit.ts';
 import type { ApproveOne } from './approve-sop.ts';
 import type { Deciding } from './deciding.ts';
 
@@ -35,7 +35,7 @@ function hasChanged({ process }: HeldProcess, members: Member[], seen: PlainReco
   return !isAsSeen({ id: process.id, updatedAt: process.updated_at || null }) || !members.every(isAsSeen);
 }
 
-export function createProcessApprover(around: Surroundings, { lookups, deciding, approveOne }: Deps) {
+export function createProcessApprover(around: ReviewSurroundings, { lookups, deciding, approveOne }: Deps) {
   const { area, library, documents, processes } = around;
   const find = (id: string) => readHeldProcess(area(), lookups.visibleKeys(), id);
   const approveMember = ({ id, updatedAt }: Member, finalize: boolean) =>
@@ -99,7 +99,7 @@ export function createProcessApprover(around: Surroundings, { lookups, deciding,
       const members = waitingMembers(held, items);
       if (!lookups.scope().land) return send(held, members);
       const isOther = isRecord(seen) && (hasChanged(held, members, seen) || hasLost(held, items, seen));
-      return isOther ? CHANGED : land(held, members, finalize);
+      return isOther ? DRAFT_CHANGED : land(held, members, finalize);
     });
   }
 

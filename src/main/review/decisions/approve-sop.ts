@@ -14,8 +14,8 @@ import { type HeldPackage, isPlainFile, lineageOfHeld } from '../arrivals/held-s
 import { readDone } from '../arrivals/markers.ts';
 import type { Lookups } from '../lookups.ts';
 import { already } from '../replies.ts';
-import type { Surroundings } from '../surroundings.ts';
-import { admitHeld, CHANGED, readHeldSop } from './admit.ts';
+import type { ReviewSurroundings } from '../surroundings.ts';
+import { admitHeld, DRAFT_CHANGED, readHeldSop } from './admit.ts';
 import type { Deciding } from './deciding.ts';
 
 export interface Approval {
@@ -35,7 +35,7 @@ function outcomeOf(reply: AdmitReply | null): string {
   return reply?.already === undefined ? 'failed' : 'already';
 }
 
-export function createSopApprover(around: Surroundings, lookups: Lookups, deciding: Deciding) {
+export function createSopApprover(around: ReviewSurroundings, lookups: Lookups, deciding: Deciding) {
   const { area, library, documents, versions } = around;
 
   /**
@@ -52,7 +52,7 @@ export function createSopApprover(around: Surroundings, lookups: Lookups, decidi
     const read = await readHeldSop(area(), held);
     if (!read.ok) return read;
     const { seen } = read;
-    if (expectUpdatedAt && expectUpdatedAt !== seen.manifest.updated_at) return CHANGED;
+    if (expectUpdatedAt && expectUpdatedAt !== seen.manifest.updated_at) return DRAFT_CHANGED;
     const id = textOr(seen.manifest.id);
 
     const { rel, ...gone } = await timing.step('folder', () => destinationOf(area(), { dir: held.dir, id }));

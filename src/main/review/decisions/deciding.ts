@@ -14,7 +14,7 @@ import type { ArrivalNotes } from '../arrivals/notes.ts';
 import type { Thumbnails } from '../arrivals/thumbnails.ts';
 import type { Lookups } from '../lookups.ts';
 import { already } from '../replies.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { ReviewSurroundings } from '../surroundings.ts';
 
 export type Deciding = ReturnType<typeof createDeciding>;
 
@@ -25,7 +25,7 @@ export function failureFor(error: unknown): ReviewFailure {
 }
 
 export function createDeciding(
-  { area, documents, reviewerName }: Surroundings,
+  { area, documents, reviewerName }: ReviewSurroundings,
   { lookups, notes, thumbnails }: { lookups: Lookups; notes: ArrivalNotes; thumbnails: Thumbnails },
 ) {
   /** The claim is released whatever happens. */

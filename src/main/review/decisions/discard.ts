@@ -14,7 +14,7 @@ import { readDone } from '../arrivals/markers.ts';
 import { dropFromHeldProcesses, listHeldProcesses } from '../groups/held-processes.ts';
 import type { Lookups } from '../lookups.ts';
 import { already } from '../replies.ts';
-import type { Area, Surroundings } from '../surroundings.ts';
+import type { Area, ReviewSurroundings } from '../surroundings.ts';
 import type { Deciding } from './deciding.ts';
 import { type Aside, moveAside } from './move-aside.ts';
 
@@ -44,7 +44,11 @@ async function discardHeld(area: Area, held: string, confirm: () => Promise<bool
   }
 }
 
-export function createDiscarder({ area, library, documents }: Surroundings, lookups: Lookups, deciding: Deciding) {
+export function createDiscarder(
+  { area, library, documents }: ReviewSurroundings,
+  lookups: Lookups,
+  deciding: Deciding,
+) {
   const { index } = library;
 
   async function overtaken(held: HeldPackage): Promise<ReviewFailure> {

@@ -5,14 +5,14 @@ import { sideBySide } from '../../kit/side-by-side.ts';
 import { docIdOrNull } from '../../packages/ids.ts';
 import { finalizeTipRetrying } from '../../versions/changes/finalize-tip.ts';
 import type { Lookups } from '../lookups.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { ReviewSurroundings } from '../surroundings.ts';
 
 const ID_LENGTH = 36;
 const AT_ONCE = 4;
 
 /** Answers whether it finished the version; never fails. */
 export async function finishApproved(
-  { area, documents, versions, log }: Surroundings,
+  { area, documents, versions, log }: ReviewSurroundings,
   id: string,
   pkg: string,
 ): Promise<boolean> {
@@ -30,7 +30,7 @@ export async function finishApproved(
 }
 
 /** Once in each run, for every SOP of the library that has left a note or a file in an owner folder. */
-export function createLeftFinisher(around: Surroundings, lookups: Lookups) {
+export function createLeftFinisher(around: ReviewSurroundings, lookups: Lookups) {
   const { index, probe } = around.library;
   const seen = new Set<string>();
 

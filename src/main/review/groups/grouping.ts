@@ -13,10 +13,10 @@ import type { ItemPlace } from '../arrivals/marker-file.ts';
 import { clearMarkers, markFolder, markHand, readFolder } from '../arrivals/markers.ts';
 import { heldChangeKind } from '../changes/change-record.ts';
 import type { Lookups } from '../lookups.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { ReviewSurroundings } from '../surroundings.ts';
 import { dropFromHeldProcesses, readHeldProcess, removeHeldProcess, writeHeldProcess } from './held-processes.ts';
 
-export interface Group {
+export interface DraftGroup {
   title: string;
   /** Held SOPs, in their order. */
   memberIds: string[];
@@ -36,7 +36,7 @@ const COPY_OF_MEMBER = 'An SOP can’t be grouped with its own copy. Choose one 
 const sessionTitle = (ms: number) =>
   `Working session — ${new Date(ms).toLocaleDateString('en-GB', { day: 'numeric', month: 'short', year: 'numeric' })}`;
 
-export function createGrouping({ area }: Surroundings, lookups: Lookups) {
+export function createGrouping({ area }: ReviewSurroundings, lookups: Lookups) {
   async function memberOf(id: string) {
     const held = await lookups.heldFor(id);
     return held && { ...held, manifest: await manifestOrNull(area(), held.file) };
@@ -55,7 +55,7 @@ export function createGrouping({ area }: Surroundings, lookups: Lookups) {
    * Written beside its members; when they have several makers, into one's own folder, for it tells all their titles.
    * Null when fewer than two of them still wait; throws when it cannot be written.
    */
-  async function writeGroup({ memberIds, folderRel, ...fields }: Omit<Group, 'replace'>) {
+  async function writeGroup({ memberIds, folderRel, ...fields }: Omit<DraftGroup, 'replace'>) {
     const now = nowIso(area());
     const members = (await Promise.all(memberIds.map(memberOf))).flatMap((member) =>
       member?.manifest && isValidDocId(member.manifest.lineage_id)
@@ -74,7 +74,7 @@ export function createGrouping({ area }: Surroundings, lookups: Lookups) {
     return { id: process.id, title: process.title };
   }
 
-  async function holdArrivalsProcess({ replace, ...wanted }: Group) {
+  async function holdArrivalsProcess({ replace, ...wanted }: DraftGroup) {
     const made = await writeGroup(wanted);
     const replaced = replace && (await readHeldProcess(area(), lookups.visibleKeys(), replace));
     if (replaced) await removeHeldProcess(area(), replaced, area().trash);

@@ -10,7 +10,7 @@ import type { ReplyOf } from '../../../shared/requests/declared.ts';
 import { shownText } from '../../kit/shown-text.ts';
 import type { WriteOptions } from '../../kit/write-file.ts';
 import { isValidDocId } from '../../packages/ids.ts';
-import { changedElsewhere, OVERTAKEN } from '../../process-requests/writing.ts';
+import { OVERTAKEN, processChangedElsewhere } from '../../process-requests/writing.ts';
 import { readProcessFile, writeProcessFile } from '../../processes/process-file.ts';
 import { type Retitling, retitled } from '../../processes/retitle.ts';
 import { PROCESS_EXT } from '../../storage/library-names.ts';
@@ -127,7 +127,7 @@ export const writeHeldProcess = ({ files, clock }: Area, dir: string, process: P
 async function requireUnchanged(area: Area, held: HeldProcess): Promise<void> {
   const now = await readIn(area, held, held.id);
   if (!isDeepStrictEqual(now?.process, held.process))
-    throw now ? changedElsewhere() : codedError('gone', NOT_IN_REVIEW);
+    throw now ? processChangedElsewhere() : codedError('gone', NOT_IN_REVIEW);
 }
 
 /** Never over a state that was not read. */

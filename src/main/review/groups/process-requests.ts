@@ -6,12 +6,12 @@ import type { Process } from '../../../shared/process.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { ReplyOf } from '../../../shared/requests/declared.ts';
 import { isValidDocId } from '../../packages/ids.ts';
-import { changedElsewhere, OVERTAKEN } from '../../process-requests/writing.ts';
+import { OVERTAKEN, processChangedElsewhere } from '../../process-requests/writing.ts';
 import { manifestOrNull } from '../../versions/store.ts';
 import { lineageOfHeld } from '../arrivals/held-sops.ts';
 import { readWaiting } from '../arrivals/markers.ts';
 import type { Lookups } from '../lookups.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { ReviewSurroundings } from '../surroundings.ts';
 import {
   dropFromEach,
   GONE_MEANWHILE,
@@ -38,7 +38,7 @@ function withBlurredTitles({ steps }: Process, sent: PlainRecord): PlainRecord {
   return { ...sent, steps: listOf(sent.steps).map(shown) };
 }
 
-export function createHeldProcessRequests({ area, documents, processes, log }: Surroundings, lookups: Lookups) {
+export function createHeldProcessRequests({ area, documents, processes, log }: ReviewSurroundings, lookups: Lookups) {
   const find = (id: string) => readHeldProcess(area(), lookups.visibleKeys(), id);
 
   async function open(id: string): Promise<ReplyOf<'arrivals-process-open'>> {
@@ -56,7 +56,7 @@ export function createHeldProcessRequests({ area, documents, processes, log }: S
       const held = await find(id);
       if (!held) return failure(NOT_IN_REVIEW);
       if (held.process.updated_at !== textOr(sent.expectUpdatedAt))
-        return failure(changedElsewhere().message, OVERTAKEN);
+        return failure(processChangedElsewhere().message, OVERTAKEN);
       const edited = await processes().editProcess(held.process, withBlurredTitles(held.process, sent));
       if (!edited.ok) return edited;
 

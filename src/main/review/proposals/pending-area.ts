@@ -21,7 +21,7 @@ import type { LibraryPath } from '../arrivals/listing.ts';
 import { foldersUnder, madeFolder } from '../arrivals/owner-folders.ts';
 import { versionFields } from '../changes/change-record.ts';
 import type { Area } from '../surroundings.ts';
-import { settleStray } from './stray-proposals.ts';
+import { settleStrayProposal } from './stray-proposals.ts';
 
 /** One folder for each lineage that has proposals; its name is the lineage's id. */
 export async function lineageDirs(area: Area): Promise<string[]> {
@@ -61,7 +61,7 @@ async function proposalIn(area: Area, file: string, libraryPath: LibraryPath): P
   const published = libraryPath(textOr(manifest.id));
   if (file === rightful && published === null) return manifest;
   const owner = published ?? ((await isPlainFile(area, rightful)) ? rightful : null);
-  const settled = await settleStray(area, file, owner).catch((error: unknown) => {
+  const settled = await settleStrayProposal(area, file, owner).catch((error: unknown) => {
     area.log(`a second file of proposal ${manifest.id} stays as it is for now: ${errorMessage(error)}`);
     return null;
   });

@@ -9,10 +9,10 @@ import { docIdOrNull } from '../../packages/ids.ts';
 import { manifestOrNull, sentenceOf } from '../../versions/store.ts';
 import { isPlainFile } from '../arrivals/held-sops.ts';
 import type { Lookups } from '../lookups.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { ReviewSurroundings } from '../surroundings.ts';
 import { PROPOSAL_GONE, publishProposal } from './publish.ts';
 
-export function createProposalRequests({ area, library, documents, versions }: Surroundings, lookups: Lookups) {
+export function createProposalRequests({ area, library, documents, versions }: ReviewSurroundings, lookups: Lookups) {
   async function find(request: unknown) {
     const token = textOr(fieldsOf(request).token);
     const file = await lookups.proposalPathFor(token);

@@ -4,7 +4,7 @@
 import path from 'node:path';
 import { errorCode } from '../../../shared/errors.ts';
 import { textOr } from '../../../shared/plain.ts';
-import { textsOf } from '../../documents/working/baseline.ts';
+import { textsOfManifest } from '../../documents/working/baseline.ts';
 import { digestOf } from '../../kit/file-digest.ts';
 import { asUuid } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
@@ -27,10 +27,11 @@ export async function moveToFreshId(area: Area, proposal: SeenPackage): Promise<
 }
 
 const addsNothing = (stray: SeenPackage, owner: SeenPackage): boolean =>
-  hasSameContent(stray, owner) || textsOf(owner.manifest.edit_sessions).includes(textOr(stray.manifest.updated_at));
+  hasSameContent(stray, owner) ||
+  textsOfManifest(owner.manifest.edit_sessions).includes(textOr(stray.manifest.updated_at));
 
 /** `ownerFile` is where the stray's id leads, if anywhere. Null when it held nothing of its own, and was removed. */
-export async function settleStray(area: Area, file: string, ownerFile: string | null): Promise<string | null> {
+export async function settleStrayProposal(area: Area, file: string, ownerFile: string | null): Promise<string | null> {
   const stray = await area.packages.seePackage(file);
   const owner = ownerFile === null ? null : await area.packages.seePackage(ownerFile);
   if (!owner || !addsNothing(stray, owner)) return moveToFreshId(area, stray);

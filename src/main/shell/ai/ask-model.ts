@@ -15,7 +15,7 @@ const NO_ANSWER: Readonly<Record<NoAnswer, string>> = Object.freeze({
   EAIREPLY: 'The AI returned an empty response. Please try again.',
 });
 
-export interface Question extends CallOptions {
+export interface ModelQuestion extends CallOptions {
   content: string | ContentBlock[];
   maxTokens: number;
   system?: string;
@@ -33,7 +33,7 @@ export interface Question extends CallOptions {
 export const isNoAnswer = (error: unknown): boolean => Object.hasOwn(NO_ANSWER, errorCode(error) ?? '');
 
 /** Fails with one of the codes above, or as the client does. */
-export async function askModel({ messages }: Asker, question: Question): Promise<string> {
+export async function askModel({ messages }: Asker, question: ModelQuestion): Promise<string> {
   const {
     content,
     maxTokens,

@@ -1,6 +1,6 @@
 // Which shortcuts may be registered with the system.
 
-import { modifierOf, piecesOf, STANDALONE_KEY, UNUSABLE_KEY } from '../../../shared/accelerator.ts';
+import { modifierOf, STANDALONE_KEY, shortcutKeysOf, UNUSABLE_KEY } from '../../../shared/accelerator.ts';
 
 const MAX_LENGTH = 64;
 const CHARACTER_KEY = /^[a-z0-9\-=[\]\\;',./`]$/i;
@@ -9,7 +9,7 @@ const NAMED_KEY =
 const KEYPAD_KEY = /^num(\d|add|sub|mult|div|dec)$/i;
 
 function faultOf(accel: string): string | null {
-  const { held, key } = piecesOf(accel);
+  const { held, key } = shortcutKeysOf(accel);
   if (key === '' || held.includes('')) return 'That shortcut isn’t complete.';
   if (!held.every(modifierOf)) return 'That key combination can’t be used as a shortcut.';
   if (modifierOf(key)) return 'A shortcut needs a key as well as the modifier keys.';
@@ -32,7 +32,7 @@ export function checkAccelerator(accel: unknown): { ok: true; accel: string } | 
 }
 
 function canonical(accel: string): string {
-  const { held, key } = piecesOf(accel);
+  const { held, key } = shortcutKeysOf(accel);
   const modifiers = new Set(held.map((piece) => modifierOf(piece) ?? piece));
   return [...[...modifiers].sort(), key.toLowerCase()].join('+');
 }

@@ -19,7 +19,7 @@ const NOT_SAVED = 'The new shortcut works for now, but it couldn’t be saved, s
 /** Swaps the pair that is registered with the system; when it cannot, the old pair stays. */
 export type ReplaceShortcuts = (pair: Shortcuts) => Promise<{ ok: true } | { ok: false; which: keyof Shortcuts }>;
 
-export interface ShortcutDeps {
+export interface ShortcutRequestDeps {
   preferences: PreferencesStore;
   replaceShortcuts: ReplaceShortcuts;
   print: LogLine;
@@ -32,7 +32,7 @@ export const shortcutsOf = ({ shortcuts }: Preferences): Shortcuts => ({
 
 export function registerShortcutRequests(
   guardedHandle: GuardedHandle,
-  { preferences, replaceShortcuts, print }: ShortcutDeps,
+  { preferences, replaceShortcuts, print }: ShortcutRequestDeps,
 ) {
   async function update(payload: unknown): Promise<ReplyOf<'update-shortcuts'>> {
     const asked = fieldsOf<Shortcuts>(payload);

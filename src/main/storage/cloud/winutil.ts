@@ -9,7 +9,7 @@ import { lstatOrNull } from '../../kit/path-confine.ts';
 const TIMEOUT_MS = Object.freeze({ usual: 15_000, blocking: 4000, pin: 120_000, verify: 30_000 });
 const SHIPPED = path.join(import.meta.dirname, '..', '..', '..', '..', 'native', 'ostrel-winutil.exe');
 
-export interface Signature {
+export interface CodeSignature {
   valid: boolean;
   code: string;
   subject: string;
@@ -21,8 +21,8 @@ export function parseAttrs(text: string): number | null {
   return /^-?\d+$/.test(text.trim()) ? Number(text) >>> 0 : null;
 }
 
-function parseSignature(text: string): Signature | null {
-  const { valid, code, subject, issuer, path: file } = fieldsOf<Signature>(parseJson(text));
+function parseSignature(text: string): CodeSignature | null {
+  const { valid, code, subject, issuer, path: file } = fieldsOf<CodeSignature>(parseJson(text));
   if (typeof valid !== 'boolean') return null;
   return { valid, code: String(code ?? ''), subject: textOr(subject), issuer: textOr(issuer), path: textOr(file) };
 }

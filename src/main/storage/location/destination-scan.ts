@@ -20,11 +20,11 @@ const REFUSALS = Object.freeze({
     'That folder is too large to check for other libraries. Choose an empty folder, or create a new one for your library.',
 });
 
-export type Verdict =
+export type DestinationVerdict =
   keyof typeof REFUSALS | 'unchanged' | 'download-cancelled' | 'same-library' | 'other-library' | 'clear';
 
 export interface DestinationScan {
-  verdict: Verdict;
+  verdict: DestinationVerdict;
   /** The library that is in the way. */
   at?: string;
   /** Who the library in the folder is. */
@@ -43,8 +43,8 @@ interface Destination {
 }
 
 /** Null for a verdict that may be accepted. */
-export function refusalMessage(verdict: Verdict): string | null {
-  const texts: Partial<Record<Verdict, string>> = REFUSALS;
+export function refusalMessage(verdict: DestinationVerdict): string | null {
+  const texts: Partial<Record<DestinationVerdict, string>> = REFUSALS;
   return texts[verdict] ?? null;
 }
 

@@ -3,7 +3,7 @@
 import type { Question } from '../../../desktop/desktop.ts';
 import { counted } from '../../../shared/counted.ts';
 import type { RelocationMode } from '../../../shared/requests/storage.ts';
-import { refusalMessage, type Verdict } from './destination-scan.ts';
+import { type DestinationVerdict, refusalMessage } from './destination-scan.ts';
 
 export const NO_LIBRARY_HERE_MESSAGE =
   'That folder doesn’t hold a Ostrel library. Choose the folder where this library syncs on this computer (for example in OneDrive or SharePoint). Moving the library, or starting a new one, is up to an owner or admin of its organization.';
@@ -16,7 +16,7 @@ export interface LibraryCounts {
 export type RelocationPlan =
   | { kind: 'unchanged' }
   | { kind: 'cancelled' }
-  | { kind: 'refuse'; error: string; verdict: Verdict }
+  | { kind: 'refuse'; error: string; verdict: DestinationVerdict }
   /** One mode for each button; null for Cancel. */
   | { kind: 'ask'; modes: (RelocationMode | null)[]; question: Question };
 
@@ -119,7 +119,7 @@ const moveOrCreate = (target: string, items: string) =>
   );
 
 export function planRelocation(facts: {
-  verdict: Verdict;
+  verdict: DestinationVerdict;
   target: string;
   /** The name of the library in the folder, when it is one of the account's. */
   ownLibrary?: string | null;

@@ -1,7 +1,7 @@
 // Around the detection model: what it is given, and how its map of probabilities becomes the boxes of lines.
 
 import type { Rect, Size } from '../../../shared/rects.ts';
-import { planesOf, type Rgb } from '../rgb.ts';
+import { planesOf, type RgbPicture } from '../rgb.ts';
 
 const DET_UPSCALE = 1.5;
 const DET_MIN_SIDE = 64;
@@ -26,7 +26,7 @@ export function detInputSize({ w, h }: Size): Size {
   return { w: side(w), h: side(h) };
 }
 
-export const detInput = (picture: Rgb): Float32Array =>
+export const detInput = (picture: RgbPicture): Float32Array =>
   planesOf(picture, picture.w, (byte, plane) => (byte / 255 - (DET_MEAN[plane] ?? 0)) / (DET_STD[plane] ?? 1));
 
 /** The rectangle around all text pixels that touch the one at `start`, and how sure the model is of them. */

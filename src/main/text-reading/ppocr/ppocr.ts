@@ -8,7 +8,7 @@ import type { ScreenReading, TextLine } from '../../../shared/reading.ts';
 import { type Rect, scaleBox } from '../../../shared/rects.ts';
 import { createLruCache } from '../../kit/lru-cache.ts';
 import { assessScreen } from '../clarity.ts';
-import { cutOut, decodeRgb, type Rgb, resized } from '../rgb.ts';
+import { cutOut, decodeRgb, type RgbPicture, resized } from '../rgb.ts';
 import { boxesFromMap, detInput, detInputSize } from './detection.ts';
 import {
   type CropReading,
@@ -89,13 +89,13 @@ export async function createPpOcr(models: PpModels, threads: number) {
     return { values: output.data, dims: output.dims };
   }
 
-  async function detect(picture: Rgb): Promise<Rect[]> {
+  async function detect(picture: RgbPicture): Promise<Rect[]> {
     const size = detInputSize(picture);
     const { values } = await infer(detector, detInput(await resized(picture, size)), size.w, size.h);
     return boxesFromMap({ ...size, values }, picture);
   }
 
-  async function recognise(crop: Rgb): Promise<CropReading> {
+  async function recognise(crop: RgbPicture): Promise<CropReading> {
     const { planes, width, rw } = await recInput(crop);
     const { values, dims } = await infer(recogniser, planes, width, REC_H);
     const [, steps = 1, classes = 1] = dims;

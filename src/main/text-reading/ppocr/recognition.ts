@@ -5,7 +5,7 @@ import { sum } from '../../../shared/numbers.ts';
 import { parseJson, textOr } from '../../../shared/plain.ts';
 import type { TextLine, TextWord } from '../../../shared/reading.ts';
 import { pixelRect, type Rect, unionOf } from '../../../shared/rects.ts';
-import { planesOf, type Rgb, resized } from '../rgb.ts';
+import { planesOf, type RgbPicture, resized } from '../rgb.ts';
 
 export const REC_H = 48;
 /** In a wider input the models lose letters. */
@@ -47,7 +47,7 @@ export function parseDict(yaml: string): string[] {
 }
 
 /** Of these columns the one around which the least changes from row to row: a gap between two words. */
-function widestGap({ data, w }: Rgb, [left, top, width, height]: Rect): number {
+function widestGap({ data, w }: RgbPicture, [left, top, width, height]: Rect): number {
   const ink = Array.from({ length: width }, (_, column) => {
     let total = 0;
     for (let y = top + 1; y < top + height; y++) {
@@ -62,7 +62,7 @@ function widestGap({ data, w }: Rgb, [left, top, width, height]: Rect): number {
 }
 
 /** A line too long for the model is cut into pieces, where possible between two words. */
-export function cropBoxes(box: Rect, picture: Rgb): Rect[] {
+export function cropBoxes(box: Rect, picture: RgbPicture): Rect[] {
   const [x, y, w, h] = pixelRect(box, picture) ?? [0, 0, 0, 0];
   const longest = Math.floor((h * REC_WIDTH.most) / REC_H);
   const crops: Rect[] = [];
@@ -76,10 +76,10 @@ export function cropBoxes(box: Rect, picture: Rgb): Rect[] {
   return w > 0 ? [...crops, [from, y, x + w - from, h]] : [];
 }
 
-export const cropKey = ({ w, h, data }: Rgb): string =>
+export const cropKey = ({ w, h, data }: RgbPicture): string =>
   createHash('sha256').update(`${w}x${h}x3:`).update(data).digest('hex');
 
-export async function recInput(crop: Rgb) {
+export async function recInput(crop: RgbPicture) {
   const turned = isVertical(crop.w, crop.h);
   const ratio = turned ? crop.h / crop.w : crop.w / crop.h;
   const rw = Math.min(REC_WIDTH.most, Math.ceil(REC_H * ratio));

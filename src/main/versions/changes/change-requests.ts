@@ -10,7 +10,7 @@ import { isValidSlug } from '../../kit/safe-names.ts';
 import type { Mutate } from '../../packages/stamp-manifest.ts';
 import type { Access } from '../access.ts';
 import { readParent } from '../commit/commit.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { VersionsSurroundings } from '../surroundings.ts';
 import { finalizationChangeText } from './ai-sentence.ts';
 import { updateChangelogText } from './change-log.ts';
 import { finalizeTip } from './finalize-tip.ts';
@@ -18,7 +18,10 @@ import { finalizeTip } from './finalize-tip.ts';
 const MAX_NOTE = 4000;
 const LISTS = ['changelog', 'version_history'];
 
-export function createChangeRequests({ documents, packages, capabilities, ai, store }: Surroundings, access: Access) {
+export function createChangeRequests(
+  { documents, packages, capabilities, ai, store }: VersionsSurroundings,
+  access: Access,
+) {
   /** Looks for the file anew, for it may have been moved while the lock or the AI model was waited for. */
   async function stampOpenSop(token: string, mutate: Mutate, carryFields: string[]): Promise<boolean> {
     const pkg = await documents.resolveExistingPackage(token);

@@ -9,11 +9,11 @@ import { reviewMarkOf } from '../../gate/write-marks.ts';
 import { isValidSlug } from '../../kit/safe-names.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { type Access, NOT_VERSIONED, withoutIds } from '../access.ts';
-import type { Events } from '../events.ts';
+import type { VersionEvents } from '../events.ts';
 import { showHiddenState } from '../late-sync/hidden-states.ts';
 import type { Restamped } from '../lineage/archive.ts';
 import { CHANGED, type Outcome } from '../store.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { VersionsSurroundings } from '../surroundings.ts';
 import { type Advanced, createNewVersion, createVersionCommit, readChoice, readParent } from './commit.ts';
 import { isUnconsumedNewVersion } from './version-fields.ts';
 
@@ -22,9 +22,9 @@ export type Commits = ReturnType<typeof createCommits>;
 type Ensured = Outcome<{ id: string; advanced: boolean }>;
 
 export function createCommits(
-  { documents, library, packages, review, store }: Surroundings,
+  { documents, library, packages, review, store }: VersionsSurroundings,
   access: Access,
-  events: Events,
+  events: VersionEvents,
 ) {
   /** When a colleague's save was in the way, the state before it is in the archive already, and would be hidden there. */
   async function afterFailure(token: string, tip: SeenPackage): Promise<void> {

@@ -13,7 +13,7 @@ import { logWithNotes } from '../changes/change-log.ts';
 import { deriveTip, inOwnOrder, normalizeMergeLayers } from '../lineage/nodes.ts';
 import { readLineageVersions } from '../lineage/read-lineage.ts';
 import { manifestOrNull, type Tip } from '../store.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { VersionsSurroundings } from '../surroundings.ts';
 import { attachChangelogToNodes, composeHistoryNodes, withMergeOrigin } from './history-rows.ts';
 
 const LONGEST_NOTE = 20_000;
@@ -21,7 +21,7 @@ const LONGEST_NOTE = 20_000;
 const NO_SUCH_VERSION = 'That version can’t be opened.';
 
 export function createHistory(
-  { documents, library, packages, send, store, onHistoryRead, versionsThatLeft }: Surroundings,
+  { documents, library, packages, send, store, onHistoryRead, versionsThatLeft }: VersionsSurroundings,
   access: Access,
 ) {
   async function opened(token: string): Promise<Tip | null> {

@@ -7,7 +7,7 @@ import { wasDeleted } from '../../documents/working/ancestry.ts';
 import { isMarked, keptCopyMarker } from '../../packages/kept-copy.ts';
 import { entriesOf } from '../changes/change-log.ts';
 import { archivedFileOf, type Siblings, seeVisible } from '../lineage/read-lineage.ts';
-import { deleteVersion, type Workshop } from '../removing/delete-version.ts';
+import { type DeletionDeps, deleteVersion } from '../removing/delete-version.ts';
 import { manifestOrNull, type Store } from '../store.ts';
 
 /** Answers whether there was any. The caller holds the lineage's lock. */
@@ -28,7 +28,7 @@ export async function setDeletedAside(store: Store, lineageId: string, siblings:
  * A sync client keeps both files when two people have stamped one version, and each names what its writer has deleted.
  * Answers whether the SOP, which lies in `current`, still had any of it. The caller holds the lineage's lock.
  */
-export async function deleteAgain(workshop: Workshop, current: string, siblings: Siblings): Promise<boolean> {
+export async function deleteAgain(workshop: DeletionDeps, current: string, siblings: Siblings): Promise<boolean> {
   const { store } = workshop;
   const download = async () => ({ ok: true as const });
   let tip = await store.packages.seePackage(current);

@@ -5,8 +5,8 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorMessage } from '../../../shared/errors.ts';
 import { readArchive } from '../../library/listing/version-archive.ts';
 import { ordinaryNameFor } from '../../storage/cloud/ordinary-names.ts';
-import type { Workshop } from '../removing/delete-version.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { DeletionDeps } from '../removing/delete-version.ts';
+import type { VersionsSurroundings } from '../surroundings.ts';
 import { settleConflictName } from './conflict-names.ts';
 import { createDeletedHistories } from './deleted-histories.ts';
 import { deleteAgain, setDeletedAside } from './deleted-versions.ts';
@@ -20,7 +20,7 @@ export type LateSync = ReturnType<typeof createLateSync>;
 /** A library may hold many thousands, and the program must go on answering. */
 const LINEAGES_AT_A_TIME = 1000;
 
-export function createLateSync({ library, documents, capabilities, userDataDir, store, log }: Surroundings) {
+export function createLateSync({ library, documents, capabilities, userDataDir, store, log }: VersionsSurroundings) {
   const { index } = library;
   const deleted = createDeletedHistories({ store, userDataDir });
   const say = (lineageId: string, line: string) => log(`[late-sync] ${lineageId}: ${line}`);
@@ -82,7 +82,7 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
     }
   }
 
-  async function settleVisible(lineageIds: string[], archive: Archive, plans: Workshop['plans']): Promise<boolean> {
+  async function settleVisible(lineageIds: string[], archive: Archive, plans: DeletionDeps['plans']): Promise<boolean> {
     let settled = false;
     const duplicates = index.duplicates();
     for (const [at, lineageId] of lineageIds.entries()) {
@@ -112,7 +112,7 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
   }
 
   /** Part of the background sweep. Never fails. */
-  async function sweep(plans: Workshop['plans']): Promise<void> {
+  async function sweep(plans: DeletionDeps['plans']): Promise<void> {
     try {
       // Also without the right to put them back, what was kept for long enough goes.
       const kept = await deleted.kept();

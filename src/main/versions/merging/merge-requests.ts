@@ -11,7 +11,7 @@ import { isValidDocId } from '../../packages/ids.ts';
 import type { Access } from '../access.ts';
 import type { LateSync } from '../late-sync/late-sync.ts';
 import type { PlanRunner, Progress } from '../plans/plan-runner.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { VersionsSurroundings } from '../surroundings.ts';
 import { type Merging, type PlannedMerge, planMerge } from './merge.ts';
 import { planUnmerge } from './unmerge.ts';
 
@@ -39,7 +39,7 @@ interface Deps {
   lateSync: LateSync;
 }
 
-export function createMerging(around: Surroundings, { access, runner, lateSync }: Deps) {
+export function createMerging(around: VersionsSurroundings, { access, runner, lateSync }: Deps) {
   const { documents, library, store, log, mintMergeRecord, onMerged } = around;
 
   async function merged(

@@ -3,7 +3,7 @@
 
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { listOf, type PlainRecord, textOr } from '../../../shared/plain.ts';
-import type { Edge, Merged, Renumbered } from '../../../shared/requests/versions.ts';
+import type { Edge, MergedLineages, Renumbered } from '../../../shared/requests/versions.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { logWithNotes } from '../changes/change-log.ts';
@@ -45,7 +45,7 @@ export interface Merging {
 
 export interface PlannedMerge {
   plan: RewritePlan;
-  result: Omit<Merged, 'archivedOther'>;
+  result: Omit<MergedLineages, 'archivedOther'>;
 }
 
 interface Pair {

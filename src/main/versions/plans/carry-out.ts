@@ -21,7 +21,7 @@ import {
 } from '../store.ts';
 import { newFields, type Rewrite, type RewritePlan, revOf } from './rewrite-plan.ts';
 import type { Turns, Write } from './turns.ts';
-import { isPlaced, isThere, lineageAfter, lineageBefore, manifestAt, moves, type Placed } from './where.ts';
+import { isPlaced, isThere, lineageAfter, lineageBefore, manifestAt, moves, type PlacedRewrite } from './where.ts';
 
 export interface Tidied {
   /** A visible file that should have gone is still there, and so is its archive. */
@@ -45,13 +45,13 @@ async function assertStillAsPlanned(run: Store, { rewrites }: RewritePlan): Prom
   for (const rewrite of rewrites) if (!(await isAsPlanned(run, rewrite))) throw changedElsewhere();
 }
 
-async function place(run: Store, rewrite: Placed, held: Source | null): Promise<void> {
+async function place(run: Store, rewrite: PlacedRewrite, held: Source | null): Promise<void> {
   const { from, to, over } = rewrite;
   const seen = { ...(await run.packages.seePackage(from.file)), ...from };
   await run.packages.stampInto(to, seen, newFields(rewrite), (over ?? held)?.signature ?? 'absent');
 }
 
-function stamp(run: Store, rewrite: Placed): Promise<boolean> {
+function stamp(run: Store, rewrite: PlacedRewrite): Promise<boolean> {
   return stampVersion(run, rewrite.to, rewrite.id, (manifest) => {
     if (revOf(manifest) !== rewrite.rev) throw changedElsewhere();
     return newFields(rewrite);
@@ -59,7 +59,7 @@ function stamp(run: Store, rewrite: Placed): Promise<boolean> {
 }
 
 /** What lies in its place in the archive, if it goes there. */
-async function heldFor(run: Store, plan: RewritePlan, rewrite: Placed): Promise<Source | null> {
+async function heldFor(run: Store, plan: RewritePlan, rewrite: PlacedRewrite): Promise<Source | null> {
   const version = { lineageId: lineageAfter(plan, rewrite), versionId: rewrite.id, source: rewrite.from };
   const found = isArchived(run, rewrite.to) && moves(rewrite) ? await slotFor(run, version) : null;
   if (found && !found.ok) throw new Refused(found);
@@ -94,7 +94,7 @@ export async function carryOut(run: Store, plan: RewritePlan, turns: Turns): Pro
 }
 
 /** What somebody has changed since stays. */
-async function removeOld(run: Store, { id, from }: Placed): Promise<void> {
+async function removeOld(run: Store, { id, from }: PlacedRewrite): Promise<void> {
   if (await isThere(run, from.file)) await noted('unlink', () => removeSeen(run, from), id);
 }
 
@@ -105,7 +105,7 @@ const twice = (work: () => Promise<void>): Promise<void> =>
 /** An SOP whose visible file stays keeps its archive. Never fails. */
 export async function removeAllOld(run: Store, plan: RewritePlan): Promise<Tidied> {
   const old = plan.rewrites.filter(isPlaced).filter(moves);
-  const isVisible = ({ from }: Placed) => !isArchived(run, from.file);
+  const isVisible = ({ from }: PlacedRewrite) => !isArchived(run, from.file);
   const staying = new Set<string>();
   let again = false;
   for (const rewrite of [...old.filter(isVisible), ...old.filter((one) => !isVisible(one))]) {

@@ -7,7 +7,7 @@ import { errorCode, errorMessage } from '../../../shared/errors.ts';
 import { isOneOf, textOr } from '../../../shared/plain.ts';
 import { realPathOrNull } from '../../kit/path-confine.ts';
 import { noted } from '../../kit/plan-trace.ts';
-import type { Events } from '../events.ts';
+import type { VersionEvents } from '../events.ts';
 import { slotOf } from '../lineage/read-lineage.ts';
 import {
   CHANGED,
@@ -21,7 +21,7 @@ import {
   sentenceOf,
   startRun,
 } from '../store.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { VersionsSurroundings } from '../surroundings.ts';
 import { carryOut, removeAllOld, type Tidied } from './carry-out.ts';
 import { type KeptPlan, newFields, planFolder, type Rewrite, type RewritePlan } from './rewrite-plan.ts';
 import { takeBack } from './take-back.ts';
@@ -60,8 +60,8 @@ const asOwnFile =
     isPlaced(rewrite) && moves(rewrite) && !rewrite.over ? { ...rewrite, set: { ...rewrite.set, placed_by } } : rewrite;
 
 export function createPlanRunner(
-  { documents, library, userDataDir, store, startupLog }: Surroundings,
-  events: Pick<Events, 'happened' | 'recordPlacement'> & { beforeHistoryGoes(lineageId: string): Promise<void> },
+  { documents, library, userDataDir, store, startupLog }: VersionsSurroundings,
+  events: Pick<VersionEvents, 'happened' | 'recordPlacement'> & { beforeHistoryGoes(lineageId: string): Promise<void> },
 ) {
   const plans = () => planFolder(store(), userDataDir);
   const runOf = (plan: KeptPlan, turns = createTurns()) =>

@@ -15,13 +15,13 @@ import {
   type PlainRecord,
   textOr,
 } from '../../../shared/plain.ts';
-import { textsOf } from '../../documents/working/baseline.ts';
+import { textsOfManifest } from '../../documents/working/baseline.ts';
 import { namesIn } from '../../documents/working/working-manifest.ts';
 import { isLexicallyUnderRoots, realPathOrNull } from '../../kit/path-confine.ts';
 import { writeFileSafely } from '../../kit/write-file.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
-import type { Source, Written } from '../../packages/package-writer.ts';
+import type { Source, WrittenPackage } from '../../packages/package-writer.ts';
 import type { StatSignature } from '../../storage/cloud/package-integrity.ts';
 import type { Store } from '../store.ts';
 
@@ -61,7 +61,7 @@ export interface RewritePlan {
 /** A plan as it is written down, with how far it has come. */
 export interface KeptPlan extends RewritePlan {
   name: string;
-  written: Written[];
+  written: WrittenPackage[];
   /** All of it has been carried out and told. Only old files may be left. */
   isDone: boolean;
 }
@@ -114,8 +114,8 @@ function readSource(stored: unknown, roots: string[]): Source | null {
   return { file, signature: { mtimeMs: finiteOrNull(mtimeMs) ?? 0, size: finiteOrNull(size) ?? 0 } };
 }
 
-function readWritten(stored: unknown, roots: string[]): Written[] {
-  const { of, isNew } = fieldsOf<Written>(stored);
+function readWritten(stored: unknown, roots: string[]): WrittenPackage[] {
+  const { of, isNew } = fieldsOf<WrittenPackage>(stored);
   const source = readSource(stored, roots);
   return source ? [{ ...source, of: readSource(of, roots), isNew: isNew === true }] : [];
 }
@@ -132,7 +132,7 @@ function readRewrite(stored: unknown, roots: string[]): Rewrite | null {
     ...(replaced && { over: replaced }),
     rev: integerOrNull(rev) ?? 0,
     set,
-    unset: textsOf(unset),
+    unset: textsOfManifest(unset),
     was,
   };
 }
@@ -175,7 +175,7 @@ export function planFolder({ root, files, clock }: Store, userDataDir: string) {
   }
 
   /** Waits for the disk: what is written next must not outlive this note. */
-  const append = (name: string, note: Written | typeof DONE): Promise<void> =>
+  const append = (name: string, note: WrittenPackage | typeof DONE): Promise<void> =>
     files.appendFile(path.join(folder, name), `\n${JSON.stringify(note)}`, { flush: true });
 
   return {
@@ -185,7 +185,7 @@ export function planFolder({ root, files, clock }: Store, userDataDir: string) {
       await writeFileSafely(path.join(folder, name), JSON.stringify(plan), { files, clock });
       return { ...plan, name, written: [], isDone: false };
     },
-    note: ({ name }: KeptPlan, written: Written) => append(name, written),
+    note: ({ name }: KeptPlan, written: WrittenPackage) => append(name, written),
     noteDone: ({ name }: KeptPlan) => append(name, DONE),
     drop: ({ name }: KeptPlan): Promise<void> => files.rm(path.join(folder, name), { force: true }).catch(() => {}),
     reread: ({ name }: KeptPlan) => read(name),

@@ -6,9 +6,9 @@ import { isArchived } from '../lineage/read-lineage.ts';
 import { isElsewhere, isOwn, removeSeen, type Store } from '../store.ts';
 import { removeEmptyFolders } from './carry-out.ts';
 import { formerFields, type RewritePlan } from './rewrite-plan.ts';
-import { isPlaced, moves, type Placed } from './where.ts';
+import { isPlaced, moves, type PlacedRewrite } from './where.ts';
 
-async function undo(run: Store, rewrite: Placed): Promise<void> {
+async function undo(run: Store, rewrite: PlacedRewrite): Promise<void> {
   const first = run.written?.find(({ file }) => file === rewrite.to);
   if (!first || !(await isOwn(run, rewrite.to))) return;
   const seen = await run.packages.seePackage(rewrite.to);

@@ -6,10 +6,10 @@ import { isOneOf, textOr } from '../../../shared/plain.ts';
 import type { Store } from '../store.ts';
 import type { Rewrite, RewritePlan } from './rewrite-plan.ts';
 
-export type Placed = Rewrite & { to: string };
+export type PlacedRewrite = Rewrite & { to: string };
 
-export const isPlaced = (rewrite: Rewrite): rewrite is Placed => rewrite.to !== null;
-export const moves = (rewrite: Placed): boolean => rewrite.to !== rewrite.from.file;
+export const isPlaced = (rewrite: Rewrite): rewrite is PlacedRewrite => rewrite.to !== null;
+export const moves = (rewrite: PlacedRewrite): boolean => rewrite.to !== rewrite.from.file;
 
 /** Fails when it cannot be told: a file that cannot be read just now says nothing about what has been done. */
 export async function isThere({ files }: Store, file: string): Promise<boolean> {

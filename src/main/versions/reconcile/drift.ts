@@ -17,7 +17,7 @@ import {
 import { probeFilesSettled } from '../../library/reconcile-probe.ts';
 import { detectPackageState } from '../../storage/cloud/sync-state.ts';
 import { manifestOrNull } from '../store.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { VersionsSurroundings } from '../surroundings.ts';
 import { applyLineageReconcile, type Reconciled } from './apply-reconcile.ts';
 import { type LineagePlan, planLineageReconcile } from './plan-reconcile.ts';
 
@@ -28,7 +28,7 @@ const REST = Object.freeze({ minQuietMs: 120_000, minSampleMs: 2000 });
 const needsAttention = (row: HealthRow) => row.drifted || row.autoFixable + row.needsConfirm + row.needsDecision > 0;
 
 export function createDriftWatch(
-  { library, documents, store, log }: Pick<Surroundings, 'library' | 'documents' | 'store' | 'log'>,
+  { library, documents, store, log }: Pick<VersionsSurroundings, 'library' | 'documents' | 'store' | 'log'>,
   tiersOf = tierActions,
 ) {
   let flags = new Map<string, HealthRow>();

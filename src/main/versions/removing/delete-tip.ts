@@ -23,7 +23,7 @@ import {
   tipOf,
   wordedOr,
 } from '../store.ts';
-import type { Workshop } from './delete-version.ts';
+import type { DeletionDeps } from './delete-version.ts';
 import { listsWithout, withoutEntriesOf } from './tip-lists.ts';
 
 const MAX_LABEL = 20;
@@ -84,7 +84,7 @@ function listsForParent(tip: StoredManifest, parent: StoredManifest, lineage: Li
 }
 
 async function deleteTip(
-  { store, plans }: Workshop,
+  { store, plans }: DeletionDeps,
   tip: SeenPackage,
   makeFolder: () => Promise<string>,
 ): Promise<Outcome<TipDeleted & { createdAt: string }>> {

@@ -16,10 +16,10 @@ import { type RewritePlan, rewriteOf } from '../plans/rewrite-plan.ts';
 import { type Outcome, type Refusal, refuse, type Store, tipOf } from '../store.ts';
 import { listsWithout } from './tip-lists.ts';
 
-export type Download = (file: string) => Promise<Reply>;
+export type VersionDownload = (file: string) => Promise<Reply>;
 
 /** The library's files, and whoever carries plans out on them. */
-export interface Workshop {
+export interface DeletionDeps {
   store: Store;
   plans: Pick<PlanRunner, 'begin'>;
 }
@@ -29,7 +29,7 @@ export interface VersionDeletion {
   versionId: string;
   siblings?: Siblings;
   keepChangelog?: boolean;
-  download: Download;
+  download: VersionDownload;
   /** The file and the fields with which it lives on; without them it goes to the Trash. */
   becomes?: { file: string; fields: StoredManifest };
   /** What is told of it. */
@@ -83,7 +83,7 @@ async function rewritesOf(
   return [...rewrites, rewriteOf(tip, tip.file, ofTip)];
 }
 
-async function deletePrior({ store, plans }: Workshop, job: VersionDeletion): Promise<Outcome<PriorDeleted>> {
+async function deletePrior({ store, plans }: DeletionDeps, job: VersionDeletion): Promise<Outcome<PriorDeleted>> {
   const { versionId, tip, siblings } = job;
   if (!isValidDocId(versionId)) return refuse('invalid-id', 'Invalid version id.');
   if (versionId === tip.manifest.id) return IS_CURRENT;

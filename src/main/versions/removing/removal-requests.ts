@@ -9,11 +9,11 @@ import { isValidSlug } from '../../kit/safe-names.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import type { Access } from '../access.ts';
-import type { Events } from '../events.ts';
+import type { VersionEvents } from '../events.ts';
 import { setDeletedAside } from '../late-sync/deleted-versions.ts';
 import { archivedFileOf } from '../lineage/read-lineage.ts';
 import type { PlanRunner } from '../plans/plan-runner.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { VersionsSurroundings } from '../surroundings.ts';
 import { deleteTipVersion } from './delete-tip.ts';
 import { deleteVersion } from './delete-version.ts';
 import { extractVersionToNewLineage, splitVersion } from './split.ts';
@@ -28,8 +28,8 @@ const PARENT_MISSING =
 const STAMPED = [...TIP_LISTS, ...Object.keys(NEVER_MERGED), 'parent_version_id'];
 
 export function createRemovals(
-  { documents, library, store }: Surroundings,
-  { access, events, plans }: { access: Access; events: Events; plans: PlanRunner },
+  { documents, library, store }: VersionsSurroundings,
+  { access, events, plans }: { access: Access; events: VersionEvents; plans: PlanRunner },
 ) {
   const { download } = access;
   const workshop = () => ({ store: store(), plans });

@@ -22,7 +22,7 @@ import { archiveTipVerbatim, type Restamped, tipFacts } from '../lineage/archive
 import { archivedFileOf } from '../lineage/read-lineage.ts';
 import type { PlanRunner } from '../plans/plan-runner.ts';
 import { nowIso, type Outcome, type Refusal, refuse, type Store, sentenceOf, tipOf } from '../store.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { VersionsSurroundings } from '../surroundings.ts';
 import { deleteVersion } from './delete-version.ts';
 import { fieldsNamed, SOP_MEMORY } from './tip-lists.ts';
 
@@ -86,7 +86,7 @@ async function fill(store: Store, { tip, parent }: Room, prior: SeenPackage, job
 }
 
 export function createRestorer(
-  { documents, packages, review, store, startupLog }: Surroundings,
+  { documents, packages, review, store, startupLog }: VersionsSurroundings,
   { access, commits, plans }: Deps,
 ) {
   const log = ({ manifest }: SeenPackage, line: string) => startupLog(`[revert] ${manifest.lineage_id}: ${line}`);

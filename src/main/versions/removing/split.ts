@@ -13,7 +13,7 @@ import { NOT_INHERITED } from '../commit/version-fields.ts';
 import { freePlaceBeside } from '../lineage/free-place.ts';
 import { archivedFileOf } from '../lineage/read-lineage.ts';
 import { nowIso, type Outcome, refuse, type Store, sentenceOf } from '../store.ts';
-import { deleteVersion, type VersionDeletion, type Workshop } from './delete-version.ts';
+import { type DeletionDeps, deleteVersion, type VersionDeletion } from './delete-version.ts';
 import { NO_MERGE_FIELDS } from './tip-lists.ts';
 
 interface Extracted {
@@ -83,7 +83,7 @@ export const extractVersionToNewLineage: typeof extract = (store, version, where
     endedAs('extracted', ({ id }) => ({ id })),
   );
 
-async function split(workshop: Workshop, job: Splitting): Promise<Outcome<Split>> {
+async function split(workshop: DeletionDeps, job: Splitting): Promise<Outcome<Split>> {
   const { store } = workshop;
   const { tip, versionId, title } = job;
   if (!isValidDocId(versionId)) return refuse('bad-id', 'Invalid version id.');

@@ -3,7 +3,7 @@
 
 import type { DeletedVersion, StoredManifest } from '../../../shared/manifest.ts';
 import { isRecord, listOf, textOr } from '../../../shared/plain.ts';
-import { textsOf } from '../../documents/working/baseline.ts';
+import { textsOfManifest } from '../../documents/working/baseline.ts';
 import { entriesOf } from '../changes/change-log.ts';
 import type { Lineage } from '../lineage/read-lineage.ts';
 
@@ -76,7 +76,7 @@ export function listsWithout(tip: StoredManifest, leaving: Leaving): StoredManif
   const deleted: DeletedVersion = {
     version_id: versionId,
     updated_at: textOr(version.updated_at),
-    edit_sessions: textsOf(version.edit_sessions),
+    edit_sessions: textsOfManifest(version.edit_sessions),
   };
   return {
     changelog: trim(tip.changelog),

@@ -28,7 +28,7 @@ const HEADERS = Object.freeze({
 });
 
 /** One request of a page. Reading its body fails when the page was closed meanwhile. */
-export interface Call {
+export interface PageCall {
   headers: Headers;
   /** Fires when the page no longer waits for the answer. */
   signal: AbortSignal;
@@ -40,7 +40,7 @@ export interface Call {
 }
 
 /** By name. One that gives no `Response` is answered with 204; one that throws, with 400. */
-export type Routes = Record<string, (call: Call) => unknown>;
+export type Routes = Record<string, (call: PageCall) => unknown>;
 
 export interface PageOrder {
   name: 'still' | 'decode' | 'audio' | 'asr';
@@ -67,7 +67,7 @@ export interface HiddenPagesDeps {
   log(line: string): void;
 }
 
-function callOf(request: Request, query: URLSearchParams, isOpen: () => boolean): Call {
+function callOf(request: Request, query: URLSearchParams, isOpen: () => boolean): PageCall {
   async function bytes(cap: number): Promise<Buffer> {
     const body = await readBytes(request, cap);
     if (!isOpen()) throw new Error('the page is closed');

@@ -6,16 +6,16 @@ import { checkRecording, RECORDING_GONE, whyUnreadable } from './check-recording
 import type { AnalysisPlan, AnalysisRequest, TranscriptionRequest, VideoAnalysis } from './door.ts';
 import type { Routes } from './hidden-pages.ts';
 import { readPictures } from './pictures/read-pictures.ts';
-import { createStills } from './pictures/stills.ts';
+import { createStillPage } from './pictures/stills.ts';
 import { empty, mediaReply } from './replies.ts';
 import { readSound } from './sound/read-sound.ts';
 import { createSoundFile } from './sound/sound-file.ts';
 import { askForSpeechModel, type SpeechModels } from './sound/speech-model.ts';
 import { transcribe } from './sound/transcription.ts';
-import type { Region } from './sound/window-packing.ts';
-import type { Surroundings } from './surroundings.ts';
+import type { SpeechRegion } from './sound/window-packing.ts';
+import type { EngineSurroundings } from './surroundings.ts';
 
-type JobDeps = Omit<Surroundings, 'recordingRoutes'> & { models: SpeechModels };
+type JobDeps = Omit<EngineSurroundings, 'recordingRoutes'> & { models: SpeechModels };
 
 export type Job = ReturnType<typeof createJob>;
 
@@ -26,7 +26,7 @@ export function createJob(deps: JobDeps, request: AnalysisRequest, plan: Analysi
   /** Of the analysis, and then of each transcription. */
   let running: AbortController | null = null;
   let size = 0;
-  let speech: Region[] = [];
+  let speech: SpeechRegion[] = [];
 
   const recordingRoutes: Routes = {
     'audio-info': () => Response.json({ size }),
@@ -37,7 +37,7 @@ export function createJob(deps: JobDeps, request: AnalysisRequest, plan: Analysi
     },
   };
   const around = { ...deps, recordingRoutes };
-  const stills = createStills(around, closed.signal);
+  const stills = createStillPage(around, closed.signal);
   const soundFile = createSoundFile(request.scratchDir);
 
   function failWork(error: Error): void {

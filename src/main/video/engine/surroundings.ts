@@ -3,7 +3,7 @@
 import type { Clock } from '../../../shared/clock.ts';
 import type { HiddenPages, Routes } from './hidden-pages.ts';
 
-export interface Surroundings {
+export interface EngineSurroundings {
   pages: HiddenPages;
   /** The routes by which a page reads the recording. */
   recordingRoutes: Routes;

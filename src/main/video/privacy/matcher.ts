@@ -8,7 +8,7 @@ import type { SpeechSegment } from '../../../shared/recording.ts';
 import { clampBox, type Rect } from '../../../shared/rects.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { type BoxText, boxTexts } from '../../privacy/box-texts.ts';
-import { collectItems, type Material } from '../../privacy/sensitive-values.ts';
+import { collectItems, type SearchedMaterial } from '../../privacy/sensitive-values.ts';
 import { type Carry, type GreyPatch, patchOf, samePatch } from '../../privacy/spot-carry.ts';
 import { valuesOf } from './decision.ts';
 import type { ScannedScreen } from './frame-scanner.ts';
@@ -29,7 +29,7 @@ export interface MatcherDeps {
   log: LogLine;
 }
 
-const itemsOf = (blur: ReviewBlur, material: Material): FoundItem[] =>
+const itemsOf = (blur: ReviewBlur, material: SearchedMaterial): FoundItem[] =>
   collectItems({ ...material, custom: valuesOf(blur) }).map(({ id, text, frames, spans }) => ({
     ...{ id, text, frames, spans },
   }));

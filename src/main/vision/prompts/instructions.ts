@@ -2,7 +2,7 @@
 
 import { LABEL_MARKS } from '../../../shared/prompt-kinds.ts';
 import { isWritten, type ModelStep } from '../../shell/ai/model-sop.ts';
-import type { Span } from '../reconcile.ts';
+import type { FrameSpan } from '../reconcile.ts';
 import type { SubmitFrame } from '../submit-frames.ts';
 import { GENERATION_SCHEMA } from './generation-schema.ts';
 
@@ -28,12 +28,12 @@ export function frameLabel(frame: SubmitFrame, number: number): string {
 const SCHEMA = `Convert them into a JSON document that matches this schema exactly:
 ${JSON.stringify(GENERATION_SCHEMA, null, 2)}`;
 
-const rangeOf = ({ first, count }: Span) => `${first} to ${first + count - 1}`;
+const rangeOf = ({ first, count }: FrameSpan) => `${first} to ${first + count - 1}`;
 
-const countRule = (span: Span) =>
+const countRule = (span: FrameSpan) =>
   `- Write exactly ${span.count} step(s), one per screenshot, in order, with "step_number" from ${rangeOf(span)}. Never merge steps, not even for screenshots that are nearly identical.`;
 
-export function wholeSessionInstruction(span: Span): string {
+export function wholeSessionInstruction(span: FrameSpan): string {
   return `The ${span.count} screenshot(s) above show one procedure, in sequence. ${SCHEMA}
 
 - Read all ${span.count} screenshot(s), emit "procedure_analysis" first, and then "steps".
@@ -42,7 +42,7 @@ ${STEP_RULES}
 - "category" and "subcategory" stand at the root of the document.`;
 }
 
-export function firstPartInstruction(span: Span): string {
+export function firstPartInstruction(span: FrameSpan): string {
   return `The screenshots above are the first part of one procedure; more follow in later parts. ${SCHEMA}
 
 - Emit "procedure_analysis" first, and then "steps". It describes the whole procedure, although you see only ${span.count} screenshots: do not imply that it ends here.
@@ -52,7 +52,7 @@ ${countRule(span)}
 ${STEP_RULES}`;
 }
 
-export function laterPartInstruction(span: Span, analysis: string, written: readonly ModelStep[]): string {
+export function laterPartInstruction(span: FrameSpan, analysis: string, written: readonly ModelStep[]): string {
   return `PROCEDURE OVERVIEW
 ${analysis || FALLBACK_ANALYSIS}
 

@@ -4,7 +4,7 @@ import { refusedText } from '../../../shared/blurs.ts';
 import { collapseSpaces } from '../../../shared/find-words.ts';
 import type { Rect } from '../../../shared/rects.ts';
 import type { BlurOpReply, StepBlurOp } from '../../../shared/requests/step-blur.ts';
-import { cycleItem, type PanelRow, sameBlurText } from '../../rules/blur/rows.ts';
+import { type BlurPanelRow, cycleItem, sameBlurText } from '../../rules/blur/rows.ts';
 import {
   countTextBlurHits,
   listTextPaths,
@@ -25,15 +25,15 @@ export async function applyAndTell(app: App, session: BlurSession, op: StepBlurO
   if (!reply.ok) app.toast(reply.error);
 }
 
-function forRow(app: App, { capId, sopId }: PanelRow, op: (id: string) => StepBlurOp): void {
+function forRow(app: App, { capId, sopId }: BlurPanelRow, op: (id: string) => StepBlurOp): void {
   const { capture, sop } = app.stores.blurs;
   if (capId) void applyAndTell(app, capture, op(capId));
   if (sopId) void applyAndTell(app, sop, op(sopId));
 }
 
-export const switchBlur = (app: App, row: PanelRow) => forRow(app, row, (id) => ({ op: 'eye', id, on: !row.on }));
+export const switchBlur = (app: App, row: BlurPanelRow) => forRow(app, row, (id) => ({ op: 'eye', id, on: !row.on }));
 
-export function removeBlur(app: App, row: PanelRow): void {
+export function removeBlur(app: App, row: BlurPanelRow): void {
   const { blurs } = app.stores;
   blurs.setQueued(blurs.get().queued.filter((text) => text !== row.queued));
   forRow(app, row, (id) => ({ op: 'remove', id }));
@@ -53,7 +53,7 @@ export async function addCaptureText(app: App, text: string, withSop: boolean): 
 }
 
 /** Goes to the row's next place, and gives that picture's key. */
-export function stepThrough({ stores: { blurs } }: App, row: PanelRow, direction: 1 | -1): string | undefined {
+export function stepThrough({ stores: { blurs } }: App, row: BlurPanelRow, direction: 1 | -1): string | undefined {
   const key = cycleItem(row.steps, blurs.get().places.get(row.id), direction);
   if (key === undefined) return undefined;
   const boxIn = (session: BlurSession, id?: string): Rect | undefined =>
@@ -62,7 +62,7 @@ export function stepThrough({ stores: { blurs } }: App, row: PanelRow, direction
   return key;
 }
 
-export function holdTextBlur({ stores: { blurs, openSop }, editor }: App, row: PanelRow): void {
+export function holdTextBlur({ stores: { blurs, openSop }, editor }: App, row: BlurPanelRow): void {
   const { activeDoc } = openSop.get();
   if (!activeDoc || !row.sopId) return;
   blurs.hold(row.sopId, countTextBlurHits(listTextPaths(activeDoc), row).paths, editor.get().snapshots.at(-1));
@@ -90,7 +90,7 @@ function saveText(app: App, path: string, text: string): void {
   else setDraftNoteText(app, path.slice(2), text);
 }
 
-export async function replaceInCaptureTexts(app: App, row: PanelRow): Promise<void> {
+export async function replaceInCaptureTexts(app: App, row: BlurPanelRow): Promise<void> {
   const { blurs, capture } = app.stores;
   // The click has only just ended the typing of a note.
   await capture.inTurn(async () => {});
@@ -99,7 +99,7 @@ export async function replaceInCaptureTexts(app: App, row: PanelRow): Promise<vo
   blurs.setReplaced(row.id, [...(blurs.get().replaced.get(row.id) ?? []), ...changes]);
 }
 
-export function undoInCaptureTexts(app: App, row: PanelRow): void {
+export function undoInCaptureTexts(app: App, row: BlurPanelRow): void {
   const { blurs } = app.stores;
   const changes = blurs.get().replaced.get(row.id) ?? [];
   for (const { path, value } of revertBlurMasks(captureTexts(app), changes)) saveText(app, path, value);

@@ -2,7 +2,7 @@
 // what was typed before; but it is saved first, for the main process changes the file and not the editor's record.
 
 import { type Failure, failure } from '../../../shared/reply.ts';
-import { type Merged, type MergeRequest, MOVED_ON } from '../../../shared/requests/authoring.ts';
+import { type MergedContent, type MergeRequest, MOVED_ON } from '../../../shared/requests/authoring.ts';
 import { type AiProcessDraft, NEW_DRAFT } from '../../rules/capture/draft.ts';
 import type { App } from '../app.ts';
 import { beginMove, closeEditor, renameReaderTop, settleOpenSop } from '../leave.ts';
@@ -17,9 +17,9 @@ import { openDraft } from './staging.ts';
 
 type Change = Omit<MergeRequest, 'targetId'>;
 
-interface MergePlan extends Omit<BuildPlan<Merged>, 'send'> {
+interface MergePlan extends Omit<BuildPlan<MergedContent>, 'send'> {
   prepare(draft: AiProcessDraft): Promise<Change | Failure>;
-  told(reply: Merged): string;
+  told(reply: MergedContent): string;
   /** What is staged has no part in it, and stays. The steps get other words, and seldom other places. */
   rewordsOnly?: boolean;
 }

@@ -4,7 +4,14 @@
 import { counted } from '../../../shared/counted.ts';
 import { allDocs } from '../../../shared/listing.ts';
 import type { Reply } from '../../../shared/reply.ts';
-import type { HistoryRow, Merged, Split, TipDeleted, Unmerged, Waits } from '../../../shared/requests/versions.ts';
+import type {
+  HistoryRow,
+  MergedLineages,
+  Split,
+  TipDeleted,
+  Unmerged,
+  Waits,
+} from '../../../shared/requests/versions.ts';
 import { checkNewSopTitle } from '../../../shared/sop-title.ts';
 import { BIN } from '../../rules/recycle-bin.ts';
 import { copySplitLabels, defaultNewSopName } from '../../rules/versions.ts';
@@ -133,7 +140,7 @@ export async function mergeSops(app: App, keeper: Sop, other: Sop): Promise<bool
   if (!(await confirmed(app, { title: 'Merge SOPs', description, confirmLabel: 'Merge' }))) return false;
   const { user } = app.stores.session.get();
   const request = () => app.bridge.lineageMerge(keeper.token, other.token, user?.display_name || user?.email || null);
-  return change<Merged>(app, request, 'Could not merge those SOPs', ({ warning }) =>
+  return change<MergedLineages>(app, request, 'Could not merge those SOPs', ({ warning }) =>
     warning ? app.toast(warning, LONG_TOAST_MS) : app.toast('Merged into one timeline'),
   );
 }

@@ -5,7 +5,7 @@ import type { BlurRow } from '../../../shared/requests/step-blur.ts';
 
 export const QUEUED_BLUR_WAITING = 'Blurred on each screenshot you take';
 
-export interface PanelRow extends BlurRow {
+export interface BlurPanelRow extends BlurRow {
   /** Its ids in the two sessions, where it is in them. */
   capId?: string;
   sopId?: string;
@@ -19,7 +19,7 @@ export function mergeBlurRows(
   capture: readonly BlurRow[],
   sop: readonly BlurRow[],
   queued: readonly string[],
-): PanelRow[] {
+): BlurPanelRow[] {
   const untaken = new Set(sop);
   function take(label: string): BlurRow | undefined {
     const twin = untaken.values().find((row) => row.kind === 'text' && sameBlurText(row.label, label));
@@ -27,12 +27,12 @@ export function mergeBlurRows(
     return twin;
   }
 
-  const ofCapture = capture.map((row): PanelRow => {
+  const ofCapture = capture.map((row): BlurPanelRow => {
     const twin = row.kind === 'text' ? take(row.label) : undefined;
     const both = twin && { steps: [...row.steps, ...twin.steps], matching: row.matching || twin.matching };
     return { ...row, ...both, capId: row.id, sopId: twin?.id };
   });
-  const waiting = queued.map((text): PanelRow => {
+  const waiting = queued.map((text): BlurPanelRow => {
     const twin = take(text);
     const alone = { kind: 'text', mode: 'everywhere', on: true, matching: false, pending: null } as const;
     return {

@@ -13,7 +13,7 @@ export interface DupSelection {
 
 export const DUP_THRESHOLD_MOST = 0.95;
 
-export const percentOf = (score: number): number => Math.round(score * 100);
+export const similarityPercent = (score: number): number => Math.round(score * 100);
 
 export function duplicateScoreWording(score: number): string {
   if (score >= 0.88) return 'very likely the same procedure';
@@ -57,6 +57,7 @@ export function uncheckedLine({ unchecked, model }: Pick<Audit, 'unchecked' | 'm
 
 export function emptyQueueLine(hasPairs: boolean, mineOnly: boolean, threshold: number, folder: string | null): string {
   if (hasPairs && mineOnly) return 'No possible duplicates to review among the SOPs you created.';
-  if (hasPairs) return `No possible duplicates at ${percentOf(threshold)}% or above — lower the threshold to see more.`;
+  if (hasPairs)
+    return `No possible duplicates at ${similarityPercent(threshold)}% or above — lower the threshold to see more.`;
   return folder === null ? 'No possible duplicates to review.' : `No possible duplicates to review in “${folder}”.`;
 }

@@ -2,7 +2,7 @@
 
 import { memo } from 'react';
 import type { StepView } from '../../../shared/sop-view.ts';
-import { Fact, Facts, SheetHeading, SheetTitle, StepList, StepRow } from '../../sheet/Sheet.tsx';
+import { Fact, SheetFacts, SheetHeading, SheetTitle, StepList, StepRow } from '../../sheet/Sheet.tsx';
 import { StepImage } from '../../sheet/StepImage.tsx';
 import portalDetail from './sample/portal-detail.png';
 import portalList from './sample/portal-list.png';
@@ -29,14 +29,14 @@ export const SampleSop = memo(function SampleSop() {
     <div className="sample-sop" inert aria-hidden>
       <div className="sheet">
         <SheetTitle>Release a finished batch in the quality portal</SheetTitle>
-        <Facts>
+        <SheetFacts>
           <Fact label="Author">Ines Duarte</Fact>
           <Fact label="Dept">Laboratory</Fact>
           <Fact label="Created">September 4, 2025</Fact>
           <Fact label="Version">
             <span className="sheet-version">v2.4</span>
           </Fact>
-        </Facts>
+        </SheetFacts>
         <SheetHeading>Procedure</SheetHeading>
         <StepList>
           {STEPS.map(({ heading, instruction, src, annotations }, index) => (

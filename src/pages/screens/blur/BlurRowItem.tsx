@@ -4,7 +4,7 @@ import { Check, ChevronLeft, ChevronRight, Eye, EyeOff, X } from 'lucide-react';
 import { counted } from '../../../shared/counted.ts';
 import { removeBlur, stepThrough, switchBlur } from '../../commands/blur/panel.ts';
 import { useApp } from '../../commands/context.ts';
-import { type PanelRow, placeCounterText, QUEUED_BLUR_WAITING } from '../../rules/blur/rows.ts';
+import { type BlurPanelRow, placeCounterText, QUEUED_BLUR_WAITING } from '../../rules/blur/rows.ts';
 import type { TextHits } from '../../rules/blur/text-blurs.ts';
 import { useStore } from '../../state/store.ts';
 import { Button, IconButton } from '../../ui/Button.tsx';
@@ -12,19 +12,19 @@ import { Icon } from '../../ui/Icon.tsx';
 import { Spinner } from '../../ui/Spinner.tsx';
 
 export interface RowTexts {
-  hitsOf(row: PanelRow): TextHits;
-  onReplace(row: PanelRow): void;
-  onUndo(row: PanelRow): void;
+  hitsOf(row: BlurPanelRow): TextHits;
+  onReplace(row: BlurPanelRow): void;
+  onUndo(row: BlurPanelRow): void;
 }
 
 interface RowProps {
-  row: PanelRow;
+  row: BlurPanelRow;
   /** What one picture is called. */
   word: string;
   texts: RowTexts;
 }
 
-const isWaiting = (row: PanelRow) => row.queued !== undefined && !row.sopId;
+const isWaiting = (row: BlurPanelRow) => row.queued !== undefined && !row.sopId;
 
 function Status({ row, word }: Omit<RowProps, 'texts'>) {
   const { length } = row.steps;
@@ -52,7 +52,7 @@ function Status({ row, word }: Omit<RowProps, 'texts'>) {
 }
 
 /** Of several words that were found nowhere together. */
-function isBestTypedApart(row: PanelRow): boolean {
+function isBestTypedApart(row: BlurPanelRow): boolean {
   const isSearched = row.pending === null && !row.matching && !isWaiting(row);
   return row.kind === 'text' && isSearched && row.steps.length === 0 && row.label.includes(' ');
 }

@@ -3,7 +3,7 @@
 import { type FormEvent, type ReactNode, useEffect, useState } from 'react';
 import { type BlurOpReply, MAX_TEXT } from '../../../shared/requests/step-blur.ts';
 import { useApp } from '../../commands/context.ts';
-import type { PanelRow } from '../../rules/blur/rows.ts';
+import type { BlurPanelRow } from '../../rules/blur/rows.ts';
 import { type NumberOf, readerNote } from '../../rules/blur/sentences.ts';
 import { photoLoadProgress } from '../../rules/blur/view.ts';
 import type { BlurSession } from '../../state/blur-session.ts';
@@ -26,7 +26,7 @@ export interface PanelSource {
 
 interface BlursPanelProps {
   sources: PanelSource[];
-  rows: PanelRow[];
+  rows: BlurPanelRow[];
   word: string;
   texts: RowTexts;
   onText(text: string): Promise<BlurOpReply>;

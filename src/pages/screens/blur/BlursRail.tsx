@@ -5,7 +5,7 @@ import { useState } from 'react';
 import { addCaptureText, captureTexts, replaceInCaptureTexts, undoInCaptureTexts } from '../../commands/blur/panel.ts';
 import { stepNumberIn } from '../../commands/blur/write.ts';
 import { useApp } from '../../commands/context.ts';
-import { mergeBlurRows, type PanelRow } from '../../rules/blur/rows.ts';
+import { type BlurPanelRow, mergeBlurRows } from '../../rules/blur/rows.ts';
 import { countTextBlurHits } from '../../rules/blur/text-blurs.ts';
 import { useStore } from '../../state/store.ts';
 import { Badge } from '../../ui/Badges.tsx';
@@ -53,12 +53,12 @@ export function BlursRail() {
 
   const entries = captureTexts(app);
   const texts = {
-    hitsOf: (row: PanelRow) => ({
+    hitsOf: (row: BlurPanelRow) => ({
       n: countTextBlurHits(entries, row).n,
       heldN: (replaced.get(row.id) ?? []).reduce((total, { n }) => total + n, 0),
     }),
-    onReplace: (row: PanelRow) => void replaceInCaptureTexts(app, row),
-    onUndo: (row: PanelRow) => undoInCaptureTexts(app, row),
+    onReplace: (row: BlurPanelRow) => void replaceInCaptureTexts(app, row),
+    onUndo: (row: BlurPanelRow) => undoInCaptureTexts(app, row),
   };
   const sources: PanelSource[] = [{ session: blurs.capture, word: 'screenshot' }];
   if (withSop) {

@@ -4,7 +4,7 @@ import { useDeferredValue, useMemo } from 'react';
 import { holdTextBlur } from '../../commands/blur/panel.ts';
 import { stepNumberIn } from '../../commands/blur/write.ts';
 import { useApp } from '../../commands/context.ts';
-import { mergeBlurRows, type PanelRow } from '../../rules/blur/rows.ts';
+import { type BlurPanelRow, mergeBlurRows } from '../../rules/blur/rows.ts';
 import { countTextBlurHits, listTextPaths } from '../../rules/blur/text-blurs.ts';
 import { useStore } from '../../state/store.ts';
 import { BlursPanel } from './BlursPanel.tsx';
@@ -27,9 +27,9 @@ export default function EditorBlurs() {
   }, [doc, view, held]);
 
   const texts = {
-    hitsOf: ({ sopId = '' }: PanelRow) => hits.get(sopId) ?? { n: 0, heldN: 0 },
-    onReplace: (row: PanelRow) => holdTextBlur(app, row),
-    onUndo: ({ sopId = '' }: PanelRow) => blurs.release(sopId),
+    hitsOf: ({ sopId = '' }: BlurPanelRow) => hits.get(sopId) ?? { n: 0, heldN: 0 },
+    onReplace: (row: BlurPanelRow) => holdTextBlur(app, row),
+    onUndo: ({ sopId = '' }: BlurPanelRow) => blurs.release(sopId),
   };
   return (
     <div inert={settling}>

@@ -12,7 +12,7 @@ import { useApp, useLibraryRights } from '../../commands/context.ts';
 import { scanScope } from '../../commands/duplicates.ts';
 import { useReply } from '../../commands/use-reply.ts';
 import { alignmentCounts, alignSteps } from '../../rules/duplicates/align-steps.ts';
-import { type DupSelection, percentOf } from '../../rules/duplicates/queue.ts';
+import { type DupSelection, similarityPercent } from '../../rules/duplicates/queue.ts';
 import { useStore } from '../../state/store.ts';
 import { ErrorLine } from '../../ui/ErrorLine.tsx';
 import { Loading } from '../../ui/Spinner.tsx';
@@ -32,7 +32,7 @@ function whyNoPair(candidates: readonly DuplicateCandidate[], otherId: string | 
   if (candidates.length === 0) return 'Nothing left to review here. These may have just been merged or resolved.';
   if (otherId && !candidates.some(({ id }) => id === otherId))
     return 'This pair is no longer flagged. Pick another in the list.';
-  return `No possible duplicates at ${percentOf(threshold)}% or above.`;
+  return `No possible duplicates at ${similarityPercent(threshold)}% or above.`;
 }
 
 export function DuplicatePairReview({ selection: { id, otherId, seed }, folderRel, by }: ReviewProps) {

@@ -6,7 +6,7 @@ import type { DuplicateCandidate } from '../../../shared/requests/duplicates.ts'
 import { useApp } from '../../commands/context.ts';
 import { useHasLasted } from '../../commands/use-has-lasted.ts';
 import { useReply } from '../../commands/use-reply.ts';
-import { duplicateScoreWording, percentOf } from '../../rules/duplicates/queue.ts';
+import { duplicateScoreWording, similarityPercent } from '../../rules/duplicates/queue.ts';
 import { BlurredText } from '../../sheet/BlurredText.tsx';
 import { Button } from '../../ui/Button.tsx';
 import { Icon } from '../../ui/Icon.tsx';
@@ -44,7 +44,7 @@ export function Explanation({ id, other, known }: { id: string; other: Duplicate
         <Icon of={Sparkles} size={14} />
         <h2>Why Ostrel flagged this</h2>
         <span className="muted" title={wording}>
-          <b>{percentOf(other.score)}%</b> match · {wording}
+          <b>{similarityPercent(other.score)}%</b> match · {wording}
         </span>
       </header>
       <p aria-live="polite" className={text ? undefined : 'muted'}>

@@ -3,7 +3,7 @@
 import { FileText } from 'lucide-react';
 import { type ReactNode, useRef, useState } from 'react';
 import type { AuditPair } from '../../../shared/requests/duplicates.ts';
-import { percentOf } from '../../rules/duplicates/queue.ts';
+import { similarityPercent } from '../../rules/duplicates/queue.ts';
 import { BlurredText } from '../../sheet/BlurredText.tsx';
 import { classes } from '../../ui/classes.ts';
 import { Icon } from '../../ui/Icon.tsx';
@@ -54,7 +54,7 @@ type AuditRowProps = Pick<PairQueueProps, 'thumbs' | 'onSelect'> & { pair: Audit
 
 function AuditRow({ pair, thumbs, isSelected, onSelect }: AuditRowProps) {
   const { a, b } = pair;
-  const percent = percentOf(pair.score);
+  const percent = similarityPercent(pair.score);
   return (
     <button type="button" className="dups-pair" aria-pressed={isSelected} onClick={() => onSelect(pair)}>
       <span className="dups-thumbs">

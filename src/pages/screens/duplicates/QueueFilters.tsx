@@ -4,7 +4,7 @@ import { User } from 'lucide-react';
 import { DUP_THRESHOLD_FLOOR } from '../../../shared/requests/duplicates.ts';
 import { useApp } from '../../commands/context.ts';
 import { useSearchedFolder } from '../../commands/duplicates.ts';
-import { DUP_THRESHOLD_MOST, percentOf } from '../../rules/duplicates/queue.ts';
+import { DUP_THRESHOLD_MOST, similarityPercent } from '../../rules/duplicates/queue.ts';
 import { useStore } from '../../state/store.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Segmented } from '../../ui/Segmented.tsx';
@@ -43,14 +43,14 @@ export function QueueFilters({ filters, hasName, onChange }: QueueFiltersProps) 
       <div>
         <label className="grow">
           <span className="muted">
-            Show matches above <b>{percentOf(filters.threshold)}%</b>
+            Show matches above <b>{similarityPercent(filters.threshold)}%</b>
           </span>
           <input
             type="range"
             aria-label="Similarity threshold for this page"
-            min={percentOf(DUP_THRESHOLD_FLOOR)}
-            max={percentOf(DUP_THRESHOLD_MOST)}
-            value={percentOf(filters.threshold)}
+            min={similarityPercent(DUP_THRESHOLD_FLOOR)}
+            max={similarityPercent(DUP_THRESHOLD_MOST)}
+            value={similarityPercent(filters.threshold)}
             onChange={({ target }) => onChange({ ...filters, threshold: target.valueAsNumber / 100 })}
           />
         </label>

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { BLANK_TITLE } from '../../../shared/manifest.ts';
 import { useApp } from '../../commands/context.ts';
 import { longLocalDate } from '../../rules/dates.ts';
-import { Fact, Facts, Overview, SheetTitle } from '../../sheet/Sheet.tsx';
+import { Fact, Overview, SheetFacts, SheetTitle } from '../../sheet/Sheet.tsx';
 import type { EditorApi } from '../../state/open-sop/edit-session.ts';
 import { useMask } from '../blur/use-shown.ts';
 import { InlineTextField } from './InlineTextField.tsx';
@@ -46,7 +46,7 @@ export function EditableFacts({ edit }: HeadProps) {
   const tags = useOpenDoc((doc) => doc.tags) ?? [];
   const oneLine = { multiline: false, className: 'edit-fact' };
   return (
-    <Facts>
+    <SheetFacts>
       <Fact label="Author">
         <InlineTextField
           {...oneLine}
@@ -76,7 +76,7 @@ export function EditableFacts({ edit }: HeadProps) {
       <Fact label="Tags">
         <Tags tags={tags} edit={edit} />
       </Fact>
-    </Facts>
+    </SheetFacts>
   );
 }
 

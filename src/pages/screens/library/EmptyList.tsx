@@ -2,7 +2,7 @@
 
 import { Image } from 'lucide-react';
 import type { LibraryFilters } from '../../rules/library-items.ts';
-import { Fact, Facts, SheetNote, SheetTitle, StepRow } from '../../sheet/Sheet.tsx';
+import { Fact, SheetFacts, SheetNote, SheetTitle, StepRow } from '../../sheet/Sheet.tsx';
 import { Icon } from '../../ui/Icon.tsx';
 
 const NO_MATCHES = { both: 'No matching documents', sops: 'No SOPs match', processes: 'No processes here yet' };
@@ -17,11 +17,11 @@ export function EmptyFolder({ isRoot, mayCreate }: { isRoot: boolean; mayCreate:
     <div className="sheet library-blank">
       <SheetTitle>{isRoot ? 'No documents yet' : 'This folder and its subfolders are empty'}</SheetTitle>
       <div aria-hidden>
-        <Facts>
+        <SheetFacts>
           {['Author', 'Dept', 'Created', 'Version'].map((label) => (
             <Fact key={label} label={label} />
           ))}
-        </Facts>
+        </SheetFacts>
       </div>
       {mayCreate && <SheetNote>Right-click here to add a folder.</SheetNote>}
       <div className="library-blank-steps" aria-hidden>

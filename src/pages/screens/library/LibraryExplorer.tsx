@@ -30,7 +30,7 @@ import { useFolderTree } from './use-folder-tree.ts';
 import { useMoveDrag } from './use-move-drag.ts';
 import { useSelection } from './use-selection.ts';
 import { type ShownItems, useShownItems } from './use-shown-items.ts';
-import { type ListPlace, type Slot, VirtualLibraryView } from './VirtualLibraryView.tsx';
+import { type ListPlace, type RowSlot, VirtualLibraryView } from './VirtualLibraryView.tsx';
 
 interface LibraryExplorerProps {
   listing: ShownListing;
@@ -76,7 +76,7 @@ export function LibraryExplorer(props: LibraryExplorerProps) {
     };
   }
 
-  function drawItem(item: LibraryItem, slot: Slot) {
+  function drawItem(item: LibraryItem, slot: RowSlot) {
     const sop = isSopItem(item) ? item : null;
     return (
       <LibraryItemView
@@ -176,7 +176,7 @@ interface ItemsProps {
   label: string;
   selecting: boolean;
   mayCreate: boolean;
-  drawItem(item: LibraryItem, slot: Slot): ReactNode;
+  drawItem(item: LibraryItem, slot: RowSlot): ReactNode;
 }
 
 function Items({ shown, rel, label, selecting, mayCreate, drawItem }: ItemsProps) {

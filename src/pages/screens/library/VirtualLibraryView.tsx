@@ -21,7 +21,7 @@ import type { LibraryView } from './view-preference.ts';
 const LAYOUT = Object.freeze({ gap: 12, minCardWidth: 220, rowHeight: { cards: 138, list: 38 }, overscan: 4 });
 
 /** What an item's element must take to stand in its place. */
-export type Slot = Pick<
+export type RowSlot = Pick<
   ComponentProps<'div'>,
   'ref' | 'style' | 'tabIndex' | 'onFocus' | 'aria-posinset' | 'aria-setsize'
 >;
@@ -39,7 +39,7 @@ interface VirtualLibraryViewProps {
   /** At least one. */
   items: LibraryItem[];
   selecting: boolean;
-  drawItem(item: LibraryItem, slot: Slot): ReactNode;
+  drawItem(item: LibraryItem, slot: RowSlot): ReactNode;
 }
 
 export function VirtualLibraryView({ place, label, view, items, selecting, drawItem }: VirtualLibraryViewProps) {
@@ -78,7 +78,7 @@ export function VirtualLibraryView({ place, label, view, items, selecting, drawI
   const drawRow = ({ index: row, start }: { index: number; start: number }) =>
     items.slice(row * columns, (row + 1) * columns).map((item, column) => {
       const index = row * columns + column;
-      const slot: Slot = {
+      const slot: RowSlot = {
         ref: index === cursor.index ? cursor.element : undefined,
         tabIndex: index === cursor.index ? 0 : -1,
         onFocus: () => cursor.place(index),

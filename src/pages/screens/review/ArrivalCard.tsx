@@ -15,7 +15,7 @@ import { Chip, Disc } from '../../ui/Badges.tsx';
 import { Button } from '../../ui/Button.tsx';
 import { Checkbox } from '../../ui/Checkbox.tsx';
 import { classes } from '../../ui/classes.ts';
-import { Card, Facts, Note, Shot } from './Card.tsx';
+import { ArrivalFacts, Card, Note, Shot } from './Card.tsx';
 import { useArrivalCaps } from './use-caps.ts';
 
 interface ArrivalCardProps {
@@ -92,7 +92,7 @@ export const ArrivalCard = memo(function ArrivalCard({ item, processId, number }
       <h3 title={title}>
         <BlurredText text={title} />
       </h3>
-      <Facts byline={byline} model={model} />
+      <ArrivalFacts byline={byline} model={model} />
       <div className="arrival-chips">
         <Chips model={model} />
         {processId && model.actions.includes('pull-out') && (

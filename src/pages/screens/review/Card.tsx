@@ -131,7 +131,7 @@ export function Shot({ picture }: { picture: CardPicture | undefined }) {
   );
 }
 
-export function Facts({ byline, model: { folderLine, folderNote } }: { byline: ReactNode; model: Common }) {
+export function ArrivalFacts({ byline, model: { folderLine, folderNote } }: { byline: ReactNode; model: Common }) {
   return (
     <>
       <div className="arrival-byline muted">{byline}</div>

@@ -12,7 +12,7 @@ import { Button } from '../../ui/Button.tsx';
 import { classes } from '../../ui/classes.ts';
 import { Icon, ProcessIcon } from '../../ui/Icon.tsx';
 import { ArrivalCard } from './ArrivalCard.tsx';
-import { Card, Facts, Shot } from './Card.tsx';
+import { ArrivalFacts, Card, Shot } from './Card.tsx';
 import { useArrivalCaps } from './use-caps.ts';
 
 export function ProcessDraftCard({ group }: { group: ArrivalGroup }) {
@@ -55,7 +55,7 @@ export function ProcessDraftCard({ group }: { group: ArrivalGroup }) {
           <Icon of={ProcessIcon} size={14} /> Process
         </div>
         <h3 title={title}>{title}</h3>
-        <Facts byline={model.byline} model={model} />
+        <ArrivalFacts byline={model.byline} model={model} />
         <ol className="arrival-titles">
           {model.titles.map((name, at) => (
             <li key={at} className="cut" title={name}>

@@ -9,7 +9,7 @@ import { changeSettings } from '../../commands/settings.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Select } from '../../ui/Select.tsx';
 import { ToggleSwitch } from '../../ui/ToggleSwitch.tsx';
-import { Row, Section } from './Rows.tsx';
+import { Row, SettingsSection } from './Rows.tsx';
 import { usePreferences } from './use-preferences.ts';
 
 const APPEARANCES = [
@@ -60,7 +60,7 @@ export function BehaviorSection() {
   }
 
   return (
-    <Section title="App behavior">
+    <SettingsSection title="App behavior">
       <Row label="Appearance">
         <Select
           label="Appearance"
@@ -90,6 +90,6 @@ export function BehaviorSection() {
           Play
         </Button>
       </Row>
-    </Section>
+    </SettingsSection>
   );
 }

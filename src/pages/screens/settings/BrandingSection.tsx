@@ -10,7 +10,7 @@ import { createStore, useStore } from '../../state/store.ts';
 import { Button } from '../../ui/Button.tsx';
 import { ErrorLine } from '../../ui/ErrorLine.tsx';
 import { Field } from '../../ui/Field.tsx';
-import { Line, ManagedLock, Row, Section, useLock } from './Rows.tsx';
+import { Line, ManagedLock, Row, SettingsSection, useLock } from './Rows.tsx';
 import { usePreferences } from './use-preferences.ts';
 import './BrandingSection.css';
 
@@ -153,11 +153,11 @@ function BannerRow(props: { of: string; field: 'sopBannerText' | 'processBannerT
 
 export function BrandingSection() {
   return (
-    <Section title="Document branding">
+    <SettingsSection title="Document branding">
       <LogoRow />
       <ColorRow />
       <BannerRow of="SOP" field="sopBannerText" placeholder="Illustrated SOP" />
       <BannerRow of="Process" field="processBannerText" placeholder="Process signoff" />
-    </Section>
+    </SettingsSection>
   );
 }

@@ -1,6 +1,6 @@
 import { Select } from '../../ui/Select.tsx';
 import { ToggleSwitch } from '../../ui/ToggleSwitch.tsx';
-import { Row, Section, useLock } from './Rows.tsx';
+import { Row, SettingsSection, useLock } from './Rows.tsx';
 import { usePreferences } from './use-preferences.ts';
 
 const MODES = [
@@ -15,7 +15,7 @@ export function CaptureSection() {
   const hints = useLock('stepHintsGenerate');
   const mode = prefs.defaultCaptureMode === 'full' ? 'fullscreen' : (prefs.defaultCaptureMode ?? 'window');
   return (
-    <Section title="Capture">
+    <SettingsSection title="Capture">
       <Row label="Default mode" stacked>
         <Select
           label="Default mode"
@@ -39,6 +39,6 @@ export function CaptureSection() {
           onChange={(stepHintsGenerate) => change({ stepHintsGenerate })}
         />
       </Row>
-    </Section>
+    </SettingsSection>
   );
 }

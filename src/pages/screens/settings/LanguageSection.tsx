@@ -1,7 +1,7 @@
 import { DEFAULT_LANGUAGE } from '../../../shared/languages.ts';
 import { Select } from '../../ui/Select.tsx';
 import { useExportLanguages } from '../export/use-export-languages.ts';
-import { Row, Section, useLock } from './Rows.tsx';
+import { Row, SettingsSection, useLock } from './Rows.tsx';
 import { usePreferences } from './use-preferences.ts';
 
 /** The language in which new SOPs are written, and which an export offers first. */
@@ -10,7 +10,7 @@ export function LanguageSection() {
   const languages = useExportLanguages();
   const lock = useLock('working_language');
   return (
-    <Section title="Document language">
+    <SettingsSection title="Document language">
       <Row label="Working language" lock={lock}>
         <Select
           label="Working language"
@@ -20,6 +20,6 @@ export function LanguageSection() {
           onChange={(working_language) => change({ working_language })}
         />
       </Row>
-    </Section>
+    </SettingsSection>
   );
 }

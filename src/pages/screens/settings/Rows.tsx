@@ -16,7 +16,7 @@ export interface Lock {
 }
 
 /** How a step went, told beside the row that started it. */
-export interface Outcome {
+export interface SettingOutcome {
   kind: 'ok' | 'err';
   text: string;
 }
@@ -38,7 +38,7 @@ export function ManagedLock({ entry, orgName }: Lock) {
   );
 }
 
-export function Section({ title, children }: { title: string; children: ReactNode }) {
+export function SettingsSection({ title, children }: { title: string; children: ReactNode }) {
   const id = useId();
   return (
     <section className="settings-section" aria-labelledby={id}>
@@ -74,11 +74,11 @@ export function Line({ children }: { children: ReactNode }) {
   return <div className="settings-line">{children}</div>;
 }
 
-export function Note({ children }: { children: ReactNode }) {
+export function SettingNote({ children }: { children: ReactNode }) {
   return <p className="settings-note">{children}</p>;
 }
 
-export function OutcomeLine({ outcome }: { outcome: Outcome | null }) {
+export function OutcomeLine({ outcome }: { outcome: SettingOutcome | null }) {
   if (outcome?.kind !== 'ok') return <ErrorLine error={outcome?.text} />;
   return (
     <p className="settings-note settings-done" role="status">

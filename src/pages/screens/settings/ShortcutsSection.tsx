@@ -10,7 +10,7 @@ import { acceleratorKeys, keyToAccelerator } from '../../rules/capture/shortcut-
 import { Button } from '../../ui/Button.tsx';
 import { ErrorLine } from '../../ui/ErrorLine.tsx';
 import { Keys } from '../../ui/Keys.tsx';
-import { Row, Section } from './Rows.tsx';
+import { Row, SettingsSection } from './Rows.tsx';
 
 type Slot = keyof Shortcuts;
 
@@ -72,7 +72,7 @@ export function ShortcutsSection() {
   });
 
   return (
-    <Section title="Shortcuts">
+    <SettingsSection title="Shortcuts">
       {SLOTS.map(([slot, label]) => (
         <Row key={slot} label={label}>
           {recording === slot ? (
@@ -93,6 +93,6 @@ export function ShortcutsSection() {
         </Row>
       ))}
       <ErrorLine error={error} />
-    </Section>
+    </SettingsSection>
   );
 }

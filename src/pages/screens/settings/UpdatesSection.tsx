@@ -8,7 +8,7 @@ import type { UpdateStatus } from '../../state/update.ts';
 import { Button } from '../../ui/Button.tsx';
 import { ErrorLine } from '../../ui/ErrorLine.tsx';
 import { Select } from '../../ui/Select.tsx';
-import { Row, Section, useLock } from './Rows.tsx';
+import { Row, SettingsSection, useLock } from './Rows.tsx';
 import { usePreferences } from './use-preferences.ts';
 
 const CHANNELS = [
@@ -48,7 +48,7 @@ export function UpdatesSection({ programName }: { programName: string }) {
   const status = useStore(app.stores.update);
   const [line, step] = [statusLine(status, programName), STEPS[status.phase]];
   return (
-    <Section title="Updates">
+    <SettingsSection title="Updates">
       <Row label="Release channel" lock={lock} stacked>
         <Select
           label="Release channel"
@@ -64,6 +64,6 @@ export function UpdatesSection({ programName }: { programName: string }) {
         </div>
         {step && <Button onClick={() => step.run(app)}>{step.label}</Button>}
       </Row>
-    </Section>
+    </SettingsSection>
   );
 }

@@ -9,7 +9,7 @@ import { visibleProposals } from '../../rules/rights.ts';
 import { useStore } from '../../state/store.ts';
 import { Chip } from '../../ui/Badges.tsx';
 import { RailSection } from './Rail.tsx';
-import { Action } from './VersionList.tsx';
+import { VersionAction } from './VersionList.tsx';
 
 const STALE = 'Made from a version that has since been replaced, so it can’t be published';
 
@@ -36,15 +36,15 @@ export function ProposalList({ token, settled }: { token: string; settled: boole
               </p>
             )}
             <div className="version-actions">
-              <Action onClick={() => openSop(app, proposal.id)}>Open</Action>
+              <VersionAction onClick={() => openSop(app, proposal.id)}>Open</VersionAction>
               {rights.remove && (
-                <Action
+                <VersionAction
                   className="version-danger"
                   disabled={!settled}
                   onClick={() => discardProposedVersion(app, proposal)}
                 >
                   Discard
-                </Action>
+                </VersionAction>
               )}
             </div>
           </li>

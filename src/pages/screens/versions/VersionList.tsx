@@ -109,19 +109,19 @@ function VersionRow(props: RowProps) {
       <div className="version-actions">
         {row.missing && !editing && <Removal {...props} label="Remove" title="Take this version out of the history" />}
         {row.syncing && !row.missing && (
-          <Action disabled={isDownloading} onClick={() => viewVersion(app, token, row)}>
+          <VersionAction disabled={isDownloading} onClick={() => viewVersion(app, token, row)}>
             {isDownloading ? 'Downloading…' : 'Download'}
-          </Action>
+          </VersionAction>
         )}
         {!row.syncing && (
           <>
-            <Action
+            <VersionAction
               disabled={isShowing || editing}
               title={editing ? 'Finish editing (Done) to view another version' : undefined}
               onClick={() => (row.isTip ? viewCurrent(app, token) : viewVersion(app, token, row))}
             >
               {isShowing ? 'Viewing' : 'View'}
-            </Action>
+            </VersionAction>
             {!editing && !row.copy && <Changes {...props} />}
           </>
         )}
@@ -134,14 +134,14 @@ function Removal({ token, doc, row, versions, outdated, label, title }: RowProps
   const app = useApp();
   if (!useLibraryRights().remove) return null;
   return (
-    <Action
+    <VersionAction
       className="version-danger"
       disabled={versions.busy || outdated}
       title={title}
       onClick={() => deleteEarlierVersion(app, { token, title: doc?.title ?? row.title }, row)}
     >
       {label}
-    </Action>
+    </VersionAction>
   );
 }
 
@@ -156,37 +156,41 @@ function Changes(props: RowProps) {
   return (
     <>
       {restructure && !isCurrent && (
-        <Action disabled={disabled} onClick={() => restoreAsCurrent(app, token, row.id)}>
+        <VersionAction disabled={disabled} onClick={() => restoreAsCurrent(app, token, row.id)}>
           Make current
-        </Action>
+        </VersionAction>
       )}
       {restructure && row.mergedIn && (
-        <Action
+        <VersionAction
           disabled={disabled}
           title={`Separate “${row.unmergeTitle || 'this merged SOP'}” back out into its own SOP`}
           onClick={() => unmergeSop(app, sop, row)}
         >
           Unmerge
-        </Action>
+        </VersionAction>
       )}
       {restructure && !row.mergedIn && (
-        <Action disabled={disabled} title={extract.hover} onClick={() => extractVersion(app, sop, row, isCurrent)}>
+        <VersionAction
+          disabled={disabled}
+          title={extract.hover}
+          onClick={() => extractVersion(app, sop, row, isCurrent)}
+        >
           {extract.label}
-        </Action>
+        </VersionAction>
       )}
       {!isCurrent && <Removal {...props} label="Delete" title="Permanently delete this version from the history" />}
       {remove && isCurrent && row.parent_version_id && (
-        <Action
+        <VersionAction
           className="version-danger"
           disabled={disabled}
           title={`Delete this current version and restore version ${previous || 'the previous one'}`}
           onClick={() => deleteCurrentVersion(app, sop, previous)}
         >
           Delete current
-        </Action>
+        </VersionAction>
       )}
     </>
   );
 }
 
-export const Action = (props: ButtonProps) => <Button kind="quiet" size="small" {...props} />;
+export const VersionAction = (props: ButtonProps) => <Button kind="quiet" size="small" {...props} />;

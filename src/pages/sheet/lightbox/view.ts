@@ -12,12 +12,12 @@ export interface View {
 }
 
 /** Of a picture, in its own pixels. */
-export interface Size {
+export interface ViewSize {
   w: number;
   h: number;
 }
 
-export type Rect = Size & { x: number; y: number };
+export type ViewRect = ViewSize & { x: number; y: number };
 
 /** The frame's point (fx, fy) shows the picture's point (ox + kx·fx, oy + ky·fy), all in fractions. */
 export interface Mapping {
@@ -56,16 +56,16 @@ export function panView({ scale, x, y }: View, dx: number, dy: number): View {
 export const viewTransform = ({ scale, x, y }: View) => `translate(${x * 100}%, ${y * 100}%) scale(${scale})`;
 
 /** Where the whole picture lies in the frame. */
-export function letterboxRect({ w, h }: Size): Rect {
+export function letterboxRect({ w, h }: ViewSize): ViewRect {
   const wide = w > 0 && h > 0 ? w / h / FRAME_ASPECT : 1;
   return wide >= 1 ? { x: 0, y: (1 - 1 / wide) / 2, w: 1, h: 1 / wide } : { x: (1 - wide) / 2, y: 0, w: wide, h: 1 };
 }
 
-export function letterboxMap({ x, y, w, h }: Rect): Mapping {
+export function letterboxMap({ x, y, w, h }: ViewRect): Mapping {
   return { ox: -x / w, oy: -y / h, kx: 1 / w, ky: 1 / h };
 }
 
-export function framingMap({ x, y, width }: Framing, { w, h }: Size): Mapping {
+export function framingMap({ x, y, width }: Framing, { w, h }: ViewSize): Mapping {
   return { ox: x, oy: y, kx: width, ky: width * cropHeightFor(w, h) };
 }
 
@@ -85,7 +85,7 @@ export function convertView(view: View, from: Mapping, to: Mapping): View {
 }
 
 /** The view of the letterboxed picture that shows just this framing. */
-export function viewOfFraming(framing: Framing, size: Size): View {
+export function viewOfFraming(framing: Framing, size: ViewSize): View {
   return convertView(HOME_VIEW, framingMap(framing, size), letterboxMap(letterboxRect(size)));
 }
 

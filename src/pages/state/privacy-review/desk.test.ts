@@ -16,7 +16,7 @@ import { overlapOf, type Rect, scaleBox, within } from '../../../shared/rects.ts
 import { failure } from '../../../shared/reply.ts';
 import { untilStore } from '../store.ts';
 import { createReviewDesk } from './desk.ts';
-import { followReview } from './follower.ts';
+import { followPrivacyReview } from './follower.ts';
 
 const NAME = lettersAt(0, 0, 5);
 const drawnOver = (box: Rect) => scaleBox(box, 1 / 320, 1 / 180);
@@ -25,7 +25,7 @@ async function openDesk(screens: MadeScreen[], { said = [] as string[], reads = 
   const [main, clock] = [createFakeMain(), fakeClock()];
   const review = await startPrivacyReview(screens, { said, reads, main });
   const givePictures = hasPictures ? () => {} : main.answer('video-import-privacy-frame', () => ({ ok: false }));
-  const follower = followReview(main.bridge);
+  const follower = followPrivacyReview(main.bridge);
   await untilStore(follower, ({ loaded }) => loaded !== null);
   const { loaded } = follower.get();
   if (!loaded) throw new Error('The review did not open.');
@@ -90,7 +90,7 @@ test('patches that are lost, doubled, late or of another import leave the copy e
   const review = await startPrivacyReview(Array(12).fill({ rows: ['smith'] }), { reads: 0, main });
   const late: ReviewPatch[] = [];
   let isUnruly = true;
-  const follower = followReview({
+  const follower = followPrivacyReview({
     videoImportPrivacyReview: main.bridge.videoImportPrivacyReview,
     onVideoImportReview: (hear) =>
       main.bridge.onVideoImportReview((patch) => {

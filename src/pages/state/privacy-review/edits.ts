@@ -9,7 +9,7 @@ import type { PrivacyOpReply } from '../../../shared/requests/video-privacy.ts';
 import { notAddedSentence } from '../../rules/privacy-review/texts.ts';
 import type { ToastAction } from '../../ui/Toast.tsx';
 import { createStore } from '../store.ts';
-import { pictureOf, type ScreenPictures } from './pictures.ts';
+import { reviewPictureOf, type ScreenPictures } from './pictures.ts';
 
 const NO_ANSWER = failure('The import did not answer.');
 const NO_PICTURE = failure('Its screen has not loaded yet.');
@@ -77,14 +77,14 @@ export function createEdits({ bridge, pictures, toast }: EditsDeps) {
   }
 
   function draw(t: number, rect: Rect): void {
-    const box = { k: ++boxesDrawn, t, rect, waits: !pictureOf(pictures.get(), t) };
+    const box = { k: ++boxesDrawn, t, rect, waits: !reviewPictureOf(pictures.get(), t) };
     set({ drawn: [...store.get().drawn, box] });
     if (box.waits) note(t, 'waits-for-picture');
     else void sendDrawn(box);
   }
 
   const close = pictures.subscribe(() => {
-    for (const box of store.get().drawn) if (box.waits && pictureOf(pictures.get(), box.t)) void sendDrawn(box);
+    for (const box of store.get().drawn) if (box.waits && reviewPictureOf(pictures.get(), box.t)) void sendDrawn(box);
   });
 
   /** Whether all of it arrived, also what the user does meanwhile. */

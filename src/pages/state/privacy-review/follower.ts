@@ -15,7 +15,7 @@ function applyQueuedPatches(from: ReviewSnapshot, patches: readonly ReviewPatch[
   return { state, gap: false };
 }
 
-export function followReview(bridge: Pick<AppBridge, 'videoImportPrivacyReview' | 'onVideoImportReview'>) {
+export function followPrivacyReview(bridge: Pick<AppBridge, 'videoImportPrivacyReview' | 'onVideoImportReview'>) {
   const { set, ...store } = createStore<{ loaded: OpenedReview | null; error: string }>({ loaded: null, error: '' });
   let queue: ReviewPatch[] = [];
   let isLoading = false;

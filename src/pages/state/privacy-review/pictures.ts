@@ -19,7 +19,7 @@ export interface ScreenPicture extends Size {
 type Kind = 'full' | 'thumb';
 export type Pictures = Record<Kind, ReadonlyMap<number, ScreenPicture>>;
 
-export const pictureOf = ({ full, thumb }: Pictures, t: number) => full.get(t) ?? thumb.get(t);
+export const reviewPictureOf = ({ full, thumb }: Pictures, t: number) => full.get(t) ?? thumb.get(t);
 
 export type ScreenPictures = ReturnType<typeof createScreenPictures>;
 
@@ -84,8 +84,8 @@ export function createScreenPictures(
     },
     /** Any picture of this screen, asked for now if there is none. */
     async need(t: number): Promise<ScreenPicture | undefined> {
-      if (!pictureOf(store.get(), t)) await ask('full', t);
-      return pictureOf(store.get(), t);
+      if (!reviewPictureOf(store.get(), t)) await ask('full', t);
+      return reviewPictureOf(store.get(), t);
     },
     close() {
       isClosed = true;

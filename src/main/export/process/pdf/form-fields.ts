@@ -3,7 +3,7 @@
 
 import { PDFAcroCheckBox, PDFAcroText, PDFCheckBox, type PDFPage, PDFTextField, type RGB } from '@cantoo/pdf-lib';
 
-export interface Box {
+export interface FieldBox {
   x: number;
   y: number;
   width: number;
@@ -18,7 +18,7 @@ function register(page: PDFPage, field: PDFAcroText | PDFAcroCheckBox, name: str
 }
 
 /** Without border or ground. It is drawn in Helvetica whatever it is told, so `value` must be Latin-1. */
-export function addTextField(page: PDFPage, name: string, box: Box, value = ''): void {
+export function addTextField(page: PDFPage, name: string, box: FieldBox, value = ''): void {
   const entry = PDFAcroText.create(page.doc.context);
   register(page, entry, name);
   const field = PDFTextField.of(entry, entry.ref, page.doc);
@@ -27,7 +27,7 @@ export function addTextField(page: PDFPage, name: string, box: Box, value = ''):
   field.setText(value);
 }
 
-export function addCheckBox(page: PDFPage, name: string, box: Box, borderColor: RGB): void {
+export function addCheckBox(page: PDFPage, name: string, box: FieldBox, borderColor: RGB): void {
   const entry = PDFAcroCheckBox.create(page.doc.context);
   register(page, entry, name);
   PDFCheckBox.of(entry, entry.ref, page.doc).addToPage(page, { ...box, borderWidth: 1, borderColor });

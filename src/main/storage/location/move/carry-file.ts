@@ -10,7 +10,7 @@ import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import { diskSentenceFor } from '../../../kit/disk-sentences.ts';
 import type { Files } from '../../../kit/files.ts';
 import { confinedRealDirAsync } from '../../../kit/path-confine.ts';
-import { stampOf, type WalkedFile } from './source-walk.ts';
+import { type SourceFile, stampOf } from './source-walk.ts';
 
 export const FILE_NOT_WRITTEN = 'A file could not be written safely at the new location. Nothing was removed.';
 const CHUNK_BYTES = 2 ** 20;
@@ -57,14 +57,14 @@ const temporaryFor = (folder: string, name: string) =>
   path.join(folder, `.${[...name].slice(0, 48).join('')}.move-tmp.${process.pid}.${randomBytes(6).toString('hex')}`);
 
 /** Sticks and shares often take fewer names than the disk that the library comes from. */
-function nameRefused({ segs, name }: WalkedFile, error: unknown): unknown {
+function nameRefused({ segs, name }: SourceFile, error: unknown): unknown {
   if (!isOneOf(NAME_REFUSED, errorCode(error))) return error;
   const shown = [...segs, name].join(' › ');
   const sentence = `The new location can’t store a file under the name “${shown}”. Nothing was removed — give it a shorter name without special characters, then try again.`;
   return codedError('destination-unsafe', sentence, error);
 }
 
-async function openOriginal({ segs, name }: WalkedFile, { sourceReal, files }: Carrying): Promise<FileHandle> {
+async function openOriginal({ segs, name }: SourceFile, { sourceReal, files }: Carrying): Promise<FileHandle> {
   const folder = await confinedRealDirAsync(sourceReal, path.join(sourceReal, ...segs));
   if (!folder) throw sourceChanged();
   // Without O_NONBLOCK, a pipe that was put in the file's place would hold the move for ever.
@@ -101,7 +101,7 @@ async function copyHashing(
 }
 
 /** The file is looked at before and after, for one that is rewritten in place would arrive torn and still verify. */
-async function copyNoFollow(file: WalkedFile, temporary: string, carrying: Carrying): Promise<string> {
+async function copyNoFollow(file: SourceFile, temporary: string, carrying: Carrying): Promise<string> {
   await using original = await openOriginal(file, carrying);
   const before = await original.stat({ bigint: true });
   if (!before.isFile() || stampOf(before) !== file.stamp) throw sourceChanged();
@@ -135,7 +135,7 @@ async function placeExclusive(temporary: string, destination: string, carrying: 
 }
 
 /** Gives the SHA-256 of the bytes that were read. */
-export async function carryFile(file: WalkedFile, folder: string, carrying: Carrying): Promise<string> {
+export async function carryFile(file: SourceFile, folder: string, carrying: Carrying): Promise<string> {
   const temporary = temporaryFor(folder, file.name);
   const sha256 = await copyNoFollow(file, temporary, carrying);
   await placeExclusive(temporary, path.join(folder, file.name), carrying).catch((error: unknown) => {

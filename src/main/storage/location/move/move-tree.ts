@@ -20,7 +20,7 @@ import { overlap } from '../destination-scan.ts';
 import { type Carrying, carryFile, FILE_NOT_WRITTEN } from './carry-file.ts';
 import type { HalfCopies } from './half-copies.ts';
 import { whyIncomplete } from './source-checks.ts';
-import { type Disk, type SourceWalk, totalBytes, type WalkedFile, walkSource } from './source-walk.ts';
+import { type SourceFile, type SourceWalk, totalBytes, type WalkedDisk, walkSource } from './source-walk.ts';
 import { takeBack } from './take-back.ts';
 
 const FILES_AT_ONCE = 4;
@@ -39,7 +39,7 @@ export interface RelocationManifest extends Omit<SourceWalk, 'inCloud'> {
   keep(): Promise<unknown>;
 }
 
-export interface MoveWish extends Disk, Pick<Carrying, 'clock' | 'signal'> {
+export interface MoveWish extends WalkedDisk, Pick<Carrying, 'clock' | 'signal'> {
   sourceRoot: string;
   target: string;
   log: LogLine;
@@ -52,10 +52,10 @@ interface Move extends Carrying {
   platform: NodeJS.Platform;
 }
 
-type Counting = (phase: 'copying' | 'checking', file: WalkedFile) => void;
+type Counting = (phase: 'copying' | 'checking', file: SourceFile) => void;
 
 /** Every byte is read twice: once for the copy, and once to check it. */
-function createTally(walked: WalkedFile[], tell: MoveWish['tell']): Counting {
+function createTally(walked: SourceFile[], tell: MoveWish['tell']): Counting {
   const [total, bytes] = [walked.length, totalBytes(walked)];
   const done = { copying: 0, checking: 0 };
   let read = 0;
@@ -73,14 +73,14 @@ async function makeFolders(dirs: string[][], { targetReal }: Move): Promise<void
   }
 }
 
-async function copyFile(file: WalkedFile, move: Move) {
+async function copyFile(file: SourceFile, move: Move) {
   const folder = await confinedRealDirAsync(move.targetReal, path.join(move.targetReal, ...file.segs));
   if (!folder) throw codedError('destination-unsafe', 'A folder at the new location could not be written safely.');
   return { placed: path.join(folder, file.name), size: file.size, sha256: await carryFile(file, folder, move) };
 }
 
 async function copyAndVerify(
-  walked: WalkedFile[],
+  walked: SourceFile[],
   move: Move,
   count: Counting = () => {},
 ): Promise<[string, string][]> {
@@ -107,7 +107,7 @@ async function verifyIdentity({ sourceReal, targetReal }: Move): Promise<void> {
   throw codedError('verification-failed', 'The library’s identity did not arrive at the new location.');
 }
 
-async function walkWhole(sourceReal: string, disk: Disk): Promise<SourceWalk> {
+async function walkWhole(sourceReal: string, disk: WalkedDisk): Promise<SourceWalk> {
   const walk = await walkSource(sourceReal, disk);
   const [missing, incomplete] = [walk.inCloud.length, whyIncomplete(walk)];
   if (missing > 0) {
@@ -174,7 +174,7 @@ export async function moveLibraryTree(wish: MoveWish): Promise<RelocationManifes
     if ((await takeBack(made, targetReal, files)) === 0) await halfCopies?.end(targetReal);
   }
 
-  const isIdentity = ({ segs, name }: WalkedFile) => path.join(sourceReal, ...segs, name) === identityPath(sourceReal);
+  const isIdentity = ({ segs, name }: SourceFile) => path.join(sourceReal, ...segs, name) === identityPath(sourceReal);
   const documents = walk.files.filter((file) => !isIdentity(file));
   const copied: [string, string][] = [];
   await halfCopies?.begin({ source: sourceReal, target: targetReal, folders, pid: process.pid });

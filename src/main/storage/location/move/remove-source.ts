@@ -5,7 +5,7 @@ import { retryBusy } from '../../../kit/busy-retry.ts';
 import { syncedFolder } from '../../cloud/synced-folder.ts';
 import type { RelocationManifest } from './move-tree.ts';
 import { type Home, whyNotRemovable } from './source-checks.ts';
-import { isUnchanged, walkSource } from './source-walk.ts';
+import { isSourceUnchanged, walkSource } from './source-walk.ts';
 
 interface Removal extends Home {
   manifest: RelocationManifest;
@@ -25,7 +25,7 @@ export async function removeMovedSource(removal: Removal): Promise<SourceKeptRea
     // Every try looks again: a folder that is busy is one that somebody may be writing to.
     return await retryBusy(
       async () => {
-        if (!isUnchanged(manifest, await walkSource(sourceReal, removal))) return 'changed-since-copy';
+        if (!isSourceUnchanged(manifest, await walkSource(sourceReal, removal))) return 'changed-since-copy';
         await trash(sourceReal);
         return null;
       },

@@ -8,9 +8,9 @@ import { diskFiles, pathExists } from '../../../kit/files.ts';
 import { isLexicallyUnder } from '../../../kit/path-confine.ts';
 import { realFolder } from '../../library-bounds.ts';
 import { FOLDER_GONE } from '../../storage-root.ts';
-import { type Disk, type SourceWalk, walkSource } from './source-walk.ts';
+import { type SourceWalk, type WalkedDisk, walkSource } from './source-walk.ts';
 
-export type Home = Disk & { homeDir?: string };
+export type Home = WalkedDisk & { homeDir?: string };
 
 const NOT_REMOVABLE =
   'Your library is a top-level folder (such as your home folder, Documents, or a cloud drive itself), which Ostrel won’t remove after a move. Choose “Create a new library here” instead, or move the files yourself.';
@@ -36,7 +36,7 @@ function isCloudDriveRoot(folder: string, home: string): boolean {
   return /^(Shared drives$|OneDrive-SharedLibraries-)/.test(path.basename(parent));
 }
 
-async function isMountPoint(folder: string, { files = diskFiles }: Disk): Promise<boolean> {
+async function isMountPoint(folder: string, { files = diskFiles }: WalkedDisk): Promise<boolean> {
   const deviceOf = async (at: string) => (await files.stat(at).catch(() => null))?.dev;
   return (await deviceOf(folder)) !== (await deviceOf(path.dirname(folder)));
 }

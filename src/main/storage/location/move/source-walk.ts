@@ -12,12 +12,12 @@ import { TMP_SUBDIR } from '../../library-store.ts';
 
 const LOOKS_AT_ONCE = 16;
 
-export interface Disk {
+export interface WalkedDisk {
   files?: Files;
   platform?: NodeJS.Platform;
 }
 
-export interface WalkedFile {
+export interface SourceFile {
   /** The names that lead from the root to the file's folder. */
   segs: string[];
   name: string;
@@ -29,7 +29,7 @@ export interface WalkedFile {
 export interface SourceWalk {
   /** Parents before their children. */
   dirs: string[][];
-  files: WalkedFile[];
+  files: SourceFile[];
   skipped: {
     segs: string[];
     reason: 'unsafe-name' | 'unreadable' | 'symlink' | 'special-file' | 'unreadable-folder';
@@ -39,9 +39,9 @@ export interface SourceWalk {
 
 export const stampOf = ({ dev, ino, size, mtimeNs }: BigIntStats): string => `${dev}:${ino}:${size}:${mtimeNs}`;
 
-export const totalBytes = (files: WalkedFile[]): number => files.reduce((sum, { size }) => sum + size, 0);
+export const totalBytes = (files: SourceFile[]): number => files.reduce((sum, { size }) => sum + size, 0);
 
-export async function walkSource(root: string, disk: Disk = {}): Promise<SourceWalk> {
+export async function walkSource(root: string, disk: WalkedDisk = {}): Promise<SourceWalk> {
   const { files = diskFiles, platform = process.platform } = disk;
   const walk: SourceWalk = { dirs: [], files: [], skipped: [], inCloud: [] };
 
@@ -81,7 +81,7 @@ export async function walkSource(root: string, disk: Disk = {}): Promise<SourceW
 }
 
 /** Whether a later walk found all that the earlier one carried, unchanged, and nothing else. */
-export function isUnchanged(earlier: Pick<SourceWalk, 'dirs' | 'files'>, later: SourceWalk): boolean {
+export function isSourceUnchanged(earlier: Pick<SourceWalk, 'dirs' | 'files'>, later: SourceWalk): boolean {
   const contents = ({ dirs, files }: typeof earlier) =>
     new Set([
       ...dirs.map((segs) => segs.join('/')),

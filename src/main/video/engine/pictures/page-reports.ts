@@ -3,18 +3,18 @@
 import { numberWithin } from '../../../../shared/numbers.ts';
 import { fieldsOf, listOf, textOr, type Untested } from '../../../../shared/plain.ts';
 import {
-  type Box,
   type Keyframe,
   type PreviewFrame,
   SAMPLE_H,
   SAMPLE_W,
+  type SampleBox,
   THUMB_H,
   THUMB_W,
   UI_FLAT_MIN,
 } from '../../../../shared/recording.ts';
 import { PREVIEW, type Slice, type SliceResult } from '../../../../shared/video-engine.ts';
 import type { KeyframeSlice } from '../door.ts';
-import type { Call } from '../hidden-pages.ts';
+import type { PageCall } from '../hidden-pages.ts';
 
 const MAX_KEYFRAMES = 20_000;
 const RESULT_BYTES = 64 * 2 ** 20;
@@ -22,7 +22,7 @@ const THUMB_BYTES = THUMB_W * THUMB_H;
 
 export const secondsOrNull = (value: unknown) => numberWithin(value, 0, 10_000_000);
 
-function boxOrNull([left, top, right, bottom]: unknown[]): Box | null {
+function boxOrNull([left, top, right, bottom]: unknown[]): SampleBox | null {
   const [x0, x1] = [numberWithin(left, 0, SAMPLE_W), numberWithin(right, 0, SAMPLE_W)];
   const [y0, y1] = [numberWithin(top, 0, SAMPLE_H), numberWithin(bottom, 0, SAMPLE_H)];
   return x0 === null || y0 === null || x1 === null || y1 === null ? null : { x0, y0, x1, y1 };
@@ -35,7 +35,7 @@ export interface SliceReport {
   thumbs: Uint8Array;
 }
 
-export async function readSliceReport(call: Call): Promise<SliceReport> {
+export async function readSliceReport(call: PageCall): Promise<SliceReport> {
   const bytes = await call.bytes(RESULT_BYTES);
   const length = numberWithin(call.number('thumbs'), 0, bytes.length) ?? 0;
   const result = fieldsOf<SliceResult & { error: string }>(JSON.parse(String(bytes.subarray(length))));
@@ -49,7 +49,7 @@ export function readSlice({ result, thumbs: bytes }: SliceReport, { from, to }: 
 
   function readKeyframe(entry: unknown): Keyframe[] {
     const { t: given, done, frac, box, flat } = fieldsOf<Keyframe>(entry);
-    const { x0, y0, x1, y1 } = fieldsOf<Box>(box);
+    const { x0, y0, x1, y1 } = fieldsOf<SampleBox>(box);
     const t = timeOrNull(given);
     if (t === null) return [];
     const look = { frac: numberWithin(frac, 0, 1), box: boxOrNull([x0, y0, x1, y1]), flat: numberWithin(flat, 0, 1) };
@@ -64,7 +64,7 @@ export function readSlice({ result, thumbs: bytes }: SliceReport, { from, to }: 
   return { from, to, keyframes, heldUntil, thumbs, stats: fieldsOf(result.stats) };
 }
 
-export async function readPreview(call: Call, slice: number): Promise<PreviewFrame | null> {
+export async function readPreview(call: PageCall, slice: number): Promise<PreviewFrame | null> {
   const rgba = await call.bytes(PREVIEW.width * PREVIEW.maxHeight * 4);
   const [t, w, h] = [secondsOrNull(call.number('t')), call.number('w'), call.number('h')];
   const fits = w === PREVIEW.width && Number.isInteger(h) && h >= PREVIEW.minHeight && rgba.length === w * h * 4;

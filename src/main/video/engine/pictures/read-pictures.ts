@@ -5,7 +5,7 @@ import { textOr } from '../../../../shared/plain.ts';
 import { UnreadableRecording } from '../check-recording.ts';
 import type { AnalysisRequest } from '../door.ts';
 import type { Routes } from '../hidden-pages.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { EngineSurroundings } from '../surroundings.ts';
 import { runTask, type Task, watchOver } from '../task.ts';
 import { createDecodeScheduler, type RunningSlice } from './decode-scheduler.ts';
 import { readPreview, readSlice, readSliceReport, type SliceReport, secondsOrNull } from './page-reports.ts';
@@ -28,7 +28,7 @@ function rarely(clock: Clock, ms: number): () => boolean {
   };
 }
 
-export async function readPictures(around: Surroundings, order: Order) {
+export async function readPictures(around: EngineSurroundings, order: Order) {
   const { duration, concurrency } = order;
   const scheduler = createDecodeScheduler({ duration, concurrency });
   await runTask<void>(order.signal, (task) => runSlices(around, order, scheduler, task));
@@ -37,7 +37,7 @@ export async function readPictures(around: Surroundings, order: Order) {
 
 type Scheduler = ReturnType<typeof createDecodeScheduler>;
 
-function runSlices(around: Surroundings, order: Order, scheduler: Scheduler, task: Task<void>): void {
+function runSlices(around: EngineSurroundings, order: Order, scheduler: Scheduler, task: Task<void>): void {
   const { pages, clock, log } = around;
   const { duration, onProgress, onPreview } = order;
   const closers = new Map<number, () => void>();

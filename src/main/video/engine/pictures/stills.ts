@@ -9,7 +9,7 @@ import { UnreadableRecording } from '../check-recording.ts';
 import { PassingError } from '../door.ts';
 import type { Routes } from '../hidden-pages.ts';
 import { empty } from '../replies.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { EngineSurroundings } from '../surroundings.ts';
 import { runTask, type Task } from '../task.ts';
 import { createStillQueue } from './still-queue.ts';
 
@@ -32,7 +32,7 @@ async function toPng(rgba: Buffer | null, { width, height }: RecordingFacts): Pr
   return picture.removeAlpha().png().toBuffer();
 }
 
-export function createStills({ pages, recordingRoutes, clock, log }: Surroundings, closed: AbortSignal) {
+export function createStillPage({ pages, recordingRoutes, clock, log }: EngineSurroundings, closed: AbortSignal) {
   let facts: RecordingFacts | null = null;
   let opening: Task<RecordingFacts> | null = null;
   let closePage: (() => void) | null = null;

@@ -8,11 +8,11 @@ import { SAMPLE_RATE } from '../../../../shared/video-engine.ts';
 import { type AnalysisRequest, PassingError } from '../door.ts';
 import type { Routes } from '../hidden-pages.ts';
 import { empty } from '../replies.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { EngineSurroundings } from '../surroundings.ts';
 import { runTask, watchOver } from '../task.ts';
 import { SOUND_UNREAD, type SoundFile } from './sound-file.ts';
 import { createAudioWindower } from './speech-finder.ts';
-import type { Region } from './window-packing.ts';
+import type { SpeechRegion } from './window-packing.ts';
 
 const SILENCE_MS = 60_000;
 const BLOCK_BYTES = 16 * 2 ** 20;
@@ -30,8 +30,8 @@ interface Ending {
   error: string;
 }
 
-export async function readSound({ pages, recordingRoutes, clock, log }: Surroundings, order: Order) {
-  const found: Region[] = [];
+export async function readSound({ pages, recordingRoutes, clock, log }: EngineSurroundings, order: Order) {
+  const found: SpeechRegion[] = [];
   const windower = createAudioWindower({ onRegion: (from, to) => found.push([from, to]) });
   let samples = 0;
   let lastSignAt = clock.elapsed();

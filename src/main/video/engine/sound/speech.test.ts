@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { readChunks } from './heard-chunks.ts';
 import { createAudioWindower } from './speech-finder.ts';
-import { mapTime, packRegions, type Region, type SpeechWindow, windowSamples } from './window-packing.ts';
+import { mapTime, packRegions, type SpeechRegion, type SpeechWindow, windowSamples } from './window-packing.ts';
 
 const SECOND = 16_000;
 const FRAME = 480;
@@ -30,7 +30,8 @@ describe('finding speech', () => {
 });
 
 describe('windows', () => {
-  const seconds = (...regions: Region[]) => regions.map(([from, to]): Region => [from * SECOND, to * SECOND]);
+  const seconds = (...regions: SpeechRegion[]) =>
+    regions.map(([from, to]): SpeechRegion => [from * SECOND, to * SECOND]);
   const lengths = (windows: SpeechWindow[]) => windows.map(({ n }) => n / SECOND);
 
   test('hold whole regions, and only one that is too long is split', () => {

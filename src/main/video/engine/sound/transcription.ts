@@ -9,18 +9,18 @@ import { MAX_WINDOW_WORDS } from '../../signals/repetition-guard.ts';
 import { type AnalysisPlan, PassingError, type TranscriptionRequest, type TranscriptionStats } from '../door.ts';
 import type { Routes } from '../hidden-pages.ts';
 import { empty } from '../replies.ts';
-import type { Surroundings } from '../surroundings.ts';
+import type { EngineSurroundings } from '../surroundings.ts';
 import { runTask, type Task, watchOver } from '../task.ts';
 import { readChunks } from './heard-chunks.ts';
 import type { SoundFile } from './sound-file.ts';
 import { type SpeechModels, speechModelFiles } from './speech-model.ts';
-import { packRegions, type Region, type SpeechWindow, windowSamples, windowSpan } from './window-packing.ts';
+import { packRegions, type SpeechRegion, type SpeechWindow, windowSamples, windowSpan } from './window-packing.ts';
 
 const SILENCE_MS = 180_000;
 const RESULT_BYTES = 2 ** 20;
 
 interface Order extends TranscriptionRequest {
-  speech: readonly Region[];
+  speech: readonly SpeechRegion[];
   soundFile: Pick<SoundFile, 'read'>;
   models: SpeechModels;
   plan: AnalysisPlan;
@@ -34,7 +34,7 @@ interface Figures {
   restarts: number;
 }
 
-export async function transcribe(around: Surroundings, order: Order): Promise<TranscriptionStats> {
+export async function transcribe(around: EngineSurroundings, order: Order): Promise<TranscriptionStats> {
   const windows = packRegions(order.speech, order.ranges);
   const samples = sum(windows.flatMap(({ pieces }) => pieces.map(({ len }) => len)));
   const size = { windows: windows.length, seconds: roundTo(samples / SAMPLE_RATE, 1) };
@@ -55,7 +55,7 @@ export async function transcribe(around: Surroundings, order: Order): Promise<Tr
 
 type Run = Order & { windows: SpeechWindow[]; files: Map<string, string> };
 
-function hear({ pages, clock, log }: Surroundings, run: Run, task: Task<Figures>): void {
+function hear({ pages, clock, log }: EngineSurroundings, run: Run, task: Task<Figures>): void {
   const { windows, plan, language } = run;
   const figures = { computeMs: 0, guardHits: 0, restarts: 0 };
   const unanswered = new Set(windows);

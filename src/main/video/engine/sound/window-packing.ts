@@ -10,7 +10,7 @@ const GAP_SAMPLES = 0.3 * SAMPLE_RATE;
 const MIN_ROOM = SAMPLE_RATE;
 
 /** Positions of samples, the second excluded. */
-export type Region = [from: number, to: number];
+export type SpeechRegion = [from: number, to: number];
 
 /** `len` samples from position `src` of the recording, at position `dst` of the window. */
 interface Piece {
@@ -26,9 +26,9 @@ export interface SpeechWindow {
   n: number;
 }
 
-function partsInside(regions: readonly Region[], ranges: readonly TimeRange[]): Region[] {
+function partsInside(regions: readonly SpeechRegion[], ranges: readonly TimeRange[]): SpeechRegion[] {
   const parts = regions.flatMap(([from, to]) =>
-    ranges.map(({ start, end }): Region => {
+    ranges.map(({ start, end }): SpeechRegion => {
       return [Math.max(from, Math.floor(start * SAMPLE_RATE)), Math.min(to, Math.ceil(end * SAMPLE_RATE))];
     }),
   );
@@ -36,7 +36,7 @@ function partsInside(regions: readonly Region[], ranges: readonly TimeRange[]): 
 }
 
 /** Only a region that is longer than a whole window is ever split. */
-export function packRegions(regions: readonly Region[], ranges: readonly TimeRange[]): SpeechWindow[] {
+export function packRegions(regions: readonly SpeechRegion[], ranges: readonly TimeRange[]): SpeechWindow[] {
   const windows: SpeechWindow[] = [];
   for (const [from, to] of partsInside(regions, ranges)) {
     for (let src = from; src < to; src += MAX_SAMPLES) {

@@ -19,7 +19,7 @@ export class AiCallError extends Error {
 /** The import would cost, or has cost, more than one may. Trying again cannot help. */
 export class CeilingError extends Error {}
 
-export const statusOf = (error: unknown): number | null => integerOrNull(fieldsOf(error).status);
+export const httpStatusOf = (error: unknown): number | null => integerOrNull(fieldsOf(error).status);
 
 /** `fetch` says only that it failed; the reason stands in the cause. */
 function isBrokenLine(error: unknown): boolean {
@@ -27,7 +27,7 @@ function isBrokenLine(error: unknown): boolean {
     const { name, code, message } = fieldsOf(each);
     return [textOr(name), textOr(code), textOr(message)];
   });
-  return statusOf(error) === null && BROKEN_LINE.test(words.join(' '));
+  return httpStatusOf(error) === null && BROKEN_LINE.test(words.join(' '));
 }
 
 function retryAfterMs(error: unknown): number | null {
@@ -40,13 +40,13 @@ function retryAfterMs(error: unknown): number | null {
 export type FailureClass = { retry: boolean; rate: false } | { retry: true; rate: true; retryAfterMs: number | null };
 
 export function classify(error: unknown): FailureClass {
-  const status = statusOf(error);
+  const status = httpStatusOf(error);
   if (status === 429) return { retry: true, rate: true, retryAfterMs: retryAfterMs(error) };
   return { retry: status === null ? isBrokenLine(error) : status === 408 || status >= 500, rate: false };
 }
 
 export function describeError(error: unknown): string {
-  const status = statusOf(error);
+  const status = httpStatusOf(error);
   if (status === 429) return 'the AI rate limit (429 Too many requests)';
   if (status === 401) return 'your sign-in has ended; sign in again, and then try again';
   if (isBrokenLine(error)) return 'the Ostrel service can’t be reached';

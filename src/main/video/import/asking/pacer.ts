@@ -5,7 +5,7 @@ import type { Clock } from '../../../../shared/clock.ts';
 import { finiteOrNull, type PlainRecord } from '../../../../shared/plain.ts';
 import { cancelledError, stopIfCancelled } from '../../../kit/cancelled.ts';
 import type { LogLine } from '../../../kit/log-file.ts';
-import { AiCallError, CeilingError, classify, describeError, type FailureClass, statusOf } from './failures.ts';
+import { AiCallError, CeilingError, classify, describeError, type FailureClass, httpStatusOf } from './failures.ts';
 import type { CallKind } from './request.ts';
 
 export const MAX_CALLS_PER_IMPORT = 60;
@@ -145,7 +145,7 @@ export function createPacer({ clock, log, random = Math.random, ...limits }: Pac
       } catch (error) {
         stopIfCancelled(signal);
         const failure = classify(error);
-        const status = statusOf(error) ?? 'error';
+        const status = httpStatusOf(error) ?? 'error';
         if (!failure.retry || attempt >= maxAttempts) {
           note(`failed ${status} ${cost}: ${describeError(error)}`);
           throw new AiCallError(kind, attempt, error);

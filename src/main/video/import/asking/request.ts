@@ -23,10 +23,10 @@ export interface VideoAiRequest {
 }
 
 /** Answers the text of the reply. */
-export type Call = (request: VideoAiRequest) => Promise<string>;
+export type ModelCall = (request: VideoAiRequest) => Promise<string>;
 
-export interface Asker {
-  call: Call;
+export interface VideoAsker {
+  call: ModelCall;
   onReject(kind: string, reason: string): void;
 }
 
@@ -69,7 +69,7 @@ export interface Asking {
 }
 
 export async function askUntilUsable<T>(
-  call: Call,
+  call: ModelCall,
   request: VideoAiRequest,
   parse: (reply: string) => T | null,
   { what, revise = withAskAgainNote }: Asking,

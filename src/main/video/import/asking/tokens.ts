@@ -9,19 +9,19 @@ const PIXELS_PER_TOKEN = 750;
 /** Of base64. Our own JPEGs tell their size long before that. */
 const HEAD_CHARS = 8192;
 
-export interface Size {
+export interface ImageSize {
   width: number;
   height: number;
 }
 
 export const textTokens = (text: string): number => Math.ceil(text.length / CHARS_PER_TOKEN);
 
-export const imageTokens = (size: Size | null): number =>
+export const imageTokens = (size: ImageSize | null): number =>
   size && size.width > 0 && size.height > 0
     ? Math.ceil((size.width * size.height) / PIXELS_PER_TOKEN)
     : MAX_IMAGE_TOKENS;
 
-export function fitInside({ width, height }: Size, edge: number): Size {
+export function fitInside({ width, height }: ImageSize, edge: number): ImageSize {
   const scale = Math.min(1, edge / Math.max(width, height));
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
 }

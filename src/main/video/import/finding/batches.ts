@@ -1,6 +1,6 @@
 // Many stretches in one request; one that the reply leaves out is asked about alone.
 
-import { type Call, withAskAgainNote } from '../asking/request.ts';
+import { type ModelCall, withAskAgainNote } from '../asking/request.ts';
 import { ASK_AGAIN_EACH } from './prompts.ts';
 import { buildRegionsTriageRequest, type Excerpt, parseRegionsTriageParts, replyShape, type Triage } from './triage.ts';
 
@@ -8,7 +8,7 @@ const TRIAGE_BATCH = 40;
 
 export interface Batching {
   duration: number;
-  call: Call;
+  call: ModelCall;
   askOne(excerpt: Excerpt): Promise<Triage>;
   onReject(reason: string): void;
 }

@@ -9,11 +9,11 @@ import type { Procedure } from './triage.ts';
 
 const MAX_SAID = 600;
 
-export const shownTitle = ({ title }: Procedure): string => title || 'Untitled procedure';
+export const offeredTitle = ({ title }: Procedure): string => title || 'Untitled procedure';
 
 export function buildHintRequest(hint: string, procedures: (Procedure & { said: string })[]): VideoAiRequest {
   const lines = procedures.flatMap((procedure, at) => [
-    `${at + 1}. ${shownTitle(procedure)} (${minuteClock(procedure.start)}–${minuteClock(procedure.end)})`,
+    `${at + 1}. ${offeredTitle(procedure)} (${minuteClock(procedure.start)}–${minuteClock(procedure.end)})`,
     ...(procedure.said ? [`${VIDEO_MARKS.said}${cleanLine(procedure.said, MAX_SAID)}`] : []),
   ]);
   return {

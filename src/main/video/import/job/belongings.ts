@@ -7,7 +7,7 @@ import type { ImportJob } from '../../../../shared/video-import.ts';
 import type { LogLine } from '../../../kit/log-file.ts';
 import type { VideoImport } from '../contract.ts';
 
-export interface Material {
+export interface ImportMaterial {
   job: ImportJob;
   video: VideoImport;
   scratch: string;
@@ -53,7 +53,7 @@ export function createBelongings(deps: BelongingsDeps) {
 
   return {
     ...{ follow, endWithin, makeScratch, removeScratch },
-    release: ({ video, scratch }: Material) => video.release().finally(() => removeScratch(scratch)),
+    release: ({ video, scratch }: ImportMaterial) => video.release().finally(() => removeScratch(scratch)),
     unfinished: () => [...unfinished],
     /** They have been waited for long enough. */
     giveUp: (works: readonly Promise<unknown>[]) => works.forEach((work) => void unfinished.delete(work)),

@@ -12,7 +12,7 @@ export const IDLE: ImportJobState = Object.freeze({ state: 'idle', elapsedMs: 0 
 
 export type Herald = ReturnType<typeof createHerald>;
 
-export const snapshotOf = (job: ImportJob, now: number): ImportJob =>
+export const jobSnapshotOf = (job: ImportJob, now: number): ImportJob =>
   structuredClone({ ...job, elapsedMs: jobElapsedMs(job, now) });
 
 export function createHerald(send: SendEvent, clock: Clock) {
@@ -27,7 +27,7 @@ export function createHerald(send: SendEvent, clock: Clock) {
     send('video-import-progress', state);
   }
 
-  const now = (job: ImportJob): void => tell(snapshotOf(job, clock.now()));
+  const now = (job: ImportJob): void => tell(jobSnapshotOf(job, clock.now()));
 
   /** One that comes too early is made up for: it may be the last before a long wait. */
   function soon(job: ImportJob): void {

@@ -10,8 +10,8 @@ import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import { diskSentenceFor } from '../../../kit/disk-sentences.ts';
 import type { LogLine } from '../../../kit/log-file.ts';
 import type { ImportOrder, RunLink, VideoImport } from '../contract.ts';
-import { createBelongings, type Material } from './belongings.ts';
-import { createHerald, IDLE, snapshotOf } from './herald.ts';
+import { createBelongings, type ImportMaterial } from './belongings.ts';
+import { createHerald, IDLE, jobSnapshotOf } from './herald.ts';
 import { createRunner } from './runner.ts';
 import { createShelf } from './shelf.ts';
 import { newJob, restart } from './snapshot.ts';
@@ -47,12 +47,12 @@ export function createImportJobs(deps: JobDeps) {
   let starting = false;
   const isBusy = () => runner.isRunning() || starting;
 
-  function launch(material: Material, label: string, work: (link: RunLink) => Promise<void>): void {
+  function launch(material: ImportMaterial, label: string, work: (link: RunLink) => Promise<void>): void {
     shown = material.job;
     runner.launch(material, label, work);
   }
 
-  async function prepare(videoPath: string): Promise<Material> {
+  async function prepare(videoPath: string): Promise<ImportMaterial> {
     const scratch = await belongings.makeScratch();
     const id = `v${clock.now().toString(36)}`;
     const video = await deps.prepare({ id, videoPath, scratchDir: scratch }).catch(async (error) => {
@@ -91,7 +91,11 @@ export function createImportJobs(deps: JobDeps) {
     }
   }
 
-  async function goOn(state: ImportJob['state'], nothing: string, work: (material: Material) => void): Promise<Reply> {
+  async function goOn(
+    state: ImportJob['state'],
+    nothing: string,
+    work: (material: ImportMaterial) => void,
+  ): Promise<Reply> {
     if (isBusy()) return BUSY;
     starting = true;
     try {
@@ -158,7 +162,7 @@ export function createImportJobs(deps: JobDeps) {
     choose: (indices: number[]) => runner.answer('choose', indices),
     dismissFailed: () => dismiss('failed'),
     dismissRest: () => dismiss('done'),
-    status: (): ImportJobState => (shown ? snapshotOf(shown, clock.now()) : IDLE),
+    status: (): ImportJobState => (shown ? jobSnapshotOf(shown, clock.now()) : IDLE),
     /** Also while a cancelled one is stopping. */
     running: isBusy,
     scratchDirs: belongings.scratchDirs,

@@ -9,7 +9,7 @@ import type { Herald } from './herald.ts';
 import { applyProgress } from './progress.ts';
 import { resume } from './snapshot.ts';
 
-export type Run = ReturnType<typeof createRun>;
+export type ImportRun = ReturnType<typeof createRun>;
 
 export function createRun(job: ImportJob, herald: Herald, clock: Clock) {
   const stopper = new AbortController();

@@ -8,9 +8,9 @@ import type { GoChoices, ImportGate } from '../../../../shared/video-import.ts';
 import { isCancelled } from '../../../kit/cancelled.ts';
 import type { LogLine } from '../../../kit/log-file.ts';
 import type { RunLink } from '../contract.ts';
-import type { Belongings, Material } from './belongings.ts';
-import { type Herald, snapshotOf } from './herald.ts';
-import { createRun, type Run } from './run.ts';
+import type { Belongings, ImportMaterial } from './belongings.ts';
+import { type Herald, jobSnapshotOf } from './herald.ts';
+import { createRun, type ImportRun } from './run.ts';
 import type { Shelf } from './shelf.ts';
 import { type Ending, end } from './snapshot.ts';
 
@@ -27,16 +27,16 @@ export interface RunnerDeps {
   log: LogLine;
 }
 
-interface Running extends Material {
-  run: Run;
+interface Running extends ImportMaterial {
+  run: ImportRun;
   stopGrace?: Cancel;
 }
 
-function sumUp({ job, video }: Material, now: number): string | null {
+function sumUp({ job, video }: ImportMaterial, now: number): string | null {
   if (job.state === 'failed') return `import failed${job.canRetry ? ' (kept for try again)' : ''}: ${job.error}`;
   if (job.state !== 'done') return null;
   const { calls, est_input_tokens } = video.usage();
-  const took = `${(snapshotOf(job, now).elapsedMs / 1000).toFixed(1)} s`;
+  const took = `${(jobSnapshotOf(job, now).elapsedMs / 1000).toFixed(1)} s`;
   const spent = `${calls} AI call(s), ~${Math.round(est_input_tokens / 1000)}k input tokens est`;
   const onTry = job.retried > 0 ? ` on try ${job.retried + 1}` : '';
   return `import ${job.continued ? 'continued' : `done${onTry}`}: ${job.result?.sops.length} SOP(s) in ${took} · ${spent}`;
@@ -72,7 +72,7 @@ export function createRunner({ belongings, shelf, herald, clock, log, ...deps }:
   }
 
   /** `label` says what did not work, should it fail. */
-  function launch(material: Material, label: string, work: (link: RunLink) => Promise<void>): void {
+  function launch(material: ImportMaterial, label: string, work: (link: RunLink) => Promise<void>): void {
     current = { ...material, run: createRun(material.job, herald, clock) };
     herald.now(material.job);
     belongings.follow(follow(current, label, work));

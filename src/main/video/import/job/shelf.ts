@@ -5,7 +5,7 @@ import type { Cancel, Clock } from '../../../../shared/clock.ts';
 import { type Failure, failure } from '../../../../shared/reply.ts';
 import type { ImportJob } from '../../../../shared/video-import.ts';
 import type { LogLine } from '../../../kit/log-file.ts';
-import type { Belongings, Material } from './belongings.ts';
+import type { Belongings, ImportMaterial } from './belongings.ts';
 import type { Herald } from './herald.ts';
 
 const KEPT_MS = 30 * 60_000;
@@ -20,7 +20,7 @@ interface ShelfDeps {
 export type Shelf = ReturnType<typeof createShelf>;
 
 export function createShelf({ belongings, herald, clock, log }: ShelfDeps) {
-  let kept: (Material & { stopTimer: Cancel }) | null = null;
+  let kept: (ImportMaterial & { stopTimer: Cancel }) | null = null;
 
   function drop(): void {
     if (!kept) return;
@@ -39,7 +39,7 @@ export function createShelf({ belongings, herald, clock, log }: ShelfDeps) {
     herald.now(job);
   }
 
-  function keep(material: Material): void {
+  function keep(material: ImportMaterial): void {
     const { state } = material.job;
     const stopTimer = clock.after(KEPT_MS, () => {
       if (state === 'failed') log('[video] a failed import kept for try again was put away after 30 minutes');
@@ -49,7 +49,7 @@ export function createShelf({ belongings, herald, clock, log }: ShelfDeps) {
   }
 
   /** One whose SOPs could not land stays where it is. */
-  async function take(state: ImportJob['state'], nothing: string): Promise<Material | Failure> {
+  async function take(state: ImportJob['state'], nothing: string): Promise<ImportMaterial | Failure> {
     const asked = kept;
     const refusal = asked?.job.state === state ? await asked.video.refusal() : null;
     if (!asked || asked !== kept || asked.job.state !== state) return failure(nothing);
@@ -59,5 +59,5 @@ export function createShelf({ belongings, herald, clock, log }: ShelfDeps) {
     return asked;
   }
 
-  return { keep, take, drop, dismiss, holds: ({ video }: Material) => kept?.video === video };
+  return { keep, take, drop, dismiss, holds: ({ video }: ImportMaterial) => kept?.video === video };
 }

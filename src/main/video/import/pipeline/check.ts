@@ -3,10 +3,10 @@
 import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import { PAD_SECONDS, timesIn } from '../finding/plan.ts';
 import { cropFaces } from './faces.ts';
-import { type Kept, keyframeTimes } from './kept.ts';
+import { type KeptImport, keyframeTimes } from './kept.ts';
 
 /** False when no screen is left that could be sent. */
-export async function checkBeforeSending(kept: Kept): Promise<boolean> {
+export async function checkBeforeSending(kept: KeptImport): Promise<boolean> {
   const { link, recording } = kept;
   const candidates = kept.regions.map((region) => ({
     ...region,

@@ -8,7 +8,7 @@ import type { Crop } from '../../privacy/camera-strip/crop.ts';
 import { layoutFor, type MeetingLayout, meetingOnly, sameStrip } from '../../privacy/camera-strip/layout.ts';
 import { timesIn } from '../finding/plan.ts';
 import { spanText } from '../finding/triage.ts';
-import { type Kept, keyframeTimes } from './kept.ts';
+import { type KeptImport, keyframeTimes } from './kept.ts';
 
 const STILLS = Object.freeze({ firstLook: 4, wholeRecording: 12, oneStretch: 6 });
 
@@ -16,7 +16,7 @@ interface Stretch extends TimeRange {
   frames: number[];
 }
 
-async function layoutOver({ stills, recording }: Kept, stretches: Stretch[], count: number) {
+async function layoutOver({ stills, recording }: KeptImport, stretches: Stretch[], count: number) {
   const frames = stretches.flatMap((stretch) => stretch.frames);
   if (frames.length === 0) return null;
   const start = Math.min(...stretches.map((stretch) => stretch.start));
@@ -28,7 +28,7 @@ async function layoutOver({ stills, recording }: Kept, stretches: Stretch[], cou
 }
 
 /** So that the start form can say what its switch will do. */
-export async function lookForFaces(kept: Kept): Promise<void> {
+export async function lookForFaces(kept: KeptImport): Promise<void> {
   const stretches = kept.regions.map((region) => ({ ...region, frames: timesIn(keyframeTimes(kept), region) }));
   const layout = await layoutOver(kept, stretches, STILLS.firstLook);
   const look: FacesLook = layout
@@ -37,12 +37,12 @@ export async function lookForFaces(kept: Kept): Promise<void> {
   kept.link.onProgress({ stage: 'faces', look });
 }
 
-function sharedScreens({ recording }: Kept, frames: number[], crop?: Crop): number[] {
+function sharedScreens({ recording }: KeptImport, frames: number[], crop?: Crop): number[] {
   const keyframes = recording.keyframes.filter(({ t }) => frames.includes(t));
   return keyframes.filter((keyframe) => !meetingOnly(keyframe, recording.actions, crop)).map(({ t }) => t);
 }
 
-async function showsStripOf({ stills }: Kept, whole: MeetingLayout, frames: number[]): Promise<boolean> {
+async function showsStripOf({ stills }: KeptImport, whole: MeetingLayout, frames: number[]): Promise<boolean> {
   const { ref } = whole;
   if (!ref) return false;
   const probes = await stills.someStills(frames, STILLS.oneStretch).catch(() => []);
@@ -51,14 +51,14 @@ async function showsStripOf({ stills }: Kept, whole: MeetingLayout, frames: numb
 }
 
 /** A stretch's own stills may not tell of a strip that the recording as a whole has. */
-async function cropOf(kept: Kept, stretch: Stretch, whole: MeetingLayout | null): Promise<Crop | undefined> {
+async function cropOf(kept: KeptImport, stretch: Stretch, whole: MeetingLayout | null): Promise<Crop | undefined> {
   const shared = sharedScreens(kept, stretch.frames);
   const own = await layoutOver(kept, [shared.length > 0 ? { ...stretch, frames: shared } : stretch], STILLS.oneStretch);
   return !own?.strip && whole && (await showsStripOf(kept, whole, shared)) ? whole.crop : own?.crop;
 }
 
 /** Answers the stretches with the screens that are left; from now on their pictures are cut. */
-export async function cropFaces<Each extends Stretch>(kept: Kept, stretches: Each[]): Promise<Each[]> {
+export async function cropFaces<Each extends Stretch>(kept: KeptImport, stretches: Each[]): Promise<Each[]> {
   if (kept.choices.keepFaces) return stretches;
   const allShared = stretches.map((stretch) => ({ ...stretch, frames: sharedScreens(kept, stretch.frames) }));
   const whole = await layoutOver(kept, allShared, STILLS.wholeRecording);

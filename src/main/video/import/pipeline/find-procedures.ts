@@ -7,7 +7,7 @@ import { transcriptLines } from '../../signals/transcript.ts';
 import { where } from '../asking/locate.ts';
 import { askUntilUsable, nullIfUnusable, type VideoAiRequest } from '../asking/request.ts';
 import { triageInBatches } from '../finding/batches.ts';
-import { buildHintRequest, knownIndices, parseHint, shownTitle } from '../finding/hint.ts';
+import { buildHintRequest, knownIndices, offeredTitle, parseHint } from '../finding/hint.ts';
 import { doubtAboutGap, PAD_SECONDS, type PlannedProcedure, planRanges, timesIn } from '../finding/plan.ts';
 import { agreeSplit, buildSplitRequest, parseSplit, SPLIT_MIN_SECONDS, SPLIT_VOTES } from '../finding/splits.ts';
 import {
@@ -21,21 +21,21 @@ import {
   spanText,
   type Triage,
 } from '../finding/triage.ts';
-import { type Kept, keyframeTimes } from './kept.ts';
+import { type KeptImport, keyframeTimes } from './kept.ts';
 
 const TRIAGE_CONTEXT_SECONDS = 20;
 /** In one search, over all stretches together. */
 const GAP_CHECKS_MAX = 4;
 
-const saidIn = ({ segments }: Kept, { start, end }: TimeRange, margin = 0): SpeechSegment[] =>
+const saidIn = ({ segments }: KeptImport, { start, end }: TimeRange, margin = 0): SpeechSegment[] =>
   segments.filter((segment) => segment.end > start - margin && segment.start < end + margin);
 
-const excerptOf = (kept: Kept, region: Region): Excerpt => ({
+const excerptOf = (kept: KeptImport, region: Region): Excerpt => ({
   region,
   transcript: transcriptLines(saidIn(kept, region, TRIAGE_CONTEXT_SECONDS)),
 });
 
-function ask<T>({ model }: Kept, name: string, request: VideoAiRequest, parse: (reply: string) => T | null) {
+function ask<T>({ model }: KeptImport, name: string, request: VideoAiRequest, parse: (reply: string) => T | null) {
   function parseOrTell(reply: string): T | null {
     const value = parse(reply);
     if (value === null) model.onReject(name, 'unreadable');
@@ -44,7 +44,7 @@ function ask<T>({ model }: Kept, name: string, request: VideoAiRequest, parse: (
   return askUntilUsable(model.call, request, parseOrTell, { what: `${name} reply` });
 }
 
-function triageAll(kept: Kept, regions: Region[]): Promise<Triage[]> {
+function triageAll(kept: KeptImport, regions: Region[]): Promise<Triage[]> {
   const { model, recording, link } = kept;
 
   function onReject(reason: string): void {
@@ -68,7 +68,7 @@ function triageAll(kept: Kept, regions: Region[]): Promise<Triage[]> {
 }
 
 /** A second look at a busy stretch that the first left out. The import can do without its answer. */
-async function recheckGap(kept: Kept, gap: Region, marked: Procedure[]): Promise<Procedure[]> {
+async function recheckGap(kept: KeptImport, gap: Region, marked: Procedure[]): Promise<Procedure[]> {
   const request = buildGapTriageRequest(excerptOf(kept, gap), kept.recording.duration, marked);
   const answer = await ask(kept, 'coverage re-check', request, (reply) => parseTriage(reply, gap))
     .catch(nullIfUnusable)
@@ -80,7 +80,7 @@ async function recheckGap(kept: Kept, gap: Region, marked: Procedure[]): Promise
   });
 }
 
-async function splitCheck(kept: Kept, whole: Procedure, keyframes: number[]): Promise<Procedure[]> {
+async function splitCheck(kept: KeptImport, whole: Procedure, keyframes: number[]): Promise<Procedure[]> {
   const said = saidIn(kept, whole);
   if (whole.end - whole.start < SPLIT_MIN_SECONDS || said.length === 0) return [whole];
   const request = buildSplitRequest(transcriptLines(said), whole);
@@ -95,7 +95,7 @@ async function splitCheck(kept: Kept, whole: Procedure, keyframes: number[]): Pr
 }
 
 /** In time order. A silent stretch is one procedure, without asking. */
-export async function findProcedures(kept: Kept): Promise<PlannedProcedure[]> {
+export async function findProcedures(kept: KeptImport): Promise<PlannedProcedure[]> {
   const narrated = kept.regions.filter(({ silent }) => !silent);
   const answers = await triageAll(kept, narrated);
   const planned: PlannedProcedure[] = [];
@@ -125,7 +125,7 @@ export async function findProcedures(kept: Kept): Promise<PlannedProcedure[]> {
   return planned;
 }
 
-function matchHint(kept: Kept, planned: PlannedProcedure[]): Promise<number[]> {
+function matchHint(kept: KeptImport, planned: PlannedProcedure[]): Promise<number[]> {
   const described = planned.map((procedure) => {
     const texts = saidIn(kept, procedure).map(({ text }) => text);
     return { ...procedure, said: texts.join(' ') };
@@ -136,7 +136,7 @@ function matchHint(kept: Kept, planned: PlannedProcedure[]): Promise<number[]> {
 }
 
 /** Those that the hint asks for or, when it asks for none, that the user picks. The others are kept for later. */
-export async function chooseProcedures(kept: Kept, planned: PlannedProcedure[]): Promise<PlannedProcedure[]> {
+export async function chooseProcedures(kept: KeptImport, planned: PlannedProcedure[]): Promise<PlannedProcedure[]> {
   const { link, choices } = kept;
   kept.rest = [];
   if (!choices.hint || planned.length === 0) return planned;
@@ -159,5 +159,5 @@ export async function chooseProcedures(kept: Kept, planned: PlannedProcedure[]):
 }
 
 function offerOf(procedure: Procedure, i: number) {
-  return { i, title: shownTitle(procedure), start: procedure.start, end: procedure.end };
+  return { i, title: offeredTitle(procedure), start: procedure.start, end: procedure.end };
 }

@@ -15,7 +15,7 @@ import {
 } from '../../signals/activity-regions.ts';
 import { type ScreenAction, screenActions } from '../../signals/novelty.ts';
 import { collapseSegmentRepeats } from '../../signals/repetition-guard.ts';
-import type { Kept, Recording } from './kept.ts';
+import type { KeptImport, Recording } from './kept.ts';
 
 /** Speech this close to a stretch of activity is heard too. */
 const CONTEXT_SECONDS = 30;
@@ -27,7 +27,7 @@ const FEWEST_SCREENS = 3;
 const REST_SECONDS = 2;
 const LIVE = Object.freeze({ lines: 20, chars: 300 });
 
-const speechLanguage = ({ meta }: Kept) => meta.language.split('-')[0];
+const speechLanguage = ({ meta }: KeptImport) => meta.language.split('-')[0];
 const byTime = (a: { t: number }, b: { t: number }) => a.t - b.t;
 
 /** Freshly typed text is as uneven as a camera's picture; but it is new, and has the shape of a line. */
@@ -61,7 +61,7 @@ export function joinSlices(slices: KeyframeSlice[]): Keyframe[] {
   return joined;
 }
 
-export async function readRecording(kept: Kept): Promise<void> {
+export async function readRecording(kept: KeptImport): Promise<void> {
   const { engine, owner, videoPath, scratchDir, link } = kept;
   const slices: KeyframeSlice[] = [];
   const { duration, width, height } = await engine.analyzeVideo({
@@ -90,7 +90,7 @@ export function transcriptRanges(regions: TimeRange[], duration: number): TimeRa
   return joinRanges(widened.sort((a, b) => a.start - b.start));
 }
 
-export async function listen(kept: Kept): Promise<void> {
+export async function listen(kept: KeptImport): Promise<void> {
   const { engine, owner, link } = kept;
   stopIfCancelled(link.signal);
   const ranges = transcriptRanges(kept.candidates, kept.recording.duration);
@@ -114,7 +114,7 @@ export async function listen(kept: Kept): Promise<void> {
 }
 
 /** Keeps the stretches that are silent or sound like a procedure. Only English can be told by its words. */
-export function judgeNarration(kept: Kept): void {
+export function judgeNarration(kept: KeptImport): void {
   const isEnglish = speechLanguage(kept) === 'en';
   const options = isEnglish ? DETECT_DEFAULTS : { ...DETECT_DEFAULTS, silentLetters: 0 };
   const judged = kept.candidates.map((region) => {

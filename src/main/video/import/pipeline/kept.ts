@@ -11,19 +11,19 @@ import type { VideoEngine } from '../../engine/door.ts';
 import type { ActivityRegion, Stretch } from '../../signals/activity-regions.ts';
 import type { Model } from '../asking/model.ts';
 import type { Pacer } from '../asking/pacer.ts';
-import type { Size } from '../asking/tokens.ts';
+import type { ImageSize } from '../asking/tokens.ts';
 import type { ImportOrder, RunLink } from '../contract.ts';
 import type { PlannedProcedure } from '../finding/plan.ts';
 import type { PrivacyReviewer, ReviewOutcome } from '../reviewer.ts';
 import type { WrittenSop } from '../writing/steps.ts';
 import type { Stills } from './stills.ts';
 
-export interface Signature {
+export interface Authorship {
   author: string;
   department: string;
 }
 
-export interface ProcessOrder extends Signature {
+export interface ProcessOrder extends Authorship {
   title: string;
   memberIds: string[];
   /** The group of an earlier write-up. */
@@ -31,7 +31,7 @@ export interface ProcessOrder extends Signature {
 }
 
 /** The library and folder that were open when the import began. */
-export interface Destination {
+export interface ImportDestination {
   /** What lands together stays together: the library changes before or after it. */
   asWrite<T>(work: () => Promise<T>): Promise<T>;
   /** Why nothing may land now; null when it may. */
@@ -48,14 +48,14 @@ export interface PipelineDeps {
   ai: Pick<AiClient, 'messages'>;
   pacer: Pacer;
   reviewer: PrivacyReviewer;
-  destination: Destination;
+  destination: ImportDestination;
   /** What the user's choices do not replace. */
-  meta: Signature & { language: string };
+  meta: Authorship & { language: string };
   clock: Clock;
   log: LogLine;
 }
 
-export interface Recording extends Size {
+export interface Recording extends ImageSize {
   duration: number;
   keyframes: (Keyframe & { camera: boolean })[];
   thumbs: FrameThumb[];
@@ -73,7 +73,7 @@ export interface FinishedSop extends WrittenSop {
   start: number;
 }
 
-export interface Kept extends ImportOrder, PipelineDeps {
+export interface KeptImport extends ImportOrder, PipelineDeps {
   /** Of the run under way. */
   link: RunLink;
   /** With it the engine serves this import alone. */
@@ -104,7 +104,7 @@ export interface Kept extends ImportOrder, PipelineDeps {
   processId?: string;
 }
 
-export const doneAt = ({ recording }: Kept, t: number): number =>
+export const doneAt = ({ recording }: KeptImport, t: number): number =>
   recording.keyframes.find((keyframe) => keyframe.t === t)?.done ?? t;
 
-export const keyframeTimes = ({ recording }: Kept): number[] => recording.keyframes.map(({ t }) => t);
+export const keyframeTimes = ({ recording }: KeptImport): number[] => recording.keyframes.map(({ t }) => t);

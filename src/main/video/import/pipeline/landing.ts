@@ -7,7 +7,7 @@ import { WHOLE_PICTURE } from '../../../../shared/framing.ts';
 import { BLANK_TITLE, type StoredManifest } from '../../../../shared/manifest.ts';
 import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import { persistOriginalFrame, type SavedFrame, sessionFolderName } from '../../../vision/frame-files.ts';
-import type { FinishedSop, Kept, Signature } from './kept.ts';
+import type { Authorship, FinishedSop, KeptImport } from './kept.ts';
 import { stillOf } from './pictures.ts';
 
 const NUMBER_OR_TIME = /^(?:\d+$|\d{1,4}[:h]\d\d)/i;
@@ -21,7 +21,7 @@ interface Draft {
 
 const titleOf = ({ title }: FinishedSop) => title || BLANK_TITLE;
 
-const signatureOf = ({ choices, meta }: Kept): Signature => ({
+const signatureOf = ({ choices, meta }: KeptImport): Authorship => ({
   author: choices.author ?? meta.author,
   department: choices.department ?? meta.department,
 });
@@ -36,7 +36,7 @@ export function sessionTitle(videoPath: string, now: Date): string {
   return `Working session — ${now.toLocaleDateString('en-GB', { day: 'numeric', month: 'short', year: 'numeric' })}`;
 }
 
-async function assembleDraft(kept: Kept, sop: FinishedSop, wd: string): Promise<StoredManifest> {
+async function assembleDraft(kept: KeptImport, sop: FinishedSop, wd: string): Promise<StoredManifest> {
   const framesDir = path.join(wd, 'frames', sessionFolderName(new Date(kept.clock.now())));
   const frames: SavedFrame[] = [];
   for (const [at, step] of sop.steps.entries()) {
@@ -65,7 +65,7 @@ async function assembleDraft(kept: Kept, sop: FinishedSop, wd: string): Promise<
   };
 }
 
-async function landDraft(kept: Kept, { sop, document, wd }: Draft): Promise<void> {
+async function landDraft(kept: KeptImport, { sop, document, wd }: Draft): Promise<void> {
   const { destination } = kept;
   const refusal = await destination.refusal();
   if (refusal) throw new Error(refusal);
@@ -77,7 +77,7 @@ async function landDraft(kept: Kept, { sop, document, wd }: Draft): Promise<void
 }
 
 /** Without the group the SOPs are in Review all the same. */
-async function group(kept: Kept): Promise<void> {
+async function group(kept: KeptImport): Promise<void> {
   const memberIds = kept.landed.toSorted((a, b) => a.start - b.start).map(({ id }) => id);
   if (memberIds.length < 2) return;
   const named = sessionTitle(kept.videoPath, new Date(kept.clock.now()));
@@ -96,7 +96,7 @@ async function group(kept: Kept): Promise<void> {
 }
 
 /** Those that could not land stay kept, and are the only ones to land when it is tried again. */
-export async function land(kept: Kept): Promise<void> {
+export async function land(kept: KeptImport): Promise<void> {
   if (kept.waiting.length === 0) return;
   const folders: string[] = [];
   const drafts: Draft[] = [];

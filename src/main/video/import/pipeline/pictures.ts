@@ -2,18 +2,18 @@
 
 import { readFile } from 'node:fs/promises';
 import { loadSharp } from '../../../pictures/load-sharp.ts';
-import type { Kept } from './kept.ts';
+import type { KeptImport } from './kept.ts';
 
 export const MODEL_IMAGE_EDGE = 1280;
 
 /** As PNG, without the camera strip, and hatched where the user wanted it. */
-export async function stillOf({ stills, review }: Kept, t: number): Promise<Buffer> {
+export async function stillOf({ stills, review }: KeptImport, t: number): Promise<Buffer> {
   const png = await readFile(await stills.outPath(t));
   return review ? review.cover(t, png) : png;
 }
 
 /** As base64 JPEG. The page is shown what is being sent. */
-export async function modelImageOf(kept: Kept, t: number): Promise<string> {
+export async function modelImageOf(kept: KeptImport, t: number): Promise<string> {
   const [sharp, png] = await Promise.all([loadSharp(), stillOf(kept, t)]);
   const jpeg = await sharp(png)
     .resize(MODEL_IMAGE_EDGE, MODEL_IMAGE_EDGE, { fit: 'inside', withoutEnlargement: true })

@@ -12,13 +12,13 @@ import { checkBeforeSending } from './check.ts';
 import { lookForFaces } from './faces.ts';
 import { chooseProcedures, findProcedures } from './find-procedures.ts';
 import { judgeNarration, listen, readRecording } from './first-look.ts';
-import { doneAt, type Kept, type PipelineDeps } from './kept.ts';
+import { doneAt, type KeptImport, type PipelineDeps } from './kept.ts';
 import { land } from './landing.ts';
 import { createStills } from './stills.ts';
-import { settleWriting, writeUp } from './write-up.ts';
+import { settleWriting, writeUpRecording } from './write-up.ts';
 
 /** False when there is nothing to write from. A recording that is read stays open, and is not read again. */
-async function prepare(kept: Kept): Promise<boolean> {
+async function prepare(kept: KeptImport): Promise<boolean> {
   const { gate, signal } = kept.link;
   gate.onGo(({ privacy }) => privacy === 'manual' && kept.reviewer.warmUp(signal));
 
@@ -36,26 +36,26 @@ async function prepare(kept: Kept): Promise<boolean> {
 }
 
 /** Goes on where an earlier try has failed. */
-async function goThrough(kept: Kept): Promise<void> {
+async function goThrough(kept: KeptImport): Promise<void> {
   kept.isPrepared ||= await prepare(kept).finally(kept.reviewer.close);
   if (!kept.isPrepared) return;
   kept.chosen ??= await chooseProcedures(kept, await findProcedures(kept));
   kept.unwritten ??= await settleWriting(kept, kept.chosen);
-  await writeUp(kept, kept.unwritten);
+  await writeUpRecording(kept, kept.unwritten);
   await land(kept);
 }
 
 /** What is not picked now can't be written any more. */
-async function writeMore(kept: Kept, indices: number[]): Promise<void> {
+async function writeMore(kept: KeptImport, indices: number[]): Promise<void> {
   const picked = kept.rest.filter(({ i }) => indices.includes(i)).map(({ procedure }) => procedure);
   Object.assign(kept, { rest: [], chosen: picked, unwritten: null });
   kept.link.onProgress({ stage: 'scope', chosen: picked });
   await goThrough(kept);
 }
 
-function begin(order: ImportOrder, deps: PipelineDeps, link: RunLink): Kept {
+function begin(order: ImportOrder, deps: PipelineDeps, link: RunLink): KeptImport {
   const owner = Symbol(order.id);
-  const kept: Kept = {
+  const kept: KeptImport = {
     ...order,
     ...deps,
     link,
@@ -85,7 +85,7 @@ function begin(order: ImportOrder, deps: PipelineDeps, link: RunLink): Kept {
   return kept;
 }
 
-function resultOf(kept: Kept | undefined): ImportResult {
+function resultOf(kept: KeptImport | undefined): ImportResult {
   if (!kept) return { sops: [], candidates: 0, transcribedSeconds: 0, videoSeconds: 0 };
   const { landed, rest, review } = kept;
   return {
@@ -100,10 +100,10 @@ function resultOf(kept: Kept | undefined): ImportResult {
 }
 
 export function videoToProcedures(order: ImportOrder, deps: PipelineDeps): VideoImport {
-  let kept: Kept | undefined;
+  let kept: KeptImport | undefined;
   let canRetry = false;
 
-  async function goOn(link: RunLink, work: (kept: Kept) => Promise<void>): Promise<void> {
+  async function goOn(link: RunLink, work: (kept: KeptImport) => Promise<void>): Promise<void> {
     if (!kept) return;
     kept.link = link;
     kept.model.answers.rewind();

@@ -7,7 +7,7 @@ import { attachSpeech } from '../../signals/transcript.ts';
 import { CeilingError } from '../asking/failures.ts';
 import { annotate, where } from '../asking/locate.ts';
 import { MAX_CALLS_PER_IMPORT, MAX_INPUT_TOKENS_PER_IMPORT } from '../asking/pacer.ts';
-import type { Call } from '../asking/request.ts';
+import type { ModelCall } from '../asking/request.ts';
 import { fitInside, imageTokens, textTokens } from '../asking/tokens.ts';
 import type { PlannedProcedure } from '../finding/plan.ts';
 import { BATCH_FRAMES } from '../writing/batch.ts';
@@ -16,7 +16,7 @@ import { CLARITY_SYSTEM, GEN_SYSTEM } from '../writing/prompts.ts';
 import { foldQuietParts, rangeOfSop } from '../writing/quiet-parts.ts';
 import type { WritingFrame } from '../writing/steps.ts';
 import { cropFaces } from './faces.ts';
-import type { FinishedSop, Kept } from './kept.ts';
+import type { FinishedSop, KeptImport } from './kept.ts';
 import { MODEL_IMAGE_EDGE, modelImageOf } from './pictures.ts';
 
 const GENERATION_CONCURRENCY = 2;
@@ -24,7 +24,7 @@ const GENERATION_CONCURRENCY = 2;
 const TEXT = Object.freeze({ perBatch: 700, perLabel: 60, perStep: 70 });
 
 /** After a review only the screens that it showed may be sent; their strips are cut already. */
-async function sendable(kept: Kept, chosen: PlannedProcedure[]): Promise<PlannedProcedure[]> {
+async function sendable(kept: KeptImport, chosen: PlannedProcedure[]): Promise<PlannedProcedure[]> {
   const { review } = kept;
   if (!review) return cropFaces(kept, chosen);
   const shown = chosen.map((procedure) => ({
@@ -36,7 +36,7 @@ async function sendable(kept: Kept, chosen: PlannedProcedure[]): Promise<Planned
   return shown.filter(({ frames }) => frames.length > 0);
 }
 
-function refuseAboveCeiling({ model, recording }: Kept, procedures: PlannedProcedure[]): void {
+function refuseAboveCeiling({ model, recording }: KeptImport, procedures: PlannedProcedure[]): void {
   const perFrame = imageTokens(fitInside(recording, MODEL_IMAGE_EDGE)) + TEXT.perLabel + TEXT.perStep;
   const perBatch = textTokens(GEN_SYSTEM) + TEXT.perBatch;
   const tokensFor = (count: number) =>
@@ -52,7 +52,7 @@ function refuseAboveCeiling({ model, recording }: Kept, procedures: PlannedProce
   throw annotate(new CeilingError(`${needs}; ${may}. Trim it or import it in parts.`), 'judging');
 }
 
-function framesOf({ segments, review }: Kept, { frames, end }: PlannedProcedure): WritingFrame[] {
+function framesOf({ segments, review }: KeptImport, { frames, end }: PlannedProcedure): WritingFrame[] {
   const numbered = frames.map((t, at) => ({ n: at + 1, t }));
   return attachSpeech(numbered, segments, end).map((frame) => ({
     ...frame,
@@ -60,12 +60,12 @@ function framesOf({ segments, review }: Kept, { frames, end }: PlannedProcedure)
   }));
 }
 
-async function writeProcedure(kept: Kept, procedure: PlannedProcedure): Promise<FinishedSop[]> {
+async function writeProcedure(kept: KeptImport, procedure: PlannedProcedure): Promise<FinishedSop[]> {
   const { model, link } = kept;
   const { start, title } = procedure;
   const total = procedure.frames.length;
   let calls = 0;
-  const call: Call = async (request) => {
+  const call: ModelCall = async (request) => {
     const reply = await model.call(request);
     link.onProgress({ stage: 'generate', start, calls: ++calls });
     return reply;
@@ -88,14 +88,14 @@ async function writeProcedure(kept: Kept, procedure: PlannedProcedure): Promise<
 }
 
 /** Settles once what is written, however many tries that takes. */
-export async function settleWriting(kept: Kept, chosen: PlannedProcedure[]): Promise<PlannedProcedure[]> {
+export async function settleWriting(kept: KeptImport, chosen: PlannedProcedure[]): Promise<PlannedProcedure[]> {
   const procedures = await sendable(kept, chosen);
   refuseAboveCeiling(kept, procedures);
   return procedures;
 }
 
 /** All or nothing. What the model has answered for a try that failed is not asked for again. */
-export async function writeUp(kept: Kept, procedures: PlannedProcedure[]): Promise<void> {
+export async function writeUpRecording(kept: KeptImport, procedures: PlannedProcedure[]): Promise<void> {
   if (procedures.length === 0) return;
   const plans = procedures.map(({ start, end, title, frames: { length } }) => ({
     ...{ start, end, title },

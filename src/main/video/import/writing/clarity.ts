@@ -3,7 +3,7 @@
 
 import { VIDEO_MARKS, type VideoPromptKind } from '../../../../shared/prompt-kinds.ts';
 import type { ReviewNotice } from '../../../../shared/video-import.ts';
-import { type Asker, askUntilUsable, nullIfUnusable, reworded, textBlock } from '../asking/request.ts';
+import { askUntilUsable, nullIfUnusable, reworded, textBlock, type VideoAsker } from '../asking/request.ts';
 import { CLARITY_SYSTEM, CLEANUP_SYSTEM, SPLIT_STEPS_SYSTEM } from './prompts.ts';
 import {
   CLARITY_WINDOW,
@@ -29,7 +29,7 @@ import {
 
 const MAX_NARRATION = 160;
 
-export interface Rereading extends Asker {
+export interface Rereading extends VideoAsker {
   task: string;
   /** Whether the steps may become several SOPs. */
   split: boolean;

@@ -1,7 +1,7 @@
 // Writes the SOPs of one procedure: steps from its screens, a second reading, then a title for each part.
 
 import { parseJsonObject } from '../asking/json-reply.ts';
-import { type Asker, askUntilUsable, nullIfUnusable, textBlock, type VideoAiRequest } from '../asking/request.ts';
+import { askUntilUsable, nullIfUnusable, textBlock, type VideoAiRequest, type VideoAsker } from '../asking/request.ts';
 import { BATCH_FRAMES, buildBatchRequest, foldBatch, parseBatch, type ShownFrame } from './batch.ts';
 import { clarityCalls, clarityPass, type Rereading } from './clarity.ts';
 import { FINISH_SYSTEM } from './prompts.ts';
@@ -38,7 +38,7 @@ async function writeSteps(writing: Writing) {
   return { steps: foldOneActionSplits(steps), isWhole: answered.size === writing.frames.length };
 }
 
-function finishSop(steps: DraftStep[], { call, onReject }: Asker): Promise<Head | null> {
+function finishSop(steps: DraftStep[], { call, onReject }: VideoAsker): Promise<Head | null> {
   const lines = steps.map(({ instruction, notes }, at) => `${at + 1}. ${instruction}${notes && ` (${notes})`}`);
   const content = [textBlock(['Steps:', ...lines].join('\n'))];
   const request: VideoAiRequest = {

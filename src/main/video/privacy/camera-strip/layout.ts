@@ -1,7 +1,7 @@
 // The recording of a meeting shows faces beside the shared screen, or over a corner of it. This finds what to keep.
 
 import { sum } from '../../../../shared/numbers.ts';
-import { type Box, type FrameThumb, SAMPLE_H, SAMPLE_W, type TimeRange } from '../../../../shared/recording.ts';
+import { type FrameThumb, SAMPLE_H, SAMPLE_W, type SampleBox, type TimeRange } from '../../../../shared/recording.ts';
 import { type Crop, EDGES, fractionsOf, greyOf, isWhole, largest, overlaps, type Side, WHOLE } from './crop.ts';
 import { cutLive, type LiveBlob, liveBlobs, quietLive } from './live-tiles.ts';
 import { SH, SW, stripOn } from './strip.ts';
@@ -67,7 +67,7 @@ export async function layoutFor(
 
 /** `actions` are the times at which something was done on the screen. */
 export function meetingOnly(
-  { t, box, camera }: { t: number; box?: Box | null; camera?: boolean },
+  { t, box, camera }: { t: number; box?: SampleBox | null; camera?: boolean },
   actions: readonly number[],
   crop = WHOLE,
 ): boolean {

@@ -3,7 +3,7 @@
 import type { Framing } from '../../../../shared/framing.ts';
 import type { MarkBox } from '../../../../shared/mark-primitives.ts';
 import { type Mark, sizeFactor } from '../../../../shared/marks.ts';
-import type { Rect, Size } from '../../../sheet/lightbox/view.ts';
+import type { ViewRect, ViewSize } from '../../../sheet/lightbox/view.ts';
 import { boundsOf, framingOutline, handlesOf } from './outlines.ts';
 
 interface Drawn {
@@ -12,7 +12,7 @@ interface Drawn {
 }
 
 /** A light dashed line on a dark one shows on any picture. `rect` is in fractions of the picture, `gap` in pixels. */
-function Outline({ rect, gap = 0, box, zoom }: Drawn & { rect: Rect; gap?: number }) {
+function Outline({ rect, gap = 0, box, zoom }: Drawn & { rect: ViewRect; gap?: number }) {
   const place = {
     x: rect.x * box.w - gap,
     y: rect.y * box.h - gap,
@@ -33,7 +33,7 @@ function Outline({ rect, gap = 0, box, zoom }: Drawn & { rect: Rect; gap?: numbe
 }
 
 /** The part of the picture that the step will show. */
-export function FramingOutline({ framing, size, ...drawn }: Drawn & { framing: Framing; size: Size }) {
+export function FramingOutline({ framing, size, ...drawn }: Drawn & { framing: Framing; size: ViewSize }) {
   const rect = framingOutline(framing, size);
   return rect && <Outline rect={rect} {...drawn} />;
 }

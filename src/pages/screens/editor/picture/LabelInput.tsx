@@ -3,12 +3,12 @@
 import type { KeyboardEvent } from 'react';
 import type { MarkBox } from '../../../../shared/mark-primitives.ts';
 import { MAX_TEXT, sizeFactor } from '../../../../shared/marks.ts';
-import { type Change, dropLabel, finishLabel, type LabelDraft } from './picture-edit.ts';
+import { dropLabel, finishLabel, type LabelDraft, type PictureChange } from './picture-edit.ts';
 
 interface LabelInputProps {
   draft: LabelDraft;
   box: MarkBox;
-  change(to: Change): void;
+  change(to: PictureChange): void;
 }
 
 export function LabelInput({ draft: { anchor, text, size, byKeys }, box, change }: LabelInputProps) {

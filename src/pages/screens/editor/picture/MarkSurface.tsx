@@ -10,7 +10,7 @@ import {
   letterboxMap,
   letterboxRect,
   placeInFrame,
-  type Size,
+  type ViewSize,
   viewPointToPicture,
 } from '../../../sheet/lightbox/view.ts';
 import { MarkLabel, MarkShapes, useLayerSize } from '../../../sheet/MarkLayer.tsx';
@@ -26,7 +26,7 @@ import type { PictureSession } from './picture-session.ts';
 interface MarkSurfaceProps {
   session: PictureSession;
   stage: ToolStage;
-  size: Size;
+  size: ViewSize;
   src: string;
   alt: string;
   /** Between the picture and its marks. In the Blur tool it has the pointer. */
@@ -105,7 +105,7 @@ function pressedAt({ target }: MouseEvent): Pressed {
 
 const isInInput = ({ target }: MouseEvent) => target instanceof HTMLInputElement;
 
-function useSurfacePointer(session: PictureSession, { frameEl, view, startPan }: ToolStage, size: Size) {
+function useSurfacePointer(session: PictureSession, { frameEl, view, startPan }: ToolStage, size: ViewSize) {
   const [isOverMark, setOverMark] = useState(false);
   const lens = { aspect: size.w / size.h, zoom: view.scale };
 

@@ -19,9 +19,9 @@ import { Icon } from '../../../ui/Icon.tsx';
 import { BlurScopeToggle } from '../../blur/BlurBoxLayer.tsx';
 import { COLOR_NAMES, SIZED_MARKS } from '../marks/tools.ts';
 import {
-  type Change,
   chooseColor,
   chooseSize,
+  type PictureChange,
   type PictureEdit,
   removeSelected,
   selectedMark,
@@ -33,7 +33,7 @@ const PALETTE = Object.keys(MARK_COLORS).filter(isMarkColor);
 
 interface OptionProps {
   edit: PictureEdit;
-  change(to: Change): void;
+  change(to: PictureChange): void;
 }
 
 export function OptionsBar({ session, children }: { session: PictureSession; children: ReactNode }) {

@@ -7,7 +7,7 @@ import { type Framing, userCrop, wholeFraming } from '../../../../shared/framing
 import { useApp } from '../../../commands/context.ts';
 import { PictureMissing, ViewLayer } from '../../../sheet/lightbox/LightboxParts.tsx';
 import type { ToolHandle, ToolProps, ToolStage } from '../../../sheet/lightbox/tool.ts';
-import { HOME_VIEW, type Size, viewOfFraming } from '../../../sheet/lightbox/view.ts';
+import { HOME_VIEW, type ViewSize, viewOfFraming } from '../../../sheet/lightbox/view.ts';
 import { panCrop, zoomCropAt } from '../../../sheet/reframing.ts';
 import { StepScreenshotView } from '../../../sheet/StepScreenshotView.tsx';
 import type { EditorApi } from '../../../state/open-sop/edit-session.ts';
@@ -173,7 +173,11 @@ function useFlushWhilePending(session: PictureSession, commit: () => void) {
 }
 
 /** The view shows the step's framing at first and after the Frame tool, and the whole picture after a turn. */
-function useStageFollows({ setDrag, setView }: ToolStage, { tool, turns, framing }: PictureEdit, size: Size | null) {
+function useStageFollows(
+  { setDrag, setView }: ToolStage,
+  { tool, turns, framing }: PictureEdit,
+  size: ViewSize | null,
+) {
   const drag = tool === 'frame' ? 'frame' : tool === 'select' ? 'pan' : 'draw';
   useLayoutEffect(() => setDrag(drag), [drag, setDrag]);
 

@@ -2,12 +2,12 @@
 
 import type { Framing } from '../../../../shared/framing.ts';
 import type { Mark } from '../../../../shared/marks.ts';
-import { framingMap, type Rect, type Size } from '../../../sheet/lightbox/view.ts';
+import { framingMap, type ViewRect, type ViewSize } from '../../../sheet/lightbox/view.ts';
 import { type Handle, isBox, isLine, pathOf } from '../marks/edit.ts';
 import type { Point } from '../marks/pen.ts';
 
 /** In fractions of the picture; null when the step shows exactly all of it. */
-export function framingOutline(framing: Framing, size: Size): Rect | null {
+export function framingOutline(framing: Framing, size: ViewSize): ViewRect | null {
   const { ox: x, oy: y, kx: w, ky: h } = framingMap(framing, size);
   return [x, y, w - 1, h - 1].every((off) => Math.abs(off) <= 1e-6) ? null : { x, y, w, h };
 }
@@ -31,7 +31,7 @@ export function handlesOf(mark: Mark): (Point & { handle: Handle })[] {
 }
 
 /** The frame around a selected box or stroke, in fractions of the picture. */
-export function boundsOf(mark: Mark): Rect | null {
+export function boundsOf(mark: Mark): ViewRect | null {
   const points = isBox(mark) ? handlesOf(mark) : mark.type === 'pen' ? pathOf(mark) : [];
   if (points.length === 0) return null;
   const [xs, ys] = [points.map(({ x }) => x / 100), points.map(({ y }) => y / 100)];

@@ -7,12 +7,12 @@ import { MARK_TOOLS, type ToolId } from '../marks/tools.ts';
 import { dragTo, editLabel, press, release } from './gesture.ts';
 import { followStep, isSamePicture, pictureEditPatch } from './patch.ts';
 import {
-  type Change,
   canUndo,
   chooseColor,
   chooseSize,
   dropLabel,
   finishLabel,
+  type PictureChange,
   type PictureEdit,
   removeSelected,
   startEdit,
@@ -53,7 +53,7 @@ test('any run of edits can be saved, undone to nothing and redone to the same', 
     const stored = [BOX, LABEL, ...FOREIGN];
     let edit = editOf(...stored);
     for (let count = 0; count < 40; count++) {
-      edit = pick<Change>(
+      edit = pick<PictureChange>(
         (now) =>
           finishLabel(typed(drag(now, pick<ToolId>('select', ...MARK_TOOLS), [near(), near(), far(), far()]), 'New')),
         (now) => drag(now, 'select', [near(), near(), far(), far()]),

@@ -81,7 +81,7 @@ export interface PictureEdit {
   note: string;
 }
 
-export type Change = (edit: PictureEdit) => PictureEdit;
+export type PictureChange = (edit: PictureEdit) => PictureEdit;
 
 export function startEdit({ annotations, crop_hint }: Pick<StepView, 'annotations' | 'crop_hint'>): PictureEdit {
   const framing = framingOf(crop_hint);

@@ -2,15 +2,15 @@
 
 import type { StepBlurOp } from '../../../../shared/requests/step-blur.ts';
 import type { BlurOpPair } from '../../../rules/blur/view.ts';
-import type { Size } from '../../../sheet/lightbox/view.ts';
+import type { ViewSize } from '../../../sheet/lightbox/view.ts';
 import type { BlursStore } from '../../../state/blurs.ts';
 import type { EditorStep } from '../../../state/open-sop/steps.ts';
 import { createStore } from '../../../state/store.ts';
 import type { MarkGesture } from './gesture.ts';
 import { pendingFacts, pictureEditPatch } from './patch.ts';
 import {
-  type Change,
   finishLabel,
+  type PictureChange,
   type PictureEdit,
   startEdit,
   switchTool,
@@ -36,7 +36,7 @@ export function createPictureSession(step: EditorStep, blurs: BlursStore) {
   const turned = createTurnedPictures();
   const patch = () => pictureEditPatch(get().edit, (turns) => turned.get(turns)?.dataUrl);
 
-  function change(to: Change) {
+  function change(to: PictureChange) {
     const edit = to(get().edit);
     // A drag that began on the picture as it lay before has lost its meaning.
     set({ edit, ...(edit.turns !== get().edit.turns && { gesture: null }) });
@@ -74,7 +74,7 @@ export function createPictureSession(step: EditorStep, blurs: BlursStore) {
     },
 
     /** Other edits stay possible meanwhile, and the turn takes the marks as they are when it is ready. */
-    async rotate(src: string, unturned: Size): Promise<void> {
+    async rotate(src: string, unturned: ViewSize): Promise<void> {
       if (get().turning) return;
       change((edit) => ({ ...switchTool(finishLabel(edit), 'select'), note: '' }));
       const from = get().edit.turns;

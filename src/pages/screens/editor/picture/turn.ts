@@ -1,13 +1,14 @@
 // The arithmetic of turning a picture by quarter turns clockwise.
 
-import type { Size } from '../../../sheet/lightbox/view.ts';
+import type { ViewSize } from '../../../sheet/lightbox/view.ts';
 
 export const quarterTurns = (count: number): number => ((Math.round(count) % 4) + 4) % 4;
 
-export const turnedSize = ({ w, h }: Size, turns: number): Size => (turns % 2 === 1 ? { w: h, h: w } : { w, h });
+export const turnedSize = ({ w, h }: ViewSize, turns: number): ViewSize =>
+  turns % 2 === 1 ? { w: h, h: w } : { w, h };
 
 /** In whole numbers, so that pixels are copied and not blended: an angle's sine is never quite 0. */
-export function turnTransform({ w, h }: Size, turns: number): DOMMatrix2DInit {
+export function turnTransform({ w, h }: ViewSize, turns: number): DOMMatrix2DInit {
   const [cos = 1, sin = 0, e = 0, f = 0] =
     [
       [1, 0, 0, 0],

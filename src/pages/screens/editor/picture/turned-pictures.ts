@@ -1,9 +1,9 @@
 // The turned copies of one picture. Each is made once, so that turning round, undoing and redoing encode nothing again.
 
-import type { Size } from '../../../sheet/lightbox/view.ts';
+import type { ViewSize } from '../../../sheet/lightbox/view.ts';
 import type { TurnReply, TurnRequest } from './turn-worker.ts';
 
-export interface TurnedPicture extends Size {
+export interface TurnedPicture extends ViewSize {
   /** For showing it: a long data URL would stop the page while it is read. */
   src: string;
   /** Held, so that the browser has it ready: it must change in the same paint as the covers that lie on it. */

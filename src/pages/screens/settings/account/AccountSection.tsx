@@ -6,7 +6,7 @@ import { useApp } from '../../../commands/context.ts';
 import { useStore } from '../../../state/store.ts';
 import { Button } from '../../../ui/Button.tsx';
 import { TeamRow } from '../organisation/TeamRow.tsx';
-import { Row, Section } from '../Rows.tsx';
+import { Row, SettingsSection } from '../Rows.tsx';
 import { ChangePasswordDialog } from './ChangePasswordDialog.tsx';
 import { SignOutDialog } from './SignOutDialog.tsx';
 import './AccountSection.css';
@@ -28,7 +28,7 @@ export function AccountSection({ orgs }: { orgs: readonly OrgEntry[] }) {
   const [dialog, setDialog] = useState<'sign-out' | 'password' | null>(null);
   const close = () => setDialog(null);
   return (
-    <Section title="Account">
+    <SettingsSection title="Account">
       <Row>
         <Avatar name={user?.display_name || user?.email || ''} />
         <div className="grow">
@@ -43,6 +43,6 @@ export function AccountSection({ orgs }: { orgs: readonly OrgEntry[] }) {
       {user && <TeamRow orgs={orgs} />}
       {dialog === 'sign-out' && <SignOutDialog onClose={close} />}
       {dialog === 'password' && <ChangePasswordDialog onClose={close} />}
-    </Section>
+    </SettingsSection>
   );
 }

@@ -9,13 +9,13 @@ import { refreshAuth } from '../../../commands/account.ts';
 import { useApp } from '../../../commands/context.ts';
 import { useStore } from '../../../state/store.ts';
 import { Field } from '../../../ui/Field.tsx';
-import { Note, type Outcome, OutcomeLine, Row, Section, useLock } from '../Rows.tsx';
+import { OutcomeLine, Row, SettingNote, type SettingOutcome, SettingsSection, useLock } from '../Rows.tsx';
 
 const FIELD_MAX = 80;
 const SAVED_SHOWN_MS = 4000;
 const NOT_SAVED = 'Could not save profile';
 
-type Status = Outcome | 'saving' | null;
+type Status = SettingOutcome | 'saving' | null;
 
 function ProfileRow(props: {
   field: keyof Profile;
@@ -76,10 +76,12 @@ export function ProfileSection() {
   }, [clock, status]);
 
   return (
-    <Section title="Profile">
+    <SettingsSection title="Profile">
       <ProfileRow field="display_name" label="Display name" placeholder="Your name" onStatus={setStatus} />
       <ProfileRow field="department" label="Department" placeholder="Optional" onStatus={setStatus} />
-      {status && <Row>{status === 'saving' ? <Note>Saving…</Note> : <OutcomeLine outcome={status} />}</Row>}
-    </Section>
+      {status && (
+        <Row>{status === 'saving' ? <SettingNote>Saving…</SettingNote> : <OutcomeLine outcome={status} />}</Row>
+      )}
+    </SettingsSection>
   );
 }

@@ -15,7 +15,7 @@ import { Chip } from '../../../ui/Badges.tsx';
 import { Button } from '../../../ui/Button.tsx';
 import { ErrorLine } from '../../../ui/ErrorLine.tsx';
 import { NewLibraryDialog } from '../../library/NewLibraryDialog.tsx';
-import { Line, Note, type Outcome, OutcomeLine, Row, Section } from '../Rows.tsx';
+import { Line, OutcomeLine, Row, SettingNote, type SettingOutcome, SettingsSection } from '../Rows.tsx';
 import { LibraryPicker } from './LibraryPicker.tsx';
 import { LocationRow } from './LocationRow.tsx';
 import { RemoveLibraryDialog } from './RemoveLibraryDialog.tsx';
@@ -55,7 +55,7 @@ function useLibraries(orgId: string) {
 function useLibrarySteps(choice: LibraryChoice, orgId: string) {
   const app = useApp();
 
-  async function arrived(text?: string): Promise<Outcome | null> {
+  async function arrived(text?: string): Promise<SettingOutcome | null> {
     choice.setPickedOrgId(null);
     await choice.reloadOrgs();
     return text ? { kind: 'ok', text } : null;
@@ -84,26 +84,26 @@ function LibraryNotes({ listed, org, root }: { listed: OrgLibraries; org: OrgEnt
   const whoAndWhere = [email && `Signed in as ${email}`, root && `Open folder: ${folderNameOf(root)}`];
   return (
     <>
-      <Note>{whoAndWhere.filter(Boolean).join(' · ')}</Note>
+      <SettingNote>{whoAndWhere.filter(Boolean).join(' · ')}</SettingNote>
       {libraries.some(({ state, linked }) => state === 'active' && linked) && (
-        <Note>
+        <SettingNote>
           Shared with you. You can work in it under your own plan; the person who created it keeps it. To remove your
           link, open another library, then choose “Remove library…”.
-        </Note>
+        </SettingNote>
       )}
       {libraries.length === 0 && !canAdd && (
-        <Note>
+        <SettingNote>
           No libraries you can open yet. Ask an owner or admin of {org.name || 'this organization'} to add one.
-        </Note>
+        </SettingNote>
       )}
       {libraries.length > 0 && libraries.every(({ state }) => state === 'not-here') && (
-        <Note>
+        <SettingNote>
           None of these is on this computer yet. If you can reach the folder from here, open it with the button beside
           Library Location.
-        </Note>
+        </SettingNote>
       )}
       {current.registration === 'unregistered' && (
-        <Note>{canAdd ? `${READ_ONLY} If it’s yours, add it from the list.` : READ_ONLY}</Note>
+        <SettingNote>{canAdd ? `${READ_ONLY} If it’s yours, add it from the list.` : READ_ONLY}</SettingNote>
       )}
     </>
   );
@@ -136,7 +136,7 @@ function PickerRow({ choice, org }: { choice: LibraryChoice; org: OrgEntry }) {
   if (listed === null)
     return (
       <Row>
-        <Note>Loading…</Note>
+        <SettingNote>Loading…</SettingNote>
       </Row>
     );
   if (listed === 'failed') {
@@ -191,9 +191,9 @@ function PickerRow({ choice, org }: { choice: LibraryChoice; org: OrgEntry }) {
 export function LibrarySection({ choice }: { choice: LibraryChoice }) {
   const org = choice.viewedOrg;
   return (
-    <Section title="Library">
+    <SettingsSection title="Library">
       {org && <PickerRow key={org.orgId} choice={choice} org={org} />}
       <LocationRow location={choice.location} />
-    </Section>
+    </SettingsSection>
   );
 }

@@ -10,7 +10,7 @@ import { changedLocationText, DOWNLOAD_FAILURE_TEXTS, standInText } from '../../
 import { Button } from '../../../ui/Button.tsx';
 import { ErrorLine } from '../../../ui/ErrorLine.tsx';
 import { Progress } from '../../../ui/Progress.tsx';
-import { Line, Note, type Outcome, OutcomeLine, Row } from '../Rows.tsx';
+import { Line, OutcomeLine, Row, SettingNote, type SettingOutcome } from '../Rows.tsx';
 
 const NOT_CHANGED = 'Couldn’t change the library location.';
 const MOVE = { label: 'Move', title: 'Move this library to another folder' };
@@ -40,12 +40,12 @@ function LibraryDownloadStatus() {
 
   switch (state) {
     case 'scanning':
-      return <Note>Checking your cloud for this library…</Note>;
+      return <SettingNote>Checking your cloud for this library…</SettingNote>;
     case 'downloading':
       return (
         <>
           <Line>
-            <Note>Downloading from your cloud — {count}</Note>
+            <SettingNote>Downloading from your cloud — {count}</SettingNote>
             {link('Cancel', bridge.libraryDownloadCancel)}
           </Line>
           <Progress label="Download progress" value={total > 0 ? done / total : 0} />
@@ -61,7 +61,7 @@ function LibraryDownloadStatus() {
     case 'cancelled':
       return (
         <Line>
-          <Note>Download stopped. {count} are on this computer.</Note>
+          <SettingNote>Download stopped. {count} are on this computer.</SettingNote>
           {link('Resume', start)}
         </Line>
       );
@@ -73,7 +73,7 @@ function LibraryDownloadStatus() {
 export function LocationRow({ location }: { location: StorageLocation | null }) {
   const app = useApp();
   const [busy, setBusy] = useState(false);
-  const [outcome, setOutcome] = useState<Outcome | null>(null);
+  const [outcome, setOutcome] = useState<SettingOutcome | null>(null);
   const { label, title } = location?.canMove === false ? LOCATE : MOVE;
   const lock = {
     entry: { locked: location?.pathLocked === true, source: 'library' as const },
@@ -101,9 +101,9 @@ export function LocationRow({ location }: { location: StorageLocation | null }) 
       </Line>
       <LibraryDownloadStatus />
       {location?.available === false && location.configuredRoot && (
-        <Note>
+        <SettingNote>
           Your chosen folder isn’t available right now ({location.configuredRoot}). {standInText(location)}
-        </Note>
+        </SettingNote>
       )}
       <OutcomeLine outcome={outcome} />
     </Row>

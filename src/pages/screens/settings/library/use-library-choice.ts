@@ -6,7 +6,7 @@ import type { OrgPickerSnapshot } from '../../../../shared/requests/organisation
 import type { StorageLocation } from '../../../../shared/requests/storage.ts';
 import { useApp } from '../../../commands/context.ts';
 import { useStore } from '../../../state/store.ts';
-import type { Outcome } from '../Rows.tsx';
+import type { SettingOutcome } from '../Rows.tsx';
 
 export type LibraryChoice = ReturnType<typeof useLibraryChoice>;
 
@@ -37,7 +37,7 @@ export function useLibraryChoice() {
   /** An organisation that the user picked, whose library is still to be chosen. */
   const [pickedOrgId, setPickedOrgId] = useState<string | null>(null);
   const [busy, setBusy] = useState(false);
-  const [message, setMessage] = useState<Outcome | null>(null);
+  const [message, setMessage] = useState<SettingOutcome | null>(null);
 
   async function reloadOrgs() {
     const isLatest = app.latest('settings-orgs');
@@ -57,10 +57,10 @@ export function useLibraryChoice() {
   );
 
   /** One step of either section. `work` answers with what to say; `whenBroken` is said when its request fails. */
-  async function step(whenBroken: string, work: () => Promise<Outcome | null>) {
+  async function step(whenBroken: string, work: () => Promise<SettingOutcome | null>) {
     setBusy(true);
     setMessage(null);
-    setMessage(await work().catch((): Outcome => ({ kind: 'err', text: whenBroken })));
+    setMessage(await work().catch((): SettingOutcome => ({ kind: 'err', text: whenBroken })));
     setBusy(false);
   }
 

@@ -13,7 +13,7 @@ import {
 import { useStore } from '../../../state/store.ts';
 import { Button } from '../../../ui/Button.tsx';
 import { ErrorLine } from '../../../ui/ErrorLine.tsx';
-import { Line, Note, OutcomeLine, Row, Section } from '../Rows.tsx';
+import { Line, OutcomeLine, Row, SettingNote, SettingsSection } from '../Rows.tsx';
 
 interface CardProps {
   invite: Invite;
@@ -38,11 +38,11 @@ function InvitationCard({ invite, onDone }: CardProps) {
   return (
     <Row stacked>
       <b className="cut">{invite.orgName}</b>
-      <Note>
+      <SettingNote>
         {inviteDescription(invite)}
         <br />
         <span className="faint">{inviteExpiryText(invite, clock.now() / 1000)}</span>
-      </Note>
+      </SettingNote>
       <ErrorLine error={note} />
       <Line>
         {step === 'confirming' ? (
@@ -99,7 +99,7 @@ export function InvitationsSection({ onJoined }: { onJoined(): void }) {
 
   if (invites.length === 0 && !flash) return null;
   return (
-    <Section title="Invitations">
+    <SettingsSection title="Invitations">
       {flash && (
         <Row>
           <OutcomeLine outcome={flash} />
@@ -108,6 +108,6 @@ export function InvitationsSection({ onJoined }: { onJoined(): void }) {
       {invites.map((invite) => (
         <InvitationCard key={invite.id} invite={invite} onDone={(...how) => done(invite, ...how)} />
       ))}
-    </Section>
+    </SettingsSection>
   );
 }

@@ -8,7 +8,7 @@ import { Chip } from '../../../ui/Badges.tsx';
 import { Button } from '../../../ui/Button.tsx';
 import { LibraryPicker } from '../library/LibraryPicker.tsx';
 import type { LibraryChoice } from '../library/use-library-choice.ts';
-import { Line, Note, Row, Section } from '../Rows.tsx';
+import { Line, Row, SettingNote, SettingsSection } from '../Rows.tsx';
 
 const ORG_ROLE_LABELS = Object.freeze({ owner: 'Owner', admin: 'Admin', member: 'Member' });
 const NOT_OPENED = 'Couldn’t open that library.';
@@ -60,7 +60,7 @@ export function OrganizationSection({ choice }: { choice: LibraryChoice }) {
   const wanted = org.personal ? 'one of your personal libraries' : `a ${org.name} library`;
   const current = activeOrg.personal ? 'your personal library' : activeOrg.name;
   return (
-    <Section title="Organization">
+    <SettingsSection title="Organization">
       <Row stacked>
         <Line>
           <LibraryPicker
@@ -79,10 +79,10 @@ export function OrganizationSection({ choice }: { choice: LibraryChoice }) {
           </Chip>
         </Line>
         {org !== activeOrg && (
-          <Note>{`Choose ${wanted} below to switch. Until you do, you’re still working in ${current}.`}</Note>
+          <SettingNote>{`Choose ${wanted} below to switch. Until you do, you’re still working in ${current}.`}</SettingNote>
         )}
       </Row>
       {!org.personal && org.role !== 'owner' && <LeaveRow key={org.orgId} choice={choice} org={org} />}
-    </Section>
+    </SettingsSection>
   );
 }

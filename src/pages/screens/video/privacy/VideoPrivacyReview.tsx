@@ -5,7 +5,7 @@ import { createPortal } from 'react-dom';
 import type { ScanProgress } from '../../../../shared/video-import.ts';
 import { useApp } from '../../../commands/context.ts';
 import { createReviewDesk, type ReviewDesk } from '../../../state/privacy-review/desk.ts';
-import { followReview } from '../../../state/privacy-review/follower.ts';
+import { followPrivacyReview } from '../../../state/privacy-review/follower.ts';
 import { useStore } from '../../../state/store.ts';
 import { ErrorLine } from '../../../ui/ErrorLine.tsx';
 import { Loading } from '../../../ui/Spinner.tsx';
@@ -30,7 +30,7 @@ function useReviewDesk(): { desk: ReviewDesk | null; error: string } {
   const [desk, setDesk] = useState<ReviewDesk | null>(null);
   const [error, setError] = useState('');
   useEffect(() => {
-    const follower = followReview(bridge);
+    const follower = followPrivacyReview(bridge);
     let opened: ReviewDesk | undefined;
     let importId = '';
     const stop = follower.subscribe(() => {

@@ -1,8 +1,8 @@
 // Where two grey pictures differ, leaving out what could be the mouse pointer.
 
 import { sum } from '../../../../shared/numbers.ts';
-import type { Box } from '../../../../shared/recording.ts';
-import { countChanged, type Grey, type Size, unionOf } from './measures.ts';
+import type { SampleBox } from '../../../../shared/recording.ts';
+import { boxAround, countChanged, type Grey, type SampleSize } from './measures.ts';
 
 /** Changed pixels are grown by this on every side, so that the letters of a word become one cluster. */
 const DILATION = 3;
@@ -11,18 +11,18 @@ const CURSOR = Object.freeze({ pixels: 120, width: 18, height: 24 });
 const [NEAR, CHANGED] = [1, 2];
 
 export interface Cluster {
-  box: Box;
+  box: SampleBox;
   /** Changed pixels. */
   n: number;
 }
 
-export interface Change {
-  box: Box;
+export interface ScreenChange {
+  box: SampleBox;
   frac: number;
   clusters: Cluster[];
 }
 
-interface Limits extends Size {
+interface Limits extends SampleSize {
   pixelDelta: number;
   realChange: number;
 }
@@ -44,7 +44,7 @@ function dilatedMask(a: Grey, b: Grey, { width, height, pixelDelta }: Limits): U
 }
 
 /** Wipes the connected area from the mask. With a stack of its own, since one area can cover the whole picture. */
-function takeCluster(mask: Uint8Array, seed: number, { width, height }: Size): Cluster {
+function takeCluster(mask: Uint8Array, seed: number, { width, height }: SampleSize): Cluster {
   const box = { x0: width, y0: height, x1: 0, y1: 0 };
   const stack: number[] = [];
   let n = 0;
@@ -77,12 +77,12 @@ function isCursorLike({ box, n }: Cluster): boolean {
   return n <= CURSOR.pixels && box.x1 - box.x0 <= CURSOR.width && box.y1 - box.y0 <= CURSOR.height;
 }
 
-export function meaningfulChange(grey: Grey, reference: Grey, limits: Limits): Change | null {
+export function meaningfulChange(grey: Grey, reference: Grey, limits: Limits): ScreenChange | null {
   if (countChanged(grey, reference, limits.pixelDelta) / grey.length <= limits.realChange) return null;
   const mask = dilatedMask(grey, reference, limits);
   const found: Cluster[] = [];
   for (let at = 0; at < mask.length; at++) if (mask[at]) found.push(takeCluster(mask, at, limits));
   const clusters = found.filter((cluster) => !isCursorLike(cluster));
   const frac = sum(clusters.map(({ n }) => n)) / grey.length;
-  return frac > limits.realChange ? { box: clusters.map(({ box }) => box).reduce(unionOf), frac, clusters } : null;
+  return frac > limits.realChange ? { box: clusters.map(({ box }) => box).reduce(boxAround), frac, clusters } : null;
 }

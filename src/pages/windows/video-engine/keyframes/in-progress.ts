@@ -1,8 +1,8 @@
 // Whether a settled screen was only on the way to the next one: a field that is still being filled in.
 
 import { sum } from '../../../../shared/numbers.ts';
-import type { Change, Cluster } from './changes.ts';
-import { innerArea, overlap, partOf, type Size } from './measures.ts';
+import type { Cluster, ScreenChange } from './changes.ts';
+import { innerArea, overlap, partOf, type SampleSize } from './measures.ts';
 
 /** `growth` is that of the changed box, `again` the part of a change that lies where the one before did. */
 const FOLD = Object.freeze({ overlap: 0.5, growth: 2, again: 0.8 });
@@ -11,13 +11,13 @@ const LINE = Object.freeze({ height: 0.1, part: 0.4, growth: 5, slack: 3, letter
 /** Between two neighbouring samples: parts that were restless come to rest one after another. */
 const ONE_MOMENT_SECONDS = 0.5;
 
-interface State extends Pick<Change, 'box' | 'clusters'> {
+interface State extends Pick<ScreenChange, 'box' | 'clusters'> {
   t: number;
   /** Edges in the box, over those that were there before. */
   detailLeft: number;
 }
 
-interface Limits extends Size {
+interface Limits extends SampleSize {
   inProgressSeconds: number;
   inProgressArea: number;
 }

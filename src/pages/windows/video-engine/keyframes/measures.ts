@@ -1,11 +1,11 @@
 // What can be measured in grey pictures of one size: how much differs, and how much there is to see.
 
-import type { Box } from '../../../../shared/recording.ts';
+import type { SampleBox } from '../../../../shared/recording.ts';
 
 /** One byte a pixel, row by row. */
 export type Grey = Uint8Array;
 
-export interface Size {
+export interface SampleSize {
   width: number;
   height: number;
 }
@@ -20,7 +20,7 @@ export function countChanged(a: Grey, b: Grey, pixelDelta: number): number {
 }
 
 /** Of the box without its last row and column, whose neighbours lie outside it. */
-export function countEdges(grey: Grey, { width }: Size, { x0, y0, x1, y1 }: Box): number {
+export function countEdges(grey: Grey, { width }: SampleSize, { x0, y0, x1, y1 }: SampleBox): number {
   let count = 0;
   for (let y = y0; y < y1; y++) {
     for (let at = y * width + x0; at < y * width + x1; at++) {
@@ -31,16 +31,16 @@ export function countEdges(grey: Grey, { width }: Size, { x0, y0, x1, y1 }: Box)
   return count;
 }
 
-export const innerArea = ({ x0, y0, x1, y1 }: Box) => (x1 - x0) * (y1 - y0);
+export const innerArea = ({ x0, y0, x1, y1 }: SampleBox) => (x1 - x0) * (y1 - y0);
 
-export const partOf = ({ width, height }: Size, box: Box) => innerArea(box) / (width * height);
+export const partOf = ({ width, height }: SampleSize, box: SampleBox) => innerArea(box) / (width * height);
 
-export function boxDetail(grey: Grey, size: Size, box: Box): number {
+export function boxDetail(grey: Grey, size: SampleSize, box: SampleBox): number {
   return countEdges(grey, size, box) / Math.max(1, innerArea(box));
 }
 
 /** The part of the box whose pixels equal their neighbours: near 1 in a program's window, low in a camera's noise. */
-export function flatness(grey: Grey, { width }: Size, { x0, y0, x1, y1 }: Box): number {
+export function flatness(grey: Grey, { width }: SampleSize, { x0, y0, x1, y1 }: SampleBox): number {
   let [flat, visited] = [0, 0];
   for (let y = y0; y < y1; y += 2) {
     for (let at = y * width + x0; at < y * width + x1; at += 2, visited++) {
@@ -50,12 +50,12 @@ export function flatness(grey: Grey, { width }: Size, { x0, y0, x1, y1 }: Box): 
   return flat / Math.max(1, visited);
 }
 
-export function unionOf(a: Box, b: Box): Box {
+export function boxAround(a: SampleBox, b: SampleBox): SampleBox {
   return { x0: Math.min(a.x0, b.x0), y0: Math.min(a.y0, b.y0), x1: Math.max(a.x1, b.x1), y1: Math.max(a.y1, b.y1) };
 }
 
 /** The common part, over the smaller box. */
-export function overlap(a: Box, b: Box): number {
+export function overlap(a: SampleBox, b: SampleBox): number {
   const width = Math.max(0, Math.min(a.x1, b.x1) - Math.max(a.x0, b.x0));
   const height = Math.max(0, Math.min(a.y1, b.y1) - Math.max(a.y0, b.y0));
   return (width * height) / Math.max(1, Math.min(innerArea(a), innerArea(b)));

@@ -1,7 +1,7 @@
 // Parts of the picture that hardly ever stand still: the faces of a meeting, a film, a spinner. What goes on there must
 // not hide what is done on the rest of the screen.
 
-import type { Grey, Size } from './measures.ts';
+import type { Grey, SampleSize } from './measures.ts';
 
 /** The side of a part, in pixels. */
 const SIDE = 10;
@@ -16,7 +16,7 @@ function bitsIn(byte: number): number {
   return count;
 }
 
-export function createRestlessParts({ width, height, pixelDelta }: Size & { pixelDelta: number }) {
+export function createRestlessParts({ width, height, pixelDelta }: SampleSize & { pixelDelta: number }) {
   const columns = Math.ceil(width / SIDE);
   /** A bit for each of the last eight steps. */
   const moves = new Uint8Array(columns * Math.ceil(height / SIDE));

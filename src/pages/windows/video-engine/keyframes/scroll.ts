@@ -1,9 +1,9 @@
 // Whether a change is only the same content, moved up or down.
 
 import { sum } from '../../../../shared/numbers.ts';
-import type { Box } from '../../../../shared/recording.ts';
-import type { Change, Cluster } from './changes.ts';
-import { boxDetail, type Grey, type Size, unionOf } from './measures.ts';
+import type { SampleBox } from '../../../../shared/recording.ts';
+import type { Cluster, ScreenChange } from './changes.ts';
+import { boxAround, boxDetail, type Grey, type SampleSize } from './measures.ts';
 
 const SCROLL = Object.freeze({
   /** Of the picture's height. */
@@ -23,10 +23,10 @@ const SHIFT_SLACK = 3;
 const GROUP_GAP = 24;
 const SIDE_MOTION_MAX_AREA = 0.08;
 
-const pixelsOf = ({ x0, y0, x1, y1 }: Box) => (x1 - x0 + 1) * (y1 - y0 + 1);
+const pixelsOf = ({ x0, y0, x1, y1 }: SampleBox) => (x1 - x0 + 1) * (y1 - y0 + 1);
 
 /** The inside of the box, row after row, with each pixel the sum of its 3 × 3 neighbourhood. */
-function smoothed(grey: Grey, { width }: Size, { x0, y0, x1, y1 }: Box): Int16Array {
+function smoothed(grey: Grey, { width }: SampleSize, { x0, y0, x1, y1 }: SampleBox): Int16Array {
   const sums = new Int16Array(Math.max(0, x1 - x0 - 1) * (y1 - y0 - 1));
   const column = (at: number) => (grey[at - width] ?? 0) + (grey[at] ?? 0) + (grey[at + width] ?? 0);
   for (let y = y0 + 1, filled = 0; y < y1; y++) {
@@ -48,14 +48,14 @@ function countMismatches(now: Int16Array, before: Int16Array, shift: number, eno
 }
 
 /** A scrolled page loses what it had at one end. A message that pushes a form down only takes empty room from below it. */
-function losesSomething(previous: Grey, size: Size, box: Box, shift: number): boolean {
+function losesSomething(previous: Grey, size: SampleSize, box: SampleBox, shift: number): boolean {
   const rows = Math.abs(shift) - SHIFT_SLACK;
   if (rows < 1) return true;
   const lost = shift > 0 ? { ...box, y1: box.y0 + rows } : { ...box, y0: box.y1 - rows };
   return boxDetail(previous, size, lost) >= SCROLL.minDetail;
 }
 
-function isScroll(grey: Grey, previous: Grey, size: Size, box: Box): boolean {
+function isScroll(grey: Grey, previous: Grey, size: SampleSize, box: SampleBox): boolean {
   const [height, columns] = [box.y1 - box.y0 + 1, box.x1 - box.x0 - 1];
   if (height < SCROLL.minHeight * size.height || columns < 1) return false;
   if ([grey, previous].some((picture) => boxDetail(picture, size, box) < SCROLL.minDetail)) return false;
@@ -74,7 +74,7 @@ function isScroll(grey: Grey, previous: Grey, size: Size, box: Box): boolean {
   return false;
 }
 
-function areNear(a: Box, b: Box): boolean {
+function areNear(a: SampleBox, b: SampleBox): boolean {
   return Math.max(a.x0 - b.x1, b.x0 - a.x1, a.y0 - b.y1, b.y0 - a.y1) <= GROUP_GAP;
 }
 
@@ -86,7 +86,7 @@ function groupClusters(clusters: readonly Cluster[]): Cluster[] {
       const near = groups.find(({ box }) => areNear(box, group.box));
       if (!near) break;
       groups.splice(groups.indexOf(near), 1);
-      group = { box: unionOf(near.box, group.box), n: near.n + group.n };
+      group = { box: boxAround(near.box, group.box), n: near.n + group.n };
     }
     groups.push(group);
   }
@@ -94,7 +94,7 @@ function groupClusters(clusters: readonly Cluster[]): Cluster[] {
 }
 
 /** Also when a clock or a spinner has moved elsewhere meanwhile. */
-export function hasScrolled(grey: Grey, previous: Grey, size: Size, change: Change): boolean {
+export function hasScrolled(grey: Grey, previous: Grey, size: SampleSize, change: ScreenChange): boolean {
   if (isScroll(grey, previous, size, change.box)) return true;
   const [main, ...beside] = groupClusters(change.clusters);
   const isLittleBeside = sum(beside.map(({ box }) => pixelsOf(box))) / grey.length <= SIDE_MOTION_MAX_AREA;

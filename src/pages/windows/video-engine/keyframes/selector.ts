@@ -4,7 +4,7 @@
 
 import { median, roundTo } from '../../../../shared/numbers.ts';
 import { type Keyframe, SAMPLE_H, SAMPLE_W } from '../../../../shared/recording.ts';
-import { type Change, meaningfulChange } from './changes.ts';
+import { meaningfulChange, type ScreenChange } from './changes.ts';
 import { isInProgress } from './in-progress.ts';
 import { boxDetail, countEdges, flatness, type Grey, partOf } from './measures.ts';
 import { createRestlessParts } from './restless-parts.ts';
@@ -28,7 +28,7 @@ const LOADING = Object.freeze({ ofMedian: 0.4, ofNeighbours: 0.55, shortLivedSec
 type Limits = Record<keyof typeof KEYFRAME_DEFAULTS, number>;
 
 /** Of the first picture, there is no change to measure. */
-type NewState = Omit<Change, 'frac'> & { frac: number | null };
+type NewState = Omit<ScreenChange, 'frac'> & { frac: number | null };
 
 export interface Candidate extends NewState {
   t: number;

@@ -1,15 +1,15 @@
 // From decoded pictures to small grey ones, always on the full scale from 0 to 255.
 
 import { SAMPLE_H, SAMPLE_W } from '../../../../shared/recording.ts';
-import type { Grey, Size } from '../keyframes/measures.ts';
+import type { Grey, SampleSize } from '../keyframes/measures.ts';
 
 const YUV_FORMATS = ['I420', 'I420A', 'I422', 'I444', 'NV12'];
 /** Where the red byte lies. */
 const RGB_FORMATS: Record<string, number | undefined> = { RGBA: 0, RGBX: 0, BGRA: 2, BGRX: 2 };
 
-export const SAMPLE_SIZE: Size = Object.freeze({ width: SAMPLE_W, height: SAMPLE_H });
+export const SAMPLE_SIZE: SampleSize = Object.freeze({ width: SAMPLE_W, height: SAMPLE_H });
 
-export function greyOfRgb(pixels: ArrayLike<number>, { width, height }: Size, red = 0): Grey {
+export function greyOfRgb(pixels: ArrayLike<number>, { width, height }: SampleSize, red = 0): Grey {
   const grey = new Uint8Array(width * height);
   for (let at = 0, from = 0; at < grey.length; at++, from += 4) {
     grey[at] =
@@ -19,7 +19,7 @@ export function greyOfRgb(pixels: ArrayLike<number>, { width, height }: Size, re
 }
 
 /** Each new pixel is the mean of those that it covers. Video's usual luma runs only from 16 to 235. */
-export function sampleGrey(luma: Grey, from: Size, to: Size, isFullRange = true): Uint8Array<ArrayBuffer> {
+export function sampleGrey(luma: Grey, from: SampleSize, to: SampleSize, isFullRange = true): Uint8Array<ArrayBuffer> {
   const scaled = new Uint8ClampedArray(to.width * to.height);
   const [black, gain] = isFullRange ? [0, 1] : [16, 255 / 219];
   const lefts = Int32Array.from({ length: to.width + 1 }, (_, x) => (x * from.width) / to.width);
@@ -43,7 +43,7 @@ export function sampleGrey(luma: Grey, from: Size, to: Size, isFullRange = true)
 let scratch = new Uint8Array();
 
 /** Turns a picture to the right by so many quarters. `size` is that of the result. */
-export function turned(grey: Grey, turns: number, { width, height }: Size): Grey {
+export function turned(grey: Grey, turns: number, { width, height }: SampleSize): Grey {
   if (turns === 0) return grey;
   if (turns === 2) return grey.toReversed();
   const upright = new Uint8Array(width * height);

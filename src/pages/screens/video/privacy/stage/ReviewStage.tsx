@@ -5,7 +5,7 @@ import { useRef } from 'react';
 import { minuteClock } from '../../../../../shared/video-import.ts';
 import type { ScreenTrust } from '../../../../rules/privacy-review/view.ts';
 import type { ReviewDesk } from '../../../../state/privacy-review/desk.ts';
-import { pictureOf } from '../../../../state/privacy-review/pictures.ts';
+import { reviewPictureOf } from '../../../../state/privacy-review/pictures.ts';
 import { useStore } from '../../../../state/store.ts';
 import { Button, IconButton } from '../../../../ui/Button.tsx';
 import { classes } from '../../../../ui/classes.ts';
@@ -31,7 +31,7 @@ export function ReviewStage({ desk }: { desk: ReviewDesk }) {
   const index = useStore(desk, (state) => state.index);
   const t = useStore(desk, (state) => state.t);
   const trust = useStore(desk, ({ view }) => view.trustOf(t));
-  const picture = useStore(desk.pictures, (pictures) => pictureOf(pictures, t));
+  const picture = useStore(desk.pictures, (pictures) => reviewPictureOf(pictures, t));
   const [view, frame] = [useRef<HTMLDivElement>(null), useRef<HTMLDivElement>(null)];
   const size = picture ?? desk.material.size ?? { w: 16, h: 9 };
   const { width, height, ...zooming } = useZoom(view, frame, size);

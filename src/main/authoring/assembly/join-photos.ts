@@ -12,16 +12,17 @@ interface Row {
   anchor?: number | null;
 }
 
-/** The last step of a note takes the photo that follows it. */
+/** The last step of a note takes the photo that follows it at the same place of the SOP. */
 export function joinPhotos<Given extends Row>(rows: readonly Given[]): Given[] {
   const joined: Given[] = [];
   for (const row of rows) {
-    const before = joined.at(-1);
+    const at = joined.findLastIndex(({ anchor }) => anchor === row.anchor);
+    const before = joined[at];
     const isWordless = row.kind === 'images' && row.step.instruction === PICTURE_ALONE;
     const takesPhoto = before?.kind === 'text' && !before.step.frame_path && !before.step.is_section_header;
-    if (isWordless && takesPhoto && before.anchor === row.anchor) {
+    if (isWordless && takesPhoto) {
       const { frame_path, has_screenshot, crop_hint } = row.step;
-      joined[joined.length - 1] = { ...before, step: { ...before.step, frame_path, has_screenshot, crop_hint } };
+      joined[at] = { ...before, step: { ...before.step, frame_path, has_screenshot, crop_hint } };
     } else joined.push(row);
   }
   return joined;

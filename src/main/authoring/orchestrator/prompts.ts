@@ -59,7 +59,7 @@ ${PIECES_RULE}
 ${HEADINGS_RULE}
 - Be faithful. Write only the actions present in the portion, and invent or expand nothing: a brief instruction is one step.
 - Whatever the portion says beside an instruction stands in the notes of its step, word for word and line by line: commands, sample text, tables, values and cautions.
-- Explanations, definitions, footnotes and the entries of a menu are no steps: they stand in the notes of the step that they explain.
+- Explanations, definitions, footnotes and the entries of a menu are no steps: they stand in the notes of the step that they explain, or of the nearest one where that is in another portion.
 - The text may hold "[SCREENSHOT N]" markers. Each picture usually goes with a distinct step: put the marker into that step's notes. A short instruction followed by a picture is a complete step and is never skipped for being brief.
 - Number from the given "START_NUMBER".`;
 
@@ -157,7 +157,7 @@ export function forDetails(
   });
   return {
     system: systemText(run, SYSTEM_PROMPT),
-    content: `All steps of a large document have been written and are listed below. Write only the document metadata (title, overview, department, tags, warnings) for the whole procedure, with an overview that covers every part of it, from the first step to the last.
+    content: `All steps of a large document have been written and are listed below. Write only the document metadata (every field of the schema but the steps) for the whole procedure, with an overview that covers every part of it, from the first step to the last.
 
 Return a JSON object that matches the schema but has an empty steps list.
 

@@ -52,6 +52,7 @@ export function wireLocation(core: Core, eventLog: EventLog, steps: readonly Roo
     guardedHandle,
     prompts: desktop.prompts,
     mainWindow: shell.mainWindow,
+    isShared: core.isSharedWithOthers,
     nameOfOwnLibrary(libraryId) {
       const library = libraryEntry(accounts.roles.libraries(), libraryId);
       return library && (library.name || UNTITLED);

@@ -83,6 +83,14 @@ test('another of the account’s own libraries is opened by name, and without a 
   });
 });
 
+test.each([
+  [false, 'moved to the Trash'],
+  [true, 'The old folder is kept, read-only'],
+])('the question before a move says what becomes of the old folder (used elsewhere: %s)', (isUsedElsewhere, said) => {
+  const plan = planRelocation({ verdict: 'clear', target: '/x', isUsedElsewhere });
+  expect(plan.kind === 'ask' && plan.question.detail).toContain(said);
+});
+
 test('the question counts what there is', () => {
   const counts = [
     [0, 0],

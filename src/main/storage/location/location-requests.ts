@@ -11,6 +11,7 @@ import { checkLibraryCreateElsewhere, checkLibraryMove } from '../../gate/librar
 import { isCancelled } from '../../kit/cancelled.ts';
 import { checkNetworkPath } from '../../kit/network-guard.ts';
 import { orFailure } from '../../shell/or-failure.ts';
+import { syncedFolder } from '../cloud/synced-folder.ts';
 import type { MarkerDownloader } from '../download/marker-download.ts';
 import { readIdentity, sameLibraryId } from '../identity/identity-file.ts';
 import { readMovedMark, removeMovedMark } from '../identity/moved-mark.ts';
@@ -33,6 +34,8 @@ export interface LocationDeps {
   lockedLibraryPath(libraryId: string): { orgName: string | null } | null;
   /** Null for a library that is none of the account's. */
   nameOfOwnLibrary(libraryId: string): string | null;
+  /** Whether other people work in the open library. */
+  isShared(): boolean;
   countLibraryItems(root: string): Promise<LibraryCounts>;
   markerDownloader: Pick<MarkerDownloader, 'run'>;
   setStorageRoot: SetStorageRoot;
@@ -98,7 +101,8 @@ export function registerLocationRequests(deps: LocationDeps): void {
     });
     const counts = verdict === 'clear' ? await deps.countLibraryItems(sourceRoot) : null;
     const ownLibrary = id ? deps.nameOfOwnLibrary(id) : null;
-    const plan = planRelocation({ verdict, target, ownLibrary, counts, ...rights() });
+    const isUsedElsewhere = deps.isShared() || syncedFolder(sourceRoot).synced;
+    const plan = planRelocation({ verdict, target, ownLibrary, counts, isUsedElsewhere, ...rights() });
     if (plan.kind === 'unchanged') return setStorageRoot(target, { mode: 'adopt' });
     if (plan.kind === 'cancelled') return CANCELED;
     if (plan.kind === 'refuse') return { ...failure(error ?? plan.error), verdict };

@@ -103,7 +103,16 @@ const createOnly = (target: string) =>
     ],
   );
 
-const moveOrCreate = (target: string, items: string) =>
+const MOVES_TO_TRASH = [
+  '  Every file is checked after it is copied. Only then is the old folder moved to the Trash — and if anything can’t be checked, the old folder is kept.',
+  '  If other people use the current folder, it moves for them too: they will need to point Ostrel at the new location.',
+];
+const STAYS_FOR_OTHERS = [
+  '  Every file is checked after it is copied. The old folder is kept, read-only, because other computers may use it too.',
+  '  It moves for them too: there, Ostrel names the new location and opens it.',
+];
+
+const moveOrCreate = (target: string, items: string, isUsedElsewhere: boolean) =>
   ask(
     'question',
     'Move your library here, or start a new one?',
@@ -111,8 +120,7 @@ const moveOrCreate = (target: string, items: string) =>
     [
       `• Move the library here — moves everything in your current library (${items}, with their version history and the library’s own settings) to:`,
       target,
-      '  Every file is checked after it is copied. Only then is the old folder moved to the Trash — and if anything can’t be checked, the old folder is kept.',
-      '  If other people use the current folder, it moves for them too: they will need to point Ostrel at the new location.',
+      ...(isUsedElsewhere ? STAYS_FOR_OTHERS : MOVES_TO_TRASH),
       '',
       '• Create a new library here — starts a new, empty library in this folder. Your current library stays exactly where it is.',
     ],
@@ -124,10 +132,12 @@ export function planRelocation(facts: {
   /** The name of the library in the folder, when it is one of the account's. */
   ownLibrary?: string | null;
   counts?: LibraryCounts | null;
+  /** The open library's folder is shared or synced, and so stays after a move. */
+  isUsedElsewhere?: boolean;
   canMove?: boolean;
   canCreate?: boolean;
 }): RelocationPlan {
-  const { verdict, target, counts, canMove = true, canCreate = true } = facts;
+  const { verdict, target, counts, canMove = true, canCreate = true, isUsedElsewhere = false } = facts;
   if (verdict === 'unchanged') return { kind: 'unchanged' };
   if (verdict === 'download-cancelled') return { kind: 'cancelled' };
   const error = refusalMessage(verdict);
@@ -136,6 +146,7 @@ export function planRelocation(facts: {
   if (verdict === 'other-library') {
     return facts.ownLibrary ? switchToKnown(target, facts.ownLibrary) : switchToOther(target);
   }
-  if (canMove) return moveOrCreate(target, describeLibraryItems(counts?.sopCount ?? 0, counts?.procCount ?? 0));
+  if (canMove)
+    return moveOrCreate(target, describeLibraryItems(counts?.sopCount ?? 0, counts?.procCount ?? 0), isUsedElsewhere);
   return canCreate ? createOnly(target) : { kind: 'refuse', error: NO_LIBRARY_HERE_MESSAGE, verdict };
 }

@@ -84,11 +84,13 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
 
   async function settleVisible(lineageIds: string[], archive: Archive, plans: DeletionDeps['plans']): Promise<boolean> {
     let settled = false;
-    const duplicates = index.duplicates();
+    // Asked once: each answer is made anew for the whole library.
+    const [duplicates, currents] = [index.duplicates(), index.currents()];
+    const doubled = new Set(duplicates.map(({ id }) => id));
     for (const [at, lineageId] of lineageIds.entries()) {
       if (at % LINEAGES_AT_A_TIME === 0) await nextTurn();
       const siblings = index.siblingsOf(lineageId);
-      if (duplicates.some((one) => siblings.some(({ id }) => id === one.id))) {
+      if (siblings.some(({ id }) => doubled.has(id))) {
         const giveIds = () => giveOwnIds(store(), lineageId, siblings, duplicates);
         settled = (await settle(lineageId, 'an SOP that was merged away is one by itself again', giveIds)) || settled;
       }
@@ -96,7 +98,7 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
         const show = () => showHiddenState(store(), lineageId, siblings);
         settled = (await settle(lineageId, 'what the current version had hidden is in the history', show)) || settled;
       }
-      const current = index.currents().get(lineageId)?.path;
+      const current = currents.get(lineageId)?.path;
       if (current && siblings.length > 1) {
         const again = () => deleteAgain({ store: store(), plans }, current, siblings);
         settled = (await settle(lineageId, 'a version that was deleted and had come back is gone', again)) || settled;

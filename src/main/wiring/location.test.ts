@@ -126,6 +126,13 @@ test('whoever still works in the old folder finds it read-only, and takes along 
   expect(await cy.ask('document-load', late.id)).toMatchObject({ ok: true });
   expect(await cy.ask('library-follow-move')).toMatchObject({ ok: true, activeRoot: target });
   expect(await cy.ask('document-load', late.id)).toMatchObject({ ok: false });
+
+  // The new folder may be lost one day, and this one be all that is left.
+  const dee = await started({ configured: ada.library });
+  expect(await dee.ask('document-create-blank', {})).toMatchObject({ error: REFUSED_COPY['library-moved'] });
+  expect(await dee.ask('library-stay-here')).toEqual({ ok: true });
+  expect(await dee.ask('library-identity-get')).toMatchObject({ movedTo: null });
+  expect(await dee.ask('document-create-blank', {})).toMatchObject({ ok: true });
 });
 
 test('a new library starts empty with an identity of its own, and leaves the old one alone', async () => {

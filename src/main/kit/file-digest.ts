@@ -3,11 +3,9 @@
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 
-/** Of the whole file, or of its first bytes. */
-export async function digestOf(file: string, bytes = Number.POSITIVE_INFINITY): Promise<string> {
+export async function digestOf(file: string): Promise<string> {
   const hash = createHash('sha256');
-  if (bytes === 0) return hash.digest('hex');
-  for await (const chunk of createReadStream(file, { highWaterMark: 2 ** 20, end: bytes - 1 })) hash.update(chunk);
+  for await (const chunk of createReadStream(file, { highWaterMark: 2 ** 20 })) hash.update(chunk);
   return hash.digest('hex');
 }
 

@@ -64,9 +64,8 @@ export function createRootChange(deps: RootChangeDeps) {
   const { storage, log, trash, files } = deps;
   const note: LogLine = (line) => log(`[relocate] ${line}`);
   const locks = createLocks();
-  const halfCopies = createHalfCopies({ file: deps.movesFile, log: note, files });
+  const halfCopies = createHalfCopies({ file: deps.movesFile, log: note, trash, files });
   let changing = new AbortController();
-  let clearing: AbortController | null = null;
 
   async function moveAndSwitch(change: RootChange, { hear: tell }: MoveNews): Promise<RelocationManifest> {
     const { from: sourceRoot, to: target } = change;
@@ -170,7 +169,6 @@ export function createRootChange(deps: RootChangeDeps) {
     target: string,
     { mode }: { mode: RelocationMode },
   ): Promise<Reply<RootChanged, { status: 'network-refused' }>> {
-    clearing?.abort();
     const to = path.resolve(target);
     const network = await checkNetworkPath(to);
     if (!network.ok) return { ok: false, status: 'network-refused', error: network.error };
@@ -181,15 +179,11 @@ export function createRootChange(deps: RootChangeDeps) {
     setStorageRoot,
     /** Ends the wait for running writes, or takes the copy under way back. Once that is whole this does nothing. */
     cancelMove: (): void => changing.abort(cancelledError('Canceled. Your library was not changed.')),
-    /** What earlier moves left half done, everywhere or `at` one place. It gives way to whatever the user does next. */
-    clearHalfCopies(at?: string): Promise<void> {
-      clearing?.abort();
-      clearing = new AbortController();
-      const { signal } = clearing;
-      return locks.run('root', () => {
+    /** What earlier moves left half done, everywhere or `at` one place. */
+    clearHalfCopies: (at?: string): Promise<void> =>
+      locks.run('root', () => {
         const { root, configuredRoot } = storage.resolution();
-        return halfCopies.clearAway([root, configuredRoot ?? root], { at, signal });
-      });
-    },
+        return halfCopies.clearAway([root, configuredRoot ?? root], at);
+      }),
   };
 }

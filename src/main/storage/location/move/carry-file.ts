@@ -1,6 +1,6 @@
 // Carries one file of a move: read without following a link, flushed, and placed where nothing may be overwritten.
 
-import { createHash, randomBytes } from 'node:crypto';
+import { createHash } from 'node:crypto';
 import { constants, type FileHandle } from 'node:fs/promises';
 import path from 'node:path';
 import { codedError, errorCode } from '../../../../shared/errors.ts';
@@ -21,6 +21,8 @@ export interface Carrying {
   sourceReal: string;
   files: Files;
   clock?: BusyOptions['clock'];
+  /** In the names of the move's temporary files. */
+  mark: number;
   /** Hears of every file that the move has made, as soon as it exists. */
   made(file: string): void;
   signal?: AbortSignal;
@@ -53,8 +55,11 @@ const patiently = <T>(target: string, { clock }: Carrying, work: () => Promise<T
   retryBusy(work, { what: 'moving the library', target, clock });
 
 /** Only the start of a long name is used, or the temporary's would be more than the system allows. */
-const temporaryFor = (folder: string, name: string) =>
-  path.join(folder, `.${[...name].slice(0, 48).join('')}.move-tmp.${process.pid}.${randomBytes(6).toString('hex')}`);
+export function temporaryFor(copy: string, mark: number): string {
+  const { dir, base } = path.parse(copy);
+  const own = createHash('sha256').update(base).digest('hex').slice(0, 12);
+  return path.join(dir, `.${[...base].slice(0, 48).join('')}.move-tmp.${mark}.${own}`);
+}
 
 /** Sticks and shares often take fewer names than the disk that the library comes from. */
 function nameRefused({ segs, name }: SourceFile, error: unknown): unknown {
@@ -114,6 +119,7 @@ async function copyNoFollow(file: SourceFile, temporary: string, carrying: Carry
   });
   carrying.made(temporary);
   const sha256 = await copyHashing(original, copy, file.size, carrying.signal);
+  await copy.utimes(new Date(file.mtimeMs), new Date(file.mtimeMs));
   await copy.sync();
   if (stampOf(await original.stat({ bigint: true })) !== file.stamp) throw sourceChanged();
   return sha256;
@@ -126,22 +132,22 @@ async function placeExclusive(temporary: string, destination: string, carrying: 
     made(destination);
   } catch (error) {
     if (errorCode(error) === 'EEXIST') throw error;
-    // No hard links here (FAT, many shares and cloud drives).
-    await patiently(destination, carrying, () => files.copyFile(temporary, destination, constants.COPYFILE_EXCL));
+    // No hard links here (FAT, many shares and cloud drives), so an empty file takes the name first.
+    await (await patiently(destination, carrying, () => files.open(destination, 'wx'))).close();
     made(destination);
-    await using placed = await patiently(destination, carrying, () => files.open(destination, 'r+'));
-    await placed.sync();
+    return patiently(destination, carrying, () => files.rename(temporary, destination));
   }
+  await patiently(temporary, carrying, () => files.unlink(temporary));
 }
 
 /** Gives the SHA-256 of the bytes that were read. */
 export async function carryFile(file: SourceFile, folder: string, carrying: Carrying): Promise<string> {
-  const temporary = temporaryFor(folder, file.name);
+  const destination = path.join(folder, file.name);
+  const temporary = temporaryFor(destination, carrying.mark);
   const sha256 = await copyNoFollow(file, temporary, carrying);
-  await placeExclusive(temporary, path.join(folder, file.name), carrying).catch((error: unknown) => {
+  await placeExclusive(temporary, destination, carrying).catch((error: unknown) => {
     // Only now does the whole name count.
     throw errorCode(error) === 'ENAMETOOLONG' ? nameRefused(file, error) : notPlaced(error);
   });
-  await patiently(temporary, carrying, () => carrying.files.unlink(temporary));
   return sha256;
 }

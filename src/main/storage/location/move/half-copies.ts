@@ -1,20 +1,25 @@
-// A move that is killed, or whose drive is pulled out, leaves part of a copy behind. Each move is noted before it makes
-// anything, so that the part can be taken back later: only files whose every byte still stands in the old library.
+// A move that is killed, or whose drive is pulled out, leaves part of a copy behind. Before it makes anything, each move
+// notes every file that it will make, so that the part can be taken back later.
 
+import type { Stats } from 'node:fs';
 import path from 'node:path';
-import { fieldsOf, integerOrNull, listOf, textOrNull } from '../../../../shared/plain.ts';
-import { isCancelled, stopIfCancelled } from '../../../kit/cancelled.ts';
-import { digestOf } from '../../../kit/file-digest.ts';
+import { fieldsOf, finiteOrNull, integerOrNull, listOf, textOr } from '../../../../shared/plain.ts';
 import { diskFiles, type Files } from '../../../kit/files.ts';
 import type { LogLine } from '../../../kit/log-file.ts';
-import { confinedRealDirAsync } from '../../../kit/path-confine.ts';
 import { createStateFile } from '../../../kit/state-file.ts';
-import { isCrashTempName } from '../../crash-temp-sweep.ts';
 import { identityPath, readIdentity } from '../../identity/identity-file.ts';
 import { realFolder } from '../../library-bounds.ts';
 import { overlap } from '../destination-scan.ts';
-import { stampOf, walkSource } from './source-walk.ts';
+import { temporaryFor } from './carry-file.ts';
 import { takeBack } from './take-back.ts';
+
+/** One file of the library as the move found it. The copy has its size and its time, too. */
+export interface PlannedCopy {
+  /** Below the library's root. */
+  file: string;
+  size: number;
+  mtimeMs: number;
+}
 
 export interface HalfCopy {
   /** Both with their links resolved. */
@@ -22,86 +27,87 @@ export interface HalfCopy {
   target: string;
   /** The folders that the move makes, below the target. */
   folders: string[];
-  /** Marks the move's temporary files. */
-  pid: number;
+  copies: PlannedCopy[];
+  /** In the names of the move's temporary files. */
+  mark: number;
   /** The identity was about to arrive, by which a whole copy passes for the library. */
   isWhole?: boolean;
 }
 
 export type HalfCopies = ReturnType<typeof createHalfCopies>;
 
-type Test = () => Promise<boolean>;
-
 const NOTES_KEPT = 20;
+/** Some sticks keep no finer times. */
+const COARSEST_CLOCK_MS = 2000;
+
+function readCopy(stored: unknown): PlannedCopy {
+  const { file, size, mtimeMs } = fieldsOf<PlannedCopy>(stored);
+  return { file: textOr(file), size: finiteOrNull(size) ?? -1, mtimeMs: finiteOrNull(mtimeMs) ?? 0 };
+}
 
 function readNote(stored: unknown): HalfCopy[] {
   const note = fieldsOf<HalfCopy>(stored);
-  const [source, target, pid] = [textOrNull(note.source), textOrNull(note.target), integerOrNull(note.pid)];
-  if (!source || !target || pid === null) return [];
-  const folders = listOf(note.folders).filter((folder) => typeof folder === 'string');
-  return [{ source, target, pid, folders, isWhole: note.isWhole === true }];
+  const [source, target, mark] = [textOr(note.source), textOr(note.target), integerOrNull(note.mark)];
+  if (!source || !target || mark === null) return [];
+  const folders = listOf(note.folders).map((folder) => textOr(folder));
+  return [{ source, target, mark, folders, copies: listOf(note.copies).map(readCopy), isWhole: note.isWhole === true }];
 }
 
-export function createHalfCopies({ file, log, files = diskFiles }: { file: string; log: LogLine; files?: Files }) {
-  const notes = createStateFile<HalfCopy[]>(file, { read: (stored) => listOf(stored).flatMap(readNote) });
+const isAsPlanned = (now: { size: number; mtimeMs: number }, { size, mtimeMs }: PlannedCopy): boolean =>
+  now.size === size && Math.abs(now.mtimeMs - mtimeMs) <= COARSEST_CLOCK_MS;
+
+/** An empty one has only kept the name. */
+const isOurs = (found: Stats, planned: PlannedCopy): boolean =>
+  found.isFile() && (found.size === 0 || isAsPlanned(found, planned));
+
+export function createHalfCopies({
+  file: notesFile,
+  log,
+  trash,
+  files = diskFiles,
+}: {
+  file: string;
+  log: LogLine;
+  trash(file: string): Promise<void>;
+  files?: Files;
+}) {
+  const notes = createStateFile<HalfCopy[]>(notesFile, { read: (stored) => listOf(stored).flatMap(readNote) });
   const without = (target: string) => notes.get().filter((note) => note.target !== target);
 
   const isThere = async (folder: string) => (await files.realpath(folder).catch(() => null)) === folder;
 
-  /**
-   * The temporary files of the move, and the files that hold the beginning of their originals, or all of it; each of
-   * these with the test whether its original is still what it was.
-   */
-  async function leftFiles({ source, target, pid }: HalfCopy, signal?: AbortSignal): Promise<Map<string, Test>> {
-    const { dirs, files: originals } = await walkSource(source, { files });
-    const left = new Map<string, Test>();
-    const reached = new Set<string>();
-    for (const segs of [[], ...dirs]) {
-      const folder = path.join(target, ...segs);
-      if (!(await confinedRealDirAsync(target, folder))) continue;
-      reached.add(folder);
-      const isOurs = (name: string) => isCrashTempName(name) && name.includes(`.move-tmp.${pid}.`);
-      const names = await files.readdir(folder).catch(() => []);
-      for (const name of names.filter(isOurs)) left.set(path.join(folder, name), async () => true);
-    }
-    for (const { segs, name, size, stamp } of originals) {
-      stopIfCancelled(signal);
-      const [folder, original] = [path.join(target, ...segs), path.join(source, ...segs, name)];
-      const copy = path.join(folder, name);
-      const found = reached.has(folder) ? await files.lstat(copy).catch(() => null) : null;
-      if (!found?.isFile() || found.size > size) continue;
-      const digests = await Promise.all([digestOf(copy), digestOf(original, found.size)]).catch(() => []);
-      if (digests.length === 0 || digests[0] !== digests[1]) continue;
-      left.set(copy, async () => {
-        const now = await files.lstat(original, { bigint: true }).catch(() => null);
-        return now !== null && stampOf(now) === stamp;
-      });
-    }
-    return left;
-  }
-
-  /** Whether the identity that stands there is the one which the move has just placed. */
-  async function isOurIdentity({ source, isWhole }: HalfCopy, id: string | null): Promise<boolean> {
-    return isWhole === true && id !== null && (await readIdentity(source)).id === id;
+  /** What somebody has put there since stays, and so does a copy whose original has gone. False for that one. */
+  async function removeCopy(copy: string, planned: PlannedCopy, source: string): Promise<boolean> {
+    if (!isOurs(await files.lstat(copy), planned)) return true;
+    const original = await files.lstat(path.join(source, planned.file)).catch(() => null);
+    if (original) await (isAsPlanned(original, planned) ? files.unlink(copy) : trash(copy));
+    return original !== null;
   }
 
   /** Whether the note has served. */
-  async function clear(note: HalfCopy, libraries: string[], signal?: AbortSignal): Promise<boolean> {
-    const { source, target } = note;
+  async function clear(note: HalfCopy, libraries: string[]): Promise<boolean> {
+    const { source, target, mark, isWhole } = note;
     if (libraries.includes(target)) return true;
     if (!(await isThere(source)) || !(await isThere(target))) return false;
-    const identity = await readIdentity(target);
-    if (identity.state !== 'absent') {
+    const copies = new Map(note.copies.map((planned) => [path.join(target, planned.file), planned]));
+    const remove = async (copy: string) => {
+      const planned = copies.get(copy);
+      return planned === undefined || removeCopy(copy, planned, source);
+    };
+    if ((await readIdentity(target)).state !== 'absent') {
+      const identity = identityPath(target);
+      const [found, planned] = [await files.lstat(identity).catch(() => null), copies.get(identity)];
       // Another one belongs to a library that somebody has since made there.
-      if (!(await isOurIdentity(note, identity.id))) return true;
+      if (!isWhole || !found || !planned || !isOurs(found, planned)) return true;
       // First of all, or what is left would still pass for the library.
-      if ((await takeBack({ files: [identityPath(target)], folders: [] }, target, files)) > 0) return false;
+      if ((await takeBack({ files: [identity], folders: [] }, target, files, remove)) > 0) return false;
     }
-    const left = await leftFiles(note, signal);
+    const temporaries = [...copies.keys()].map((copy) => temporaryFor(copy, mark));
     const folders = note.folders.map((folder) => path.join(target, folder));
-    const isStillCopied = async (copy: string) => (await left.get(copy)?.()) ?? false;
-    const stayed = await takeBack({ files: [...left.keys()], folders }, target, files, isStillCopied);
-    log(`half a copy taken back: ${left.size - stayed} file(s) removed, ${stayed} stayed`);
+    const stayed =
+      (await takeBack({ files: temporaries, folders: [] }, target, files)) +
+      (await takeBack({ files: [...copies.keys()], folders }, target, files, remove));
+    log(`half a copy taken back; ${stayed} file(s) stayed`);
     return stayed === 0;
   }
 
@@ -114,18 +120,14 @@ export function createHalfCopies({ file, log, files = diskFiles }: { file: strin
     end: (target: string) => notes.set(without(target)),
     /**
      * Never while a move is under way. Whatever is a library of this computer's now is left alone, and with `at` all that
-     * lies elsewhere. Every byte is read, which can take minutes; what is called off waits for the next time.
+     * lies elsewhere.
      */
-    async clearAway(libraries: string[], { at, signal }: { at?: string; signal?: AbortSignal } = {}): Promise<void> {
+    async clearAway(libraries: string[], at?: string): Promise<void> {
       if (notes.get().length === 0) return;
       const place = at === undefined ? null : await realFolder(at);
       const inUse = await Promise.all(libraries.map(realFolder));
       for (const note of notes.get().filter(({ target }) => place === null || overlap(target, place))) {
-        const hasServed = await clear(note, inUse, signal).catch((error: unknown) => {
-          if (isCancelled(error)) return false;
-          throw error;
-        });
-        if (hasServed) await notes.set(without(note.target));
+        if (await clear(note, inUse)) await notes.set(without(note.target));
       }
     },
   };

@@ -55,6 +55,8 @@ function twoFolders() {
   return { sourceRoot, target, move, pump: path.join(sourceRoot, 'Plant/pump.ostrel') };
 }
 
+const neverTrash = async () => expect.unreachable();
+
 type Folders = ReturnType<typeof twoFolders>;
 
 /** Does its mischief just before the first call of this kind on a path that holds `about`. */
@@ -192,80 +194,101 @@ test.each<[string, string, FileWatcher]>([
   expect(readdirSync(target)).toEqual(['Plant']);
 });
 
-test('killed at any change to the disk, a move leaves the old library whole, and its copy, half or whole, is taken back', async () => {
-  const sourceRoot = tempFolder(LIBRARY);
-  const whole = contentsOf(sourceRoot);
-  const from = (file: string) => JSON.stringify(new URL(file, import.meta.url).href);
+test.each([true, false])(
+  'killed at any change to the disk, a move leaves the old library whole, and its copy is taken back (hard links: %s)',
+  async (links) => {
+    const sourceRoot = tempFolder(LIBRARY);
+    const whole = contentsOf(sourceRoot);
+    const from = (file: string) => JSON.stringify(new URL(file, import.meta.url).href);
 
-  async function killedAt(change: number) {
-    const target = tempFolder({ 'Plant/theirs.txt': 'was here' });
-    const notes = path.join(tempFolder(), 'moves.json');
-    const { killed } = await runChildScript(`
+    async function killedAt(change: number) {
+      const target = tempFolder({ 'Plant/theirs.txt': 'was here' });
+      const notes = path.join(tempFolder(), 'moves.json');
+      const { killed } = await runChildScript(`
       import { createHalfCopies } from ${from('./half-copies.ts')};
       import { moveLibraryTree } from ${from('./move-tree.ts')};
-      import { watchedFiles } from ${from('../../../../../test/support/watched-files.ts')};
+      import { systemError, watchedFiles } from ${from('../../../../../test/support/watched-files.ts')};
       let changes = 0;
-      const files = watchedFiles(({ writes }) => writes && ++changes === ${change} && process.kill(process.pid, 'SIGKILL'));
-      const halfCopies = createHalfCopies({ file: ${JSON.stringify(notes)}, log() {} });
+      const files = watchedFiles(({ name, writes }) => {
+        if (writes && ++changes === ${change}) process.kill(process.pid, 'SIGKILL');
+        if (name === 'link' && !${links}) throw systemError('ENOTSUP');
+      });
+      const halfCopies = createHalfCopies({ file: ${JSON.stringify(notes)}, log() {}, trash() {} });
       await moveLibraryTree({ ...${JSON.stringify({ sourceRoot, target })}, files, halfCopies, log() {} });`);
-    const { verdict } = await scanDestination({ target, sourceRoot, sourceId: ID });
+      const { verdict } = await scanDestination({ target, sourceRoot, sourceId: ID });
 
-    await createHalfCopies({ file: notes, log() {} }).clearAway([sourceRoot]);
-    expect(contentsOf(target)).toEqual({ Plant: true, 'Plant/theirs.txt': 'was here' });
-    return killed ? verdict : 'finished';
+      await createHalfCopies({ file: notes, log() {}, trash: neverTrash }).clearAway([sourceRoot]);
+      expect(contentsOf(target)).toEqual({ Plant: true, 'Plant/theirs.txt': 'was here' });
+      return killed ? verdict : 'finished';
+    }
+
+    // Each of the five files gets its name in two steps.
+    const verdicts = await Promise.all(Array.from({ length: 11 }, (_, at) => killedAt(at + 1)));
+    const [whenNamed, atTheEnd] = links ? ['same-library', 9] : ['syncing', 9];
+    expect(verdicts).toEqual([...Array(atTheEnd).fill('other-library'), whenNamed, 'finished']);
+    expect(contentsOf(sourceRoot)).toEqual(whole);
+  },
+);
+
+const GONE = { Plant: true, 'Plant/theirs.txt': 'was here' };
+
+test.each<[string, (folders: Folders) => void, object, string[]]>([
+  [
+    'of an SOP that was edited since goes to the Trash',
+    ({ pump }) => writeFileSync(pump, 'stop it'),
+    GONE,
+    ['start the pump'],
+  ],
+  [
+    'that somebody has written in stays',
+    ({ target }) => putFiles(target, { 'Plant/pump.ostrel': 'slowly' }),
+    { ...GONE, 'Plant/pump.ostrel': 'slowly' },
+    [],
+  ],
+  ['whose original has gone stays', ({ pump }) => rmSync(pump), { ...GONE, 'Plant/pump.ostrel': 'start the pump' }, []],
+  [
+    'out of reach of its originals stays',
+    ({ sourceRoot }) => renameSync(sourceRoot, `${sourceRoot}.away`),
+    expect.objectContaining({ 'Plant/pump.ostrel': 'start the pump' }),
+    [],
+  ],
+  [
+    'in which somebody has put the whole library stays',
+    ({ target }) => putFiles(target, LIBRARY),
+    expect.objectContaining(LIBRARY),
+    [],
+  ],
+])('half a copy %s', async (_, since, left, expectedInTrash) => {
+  const folders = twoFolders();
+  const { sourceRoot, target } = folders;
+  const inTrash: string[] = [];
+  async function trash(file: string) {
+    inTrash.push(readFileSync(file, 'utf8'));
+    rmSync(file);
   }
-
-  // Each of the five files is linked into place, and its temporary removed.
-  const verdicts = await Promise.all(Array.from({ length: 11 }, (_, at) => killedAt(at + 1)));
-  expect(verdicts).toEqual([...Array(9).fill('other-library'), 'same-library', 'finished']);
-  expect(contentsOf(sourceRoot)).toEqual(whole);
-});
-
-test('of half a copy, whatever is in use, out of reach or written in stays', async () => {
-  const { sourceRoot, target } = twoFolders();
-  const file = path.join(tempFolder(), 'moves.json');
-  const halfCopies = () => createHalfCopies({ file, log() {} });
-  const half = { 'Plant/pump.ostrel': 'start the pump, slowly', 'vat.ostrel': 'xxx' };
-  putFiles(target, half);
-  await halfCopies().begin({ source: sourceRoot, target, folders: ['Plant'], pid: 1 });
-
-  renameSync(sourceRoot, `${sourceRoot}.away`);
-  await halfCopies().clearAway([]);
-  expect(contentsOf(target)).toMatchObject(half);
-  renameSync(`${sourceRoot}.away`, sourceRoot);
-  await halfCopies().clearAway([]);
-  expect(contentsOf(target)).toEqual({
-    Plant: true,
-    'Plant/theirs.txt': 'was here',
-    'Plant/pump.ostrel': 'start the pump, slowly',
+  const halfCopies = () => createHalfCopies({ file: notes, log() {}, trash });
+  const notes = path.join(tempFolder(), 'moves.json');
+  const cutOff = Promise.withResolvers<void>();
+  const files = watchedFiles(({ name, file }) => {
+    if (name !== 'link' || !file.includes('vat')) return;
+    cutOff.resolve();
+    return new Promise(() => {});
   });
-
-  await halfCopies().begin({ source: sourceRoot, target, folders: [], pid: 1 });
-  putFiles(target, half);
-  await halfCopies().clearAway([target]);
-  expect(contentsOf(target)).toMatchObject(half);
-
-  // A folder that holds the same library all the same may be somebody's backup.
-  await halfCopies().begin({ source: sourceRoot, target, folders: [], pid: 1 });
-  putFiles(target, LIBRARY);
+  void moveLibraryTree({ sourceRoot, target, log() {}, files, halfCopies: halfCopies() });
+  await cutOff.promise;
+  since(folders);
   await halfCopies().clearAway([sourceRoot]);
-  expect(contentsOf(target)).toMatchObject(LIBRARY);
+  expect(contentsOf(target)).toEqual(left);
+  expect(inTrash).toEqual(expectedInTrash);
 });
 
-test('a copy outlives its original when that goes while half a copy is taken back', async () => {
-  const { sourceRoot, target, pump } = twoFolders();
-  putFiles(target, { 'Plant/pump.ostrel': 'start the pump', 'vat.ostrel': 'x' });
-  const files = watchedFiles(before('unlink', 'vat', () => rmSync(pump)));
-  const halfCopies = createHalfCopies({ file: path.join(tempFolder(), 'moves.json'), log() {}, files });
-  await halfCopies.begin({ source: sourceRoot, target, folders: [], pid: 1 });
-  await halfCopies.clearAway([sourceRoot]);
-  expect(contentsOf(target)).toMatchObject({ 'Plant/pump.ostrel': 'start the pump' });
-  expect(existsSync(path.join(target, 'vat.ostrel'))).toBe(false);
-
-  // As when a sync client has only replaced it.
-  writeFileSync(pump, 'start the pump');
-  await halfCopies.clearAway([sourceRoot]);
-  expect(contentsOf(target)).toEqual({ Plant: true, 'Plant/theirs.txt': 'was here' });
+test('half a copy that has become a library of this computer’s is left alone', async () => {
+  const { sourceRoot, target } = twoFolders();
+  const notes = path.join(tempFolder(), 'moves.json');
+  const halfCopies = createHalfCopies({ file: notes, log() {}, trash: neverTrash });
+  await moveLibraryTree({ sourceRoot, target, log() {}, halfCopies });
+  await halfCopies.clearAway([target]);
+  expect(contentsOf(target)).toMatchObject(LIBRARY);
 });
 
 describe('the old folder', () => {

@@ -1,6 +1,7 @@
 // Copies a whole library into another folder and proves that every byte arrived. It changes nothing in the old folder,
 // overwrites nothing in the new one, and takes back what it has made when anything fails.
 
+import { randomInt } from 'node:crypto';
 import path from 'node:path';
 import { codedError } from '../../../../shared/errors.ts';
 import { fieldsOf } from '../../../../shared/plain.ts';
@@ -167,7 +168,7 @@ export async function moveLibraryTree(wish: MoveWish): Promise<RelocationManifes
 
   const made = { files: [] as string[], folders: folders.map((folder) => path.join(targetReal, folder)) };
   const move: Move = {
-    ...{ sourceReal, targetReal, files, platform, clock, signal },
+    ...{ sourceReal, targetReal, files, platform, clock, signal, mark: randomInt(2 ** 47) },
     made: (file) => void made.files.push(file),
   };
   async function rollBack(): Promise<void> {
@@ -177,7 +178,8 @@ export async function moveLibraryTree(wish: MoveWish): Promise<RelocationManifes
   const isIdentity = ({ segs, name }: SourceFile) => path.join(sourceReal, ...segs, name) === identityPath(sourceReal);
   const documents = walk.files.filter((file) => !isIdentity(file));
   const copied: [string, string][] = [];
-  await halfCopies?.begin({ source: sourceReal, target: targetReal, folders, pid: process.pid });
+  const copies = walk.files.map(({ segs, name, size, mtimeMs }) => ({ file: path.join(...segs, name), size, mtimeMs }));
+  await halfCopies?.begin({ source: sourceReal, target: targetReal, folders, copies, mark: move.mark });
   try {
     await makeFolders(walk.dirs, move);
     copied.push(...(await copyAndVerify(documents, move, createTally(documents, wish.tell))));

@@ -22,6 +22,7 @@ export interface SourceFile {
   segs: string[];
   name: string;
   size: number;
+  mtimeMs: number;
   /** Device, inode, size and time: the same as long as it is the same, unchanged file. */
   stamp: string;
 }
@@ -73,7 +74,7 @@ export async function walkSource(root: string, disk: WalkedDisk = {}): Promise<S
     const size = Number(found.size);
     if (nameBehindStub(name) || blocksZeroMeansDataless(platform, size, Number(found.blocks))) {
       walk.inCloud.push([...segs, name]);
-    } else walk.files.push({ segs, name, size, stamp: stampOf(found) });
+    } else walk.files.push({ segs, name, size, mtimeMs: Number(found.mtimeMs), stamp: stampOf(found) });
   }
 
   await visit([]);

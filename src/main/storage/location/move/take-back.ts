@@ -13,20 +13,22 @@ export interface MadeThings {
 
 /**
  * Newest first: the identity file goes before anything that it vouches for. Gives the number of files that stayed.
- * `mayGo` is asked right before each file.
+ * `remove` answers whether the file is out of the way.
  */
 export async function takeBack(
   { files: made, folders }: MadeThings,
   targetReal: string,
   files: Files,
-  mayGo: (file: string) => Promise<boolean> = async () => true,
+  remove = async (file: string): Promise<boolean> => {
+    if ((await files.lstat(file)).isFile()) await files.unlink(file);
+    return true;
+  },
 ) {
   let stayed = 0;
 
   async function removeFile(file: string): Promise<void> {
     // Out of reach, or behind a link that somebody put there.
-    if (!(await confinedRealDirAsync(targetReal, path.dirname(file))) || !(await mayGo(file))) stayed++;
-    else if ((await files.lstat(file)).isFile()) await files.unlink(file);
+    if (!(await confinedRealDirAsync(targetReal, path.dirname(file))) || !(await remove(file))) stayed++;
   }
 
   for (const file of made.toReversed()) {

@@ -8,6 +8,7 @@ import { sweepCrashTemps, WEEK_MS } from './crash-temp-sweep.ts';
 const LEFT_OVER = [
   temporaryBeside('sub/plan.osproc'),
   temporaryBeside('.ostrel_library/library.json'),
+  temporaryBeside('.ostrel_library/moved.txt'),
   temporaryBeside('.ostrel_library/.consolidated'),
   '.ostrel_library/.sync-conflict-20240501-181834-WOEA5XC.consolidated',
   '.ostrel_library/versions/l/a.ostrel.ver-tmp.12.0123abcd',

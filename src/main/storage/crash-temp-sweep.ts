@@ -11,7 +11,7 @@ const LIMITS = Object.freeze({ entries: 200_000, depth: 12 });
 const NOT_ENTERED = ['log', 'blobs', 'snapshots'];
 
 const PATTERNS = [
-  /(\.ostrel|\.osproc|\.json)\.tmp\.\d+\.[0-9a-f]{8}$/, // writeFileSafely
+  /(\.ostrel|\.osproc|\.json|^moved\.txt)\.tmp\.\d+\.[0-9a-f]{8}$/, // writeFileSafely
   /(\.osproc|^library\.json)\.tmp\.\d+\.\d{10,16}$/,
   /^\.consolidated\.tmp\.\d+(\.[0-9a-f]{8})?$/,
   /^\.sync-conflict-[\dA-Z-]+\.consolidated$/, // two computers left their marker at once

@@ -1,6 +1,6 @@
 // Changing the library's place in the whole main process, with its real rooms.
 
-import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -24,8 +24,10 @@ async function started({ configured, halfMoved }: { configured?: string; halfMov
   const { id } = await writeSop(path.join(library, 'Plant', 'pump.ostrel'), { title: 'Start the pump' });
   if (configured) putFiles(life.folder('userData'), { 'storage-config.json': JSON.stringify({ root: configured }) });
   if (halfMoved) {
-    cpSync(path.join(library, 'Plant'), path.join(halfMoved, 'Plant'), { recursive: true });
-    const move = { source: library, target: halfMoved, folders: ['Plant'], pid: 1 };
+    cpSync(path.join(library, 'Plant'), path.join(halfMoved, 'Plant'), { recursive: true, preserveTimestamps: true });
+    const { size, mtimeMs } = statSync(path.join(library, 'Plant', 'pump.ostrel'));
+    const copies = [{ file: path.join('Plant', 'pump.ostrel'), size, mtimeMs }];
+    const move = { source: library, target: halfMoved, folders: ['Plant'], copies, mark: 1 };
     putFiles(life.folder('userData'), { 'library-moves.json': JSON.stringify([move]) });
   }
   system.toTrash = async (file) => renameSync(file, path.join(tempFolder(), 'trashed'));

@@ -15,7 +15,7 @@ import { writeFileSafely } from '../../kit/write-file.ts';
 import { readIdentity, sameLibraryId } from '../../storage/identity/identity-file.ts';
 import { listKnownRoots, mintedHere } from '../../storage/identity/known-roots.ts';
 import { findDuplicateLibraries } from '../../storage/identity/location-flags.ts';
-import { readMovedMark } from '../../storage/identity/moved-mark.ts';
+import { movedTo } from '../../storage/identity/moved-mark.ts';
 import { sameFolder } from '../../storage/same-folder.ts';
 import { type ByLibrary, readByLibrary } from './by-library.ts';
 
@@ -100,7 +100,7 @@ export function createProofLocations(deps: { stateDir: string; identityDir: stri
       const identity = await readIdentity(root);
       if (identity.state === 'deferred') return null;
       // What a library has left behind is no folder to choose from.
-      if (!identity.id || !sameLibraryId(identity.id, id) || (await readMovedMark(root))) continue;
+      if (!identity.id || !sameLibraryId(identity.id, id) || (await movedTo(root))) continue;
       await add(root);
       for (const { kind, label } of await findDuplicateLibraries({ root, id })) {
         if (kind === 'library-copy') await add(path.join(path.dirname(root), label));

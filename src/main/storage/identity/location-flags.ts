@@ -8,7 +8,7 @@ import { windowsRecallStateAsync } from '../cloud/windows-recall.ts';
 import { findAncestorLibrary, findNestedLibraries, isInnerLibrary } from '../library-bounds.ts';
 import { byName } from '../library-names.ts';
 import { identityCopies, identityPath, readIdentity, sameLibraryId } from './identity-file.ts';
-import { readMovedMark } from './moved-mark.ts';
+import { movedTo } from './moved-mark.ts';
 
 const SIBLING_SCAN_LIMIT = 1000;
 const CANDIDATE_LIMIT = 20;
@@ -30,7 +30,7 @@ async function* likelyCopiesBeside(root: string): AsyncGenerator<string> {
     const sibling = path.join(parent, entry.name);
     if (!name.includes(own) && !own.includes(name)) continue;
     // What a move has left behind is no copy to choose from.
-    if ((await isInnerLibrary(sibling)) && !(await readMovedMark(sibling))) yield sibling;
+    if ((await isInnerLibrary(sibling)) && !(await movedTo(sibling))) yield sibling;
   }
 }
 
@@ -75,10 +75,10 @@ export async function findNesting(root: string): Promise<LocationFlag[]> {
 }
 
 export async function locationFlags({ root, id }: { root: string; id: string | null }): Promise<LocationFlags> {
-  const [duplicates, nesting, moved] = await Promise.all([
+  const [duplicates, nesting, place] = await Promise.all([
     id ? findDuplicateLibraries({ root, id }) : [],
     findNesting(root),
-    readMovedMark(root),
+    movedTo(root),
   ]);
-  return { duplicates, nesting, movedTo: moved?.to ?? null };
+  return { duplicates, nesting, movedTo: place };
 }

@@ -3,13 +3,13 @@
 
 import fs from 'node:fs/promises';
 import path from 'node:path';
-import { fieldsOf, textOr } from '../../../shared/plain.ts';
 import { INTERNAL_PARENT } from '../../kit/internal-folder.ts';
 import { confinedRealFile } from '../../kit/path-confine.ts';
 import { writeFileSafely } from '../../kit/write-file.ts';
-import { readJsonFile } from '../cloud/sync-state.ts';
 
-export const MOVED_BASENAME = 'moved.json';
+/** The first line names the place, and each further one a file. There can be a hundred thousand. */
+export const MOVED_BASENAME = 'moved.txt';
+const LONGEST_PLACE_BYTES = 32 * 1024;
 
 export interface MovedMark {
   /** As the computer that moved it names the folder. */
@@ -20,19 +20,33 @@ export interface MovedMark {
 
 const movedMarkPath = (root: string): string => path.join(root, INTERNAL_PARENT, MOVED_BASENAME);
 
-/** Null for a library that is where it belongs. */
-export async function readMovedMark(root: string): Promise<MovedMark | null> {
+/** Where the library has gone; null for one that is where it belongs. */
+export async function movedTo(root: string): Promise<string | null> {
   const found = confinedRealFile(movedMarkPath(root), root);
-  const { to, copied } = fieldsOf(found.ok ? await readJsonFile(found.safePath) : undefined);
-  if (!textOr(to)) return null;
-  return {
-    to: textOr(to),
-    copied: new Map(Object.entries(fieldsOf(copied)).map(([file, sum]) => [file, textOr(sum)])),
-  };
+  if (!found.ok) return null;
+  try {
+    await using file = await fs.open(found.safePath);
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(LONGEST_PLACE_BYTES));
+    return buffer.toString('utf8', 0, bytesRead).split('\n', 1)[0] || null;
+  } catch {
+    return null;
+  }
+}
+
+/** With every file, for whoever takes the later ones along. */
+export async function readMovedMark(root: string): Promise<MovedMark | null> {
+  const to = await movedTo(root);
+  if (to === null) return null;
+  const [, ...lines] = (await fs.readFile(movedMarkPath(root), 'utf8')).split('\n');
+  const copied = lines.map((line): [string, string] => {
+    const at = line.indexOf(' ');
+    return [line.slice(at + 1), line.slice(0, at)];
+  });
+  return { to, copied: new Map(copied) };
 }
 
 export const writeMovedMark = (root: string, { to, copied }: MovedMark): Promise<void> =>
-  writeFileSafely(movedMarkPath(root), JSON.stringify({ to, copied: Object.fromEntries(copied) }), {
+  writeFileSafely(movedMarkPath(root), [to, ...[...copied].map(([file, sum]) => `${sum} ${file}`)].join('\n'), {
     what: 'noting that the library has moved',
   });
 

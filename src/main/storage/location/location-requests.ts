@@ -14,7 +14,7 @@ import { orFailure } from '../../shell/or-failure.ts';
 import { syncedFolder } from '../cloud/synced-folder.ts';
 import type { MarkerDownloader } from '../download/marker-download.ts';
 import { readIdentity, sameLibraryId } from '../identity/identity-file.ts';
-import { readMovedMark, removeMovedMark } from '../identity/moved-mark.ts';
+import { movedTo, removeMovedMark } from '../identity/moved-mark.ts';
 import type { Storage } from '../storage.ts';
 import { checkRootUsable } from '../storage-root.ts';
 import { scanDestination } from './destination-scan.ts';
@@ -129,10 +129,10 @@ export function registerLocationRequests(deps: LocationDeps): void {
   async function followMove(): Promise<LocationChangeReply> {
     const window = deps.mainWindow();
     if (!window) return failure('No active window.');
-    const mark = await readMovedMark(storage.root());
-    const isThere = mark && path.isAbsolute(mark.to) && (await checkNetworkPath(mark.to)).ok;
-    const [{ id }, there] = [storage.identity.current(), isThere ? await readIdentity(mark.to) : null];
-    if (mark && id && there?.id && sameLibraryId(id, there.id)) return setStorageRoot(mark.to, { mode: 'adopt' });
+    const place = await movedTo(storage.root());
+    const isThere = place && path.isAbsolute(place) && (await checkNetworkPath(place)).ok;
+    const [{ id }, there] = [storage.identity.current(), isThere ? await readIdentity(place) : null];
+    if (place && id && there?.id && sameLibraryId(id, there.id)) return setStorageRoot(place, { mode: 'adopt' });
     const target = await prompts.folder(window, { ...LOCATING, startAt: storage.root() });
     return target ? useFolder(target, window) : CANCELED;
   }

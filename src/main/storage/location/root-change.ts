@@ -13,7 +13,7 @@ import { createLocks } from '../../kit/locks.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { checkNetworkPath } from '../../kit/network-guard.ts';
 import { readIdentity, sameLibraryId } from '../identity/identity-file.ts';
-import { readMovedMark, writeMovedMark } from '../identity/moved-mark.ts';
+import { movedTo, writeMovedMark } from '../identity/moved-mark.ts';
 import { realFolder } from '../library-bounds.ts';
 import type { Storage } from '../storage.ts';
 import { checkRootUsable, isSameRoot } from '../storage-root.ts';
@@ -141,7 +141,7 @@ export function createRootChange(deps: RootChangeDeps) {
 
     const [{ id }, found] = [storage.identity.current(), await readIdentity(to)];
     const sameLibrary = id !== null && found.id !== null && sameLibraryId(id, found.id);
-    const hasMoved = sameLibrary && (await readMovedMark(await realFolder(from))) !== null;
+    const hasMoved = sameLibrary && (await movedTo(await realFolder(from))) !== null;
     const leftBehind = await deps.withoutWrites(async () => {
       news.hear(null);
       const { signal } = changing;

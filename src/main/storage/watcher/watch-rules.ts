@@ -15,7 +15,7 @@ const IGNORED_EXTS = ['.tmp', '.temp', '.partial', '.crdownload', '.download', '
  */
 export const NEVER_WATCHED = [
   /(^|[\\/])\.(?!ostrel_library([\\/]|$))/,
-  /(^|[\\/])\.ostrel_library[\\/](?!(?:arrivals|pending|moved\.json)([\\/]|$))/,
+  /(^|[\\/])\.ostrel_library[\\/](?!(?:arrivals|pending|moved\.txt)([\\/]|$))/,
 ];
 
 /** What a path would be if it mattered. Whether a `folder` is one, only the disk can tell. */

@@ -47,7 +47,7 @@ describe('on a real disk', () => {
     const noise = { 'notes.txt': '', '~$a.ostrel': '', '.ostrel_library/versions/l/v.ostrel': '' };
     expect(await after(() => putFiles(root, { ...noise, 'a.ostrel': '' }))).toEqual(['a.ostrel']);
     expect(await after(() => putFiles(root, { '.ostrel_library/arrivals/ana/b.ostrel': '' }))).toBe('arrivals');
-    expect(await after(() => putFiles(root, { '.ostrel_library/moved.json': '{}' }))).toBe('moved');
+    expect(await after(() => putFiles(root, { '.ostrel_library/moved.txt': '/new' }))).toBe('moved');
     expect(await after(() => fs.rmSync(path.join(root, 'a.ostrel')))).toEqual([MORE]);
   });
 

@@ -14,8 +14,7 @@ type AuthMode = 'signin' | 'signup';
 const MODES: readonly AuthMode[] = ['signin', 'signup'];
 const MODE_NAMES = { signin: 'Sign in', signup: 'Create account' };
 
-const NO_KEY_RING =
-  'This computer has no key ring to keep your sign-in safe, so Ostrel will ask for it again at the next start.';
+const NO_KEY_RING = 'This computer has no key ring, so Ostrel will ask you to sign in again at the next start.';
 const NO_KEY_RING_MS = 9000;
 
 interface AuthDialogProps {

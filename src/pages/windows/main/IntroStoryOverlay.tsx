@@ -60,6 +60,8 @@ export default function IntroStoryOverlay() {
         sandbox="allow-scripts allow-same-origin"
         onLoad={({ currentTarget }) => setLoaded({ document: currentTarget.contentDocument })}
       />
+      {/* Where the page has its controls, so that a toast stays above them. */}
+      <div className="intro-controls" data-bottom-bar />
       {closeShown && <Button onClick={skip}>Close</Button>}
     </Modal>
   );

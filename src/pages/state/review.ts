@@ -38,13 +38,10 @@ const UNLISTED: Omit<ReviewState, 'reviewed' | 'busy'> = {
 const toggled = (ids: readonly string[], id: string) =>
   ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id];
 
-/** Stored as "<id> <updatedAt>". Earlier releases remembered the id alone, which does not tell what was read. */
-function recallReviewed(): Map<string, string> {
-  const stored = listOf(parseJson(recall(REVIEWED_KEY) ?? '')).map((one) => textOr(one).split(' '));
-  return new Map(stored.flatMap(([id, updatedAt]) => (id && updatedAt ? [[id, updatedAt]] : [])));
-}
+/** Each "<id> <updatedAt> <reader>": people who share a computer share the list, but not what they have read. */
+const recallReadings = () => listOf(parseJson(recall(REVIEWED_KEY) ?? '')).map((one) => textOr(one).split(' '));
 
-export function createReviewStore() {
+export function createReviewStore(readerId: () => string) {
   const { set, ...store } = createStore<ReviewState>({ ...UNLISTED, reviewed: new Map(), busy: new Set() });
   const askedThumbs = new Map<string, symbol>();
   /** Whether this visit to the hall has had something to show. */
@@ -54,7 +51,8 @@ export function createReviewStore() {
     ...store,
     enterHall() {
       hadArrivals = false;
-      set({ reviewed: recallReviewed() });
+      const mine = recallReadings().filter(([, , reader]) => reader === readerId());
+      set({ reviewed: new Map(mine.map(([id = '', updatedAt = '']) => [id, updatedAt])) });
     },
     /** Answers whether the last of what this visit showed has gone. */
     show(scope: ReviewScope, { items, processes }: Arrivals): boolean {
@@ -87,10 +85,10 @@ export function createReviewStore() {
       set({ thumbs: new Map([...store.get().thumbs].filter(([key]) => isOther(key))) });
     },
     markReviewed(id: string, updatedAt: string) {
-      const others = [...recallReviewed(), ...store.get().reviewed].filter(([other]) => other !== id);
-      const reviewed = new Map([...new Map(others), [id, updatedAt] as const].slice(-MAX_REVIEWED));
-      remember(REVIEWED_KEY, JSON.stringify([...reviewed].map((one) => one.join(' '))));
-      set({ reviewed });
+      const reading = [id, updatedAt, readerId()];
+      const others = recallReadings().filter(([other, , reader]) => other !== id || reader !== readerId());
+      remember(REVIEWED_KEY, JSON.stringify([...others, reading].slice(-MAX_REVIEWED).map((one) => one.join(' '))));
+      set({ reviewed: new Map(store.get().reviewed).set(id, updatedAt) });
     },
     async whileBusy<T>(key: string, work: () => Promise<T>): Promise<T> {
       set({ busy: new Set(store.get().busy).add(key) });

@@ -38,7 +38,7 @@ export function createApp(bridge: AppBridge, clock: Clock = systemClock, capture
     reader: createReaderStore(),
     versions: createVersionsStore(),
     process: createProcessStore(),
-    review: createReviewStore(),
+    review: createReviewStore(() => stores.session.get().user?.id ?? ''),
     openSop: createOpenSop(),
     settings: createSettingsStore(),
     dialogs: createDialogsStore(clock),

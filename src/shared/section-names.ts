@@ -15,6 +15,10 @@ const ABOUT_THE_WHOLE = named(
   ...['escopo', 'definições', 'materiais'],
 );
 const SAFETY = ['safety', 'sicherheit', 'sécurité', 'seguridad', 'sicurezza', 'segurança'];
+const CONTENTS = [
+  ...['(?:table of )?contents', 'inhalt(?:sverzeichnis)?', 'table des matières', 'sommaire', 'índice', 'contenido'],
+  ...['sommario', 'indice', 'sumário', 'daftar isi', 'mục lục', '目录', '目次', '차례', '목차'],
+];
 const STEP = named(...printed('step_word'));
 
 const whole = (words: string) => new RegExp(`^${words}:?$`, 'iu');
@@ -23,6 +27,7 @@ const FORMS = Object.freeze({
   procedure: whole(named(...printed('procedure_heading'), 'steps', 'instructions', 'durchführung', 'ablauf', 'pasos')),
   warnings: whole(named(...printed('warnings_heading'), ...SAFETY)),
   changes: whole(named(...printed('changelog_heading'))),
+  contents: whole(named(...CONTENTS)),
 });
 
 export type SectionName = keyof typeof FORMS;

@@ -1,6 +1,8 @@
 // What each line of a text is that is to become an SOP, told by its form alone. The program puts back by it what a model
 // has left out, and a service without a model writes its steps by it.
 
+import { withoutContents } from './contents-table.ts';
+import { withListBreaks } from './list-breaks.ts';
 import { isMarkerLine } from './picture-markers.ts';
 import { piecesOf } from './pieces.ts';
 import { isStepLabel } from './section-names.ts';
@@ -202,12 +204,14 @@ const IN_PIECES = ['step', 'item', 'text', 'warning'];
 /** Whatever blanks stand between the words. */
 export const isSameText = (a: string, b: string): boolean => a.replace(/\s+/g, ' ') === b.replace(/\s+/g, ' ');
 
-/** Blank lines and those that only divide are left out, and a file's title where a saved page says it once more. */
+/** Blank lines, a table of contents and what only divides are left out, and a file's title where a saved page says it once more. */
 export function readSourceLines(source: string): SourceLine[] {
   let next = 1;
   /** Null before it; empty once something else was said, for a later line with these words tells what to do. */
   let title: string | null = null;
-  return formLines(joinWarnings(rawLinesOf(source)).flatMap(cutToLength)).flatMap((line) => {
+  const isProse = (line: RawLine) => ['text', 'step'].includes(kindOf(line)) && !line.text.includes(BETWEEN_CELLS);
+  const raw = withListBreaks(withoutContents(rawLinesOf(source)), isProse);
+  return formLines(joinWarnings(raw).flatMap(cutToLength)).flatMap((line) => {
     if (line.kind === 'file') title = null;
     if (line.kind === 'heading') title ??= wordsOfLine(line);
     if (line.kind === 'text' && title && isSameText(line.text, title)) return [];

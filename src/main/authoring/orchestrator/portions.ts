@@ -8,23 +8,32 @@ export interface Portion {
   under: SourceLine[];
 }
 
-/** From this share of a portion on, it may end before a heading. */
-const EARLIEST_HEADING = 0.6;
+/** From this share of a portion on, it may end where that is best: before a heading, or else after a whole sentence. */
+const EARLIEST_END = 0.6;
 /** They belong to the lines before them, and the model sees one portion at a time. */
 const NEVER_FIRST = ['picture', 'caption', 'code'];
 
 export const lengthOf = (lines: readonly SourceLine[]): number => lines.reduce((sum, { text }) => sum + text.length, 0);
 
+/** "RAID 5", "Then do this:" or a heading says what comes next: nothing that ends there is whole. */
+const isLabel = ({ kind, text }: SourceLine): boolean =>
+  ['heading', 'file'].includes(kind) ||
+  /[:：]$/.test(text) ||
+  (kind === 'text' && !/[.!?…。！？][)\]"”’»]*$/.test(text));
+
 function cutOf(lines: readonly SourceLine[], from: number, size: number): number {
   let length = 0;
-  let [heading, free] = [0, 0];
-  for (let at = from; at < lines.length; at++) {
-    const { kind, text } = lines[at] ?? { kind: 'text', text: '' };
-    const isEarly = length < size * EARLIEST_HEADING;
-    if (!isEarly && kind === 'heading') heading = at;
-    if (at > from && !NEVER_FIRST.includes(kind)) free = at;
+  let [heading, whole, free] = [0, 0, 0];
+  for (const [at, { kind, text }] of lines.entries().drop(from)) {
+    const before = at > from ? lines[at - 1] : undefined;
+    if (before && !NEVER_FIRST.includes(kind)) {
+      free = at;
+      const isWhole = length >= size * EARLIEST_END && !isLabel(before);
+      if (isWhole) whole = at;
+      if (isWhole && kind === 'heading') heading = at;
+    }
     length += text.length;
-    if (length > size && at > from) return heading || free || at;
+    if (length > size && before) return heading || whole || free || at;
   }
   return lines.length;
 }

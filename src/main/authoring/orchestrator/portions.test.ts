@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest';
+import { readSourceLines } from '../../../shared/source-lines.ts';
+import { splitIntoPortions } from './portions.ts';
+
+test.each([
+  ['RAID 5', 'It needs three disks.'],
+  ['## Disks', '## RAID 5'],
+  ['2. To format it:', 'mkfs /dev/sda'],
+])('no portion ends with what only says what comes next: %s', (label, next) => {
+  const lines = readSourceLines(['Choose what you need.', 'Each has its price.', label, next].join('\n'));
+  const [first, second] = splitIntoPortions(lines, 58);
+  expect(first?.lines.at(-1)?.text).toBe('Each has its price.');
+  expect(second?.lines.map(({ text }) => text)).toEqual([label, next]);
+});

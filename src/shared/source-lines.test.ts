@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { readSourceLines } from './source-lines.ts';
+
+const shown = (...lines: string[]) => readSourceLines(lines.join('\n')).map(({ text }) => text);
+
+test('a table of contents goes, with its title, and a list of parts stays', () => {
+  const body = ['## 1 Draining', 'Bolts ........ 3', '## 2 Cleaning the long filter of the pump', 'Rinse it.'];
+  const dotted = ['## 1 Draining . . . . . . 2', '2 Cleaning the long filter', 'of the pump. . . . . 4'];
+  expect(shown('Pump', '## Table of Contents', ...dotted, ...body)).toEqual(['Pump', ...body]);
+  expect(shown('Pump', 'Inhalt', '1 Draining | 2', ...body)).toEqual(['Pump', ...body]);
+  expect(shown('Filter | 2', 'Seal | 1', '## Filter', '## Seal')).toHaveLength(4);
+});
+
+test('a list that has lost its line breaks gets them back', () => {
+  expect(shown('To clean it: 1. Open it 2. Wait 3 s. 3. Close it.')).toEqual([
+    ...['To clean it:', '1. Open it', '2. Wait 3 s.', '3. Close it.'],
+  ]);
+  const counted = ['1. Close valve 2. Then wait.', '2. Open valve 1. Then valve 2. Go.'];
+  expect(shown(...counted)).toEqual(counted);
+});

@@ -31,8 +31,8 @@ async function openLibrary(position: GovernedPosition = 'editor') {
   await room.put('Card', 210);
   await room.sweep();
   room.set.model = async ({ messages }) => {
-    const content = `About ${/DOCUMENT A.*"(\w+)"/.exec(String(messages[0]?.content))?.[1]}.`;
-    return { content, stop_reason: null, usage: {} };
+    const text = `About ${/DOCUMENT A.*"(\w+)"/.exec(String(messages[0]?.content))?.[1]}.`;
+    return { content: JSON.stringify({ text }), stop_reason: null, usage: {} };
   };
   const { page, main } = await openWindow({
     prepare(fake) {

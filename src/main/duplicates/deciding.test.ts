@@ -13,7 +13,7 @@ async function twoAlike() {
   return { ...room, a, b, pair: { id: a.id, otherId: b.id }, store };
 }
 
-const saying = (text: string) => async () => ({ content: text, stop_reason: null, usage: {} });
+const saying = (text: string) => async () => ({ content: JSON.stringify({ text }), stop_reason: null, usage: {} });
 
 test('kept separate, a pair stays apart on every computer and through new versions', async () => {
   const ann = await twoAlike();
@@ -123,7 +123,7 @@ test('the model is asked once for a pair of texts, and is sent only their beginn
   ];
   await room.put('a', 0, { id: room.a.id, steps: [...steps, ...Array.from({ length: 44 }, () => 'More.')] });
   const prompts: unknown[] = [];
-  room.set.model = ({ messages }) => saying(` \`\`\`text\nAlike ${prompts.push(messages[0]?.content)}.\`\`\``)();
+  room.set.model = ({ messages }) => saying(`Alike ${prompts.push(messages[0]?.content)}.`)();
   const explain = (request = {}) => room.ask('dup-explain', { ...room.pair, similarity: 0.984, ...request });
 
   expect(await explain()).toEqual({ ok: true, explanation: 'Alike 1.', cached: false });
@@ -133,7 +133,7 @@ test('the model is asked once for a pair of texts, and is sent only their beginn
   await room.put('b', 11, { id: room.b.id });
   room.set.model = () => Promise.reject(Object.assign(new Error('Slow down'), { status: 429 }));
   expect(await explain()).toEqual({ ok: false, reason: 'blocked', status: 429 });
-  room.set.model = saying('```');
+  room.set.model = saying('');
   expect(await explain()).toMatchObject({ reason: 'explain-failed' });
   room.set.model = saying(`Alike. ${COMPARED_BY_RULE}`);
   expect([await explain(), await explain()]).toMatchObject([{ cached: false }, { cached: false }]);

@@ -5,7 +5,7 @@ import { listOf, textOr } from '../../shared/plain.ts';
 import { PAIR_MARKS } from '../../shared/prompt-kinds.ts';
 import { hurrySignal } from '../gate/running-writes.ts';
 import { HAIKU_MODEL } from '../shell/ai/ai-messages.ts';
-import { type Asker, askModel } from '../shell/ai/ask-model.ts';
+import { type Asker, askForText } from '../shell/ai/ask-model.ts';
 
 const LIMITS = Object.freeze({ steps: 40, field: 600, title: 300, tokens: 200 });
 
@@ -14,7 +14,7 @@ const task = (similarity: number | null) =>
     `Two IT standard-operating-procedure documents were flagged as possible duplicates by a local similarity check${similarity === null ? '' : ` (about ${Math.round(similarity * 100)}% similar)`}.`,
     'In one or two short plain sentences, explain to the author why they look like the same procedure, naming the shared sequence or subject.',
     'If they only look alike on the surface (the same product but a different task or platform), say plainly that they are likely not duplicates, and why.',
-    'Be factual and specific, and invent no details. Use no markdown and no preamble: give only the explanation.',
+    'Be factual and specific, and invent no details. Use no markdown and no preamble.',
   ].join(' ');
 
 const field = (value: unknown) => textOr(value).slice(0, LIMITS.field).trim();
@@ -44,8 +44,8 @@ export function explainDuplicate(
   similarity: number | null,
 ): Promise<string> {
   const content = [task(similarity), documentBlock(PAIR_MARKS.a, docA), documentBlock(PAIR_MARKS.b, docB)].join('\n\n');
-  return askModel(client, {
-    ...{ kind: 'duplicate', model: HAIKU_MODEL, maxTokens: LIMITS.tokens, content, isProse: true },
+  return askForText(client, {
+    ...{ kind: 'duplicate', model: HAIKU_MODEL, maxTokens: LIMITS.tokens, content },
     ...{ suppressAuthEvents: true, signal: hurrySignal() },
     sentences: { EAIREPLY: 'Empty duplicate explanation from model' },
   });

@@ -5,10 +5,14 @@ import { keepSource } from './keep-source.ts';
 type Step = [instruction: string, from: number[], notes?: string];
 
 /** A heading as "== Text", and after a step its notes. */
-async function keep(source: string[], steps: Step[], { title = '', text = '', pieces = [] as number[] } = {}) {
+async function keep(
+  source: string[],
+  steps: Step[],
+  { title = '', text = '', pieces = [] as number[], explains = [] as number[] } = {},
+) {
   const written = steps.map(([instruction, from, notes = '']) => ({ instruction, notes, image_caption: '', from }));
   const lines = readSourceLines(source.join('\n'));
-  const kept = await keepSource(lines, written, { title, text: `${title} ${text}`, pieces, history: [] });
+  const kept = await keepSource(lines, written, { title, text: `${title} ${text}`, pieces, explains, history: [] });
   const shown = kept.steps.map(({ instruction, notes, is_section_header: isHeader }) =>
     isHeader ? `== ${instruction}` : [instruction, ...notes.split('\n')].filter(Boolean).join(' / '),
   );
@@ -126,4 +130,24 @@ test('a heading that became a step stands only once, and one whose text is told 
     'Put on gloves.',
     'Wash it.',
   ]);
+});
+
+const PUMP = [
+  ...['## Drain it', '1. Open the valve.', '## Hot parts', 'Warning: let it cool.', '## The gauge', '[SCREENSHOT 1]'],
+  ...['## How it works', '1. Water comes in.', '2. Steam goes out.'],
+];
+
+test('a heading over nothing but a warning or a picture stays, and what only explains is one row', async () => {
+  const open: Step = ['Open the valve.', [2]];
+  const explained = ['== How it works', '1. Water comes in. / 2. Steam goes out.'];
+  expect((await keep(PUMP, [open], { explains: [8, 9] })).shown).toEqual([
+    ...['== Drain it', 'Open the valve.', '== Hot parts', 'Warning: let it cool.'],
+    ...['== The gauge', 'Do what this picture shows. / [SCREENSHOT 1]', ...explained],
+  ]);
+});
+
+test('a heading that moved with its text stands only there', async () => {
+  const open: Step = ['Open the valve.', [2, 5, 6], 'The gauge: [SCREENSHOT 1]'];
+  const { shown } = await keep(PUMP.slice(0, 6), [open], { text: 'Hot parts: let it cool.', pieces: [3, 4] });
+  expect(shown).toEqual(['== Drain it', 'Open the valve. / The gauge: [SCREENSHOT 1]']);
 });

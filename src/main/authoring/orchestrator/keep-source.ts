@@ -8,7 +8,6 @@ import { isSameText, numbersOf, type SourceLine, wordsOfLine } from '../../../sh
 import { outlineOf, type Section, sectionsOf, withoutNumber } from '../../../shared/source-outline.ts';
 import type { ModelStep, ReadStep } from '../../shell/ai/model-sop.ts';
 import { type LeftOut, leftOut, pieceAt, textOf } from '../../shell/ai/named-pieces.ts';
-import { depthOf } from './portions.ts';
 
 /** One that was put back names no pieces. */
 export type KeptStep = ModelStep & { is_section_header?: true; from?: readonly number[] };
@@ -20,6 +19,8 @@ export interface Beside {
   text: string;
   /** The pieces that are told there. */
   pieces: readonly number[];
+  /** The pieces that tell nobody what to do, and so are no steps. */
+  explains: readonly number[];
   /** The pieces that tell the source's own earlier versions. */
   history: readonly number[];
 }
@@ -127,9 +128,13 @@ const headerFor = (heading: SourceLine): KeptStep => ({
 
 const nameOf = (heading: SourceLine) => withoutNumber(wordsOfLine(heading));
 
-/** That of the steps as a whole, of warnings that stand at other steps, or only the number of a step. */
-const saysNothing = (heading: SourceLine, step: KeptStep | undefined) =>
-  nameOf(heading) === '' || isNamed(nameOf(heading), 'procedure') || (!step && isNamed(nameOf(heading), 'warnings'));
+const BESIDE_STEPS = ['about', 'warnings', 'changes'] as const;
+
+/** That of the steps as a whole, of what stands in the SOP's own sections beside them, or only the number of a step. */
+const saysNothing = (heading: SourceLine, step: KeptStep | undefined) => {
+  const name = nameOf(heading);
+  return name === '' || isNamed(name, 'procedure') || (!step && BESIDE_STEPS.some((one) => isNamed(name, one)));
+};
 
 /**
  * A heading stands over the steps of its section, unless the SOP's title or a step was written from it. After the first
@@ -140,23 +145,20 @@ function withHeadings(sections: readonly Written[], steps: readonly NumberedStep
   const first = sections.find(({ heading }) => heading)?.heading;
   const isTitle =
     first && beside.title !== '' && (beside.pieces.includes(first.first) || nameOf(first) === beside.title);
+  const toldBeside = new Set([...beside.pieces, ...beside.history]);
   const waiting: SourceLine[] = [];
   let hasHeadings = false;
   const over = new Map<KeptStep, SourceLine[]>();
-  for (const [at, { heading, lines, first: step }] of sections.entries()) {
+  for (const { heading, first: step } of sections) {
     const isSaid =
       !heading ||
       saysNothing(heading, step) ||
       (isTitle && isSameText(heading.text, first.text)) ||
-      (named.has(heading.first) && !hasHeadings);
-    // Of a purpose or a history that is told beside the steps, the heading says nothing more.
-    const next = sections[at + 1]?.heading;
-    const isParent = heading && next && depthOf(next) > depthOf(heading);
-    const isInSteps = lines.length === 0 || lines.flatMap(numbersOf).some((number) => named.has(number));
-    const isBeside = !step && !isParent && !isInSteps;
+      (named.has(heading.first) && !(step && hasHeadings)) ||
+      (toldBeside.has(heading.first) && !step);
     const last = waiting.at(-1);
     const isAgain = heading && last && isSameText(wordsOfLine(last), wordsOfLine(heading));
-    if (!isSaid && !isBeside && !isAgain) waiting.push(heading);
+    if (!isSaid && !isAgain) waiting.push(heading);
     if (!step) continue;
     hasHeadings ||= waiting.length > 0;
     over.set(step, waiting.splice(0));
@@ -181,6 +183,7 @@ export async function keepSource(
   /** The last that was put in after a step, or at the beginning of a section. */
   const after = new Map<object, KeptStep>();
   const title = sections.find(({ heading }) => heading)?.heading;
+  const explains = new Set(beside.explains);
 
   /** Answers whether the line has its own place in an SOP, apart from the steps. A warning has both. */
   function setAside(line: SourceLine): boolean {
@@ -201,14 +204,14 @@ export async function keepSource(
       if (markers.has(text) || (isWhole && setAside(line))) return [];
       const anchor = step && originOf.get(step) === section ? step : section;
       const here = after.get(anchor) ?? (anchor === section ? undefined : step);
-      if (isWhole && line.kind === 'step') {
+      if (isWhole && line.kind === 'step' && !explains.has(line.first)) {
         const added = { instruction: wordsOfLine(line), notes: '', image_caption: '' };
         const { steps: row } = sections.find((one) => here && one.steps.includes(here)) ?? section;
         row.splice(here ? row.indexOf(here) + 1 : 0, 0, added);
         after.set(anchor, added);
         if (!here) section.first = added;
       } else if (here) addNote(here, text);
-      else if (isWhole) return line.kind === 'warning' ? [] : line;
+      else if (isWhole) return line;
       else if (step) addNote(step, text);
       else kept.beside.push(text);
       return [];
@@ -233,8 +236,13 @@ export async function keepSource(
   let hasBegun = steps.length === 0;
   for (const section of sections) {
     const { heading } = section;
-    const left = keepLines(section);
-    if (left.length > 0) keepBefore(section, left, !hasBegun && (!heading || heading === title));
+    const isIntroduction = !hasBegun && (!heading || heading === title);
+    const found = keepLines(section);
+    const others = found.filter(({ kind }) => kind !== 'warning');
+    // A warning stands among the warnings. Where a heading has nothing else to say, it is what is to be done there.
+    const isAlone = heading && !section.first && !isIntroduction && !saysNothing(heading, undefined);
+    const left = others.length === 0 && isAlone ? found : others;
+    if (left.length > 0) keepBefore(section, left, isIntroduction);
     hasBegun ||= section.first !== undefined;
   }
   await nextTurn();

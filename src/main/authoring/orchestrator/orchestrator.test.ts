@@ -82,6 +82,19 @@ test.each<[ModelReply, string]>([
   await expect(write('Open the valve', model.setting)).rejects.toThrow(sentence);
 });
 
+test('a heading is written in the language of its steps, and what explains keeps its place', async () => {
+  const headings = [{ number: 1, text: 'Check' }, 3];
+  const model = await startScriptedModel((request) => {
+    if (request.text.includes('THE WRITTEN STEPS')) return says({ title: 'T', elsewhere: [4] });
+    return says({ headings, explains: [4], steps: stepsFor(request).filter(({ from }) => from[0] !== 4) });
+  });
+  const sop = await write(
+    ['## Prüfen', 'Open it.', '## Info', 'Er ist alt.', ...linesFor(500)].join('\n'),
+    model.setting,
+  );
+  expect(textsOf(sop).slice(0, 4)).toEqual(['Check', 'Open it.', 'Info', `${linesFor(1)} Er ist alt.`]);
+});
+
 test('the owner whom a document names is told also when the SOP has another author', async () => {
   const answer = { author: 'Ines', elsewhere: [1], steps: [{ instruction: 'Open it.', from: [2] }] };
   const model = await startScriptedModel(() => says(answer));

@@ -15,7 +15,7 @@ import { forNumbers, pieceAt, withNumbers } from '../../shell/ai/named-pieces.ts
 import { joined, type NumberedStep, stepsByRule } from './keep-source.ts';
 import { lengthOf, type Portion, splitIntoPortions, withoutScans } from './portions.ts';
 import * as prompts from './prompts.ts';
-import { type Aimed, putTogether } from './put-together.ts';
+import { type Aimed, putTogether, type Written } from './put-together.ts';
 
 export interface Orchestration extends prompts.Style, Aimed {
   client: Asker;
@@ -104,6 +104,8 @@ async function stepsIn(run: Orchestration, asked: Promise<unknown>, label: strin
   return null;
 }
 
+const nothing = (): Written => ({ steps: [], elsewhere: [], explains: [], headings: [], history: [] });
+
 /** Undefined when the answer was cut off. */
 const unlessCutOff = <Answer>(asked: Promise<Answer>): Promise<Answer | undefined> =>
   asked.catch((error: unknown) => {
@@ -111,34 +113,32 @@ const unlessCutOff = <Answer>(asked: Promise<Answer>): Promise<Answer | undefine
     throw error;
   });
 
-/** The steps with those that a second question brings for the pieces that nobody named. */
-async function secondPass(run: Orchestration, { lines, under }: Portion, { steps, ...beside }: ModelSop) {
-  const written = steps ?? [];
-  const named = new Set(
-    [written.flatMap(({ from }) => from), beside.elsewhere, beside.headings, beside.history].flat(),
-  );
+/** With the steps that a second question brings for the pieces that nobody named. */
+async function secondPass(run: Orchestration, { lines, under }: Portion, sop: ModelSop): Promise<Written> {
+  const written = sop.steps ?? [];
+  const { elsewhere, explains, headings, history } = sop;
+  const inSteps = written.flatMap(({ from }) => from);
+  const named = new Set([...inSteps, ...elsewhere, ...explains, ...headings.map(({ piece }) => piece), ...history]);
   const left = lines.filter(({ kind }) => ASKED_AGAIN.includes(kind));
   const missing = new Set(left.flatMap(numbersOf)).difference(named);
-  if (missing.size === 0) return written;
+  if (missing.size === 0) return { ...sop, steps: written };
   const prompt = prompts.forMissing({ lines, under, written, missing: [...missing] }, run);
   const answer = await unlessCutOff(stepsIn(run, ask(run, 'portion', prompt), 'the missing pieces'));
   const whole = left.filter((line) => numbersOf(line).every((number) => missing.has(number)));
   const recovered = answer ? stepsFrom(lines, answer) : stepsByRule(whole);
   const added = recovered.filter(({ from }) => from.some((number) => missing.has(number)));
   run.print(`  ${missing.size} missing piece(s) asked for again, ${added.length} step(s) recovered`);
-  return withRecovered(written, added, missing);
-}
-
-interface Written {
-  steps: NumberedStep[];
-  /** Pieces that speak about the whole document, head a section or tell earlier versions. */
-  elsewhere: number[];
-  headings: number[];
-  history: number[];
+  const steps = withRecovered(written, added, missing);
+  return { ...sop, steps, explains: [...explains, ...(answer?.explains ?? [])] };
 }
 
 /** A portion without any answer becomes steps by the form of its lines. */
-async function writePortion(run: Orchestration, portion: Portion, label: string, startNumber: number) {
+async function writePortion(
+  run: Orchestration,
+  portion: Portion,
+  label: string,
+  startNumber: number,
+): Promise<Written> {
   const { lines, under } = portion;
   const asked = stepsIn(run, ask(run, 'portion', prompts.forPortion({ ...portion, label, startNumber }, run)), label);
   const canBeCut = lines.length > 1 && lengthOf(lines) >= 2 * SMALLEST_PORTION;
@@ -148,9 +148,8 @@ async function writePortion(run: Orchestration, portion: Portion, label: string,
     const halves = splitIntoPortions(lines, Math.ceil(lengthOf(lines) * HALF), under);
     return writePortions(run, halves, `${label}, part `, startNumber);
   }
-  if (answer === null) return { steps: stepsByRule(lines), elsewhere: [], headings: [], history: [] };
-  const sop = await withOwnNumbers(run, [...under, ...lines], answer);
-  return { ...sop, steps: await secondPass(run, portion, sop) };
+  if (answer === null) return { ...nothing(), steps: stepsByRule(lines) };
+  return secondPass(run, portion, await withOwnNumbers(run, [...under, ...lines], answer));
 }
 
 /** The step of a numbered heading that goes on in the next portion is one. */
@@ -167,14 +166,13 @@ function joinSteps(before: NumberedStep[], [first, ...others]: readonly Numbered
 }
 
 async function writePortions(run: Orchestration, portions: readonly Portion[], label: string, startNumber: number) {
-  const all: Written = { steps: [], elsewhere: [], headings: [], history: [] };
+  const all = nothing();
   for (const [at, portion] of portions.entries()) {
     const place = `${label}${at + 1}/${portions.length}`;
-    const written: Written = await writePortion(run, portion, place, startNumber + all.steps.length);
+    const written = await writePortion(run, portion, place, startNumber + all.steps.length);
     joinSteps(all.steps, written.steps, portion.under);
-    all.elsewhere.push(...written.elsewhere);
+    for (const list of ['elsewhere', 'explains', 'history'] as const) all[list].push(...written[list]);
     all.headings.push(...written.headings);
-    all.history.push(...written.history);
     run.print(`  Chunk ${place}: ${written.steps.length} step(s)`);
   }
   return all;
@@ -183,12 +181,16 @@ async function writePortions(run: Orchestration, portions: readonly Portion[], l
 async function processLargeDocument(lines: readonly SourceLine[], run: Orchestration): Promise<StoredManifest> {
   const portions = splitIntoPortions(withoutScans(lines), CHUNK_SIZE);
   run.print(`Large document detected: ${lengthOf(lines)} chars. Processing ${portions.length} chunk(s) for steps...`);
-  const { steps, elsewhere, headings, history } = await writePortions(run, portions, '', 1);
+  const written = await writePortions(run, portions, '', 1);
+  const { steps } = written;
 
-  const details = readModelSop(await ask(run, 'details', prompts.forDetails(lines, elsewhere, steps, run)));
+  const details = readModelSop(await ask(run, 'details', prompts.forDetails(lines, written.elsewhere, steps, run)));
   if (Object.keys(details.details).length === 0) throw new Error(NO_DETAILS);
   run.print(`Large document processing complete: ${steps.length} total steps`);
-  return putTogether(run, lines, steps, { ...details, headings, history: [...details.history, ...history] });
+  // What the overview tells is known only now. What has its place already keeps it.
+  const elsewhere = details.elsewhere.filter((number) => !written.explains.includes(number));
+  const history = [...details.history, ...written.history];
+  return putTogether(run, lines, { ...written, elsewhere, history }, details.details);
 }
 
 /** Fails with a sentence, or with the client's error. */
@@ -201,5 +203,5 @@ export async function processDocument(text: string, run: Orchestration): Promise
   const sop = readModelSop(answer);
   if (!sop.steps?.some(isWritten)) throw new Error(REFUSED);
   const numbered = await withOwnNumbers(run, shown, sop);
-  return putTogether(run, lines, await secondPass(run, { lines: shown, under: [] }, numbered), numbered);
+  return putTogether(run, lines, await secondPass(run, { lines: shown, under: [] }, numbered), sop.details);
 }

@@ -4,7 +4,7 @@ import { splitIntoPortions } from './portions.ts';
 
 test.each([
   ['RAID 5', 'It needs three disks.'],
-  ['## Disks', '## RAID 5'],
+  ['## Disks', '## RAID 5, RAID 6 and RAID 10'],
   ['2. To format it:', 'mkfs /dev/sda'],
 ])('no portion ends with what only says what comes next: %s', (label, next) => {
   const lines = readSourceLines(['Choose what you need.', 'Each has its price.', label, next].join('\n'));

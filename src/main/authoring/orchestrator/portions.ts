@@ -39,7 +39,7 @@ function cutOf(lines: readonly SourceLine[], from: number, size: number): number
 }
 
 /** Deeper headings have more signs, or a longer number: "6.3.1." */
-export function depthOf({ text }: SourceLine): number {
+function depthOf({ text }: SourceLine): number {
   const [, signs = '', number = ''] = /^(#+)\s+([\dA-Z]+(?:\.\d+)*)?/.exec(text) ?? [];
   return signs.length * 10 + number.split('.').length;
 }

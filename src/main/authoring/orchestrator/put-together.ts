@@ -3,7 +3,7 @@
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { numbersOf, type SourceLine, wordsOfLine } from '../../../shared/source-lines.ts';
 import { unguardHashes } from '../../../shared/source-text.ts';
-import { type KnownFacts, type ModelSop, withKnownFacts } from '../../shell/ai/model-sop.ts';
+import { type Apart, type KnownFacts, type ModelDetails, withKnownFacts } from '../../shell/ai/model-sop.ts';
 import { joined, type KeptStep, keepSource, type NumberedStep } from './keep-source.ts';
 import { withNamedSteps } from './named-steps.ts';
 
@@ -12,6 +12,10 @@ export interface Aimed extends KnownFacts {
   detectChangelog: boolean;
   /** The steps go into an SOP that has its own title and overview: only what no step says is added to these. */
   isAddition?: boolean;
+}
+
+export interface Written extends Apart {
+  steps: NumberedStep[];
 }
 
 const says = (text: string, name: string) => text.toLowerCase().includes(name.toLowerCase());
@@ -27,12 +31,15 @@ function numbered(steps: readonly KeptStep[]) {
 export async function putTogether(
   aim: Aimed,
   read: readonly SourceLine[],
-  steps: readonly NumberedStep[],
-  { details, elsewhere, headings, history }: ModelSop,
+  { steps, elsewhere, explains, headings, history }: Written,
+  details: ModelDetails,
 ): Promise<StoredManifest> {
-  const heads = new Set(headings);
-  const isHeading = (line: SourceLine) => numbersOf(line).every((number) => heads.has(number));
-  const lines = read.map((line): SourceLine => (isHeading(line) ? { ...line, kind: 'heading' } : line));
+  const wordsOf = new Map(headings.map(({ piece, words }) => [piece, words]));
+  const lines = read.map((line): SourceLine => {
+    if (!numbersOf(line).every((number) => wordsOf.has(number))) return line;
+    const words = wordsOf.get(line.first);
+    return { ...line, kind: 'heading', text: words ? `# ${words}` : line.text };
+  });
   const { title = '', overview = '', author = '', department = '', warnings = [] } = details;
   const earlier = new Set(history);
   const earlierLines = lines.filter((line) => numbersOf(line).some((number) => earlier.has(number)));
@@ -46,6 +53,7 @@ export async function putTogether(
     title: aim.isAddition ? '' : title,
     text: told,
     pieces: [...new Set(elsewhere).difference(new Set(lines.filter(isDropped).flatMap(numbersOf)))],
+    explains,
     history,
   });
 

@@ -9,7 +9,7 @@ Rules:
 - The reply is valid JSON whose structure and keys match the input's exactly.
 - Translate string values only. Never translate, rename, reorder, add or remove keys.
 - Each step, warning and changelog entry carries a numeric index "i". Return it untouched.
-- Do not translate commands, code, file paths, URLs, registry keys, product and brand names, or interface elements named by proper nouns.
+- Do not translate commands, code, file paths, URLs, registry keys, product and brand names, or interface elements named by proper nouns. "█████" stands for hidden words, and stays as it is.
 - Escape every double quote inside a translated value with a backslash. You may use the typographic quotation marks of ${target} instead, which need no escaping.
 - Write the natural, professional ${target} of a native technical writer.
 - Values are plain text: no markdown emphasis, no code fences, no bullet characters, and nothing outside the JSON.

@@ -33,10 +33,10 @@ export interface MessageReply {
 export const thinkingOffFor = (model: string): MessageRequest['thinking'] =>
   model === FAST_MODEL ? { type: 'disabled' } : undefined;
 
-export function responseText({ content }: Pick<MessageReply, 'content'>, between = ''): string {
+export function responseText({ content }: Pick<MessageReply, 'content'>): string {
   if (typeof content === 'string') return content;
   return listOf(content)
     .map((block) => fieldsOf(block))
     .map(({ type = 'text', text }) => (type === 'text' ? textOr(text) : ''))
-    .join(between);
+    .join('');
 }

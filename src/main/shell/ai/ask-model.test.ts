@@ -1,21 +1,28 @@
 import { expect, test } from 'vitest';
 import type { MessageRequest } from './ai-messages.ts';
-import { askModel } from './ask-model.ts';
+import { askForText, askModel } from './ask-model.ts';
 
 function modelSaying(text: string, stop_reason = 'end_turn') {
   const requests: MessageRequest[] = [];
   async function create(request: MessageRequest) {
     requests.push(request);
-    return { content: [{ type: 'text', text }, { text: 'it. ```' }], stop_reason, usage: {} };
+    return { content: [{ type: 'text', text }, { text: '' }], stop_reason, usage: {} };
   }
   return { requests, client: { messages: { create } } };
 }
 
-test('a question follows the talk before it, and prose comes without its frame', async () => {
-  const { client, requests } = modelSaying('```text\nClose');
+test('a question follows the talk before it', async () => {
+  const { client, requests } = modelSaying('Close it.');
   const talk = [{ role: 'user' as const, content: 'Hello' }];
-  expect(await askModel(client, { talk, content: 'How?', maxTokens: 9, isProse: true })).toBe('Close it.');
+  expect(await askModel(client, { talk, content: 'How?', maxTokens: 9 })).toBe('Close it.');
   expect(requests).toMatchObject([{ max_tokens: 9, messages: [...talk, { role: 'user', content: 'How?' }] }]);
+});
+
+test('a text for people is told from a refusal that comes as an ordinary answer', async () => {
+  const ask = (answer: string) => askForText(modelSaying(answer).client, { content: 'How?', maxTokens: 9 });
+  expect(await ask('```json\n{"text": " Close it. "}\n```')).toBe('Close it.');
+  await expect(ask('I’m sorry, I can’t help with that.')).rejects.toMatchObject({ code: 'EAIREPLY' });
+  await expect(ask('{"text": ""}')).rejects.toMatchObject({ code: 'EAIREPLY' });
 });
 
 test.each([

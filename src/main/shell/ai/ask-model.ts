@@ -1,9 +1,10 @@
 // The one way to ask the AI model. What it says when it declines, or until it is cut off, never passes for an answer.
 
 import { codedError, errorCode } from '../../../shared/errors.ts';
-import type { PlainRecord } from '../../../shared/plain.ts';
+import { fieldsOf, type PlainRecord, textOr } from '../../../shared/plain.ts';
 import type { AiClient, CallOptions } from './ai-client.ts';
 import { type ContentBlock, type MessageRequest, responseText, SOP_MODEL, thinkingOffFor } from './ai-messages.ts';
+import { jsonValueIn } from './json-value.ts';
 
 export type Asker = Pick<AiClient, 'messages'>;
 
@@ -23,8 +24,6 @@ export interface ModelQuestion extends CallOptions {
   outputConfig?: PlainRecord;
   /** What was said before. */
   talk?: MessageRequest['messages'];
-  /** The answer is shown as it is, so code fences and the blanks around it go. */
-  isProse?: boolean;
   /** What the user reads in place of the general sentences. */
   sentences?: Partial<Record<NoAnswer, string>>;
 }
@@ -34,17 +33,7 @@ export const isNoAnswer = (error: unknown): boolean => Object.hasOwn(NO_ANSWER, 
 
 /** Fails with one of the codes above, or as the client does. */
 export async function askModel({ messages }: Asker, question: ModelQuestion): Promise<string> {
-  const {
-    content,
-    maxTokens,
-    system,
-    model = SOP_MODEL,
-    outputConfig,
-    talk = [],
-    isProse,
-    sentences,
-    ...options
-  } = question;
+  const { content, maxTokens, system, model = SOP_MODEL, outputConfig, talk = [], sentences, ...options } = question;
   const request: MessageRequest = {
     model,
     thinking: thinkingOffFor(model),
@@ -57,7 +46,20 @@ export async function askModel({ messages }: Asker, question: ModelQuestion): Pr
   const fail = (code: NoAnswer) => codedError(code, sentences?.[code] ?? NO_ANSWER[code]);
   if (reply.stop_reason === 'refusal') throw fail('EAIREFUSAL');
   if (reply.stop_reason === 'max_tokens') throw fail('EAIOVERFLOW');
-  const text = isProse ? responseText(reply, ' ').replace(/```[a-z]*/gi, '') : responseText(reply);
+  const text = responseText(reply);
   if (text.trim() === '') throw fail('EAIREPLY');
-  return isProse ? text.trim() : text;
+  return text;
+}
+
+const TEXT_FORM = 'Reply with valid JSON alone: {"text": "…"}. When you can’t or won’t write it, the text is empty.';
+
+/**
+ * Asks for a text that people read as it is. It stands in a record: many servers send a refusal as an ordinary answer,
+ * and that one is prose.
+ */
+export async function askForText(client: Asker, question: ModelQuestion & { content: string }): Promise<string> {
+  const answer = await askModel(client, { ...question, content: `${question.content}\n\n${TEXT_FORM}` });
+  const text = textOr(fieldsOf(jsonValueIn(answer)).text).trim();
+  if (text === '') throw codedError('EAIREPLY', question.sentences?.EAIREPLY ?? NO_ANSWER.EAIREPLY);
+  return text;
 }

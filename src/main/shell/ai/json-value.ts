@@ -60,15 +60,22 @@ function* candidatesIn(text: string): Generator<string> {
   yield longestValueIn(text);
 }
 
+/** Undefined when the reply holds none. */
+export function jsonValueIn(reply: string): unknown {
+  for (const candidate of candidatesIn(reply.trim())) {
+    const value = parseJson(candidate.trim());
+    if (value !== undefined) return value;
+  }
+  return undefined;
+}
+
 /** Fails with a sentence for the user. */
 export function extractJsonValue(raw: string | null | undefined): unknown {
   if (raw === null || raw === undefined) {
     throw codedError('EAIREPLY', 'The AI returned an empty response. Please try again.');
   }
-  for (const candidate of candidatesIn(raw.trim())) {
-    const value = parseJson(candidate.trim());
-    if (value !== undefined) return value;
-  }
+  const value = jsonValueIn(raw);
+  if (value !== undefined) return value;
   // Not every server tells why an answer ends.
   const start = raw.search(VALUE);
   throw codedError('EAIREPLY', start >= 0 && endOfBracket(raw, start) === -1 ? CUT_OFF : NO_VALUE);

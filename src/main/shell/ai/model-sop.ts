@@ -62,6 +62,12 @@ function numberIn(record: PlainRecord): number | null {
 /** Some models write them as texts: "12", "{12}". */
 const piecesIn = (value: unknown) => listOf(value).flatMap((entry) => `${entry}`.match(/\d{1,6}/)?.map(Number) ?? []);
 
+const headingsIn = (value: unknown): Heading[] =>
+  listOf(value).flatMap((entry) => {
+    const { number = entry, text } = fieldsOf(entry);
+    return piecesIn([number]).map((piece) => ({ piece, words: textIn(text) }));
+  });
+
 function readModelStep(entry: unknown): ReadStep {
   if (typeof entry === 'string') {
     return { instruction: entry.trim(), notes: '', image_caption: '', number: null, from: [] };
@@ -113,16 +119,28 @@ function readDetails(given: PlainRecord): ModelDetails {
   return details;
 }
 
-export interface ModelSop {
+export interface Heading {
+  piece: number;
+  /** Empty when it stays as it is written. */
+  words: string;
+}
+
+/** The numbers of the pieces from which no step was written. */
+export interface Apart {
+  /** In another field of the document. */
+  elsewhere: number[];
+  /** Those that tell nobody what to do, and that no step needs: they stay where they are, as they are written. */
+  explains: number[];
+  /** Those that only head a section, in the SOP's own language. */
+  headings: Heading[];
+  /** Those that tell the source's own earlier versions. */
+  history: number[];
+}
+
+export interface ModelSop extends Apart {
   details: ModelDetails;
   /** An entry that is no step keeps its place, without words: it may stand for a picture. Null without any list. */
   steps: ReadStep[] | null;
-  /** The numbers of the pieces that stand beside the steps. */
-  elsewhere: number[];
-  /** Those that only head a section. */
-  headings: number[];
-  /** Those that tell the source's own earlier versions. */
-  history: number[];
   /** The record itself, for a field that only one road asks for. */
   record: PlainRecord;
 }
@@ -131,8 +149,11 @@ export function readModelSop(value: unknown): ModelSop {
   const document = documentIn(value);
   const record = fieldsOf(document);
   const steps = stepListIn(document)?.map(readModelStep) ?? null;
-  const [elsewhere, headings] = [piecesIn(record.elsewhere), piecesIn(record.headings)];
-  return { details: readDetails(record), steps, elsewhere, headings, history: piecesIn(record.history), record };
+  return {
+    ...{ details: readDetails(record), steps, record },
+    ...{ elsewhere: piecesIn(record.elsewhere), explains: piecesIn(record.explains) },
+    ...{ headings: headingsIn(record.headings), history: piecesIn(record.history) },
+  };
 }
 
 /** What no reply decides: when an SOP was made, its first version, and whatever the user has set. */

@@ -4,7 +4,7 @@ import { hasBlurredText, splitBlurredText } from '../../../shared/blurred-runs.t
 import { textOr } from '../../../shared/plain.ts';
 import { hurrySignal } from '../../gate/running-writes.ts';
 import { CHANGELOG_MODEL } from '../../shell/ai/ai-messages.ts';
-import { type Asker, askModel } from '../../shell/ai/ask-model.ts';
+import { type Asker, askForText } from '../../shell/ai/ask-model.ts';
 import { describeStructuralChange, type Headings, renderChangeAnchorText } from './change-text.ts';
 import { buildChangeSet, diffSteps, hasDivergedFromParent, type StepDiff } from './step-diff.ts';
 
@@ -23,7 +23,7 @@ const INSTRUCTIONS = [
   'Write one short change-log sentence, in plain past tense, that covers these changes and nothing else.',
   'A step listed with an OLD and a NEW text (REPLACED or EDITED) was updated or replaced; it is not one removal and one addition.',
   'State facts only, be specific, and invent nothing.',
-  'Use no markdown and no introduction: answer with the sentence alone.',
+  'Use no markdown and no introduction.',
 ].join('\n');
 
 const NO_STEP_CHANGES = 'Only details other than the steps changed; no step text was added, removed or edited.';
@@ -48,9 +48,9 @@ export async function summarizeReplacement(revision: Revision & { suppressAuthEv
 
   const changes = renderChangeAnchorText(buildChangeSet(diff), oldSteps, newSteps) || NO_STEP_CHANGES;
   const title = textOr(revision.title).slice(0, LIMITS.title);
-  const content = `${INSTRUCTIONS}\n\n${title && `DOCUMENT: ${title}\n\n`}CHANGES:\n${changes}\n`;
-  return askModel(client, {
-    ...{ model: CHANGELOG_MODEL, maxTokens: LIMITS.tokens, content, isProse: true },
+  const content = `${INSTRUCTIONS}\n\n${title && `DOCUMENT: ${title}\n\n`}CHANGES:\n${changes}`;
+  return askForText(client, {
+    ...{ model: CHANGELOG_MODEL, maxTokens: LIMITS.tokens, content },
     ...{ suppressAuthEvents, signal: hurrySignal() },
     sentences: { EAIREPLY: 'Empty changelog summary from model' },
   });

@@ -20,7 +20,7 @@ test('typing goes on while the model writes the sentence and a note is edited, a
   await asked.promise;
   await edit(token, { steps: stepsSaying('bc') });
   const view = await room.open(token);
-  answer.resolve('Rewrote the step.');
+  answer.resolve('{"text": "Rewrote the step."}');
   expect(await finalizing).toEqual({ ok: true, finalized: true, changelog: true });
   await note(token, first, '1.0', 'From the old binder');
   await room.save(view, { steps: stepsSaying('bcd') });
@@ -60,7 +60,7 @@ test.each([
     } else token = await commit(first);
     if (noted) await note(token, token, '1.1', start);
     let asked = 0;
-    room.set.model = async () => ({ content: `Text ${++asked}.`, stop_reason: null, usage: {} });
+    room.set.model = async () => ({ content: `{"text": "Text ${++asked}."}`, stop_reason: null, usage: {} });
 
     for (const [text, onlyText] of [
       ['b', true],

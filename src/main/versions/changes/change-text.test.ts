@@ -55,13 +55,13 @@ test('the model is shown only what changed, and what is no answer gives way to t
     oldTitle: 'Vat',
     aiChangelog: true,
   };
-  const { client, prompts } = modelSaying('```text\nChanged the rinse.\n```');
+  const { client, prompts } = modelSaying('{"text": "Changed the rinse."}');
   expect(await finalizationChangeText({ ...revision, client })).toBe('Changed the rinse.');
-  expect(prompts[0]?.split('\n\n').slice(1)).toEqual([
+  expect(prompts[0]?.split('\n\n').slice(1, 3)).toEqual([
     'DOCUMENT: Vat',
-    'CHANGES:\nEDITED step 2:\n  OLD: old\n  NEW: new\n',
+    'CHANGES:\nEDITED step 2:\n  OLD: old\n  NEW: new',
   ]);
-  for (const none of [modelSaying(' '), modelSaying('I can’t help with that.', 'refusal')]) {
+  for (const none of [modelSaying(' '), modelSaying('I’m sorry, I can’t help with that.')]) {
     expect(await finalizationChangeText({ ...revision, ...none })).toBe('Edited step 2.');
   }
 });
@@ -72,7 +72,7 @@ test.each([
   ['a:███,hunter2', 'a:███,███', false],
   ['a:███,old', 'a:███,new', true],
 ])('from "%s" to "%s" the model is asked: %s', async (before, after, asked) => {
-  const { client, prompts } = modelSaying('Said by the model.');
+  const { client, prompts } = modelSaying('{"text": "Said by the model."}');
   await summarizeReplacement({ client, oldSteps: steps(before), newSteps: steps(after) });
   expect(prompts.length > 0).toBe(asked);
 });

@@ -74,7 +74,7 @@ export function overviewInstruction(steps: readonly ModelStep[]): string {
 
 ${renderPriorSteps(steps)}
 
-Now that the whole procedure is known, write the fields of the document itself. Reply with a JSON object with exactly the keys "title", "overview", "category" and "subcategory", and nothing else. The overview says in one to three sentences what the whole procedure accomplishes and the state in which it ends. Return no steps.`;
+Now that the whole procedure is known, write the fields of the document itself. Reply with a JSON object with exactly the keys "title", "overview", "category" and "subcategory", and nothing else. The overview says what the whole procedure accomplishes and the state in which it ends. Return no steps.`;
 }
 
 /** One line for a written step, and one for each run of steps that are only a picture. */

@@ -1,6 +1,7 @@
 // What the model is told about its job, once for every request of a build.
 
 import { generationDirective, noHintsDirective } from '../../../shared/languages.ts';
+import { HIDDEN_RULE } from '../../shell/ai/hidden-rule.ts';
 
 const CORE = `You are an expert technical writer for Ostrel, an application for standard operating procedures (SOPs). You are given the screenshots of one procedure, in order. They may come from a computer, a phone or a tablet. Turn them into a structured SOP document in JSON.
 
@@ -23,7 +24,10 @@ EACH STEP KEEPS TO ITS OWN SCREENSHOT
 - A step describes only the action in its own screenshot. Later screenshots may explain the intent, but are not described in it.
 - One exception: what was typed, or chosen in a list, often shows only on the next screenshot. Read it there, and name it in the step where it was done.
 - A result belongs to the step whose screenshot shows it.
-- No instruction refers to another screenshot by its number.`;
+- No instruction refers to another screenshot by its number.
+
+WHAT IS HIDDEN
+${HIDDEN_RULE}`;
 
 const CAPTURE_METADATA_BLOCK = `CAPTURE METADATA
 The label after each screenshot was recorded by the machine and is ground truth. It names the application ("captured in [App Name]") and the position of the cursor ("mouse at X, Y"), relative to the captured window or screen.

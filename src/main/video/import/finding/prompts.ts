@@ -30,7 +30,7 @@ Reply with only JSON: {${ENTRY}, "notes": "one sentence"}.
 ${RULES}`;
 
 export const TRIAGE_MULTI_SYSTEM = `${TASK}
-You are given several excerpts of one recording, each where the screen shows sustained new activity; judge each on its own, for a procedure never runs from one excerpt into another. Only a task that two excerpts show is marked in one of them alone, where it is more complete.
+You are given several excerpts of one recording, each where the screen shows sustained new activity; a procedure never runs from one excerpt into another. Judge each by what it shows itself, and then compare what you found: a task that several excerpts show is marked only where it is most complete, and left out of the others, even when nothing else is left there.
 Reply with only JSON that has one entry for every excerpt, keyed excerpt_1, excerpt_2 and so on: {"excerpt_1": {${ENTRY}}, "notes": "one sentence"}.
 
 ${RULES}`;

@@ -1,5 +1,7 @@
 // What the model is told when it writes the steps of a recording, and when it reads them over.
 
+import { HIDDEN_RULE } from '../../../shell/ai/hidden-rule.ts';
+
 const HEAD_FIELDS =
   '"title": "3 to 8 words naming the subject and the outcome", "purpose": "1 to 2 sentences", "overview": "2 to 3 sentences", "tags": ["…"]';
 const STEPS_FIELD = '"steps": [{"from": [1], "instruction": "…", "notes": ""}]';
@@ -15,6 +17,7 @@ export const GEN_SYSTEM = `You write step-by-step SOPs from a screen recording f
 
 INPUT
 You get stills in time order. Each was kept because the screen changed, so each shows the result of one user action. Each is labelled with its number, its time and the narration around it. The narration is an automatic transcript, and words in it may be misheard ("match" for "batch"): what the screen shows wins.
+${HIDDEN_RULE}
 
 ONE STEP PER FRAME
 - Write an entry for each frame, in order, under its frame number.

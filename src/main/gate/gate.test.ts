@@ -5,17 +5,9 @@ import { gateRig } from '../../../test/support/gate-rig.ts';
 import type { Frame } from '../../desktop/desktop.ts';
 import { CHANNELS, SURFACES } from '../../shared/channels.ts';
 import { createIpcGuard } from './ipc-guard.ts';
-import { NOT_LIBRARY_WRITES } from './not-library-writes.ts';
 import { outsideOrgPin, pinActiveOrg, requestOrg } from './org-pin.ts';
-import { WRITES } from './write-rules.ts';
 
 const TOP: Frame = { url: 'trusted', parent: null };
-
-test('every channel of the main window is either a write or declared not to be one', () => {
-  const ofMainWindow = Object.entries(CHANNELS).flatMap(([name, row]) => (row.surfaces.includes('app') ? [name] : []));
-  const decided = [...Object.keys(WRITES), ...Object.values(NOT_LIBRARY_WRITES).flat()];
-  expect(decided.sort()).toEqual(ofMainWindow.sort());
-});
 
 test.each(SURFACES)('a %s window is served on its own channels and on no other', async (surface) => {
   const { desktop, gate, windowOf, from, logged } = gateRig();

@@ -1,8 +1,7 @@
 // What each request that writes to the library needs of the user's role.
-// Every other channel of the main window stands in not-library-writes.ts; a test holds the two lists together.
 
 import type { Action, ActionSet } from '../../shared/capabilities.ts';
-import type { ChannelName } from '../../shared/channels.ts';
+import type { LibraryWrite } from '../../shared/channels.ts';
 import type { PlainRecord } from '../../shared/plain.ts';
 import type { DraftState } from './write-marks.ts';
 
@@ -27,7 +26,7 @@ const DELETE: WriteRule = { action: 'delete' };
 
 const toEdit = (state: DraftState): Action => (state === 'draft' ? 'newVersion' : 'replaceTip');
 
-export const WRITES: Readonly<Partial<Record<ChannelName, WriteRule>>> = Object.freeze({
+export const WRITES: Readonly<Record<LibraryWrite, WriteRule>> = Object.freeze({
   'document-create-blank': CREATE,
   'document-discard-blank': CREATE,
   'folder-create': CREATE,

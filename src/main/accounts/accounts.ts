@@ -78,7 +78,6 @@ export function createAccounts(deps: AccountsDeps) {
   const settingsListeners: (() => unknown)[] = [];
   const signOutListeners: (() => unknown)[] = [];
   const accountListeners: (() => unknown)[] = [];
-  let checked: { token: string; email: string; userId: string } | null = null;
   let rightsKnown: Promise<unknown> = Promise.resolve();
 
   const idle = () => !busyTests.some((isBusy) => isBusy());
@@ -90,7 +89,7 @@ export function createAccounts(deps: AccountsDeps) {
     ...{ call, clock, inBackground },
     getToken: authStorage.tokenAtHand,
     isWithheld: () => updateSignOut.pending(),
-    accountEmail: () => (checked?.token === loadToken() ? checked.email : null),
+    accountEmail: () => knownAccount.get()?.email.slice(0, MAX_EMAIL_LENGTH) ?? null,
     mayPrompt: () => idle() && deps.windowIsVisible(),
     onManagedSettings: () => settingsListeners.forEach(inBackground),
   });
@@ -121,7 +120,6 @@ export function createAccounts(deps: AccountsDeps) {
   }
 
   function onAccountChecked(token: string, account: Account): Promise<unknown> {
-    checked = { token, email: account.email.slice(0, MAX_EMAIL_LENGTH), userId: account.user_id };
     knownAccount.note(account);
     arrivalsOwner.noteAuth(account);
     accountListeners.forEach(inBackground);
@@ -137,7 +135,7 @@ export function createAccounts(deps: AccountsDeps) {
     return () => {
       const token = loadToken();
       if (token === null || token === asked) return token !== null;
-      return checked?.token === token && checked.userId === userId;
+      return knownAccount.get()?.user_id === userId;
     };
   }
 

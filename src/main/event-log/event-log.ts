@@ -4,8 +4,8 @@
 import type { Clock } from '../../shared/clock.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import type { PlainRecord } from '../../shared/plain.ts';
+import { createQueue } from '../../shared/queue.ts';
 import { hurrySignal } from '../gate/running-writes.ts';
-import { createLocks } from '../kit/locks.ts';
 import { within } from '../kit/within.ts';
 import type { LogEvent } from './log/events.ts';
 import type { LibraryLog } from './log/library-log.ts';
@@ -25,7 +25,7 @@ const PATIENCE_MS = Object.freeze({ mint: 600, append: 200, ask: 1000, settle: 5
 export function createEventLog(deps: EventLogDeps) {
   const { clock, log } = deps;
   const underWay = new Set<Promise<unknown>>();
-  const locks = createLocks();
+  const oneAtATime = createQueue();
   let open: { root: string; log: Promise<LibraryLog>; upkeep?: Promise<Upkeep> } | undefined;
 
   /** Whatever begins with this library ends in it, though another be opened meanwhile. */
@@ -67,7 +67,7 @@ export function createEventLog(deps: EventLogDeps) {
   }
 
   /** Pruning would take the blobs of a package that is being stored for left-overs. */
-  const inTurn = <T>(work: (own: Upkeep) => Promise<T>) => locks.run('store', async () => work(await upkeep()));
+  const inTurn = <T>(work: (own: Upkeep) => Promise<T>) => oneAtATime(async () => work(await upkeep()));
 
   /** Afterwards nothing is still being written there, and its store holds nothing that no package does. */
   async function leaveLibrary(how?: { isMoving: boolean }): Promise<void> {

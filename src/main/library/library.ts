@@ -5,10 +5,10 @@ import path from 'node:path';
 import type { Clock } from '../../shared/clock.ts';
 import { codedError, errorCode, errorMessage } from '../../shared/errors.ts';
 import { allDocs, type Drift, type LibraryListing, type ProposalSummary } from '../../shared/listing.ts';
+import { createQueue } from '../../shared/queue.ts';
 import { failure } from '../../shared/reply.ts';
 import type { GuardedHandle } from '../gate/handle.ts';
 import type { Files } from '../kit/files.ts';
-import { createLocks } from '../kit/locks.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import { stemOfPackage } from '../packages/ids.ts';
 import type { Packages } from '../packages/packages.ts';
@@ -76,8 +76,7 @@ export function createLibrary(options: LibraryOptions) {
   });
   const activeFolder = createActiveFolder(root, folders.existing);
 
-  const locks = createLocks();
-  const inTurn = <T>(work: () => Promise<T>) => locks.run('folders', work);
+  const inTurn = createQueue();
 
   async function readPackages(folder: string): Promise<Member[]> {
     const found = await probePackages(await walkFolders(folder), probe);

@@ -7,7 +7,7 @@ import fs from 'node:fs/promises';
 import path from 'node:path';
 import type { ManagedValue } from '../../../shared/managed-keys.ts';
 import { logoBytes, looksLikePng } from '../../../shared/org-logo.ts';
-import { createLocks } from '../../kit/locks.ts';
+import { createQueue } from '../../../shared/queue.ts';
 import { writeFileSafely } from '../../kit/write-file.ts';
 import type { ManagedOrg } from './managed-orgs.ts';
 
@@ -28,11 +28,11 @@ function logosOf(orgs: readonly ManagedOrg[]): Map<string, Uint8Array> {
 
 export function createLogoFiles(folder: string, convert: ConvertLogo) {
   // Writing and removing take turns, so that a logo that was under way at a sign-out does not come back after it.
-  const turns = createLocks();
+  const inTurn = createQueue();
 
   async function make(file: string, bytes: Uint8Array, isWanted: () => boolean): Promise<void> {
     const png = await convert(bytes);
-    await turns.runAlone(async () => {
+    await inTurn(async () => {
       if (!looksLikePng(png) || !isWanted()) return;
       await fs.mkdir(folder, { recursive: true });
       await writeFileSafely(file, png, { mode: 0o644 });
@@ -56,7 +56,7 @@ export function createLogoFiles(folder: string, convert: ConvertLogo) {
 
     /** The organisations are asked for when its turn has come. */
     keepOnlyThoseOf: (orgs: () => readonly ManagedOrg[]): Promise<void> =>
-      turns.runAlone(async () => {
+      inTurn(async () => {
         const names = (await fs.readdir(folder).catch(() => [])).filter((name) => LOGO_FILE_NAME.test(name));
         const needed = logosOf(orgs());
         const unneeded = names.filter((name) => !needed.has(name));

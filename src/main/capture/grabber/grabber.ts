@@ -5,7 +5,7 @@ import path from 'node:path';
 import type { Helper, Helpers } from '../../../desktop/desktop.ts';
 import type { Clock } from '../../../shared/clock.ts';
 import { fieldsOf, textOr } from '../../../shared/plain.ts';
-import { createLocks } from '../../kit/locks.ts';
+import { createQueue } from '../../../shared/queue.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { helperError } from '../../kit/log-words.ts';
 import type { Commands } from './commands.ts';
@@ -28,7 +28,7 @@ export interface GrabberDeps {
 export type Grabber = ReturnType<typeof createGrabber>;
 
 export function createGrabber({ helpers, scene, clock, log }: GrabberDeps) {
-  const turns = createLocks();
+  const inTurn = createQueue();
   let current: Helper | null = null;
 
   function forget(): void {
@@ -70,7 +70,7 @@ export function createGrabber({ helpers, scene, clock, log }: GrabberDeps) {
   /** Both ends are built from `Commands`, so the answer's type is taken on trust. */
   function ask<Command extends Name>(name: Command, ...args: ArgsOf<Command>): ReturnType<Commands[Command]>;
   function ask(name: Name, ...args: unknown[]): Promise<unknown> {
-    return turns.run('grabber', async () => {
+    return inTurn(async () => {
       const helper = await running();
       const answer = nextAnswer(helper, name);
       helper.post({ name, args: [scene(), ...args] });
@@ -81,9 +81,8 @@ export function createGrabber({ helpers, scene, clock, log }: GrabberDeps) {
   return {
     ask,
     /** So that the first screenshot does not wait for a process to start. */
-    warm: (): void =>
-      void turns.run('grabber', running).catch((error) => log(`[grabber] no warm start: ${helperError(error)}`)),
+    warm: (): void => void inTurn(running).catch((error) => log(`[grabber] no warm start: ${helperError(error)}`)),
     /** Gives its memory back, after what has been asked so far. */
-    rest: (): void => void turns.run('grabber', forget),
+    rest: (): void => void inTurn(async () => forget()),
   };
 }

@@ -4,8 +4,8 @@
 import type { Hotkeys, ScreenAccess } from '../../../desktop/desktop.ts';
 import { sessionShortcut } from '../../../shared/capture.ts';
 import { DEFAULT_SHORTCUTS, type Preferences } from '../../../shared/preferences.ts';
+import { createQueue } from '../../../shared/queue.ts';
 import type { Shortcuts } from '../../../shared/requests/shell.ts';
-import { createLocks } from '../../kit/locks.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { checkAccelerator } from '../../shell/settings/shortcut-accelerator.ts';
 import type { ReplaceShortcuts } from '../../shell/settings/shortcut-requests.ts';
@@ -42,8 +42,7 @@ export function createShortcuts({
   onRefused,
   log,
 }: ShortcutDeps) {
-  const turns = createLocks();
-  const inTurn = <Result>(work: () => Promise<Result>) => turns.run('keys', work);
+  const inTurn = createQueue();
   let changedPair: Shortcuts | undefined;
   let isStarted = false;
   let hasToldRefusal = false;

@@ -5,8 +5,8 @@ import type { DeskWindow, Message } from '../../../desktop/desktop.ts';
 import type { Cancel, Clock } from '../../../shared/clock.ts';
 import { codedError, errorCode, errorMessage } from '../../../shared/errors.ts';
 import { fieldsOf, finiteOrNull, type PlainRecord, textOr } from '../../../shared/plain.ts';
+import { createQueue } from '../../../shared/queue.ts';
 import type { Gate } from '../../gate/gate.ts';
-import { createLocks } from '../../kit/locks.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { createLruCache } from '../../kit/lru-cache.ts';
 import { EMBEDDING_MODEL } from '../../models/model-rows.ts';
@@ -49,7 +49,7 @@ const disposed = () => codedError(NOT_RUNNING, 'engine disposed');
 
 export function createEmbedEngine({ gate, models, openWindow, clock, log }: EmbedEngineDeps) {
   const cache = createLruCache<string, Vector>(CACHE);
-  const turns = createLocks();
+  const inTurn = createQueue();
   let session: Session | null = null;
   let cancelIdle: Cancel | undefined;
   let lastId = 0;
@@ -103,7 +103,7 @@ export function createEmbedEngine({ gate, models, openWindow, clock, log }: Embe
       const vector = cache.get(hash);
       return vector && { vector, cached: true, ms: 0 };
     };
-    async function inTurn(): Promise<EmbedResult> {
+    async function embedNow(): Promise<EmbedResult> {
       cancelIdle?.();
       try {
         const result = fromCache() ?? (await inWindow(text, inEra));
@@ -114,7 +114,7 @@ export function createEmbedEngine({ gate, models, openWindow, clock, log }: Embe
       }
     }
     const known = cache.has(hash) && fromCache();
-    return known ? Promise.resolve(known) : turns.run('window', inTurn);
+    return known ? Promise.resolve(known) : inTurn(embedNow);
   }
 
   function dispose(): void {

@@ -3,7 +3,7 @@
 
 import path from 'node:path';
 import type { Clock } from '../../../shared/clock.ts';
-import { createLocks } from '../../kit/locks.ts';
+import { createQueue } from '../../../shared/queue.ts';
 import type { Library } from '../../library/library.ts';
 import type { PackageFacts } from '../../library/listing/package-facts.ts';
 import type { Packages } from '../../packages/packages.ts';
@@ -37,7 +37,7 @@ export function createCatalogue({ library, packages, cache, clock }: Deps) {
   /** No walk that began earlier will do. */
   let outdatedAt = 0;
   const saved = new Set<string>();
-  const turns = createLocks();
+  const inTurn = createQueue();
   let reading = new AbortController();
 
   async function walk() {
@@ -83,7 +83,7 @@ export function createCatalogue({ library, packages, cache, clock }: Deps) {
   }
 
   /** As things stood at the last change that the watcher told of. */
-  const current = (): Promise<Stock> => turns.run('catalogue', catchUp);
+  const current = (): Promise<Stock> => inTurn(catchUp);
 
   function outdate(): void {
     needsWalk = true;

@@ -2,7 +2,7 @@
 
 import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
-import { createLocks } from '../../kit/locks.ts';
+import { createQueue } from '../../../shared/queue.ts';
 import type { Vector } from '../embedding/vector.ts';
 import type { Scored, ScoreQuestion } from './score-table.ts';
 
@@ -16,7 +16,7 @@ interface Thread {
 export type Comparer = ReturnType<typeof createComparer>;
 
 export function createComparer() {
-  const turns = createLocks();
+  const inTurn = createQueue();
   let thread: Thread | null = null;
   let lastNumber = 0;
 
@@ -53,7 +53,7 @@ export function createComparer() {
   return {
     /** The pairs that score at least `floor`. Whatever is left out of `vectors` is forgotten. */
     pairsOf: async (vectors: readonly Vector[], floor: number): Promise<Scored[]> =>
-      vectors.length < 2 ? [] : turns.run('thread', () => ask(vectors, floor)),
+      vectors.length < 2 ? [] : inTurn(() => ask(vectors, floor)),
     stop: (): void => end(),
   };
 }

@@ -29,10 +29,6 @@ export type NewSops = ReturnType<typeof createNewSops>;
 /** The reply for whatever a build has thrown. */
 export function buildFailure(error: unknown): BlurHold {
   if (error instanceof CaptureHeld) return error.blurHold;
-  if (error instanceof TypeError && error.message === 'fetch failed') {
-    return failure('The service that writes the steps couldn’t be reached. Check your connection and try again.');
-  }
-  if (fieldsOf(error).name === 'TimeoutError') return failure('The AI took too long to answer. Try again.');
   return failure(diskSentenceFor(error) ?? errorMessage(error));
 }
 

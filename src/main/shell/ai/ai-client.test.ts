@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { hastyClock } from '../../../../test/support/fake-clock.ts';
 import { fakeGate } from '../../../../test/support/fake-gate.ts';
@@ -11,7 +12,7 @@ const REPLY = {
   stop_reason: 'end_turn',
 };
 
-type Answer = () => Response;
+type Answer = () => Response | Promise<Response>;
 const good: Answer = () => Response.json(REPLY);
 const status =
   (code: number, headers = {}): Answer =>
@@ -20,6 +21,8 @@ const status =
 const unplugged: Answer = () => {
   throw new TypeError('fetch failed');
 };
+
+const late: Answer = () => sleep(20).then(unplugged);
 
 /** The last answer is given again and again. */
 function clientOver(answers: Answer[], orgId: string | null = null) {
@@ -78,6 +81,15 @@ test.each([
     error: { error: `It is ${code}.` },
   });
   expect([requests.length, events]).toEqual([tries, expected]);
+});
+
+test.each([
+  [unplugged, 3, 'EAIOFFLINE', 'couldn’t be reached'],
+  [late, 1, 'EAITIMEOUT', 'took too long'],
+])('without an answer it says why (%#)', async (answer, tries, code, message) => {
+  const { ask, requests } = clientOver([answer]);
+  await expect(ask({ timeout: 10 })).rejects.toMatchObject({ code, message: expect.stringContaining(message) });
+  expect(requests.length).toBe(tries);
 });
 
 test('a passing failure is tried again, after the pause that the service asks for if it is short', async () => {

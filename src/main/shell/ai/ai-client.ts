@@ -2,6 +2,7 @@
 // that was active when the page asked. The page is told when the user has to sign in again or to slow down.
 
 import type { Clock } from '../../../shared/clock.ts';
+import { codedError, errorCode } from '../../../shared/errors.ts';
 import { waitingFor } from '../../../shared/patient-fetch.ts';
 import { fieldsOf, isRecord, parseJson, textOrNull } from '../../../shared/plain.ts';
 import { PROMPT_HEADER, type PromptKind } from '../../../shared/prompt-kinds.ts';
@@ -33,6 +34,14 @@ export interface CallOptions {
   signal?: AbortSignal;
 }
 
+/** Without an answer of any kind: the code, and what the user reads. */
+const NO_CONTACT = Object.freeze({
+  EAIOFFLINE: 'The AI service couldn’t be reached. Check your connection and try again.',
+  EAITIMEOUT: 'The AI took too long to answer. Try again.',
+});
+
+export const isNoContact = (error: unknown): boolean => Object.hasOwn(NO_CONTACT, errorCode(error) ?? '');
+
 /** The service answered, but not with a message. */
 export class AiServiceError extends Error {
   readonly status: number;
@@ -61,8 +70,7 @@ export interface AiClientDeps {
 /** How long to wait before trying again; null when that would not help, or would keep the user waiting too long. */
 function pauseAfter(error: unknown, retries: number): number | null {
   const backOff = LIMITS.firstPauseMs * 2 ** retries;
-  // This is how fetch says that the connection failed.
-  if (error instanceof TypeError) return backOff;
+  if (errorCode(error) === 'EAIOFFLINE') return backOff;
   if (!(error instanceof AiServiceError)) return null;
   if (error.status !== 408 && error.status !== 429 && error.status < 500) return null;
   const pause = Number(error.headers.get('retry-after')) * 1000 || backOff;
@@ -86,23 +94,35 @@ export function createAiClient(deps: AiClientDeps) {
     return headers;
   }
 
+  /** Fails with one of the codes above, or as whoever calls it off wants. */
+  async function exchange(address: string, request: MessageRequest, options: CallOptions) {
+    const timeoutMs = options.timeout ?? LIMITS.timeoutMs;
+    const timeout = AbortSignal.timeout(timeoutMs);
+    const [headers, sent] = [headersFor(options), bodyOf(request)];
+    try {
+      const response = await deps.fetch(`${address}/v1/messages`, {
+        // Longer than the time-out: that one ends the call, while a lost connection would make it ask again.
+        ...waitingFor(2 * timeoutMs),
+        method: 'POST',
+        headers,
+        body: sent,
+        // Somebody's documents must not follow a redirect to another host.
+        redirect: 'error',
+        signal: options.signal ? AbortSignal.any([options.signal, timeout]) : timeout,
+      });
+      return { response, body: parseJson(await response.text()) };
+    } catch (error) {
+      if (options.signal?.aborted) throw error;
+      const code = timeout.aborted ? 'EAITIMEOUT' : 'EAIOFFLINE';
+      throw codedError(code, NO_CONTACT[code], error);
+    }
+  }
+
   async function post(request: MessageRequest, options: CallOptions): Promise<MessageReply> {
     const address = deps.serviceAddress();
     if (address === null) throw new Error('Ostrel has no usable address for its service.');
     const sentWith = token;
-    const timeoutMs = options.timeout ?? LIMITS.timeoutMs;
-    const timeout = AbortSignal.timeout(timeoutMs);
-    const response = await deps.fetch(`${address}/v1/messages`, {
-      // Longer than the time-out: that one ends the call, while a lost connection would make it ask again.
-      ...waitingFor(2 * timeoutMs),
-      method: 'POST',
-      headers: headersFor(options),
-      body: bodyOf(request),
-      // Somebody's documents must not follow a redirect to another host.
-      redirect: 'error',
-      signal: options.signal ? AbortSignal.any([options.signal, timeout]) : timeout,
-    });
-    const body = parseJson(await response.text());
+    const { response, body } = await exchange(address, request, options);
     if (response.ok && isRecord(body)) {
       return { content: body.content, stop_reason: textOrNull(body.stop_reason), usage: fieldsOf(body.usage) };
     }

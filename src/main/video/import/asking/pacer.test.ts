@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { fakeClock } from '../../../../../test/support/fake-clock.ts';
 import { seededDice } from '../../../../../test/support/seeded.ts';
+import { codedError } from '../../../../shared/errors.ts';
 import { CeilingError } from './failures.ts';
 import { createPacer, type PacedCall } from './pacer.ts';
 
@@ -60,7 +61,7 @@ test.each([
   [refusal(429, { 'retry-after': '7' }), [10_000, 10_000, 10_000], 'the AI rate limit (429 Too many requests)'],
   [refusal(429, { 'retry-after': '600' }), [123_000, 123_000, 123_000], 'the AI rate limit'],
   [refusal(429, { 'retry-after': 'Friday' }), [63_000, 60_000, 60_000], 'the AI rate limit'],
-  [new TypeError('x', { cause: { code: 'ECONNRESET' } }), [1750, 3500, 7000], 'can’t be reached'],
+  [codedError('EAIOFFLINE', 'No way.'), [1750, 3500, 7000], 'can’t be reached'],
   [new TypeError('x is not a function'), [], 'x is not a function'],
 ])('%s: waits of %j', async (error, waits, message) => {
   const clock = fakeClock();

@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest';
 import { scenes, startImportRig, TWO_TASKS } from '../../../../../test/support/video-import-rig.ts';
+import { codedError } from '../../../../shared/errors.ts';
 import { WRITTEN_BY_RULE } from '../../../../shared/prompt-kinds.ts';
 import { loadSharp } from '../../../pictures/load-sharp.ts';
 import { PassingError } from '../../engine/door.ts';
 import { sessionTitle } from './landing.ts';
+
+const NO_CONTACT = codedError('EAIOFFLINE', 'The AI service couldn’t be reached.');
 
 const asSpoken = (shown: typeof TWO_TASKS) => shown.map(({ t, said }) => [said, t]);
 const kindsOf = (asked: { kind: string }[]) => asked.map(({ kind }) => kind);
@@ -162,7 +165,7 @@ test('after a review, a second try and writing more send what was reviewed, and 
   await rig.begin({ hint: 'holiday', privacy: 'manual' });
   await rig.until(({ awaiting }) => awaiting === 'privacy');
   expect(rig.asked).toEqual([]);
-  rig.script.answer = ({ kind }) => (kind === 'frames' ? Promise.reject(new TypeError('fetch failed')) : undefined);
+  rig.script.answer = ({ kind }) => (kind === 'frames' ? Promise.reject(NO_CONTACT) : undefined);
   rig.jobs.privacyDone();
   await rig.until(({ choose }) => choose);
   rig.jobs.choose([1, 1, 7]);
@@ -200,7 +203,7 @@ test.each([5, 25])(
     const answered: string[] = [];
     let isDown = true;
     rig.script.answer = ({ text }) => {
-      if (isDown && answered.length >= first) throw new TypeError('fetch failed');
+      if (isDown && answered.length >= first) throw NO_CONTACT;
       answered.push(text);
     };
     await rig.begin({});
@@ -232,7 +235,7 @@ test('what was left for later can be tried again too', async () => {
   const rig = await startImportRig();
   await rig.begin({ hint: 'printer' });
   await rig.ended();
-  rig.script.answer = () => Promise.reject(new TypeError('fetch failed'));
+  rig.script.answer = () => Promise.reject(NO_CONTACT);
   await rig.jobs.writeMore([1]);
   expect(await rig.ended()).toMatchObject({ canRetry: true, result: { sops: [{ id: 'sop1' }] } });
   rig.script.answer = () => undefined;

@@ -7,6 +7,8 @@ export interface Sibling {
   path: string;
   id: string;
   created_at: string;
+  /** Versions that were deleted before their files had come. */
+  deletedUnseen?: readonly string[];
 }
 
 export interface Duplicate {
@@ -40,7 +42,10 @@ export function buildIndexTables(found: Member[], rankOf?: RankOf): IndexTables 
   }
 
   for (const [lineageId, members] of Map.groupBy(packages, ({ facts }) => facts.lineage_id)) {
-    const siblings = members.map(({ abs, facts }) => ({ path: abs, id: facts.id ?? '', created_at: facts.created_at }));
+    const siblings = members.map(({ abs, facts: { id, created_at, deletedUnseen } }) => ({
+      ...{ path: abs, id: id ?? '', created_at },
+      ...(deletedUnseen.length > 0 && { deletedUnseen }),
+    }));
     const [best] = members.sort((a, b) => byIndexPreference(a.facts, b.facts) || byStanding(a, b, rankOf));
     const preferred = siblings.find(({ path }) => path === best?.abs);
     if (lineageId === null || !best || !preferred) continue;

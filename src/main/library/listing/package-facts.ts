@@ -4,6 +4,7 @@
 import { isLibraryCopyToken } from '../../../shared/listing.ts';
 import {
   type ChangelogEntry,
+  type DeletedVersion,
   type MergeLayer,
   type StoredManifest,
   TAG_SANITY_CEILING,
@@ -29,6 +30,12 @@ function absorbedLineages(manifest: StoredManifest): string[] {
   const ids = new Set([...layers, ...versions].filter(isValidDocId));
   return [...ids].filter((id) => id !== manifest.lineage_id).slice(0, MOST_ABSORBED);
 }
+
+/** The versions that somebody has deleted before their files had come. */
+export const deletedUnseen = ({ deleted_versions }: StoredManifest): string[] =>
+  listOf(deleted_versions)
+    .map(fieldsOf<DeletedVersion>)
+    .flatMap(({ version_id, updated_at }) => (isValidDocId(version_id) && !updated_at ? [version_id] : []));
 
 export function factsOf(manifest: StoredManifest) {
   const absorbed = absorbedLineages(manifest);
@@ -57,6 +64,7 @@ export function factsOf(manifest: StoredManifest) {
     sessions: listOf(manifest.edit_sessions).slice(-SESSIONS_KNOWN).map(shownText),
     merged: listOf(manifest.merge_layers).length > 0 || absorbed.length > 0,
     absorbed,
+    deletedUnseen: deletedUnseen(manifest),
     historyLength: listOf(manifest.version_history).length,
     /** How each version was made, as this manifest's change log tells it. */
     loggedKinds: listOf(manifest.changelog).flatMap((entry): [versionId: string, kind: string][] => {

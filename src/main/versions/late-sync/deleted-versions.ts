@@ -4,6 +4,7 @@
 
 import { fieldsOf, listOf, textOr } from '../../../shared/plain.ts';
 import { wasDeleted } from '../../documents/working/ancestry.ts';
+import { deletedUnseen } from '../../library/listing/package-facts.ts';
 import { isMarked, keptCopyMarker } from '../../packages/kept-copy.ts';
 import { entriesOf } from '../changes/change-log.ts';
 import { archivedFileOf, type Siblings, seeVisible } from '../lineage/read-lineage.ts';
@@ -26,7 +27,8 @@ export async function setDeletedAside(store: Store, lineageId: string, siblings:
 
 /**
  * A sync client keeps both files when two people have stamped one version, and each names what its writer has deleted.
- * Answers whether the SOP, which lies in `current`, still had any of it. The caller holds the lineage's lock.
+ * And a version that was deleted before its file had come may come all the same. Answers whether the SOP, which lies in
+ * `current`, still had any of it. The caller holds the lineage's lock.
  */
 export async function deleteAgain(workshop: DeletionDeps, current: string, siblings: Siblings): Promise<boolean> {
   const { store } = workshop;
@@ -35,8 +37,10 @@ export async function deleteAgain(workshop: DeletionDeps, current: string, sibli
   const { id, lineage_id } = tip.manifest;
   const twins = (await seeVisible(store, lineage_id, siblings)).filter(({ manifest }) => manifest.id === id);
   let isAny = false;
-  for (const { manifest } of twins.length > 1 ? twins : []) {
-    for (const versionId of listOf(manifest.deleted_versions).map((one) => textOr(fieldsOf(one).version_id))) {
+  for (const { manifest } of twins) {
+    const deleted = listOf(manifest.deleted_versions).map((one) => textOr(fieldsOf(one).version_id));
+    // Of what it has deleted itself, a single file still has only what somebody took out of the Trash.
+    for (const versionId of twins.length > 1 ? deleted : deletedUnseen(manifest)) {
       const file = archivedFileOf(store, tip.manifest, versionId);
       const back = file && (await manifestOrNull(store, file));
       const isListed = entriesOf(tip.manifest.version_history).some((entry) => entry.version_id === versionId);

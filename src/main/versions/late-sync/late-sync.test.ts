@@ -21,8 +21,8 @@ async function twoOffices() {
   const clock = runningClock();
   const [ann, bo] = [await versionedLibrary(tempFolder(), clock), await versionedLibrary(tempFolder(), clock)];
   const carry = slowSync(ann.room.root, bo.room.root, conflictMarks());
-  async function sync(): Promise<void> {
-    carry();
+  async function sync(goes?: (name: string) => boolean): Promise<void> {
+    carry(goes);
     await Promise.all([ann, bo].map(({ room }) => room.library.index.refresh()));
   }
   /** Both computers put in order what they see, at once, and then hear of each other. */
@@ -177,6 +177,28 @@ test('a version that was written on and deleted elsewhere does not come back fro
   await sync();
   for (const _again of [1, 2]) await settle();
   expect(await textsBelow(ann.room.root)).toEqual(['first']);
+});
+
+test('a version that is deleted before its file has come goes when it comes, unless somebody wants it back', async () => {
+  const { ann, bo, sync, settle } = await twoOffices();
+  const [password = '', token = ''] = await ann.grow(await ann.add('guide', 'first'), 'password', 'now');
+  await sync((name) => !name.includes(password));
+  done(await bo.ask('version-delete', { token, versionId: password }));
+  await sync();
+  for (const _again of [1, 2]) await settle();
+  for (const office of [ann, bo]) {
+    expect(await office.chains()).toEqual([['1.0 first', '1.2 now']]);
+    expect(await textsBelow(office.room.root)).toEqual(['first', 'now']);
+  }
+
+  const [binned = ''] = readdirSync(ann.room.bin, { recursive: true, encoding: 'utf8' }).filter((one) =>
+    one.includes(password),
+  );
+  const slot = path.join(ann.room.root, '.ostrel_library', 'versions');
+  const [lineage = ''] = readdirSync(slot);
+  copyFileSync(path.join(ann.room.bin, binned), path.join(slot, lineage, `${password}.ostrel`));
+  for (const _again of [1, 2]) await settle();
+  expect(await textsBelow(ann.room.root)).toEqual(['first', 'now', 'password']);
 });
 
 test('two people delete a version each: both stay deleted', async () => {

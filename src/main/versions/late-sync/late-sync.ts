@@ -99,7 +99,8 @@ export function createLateSync({ library, documents, capabilities, userDataDir, 
         settled = (await settle(lineageId, 'what the current version had hidden is in the history', show)) || settled;
       }
       const current = currents.get(lineageId)?.path;
-      if (current && siblings.length > 1) {
+      const isBack = siblings.some((one) => one.deletedUnseen?.some((id) => archive.get(lineageId)?.has(id)));
+      if (current && (siblings.length > 1 || isBack)) {
         const again = () => deleteAgain({ store: store(), plans }, current, siblings);
         settled = (await settle(lineageId, 'a version that was deleted and had come back is gone', again)) || settled;
         const setAside = () => setDeletedAside(store(), lineageId, siblings);

@@ -15,7 +15,12 @@ import type { SeenPackage } from '../../packages/package-reader.ts';
 import { readdirEntries } from '../../storage/cloud/cloud-entries.ts';
 import { type CloudOptions, detectPackageState, placeholderReason } from '../../storage/cloud/sync-state.ts';
 import { nameBehindStub, OSTREL_EXT } from '../../storage/library-names.ts';
-import { isInsideVersionArchive, versionsLineageSourceDirs, versionsSegments } from '../../storage/library-store.ts';
+import {
+  isInsideVersionArchive,
+  versionsLineageSourceDirs,
+  versionsSegments,
+  versionsSourceDirs,
+} from '../../storage/library-store.ts';
 import { manifestOrNull, refuse, type Store, type Tip } from '../store.ts';
 import { type LineageNode, nodeOf, placeholderNode } from './nodes.ts';
 
@@ -45,6 +50,12 @@ export const slotOf = ({ root }: Store, lineageId: string, versionId: string): s
 
 export const isArchived = ({ root }: Store, file: string): boolean =>
   [root, realPathOrNull(root) ?? root].some((spelling) => isInsideVersionArchive(spelling, file));
+
+/** Where an archived version lay in an earlier release; null for one that is there still, or visible. */
+export function originalOf({ root }: Store, file: string): string | null {
+  const [now, before] = versionsSourceDirs(realPathOrNull(root) ?? root);
+  return now && before && isLexicallyUnder(file, now) ? path.join(before, path.relative(now, file)) : null;
+}
 
 function resolveVersionPath(where: {
   root: string;

@@ -5,7 +5,7 @@ import { noted } from '../../kit/plan-trace.ts';
 import type { Source } from '../../packages/package-writer.ts';
 import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
 import { slotFor } from '../lineage/archive.ts';
-import { isArchived } from '../lineage/read-lineage.ts';
+import { isArchived, originalOf } from '../lineage/read-lineage.ts';
 import {
   changedElsewhere,
   isChange,
@@ -66,11 +66,19 @@ async function heldFor(run: Store, plan: RewritePlan, rewrite: PlacedRewrite): P
   return found?.held ?? null;
 }
 
-async function binLeaving(run: Store, { id, from }: Rewrite): Promise<void> {
+/** The store of an earlier release keeps what was copied from there until a later start. */
+async function binOriginal(run: Store, { from }: Rewrite): Promise<void> {
+  const original = originalOf(run, from.file);
+  if (original !== null && (await isThere(run, original))) await recycleVersion(run, original);
+}
+
+async function binLeaving(run: Store, rewrite: Rewrite): Promise<void> {
+  const { id, from } = rewrite;
   if (!(await isThere(run, from.file))) return;
   await noted('bin', () => recycleVersion(run, from.file), id).catch((error: unknown) => {
     throw new Refused(refuse('remove', wordedOr(error, NOT_RECYCLED)));
   });
+  await binOriginal(run, rewrite);
 }
 
 /** Answers how many versions are new in an archive. When it fails, all that it has written can be taken back. */
@@ -94,8 +102,10 @@ export async function carryOut(run: Store, plan: RewritePlan, turns: Turns): Pro
 }
 
 /** What somebody has changed since stays. */
-async function removeOld(run: Store, { id, from }: PlacedRewrite): Promise<void> {
+async function removeOld(run: Store, rewrite: PlacedRewrite): Promise<void> {
+  const { id, from } = rewrite;
   if (await isThere(run, from.file)) await noted('unlink', () => removeSeen(run, from), id);
+  await binOriginal(run, rewrite);
 }
 
 /** A file that somebody has just looked into is free again in a moment. */

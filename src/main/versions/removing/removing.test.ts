@@ -1,4 +1,5 @@
-import { copyFileSync, readdirSync, truncateSync } from 'node:fs';
+import { copyFileSync, cpSync, readdirSync, truncateSync } from 'node:fs';
+import path from 'node:path';
 import { expect, test } from 'vitest';
 import { stepsSaying, textsIn } from '../../../../test/support/documents-room.ts';
 import { placesPackage } from '../../../../test/support/sop-in-room.ts';
@@ -12,6 +13,16 @@ async function fourVersions() {
   const [b = '', c = '', token = ''] = await library.grow(a, 'b', 'c', 'd');
   return { ...library, a, b, c, token };
 }
+
+test('a version that an earlier release had stored elsewhere is gone once it is deleted', async () => {
+  const { room, ask, chain, b, token } = await fourVersions();
+  const now = path.join(room.root, '.ostrel_library', 'versions');
+  // As between the two starts at which such a store is copied and then removed.
+  cpSync(now, path.join(room.root, '.versions'), { recursive: true });
+  done(await ask('version-delete', { token, versionId: b }));
+  expect(await chain(token)).toEqual(['1.0 a', '1.2 c', '1.3 d']);
+  expect(await textsBelow(room.root)).toEqual(['a', 'a', 'c', 'c', 'd']);
+});
 
 const ALL_FOUR = ['1.0 a', '1.1 b', '1.2 c', '1.3 d'];
 

@@ -2,7 +2,7 @@
 // Whatever becomes the tip takes these lists from the tip that it replaces: an archived version's own are out of date.
 
 import type { DeletedVersion, StoredManifest } from '../../../shared/manifest.ts';
-import { isRecord, listOf, textOr } from '../../../shared/plain.ts';
+import { fieldsOf, isRecord, listOf, textOr } from '../../../shared/plain.ts';
 import { textsOfManifest } from '../../documents/working/baseline.ts';
 import { entriesOf } from '../changes/change-log.ts';
 import type { Lineage } from '../lineage/read-lineage.ts';
@@ -73,6 +73,8 @@ export function listsWithout(tip: StoredManifest, leaving: Leaving): StoredManif
   const history = entriesOf(withoutEntriesOf(tip.version_history, versionId)).map((entry) =>
     entry.parent_version_id === versionId ? { ...entry, parent_version_id: newParent } : entry,
   );
+  /** A version that was deleted unseen has been seen now, or somebody could never take it out of the Trash. */
+  const isStill = (one: unknown) => fieldsOf(one).version_id !== versionId || Boolean(fieldsOf(one).updated_at);
   const deleted: DeletedVersion = {
     version_id: versionId,
     updated_at: textOr(version.updated_at),
@@ -82,6 +84,6 @@ export function listsWithout(tip: StoredManifest, leaving: Leaving): StoredManif
     changelog: trim(tip.changelog),
     version_history: Array.isArray(tip.version_history) ? history : undefined,
     ...mergeFieldsWithout(tip, leaving, trim),
-    deleted_versions: [...listOf(tip.deleted_versions), deleted],
+    deleted_versions: [...listOf(tip.deleted_versions).filter(isStill), deleted],
   };
 }

@@ -87,6 +87,12 @@ async function keepUnderFreshId(store: Store, held: SeenPackage, fields: StoredM
   return id;
 }
 
+/** Also for an unmerge, which gives a version the parent that it had before the merge. */
+const followsKept = ({ manifest }: SeenPackage, parent_version_id: string): StoredManifest => ({
+  parent_version_id,
+  ...(manifest.pre_merge_parent_version_id !== undefined && { pre_merge_parent_version_id: parent_version_id }),
+});
+
 const keepEarlierCopy = (store: Store, held: SeenPackage) => keepUnderFreshId(store, held, { version_note: KEPT_NOTE });
 
 /** A commit that stopped half-way left the slot behind, and the tip was edited since: both states stay. */
@@ -100,7 +106,7 @@ async function archiveOverEarlierCopy(
   let signature: StatSignature;
   try {
     keptId = await noted('keep-earlier', () => keepEarlierCopy(store, held));
-    const fields = { parent_version_id: keptId };
+    const fields = followsKept(tip, keptId);
     signature = await noted('relink', () => packages.stampInto(tip.file, tip, fields, tip.signature), keptId);
   } catch {
     return NOT_KEPT;
@@ -177,8 +183,8 @@ export async function slotFor(
  */
 export async function giveWay(store: Store, archived: SeenPackage, visible: SeenPackage): Promise<SeenPackage> {
   const run = startRun(store);
-  const parent_version_id = await keepUnderFreshId(run, archived, { version_note: 'An earlier copy of this version.' });
-  await run.packages.stampInto(visible.file, visible, { parent_version_id }, visible.signature);
+  const keptId = await keepUnderFreshId(run, archived, { version_note: 'An earlier copy of this version.' });
+  await run.packages.stampInto(visible.file, visible, followsKept(visible, keptId), visible.signature);
   await removeSeen(run, archived);
   return run.packages.seePackage(visible.file);
 }

@@ -77,7 +77,7 @@ export function planMergeRenumber(
         ? `${nextMajor + major - first.major}.${minor}`
         : `${nextMajor}.${Math.max(0, minor - first.minor)}`;
     // An earlier state that was kept has the number of its version. In the merged chain each has its own.
-    const to = moved === last ? bumpVersion(last, 'incremental') : moved;
+    const to = moved.localeCompare(last, 'en', { numeric: true }) > 0 ? moved : bumpVersion(last, 'incremental');
     last = to;
     const from = labels.get(step.id) || null;
     return to === from ? [] : [{ version_id: step.id, from, to }];

@@ -109,6 +109,16 @@ test('a merge takes along what a commit that was cut off and a sync client have 
   expect((await history(o2)).versions).toHaveLength(7);
 });
 
+test('an earlier state that was kept while two SOPs were merged goes back to the numbers from before', async () => {
+  const { merge, ask, edit, visible, slot, chains, k0, o2 } = await twoSops();
+  done(await merge());
+  // A commit that was cut off has left the state before the edit.
+  copyFileSync(visible('other'), slot(k0, o2));
+  await edit(o2, { steps: stepsSaying('o2 edited') });
+  done(await ask('lineage-unmerge', { token: o2 }));
+  expect(await chains()).toEqual([APART[0], ['1.0 o0', '1.1 o1', '1.2 o2', '1.3 o2 edited']]);
+});
+
 test('when the older file cannot be removed, it keeps its archive and the answer says so', async () => {
   const { merge, grow, room, visible, chain, k1, o2 } = await twoSops();
   const [k2 = ''] = await grow(k1, 'k2');

@@ -7,7 +7,7 @@ import type { Renumbered, Unmerged } from '../../../shared/requests/versions.ts'
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import { logWithNotes } from '../changes/change-log.ts';
 import { freePlaceBeside } from '../lineage/free-place.ts';
-import { edgesOf, type LineageNode } from '../lineage/nodes.ts';
+import { edgesOf, inOwnOrder, type LineageNode } from '../lineage/nodes.ts';
 import { type Siblings, slotOf } from '../lineage/read-lineage.ts';
 import { type Rewrite, type RewritePlan, rewriteOf } from '../plans/rewrite-plan.ts';
 import { NEVER_MERGED, NO_MERGE_FIELDS } from '../removing/tip-lists.ts';
@@ -46,15 +46,19 @@ const LEGACY = {
   reason: 'legacy-unreconstructable',
 };
 
-/** A label goes back only while it is still the one that the merge gave. */
+/**
+ * A label goes back only while it is still the one that the merge gave. An earlier state that has been kept since has
+ * the label of its version, which follows it.
+ */
 function labelsAfter(nodes: readonly LineageNode[], renumbered: unknown): Map<string, string> {
   const changes = listOf(renumbered).map(fieldsOf<Renumbered>);
-  return new Map(
-    nodes.map(({ id, version }) => {
-      const change = changes.find(({ version_id, to }) => version_id === id && to === version);
-      return [id, change ? textOr(change.from) : version];
-    }),
-  );
+  const labels = new Map<string, string>();
+  for (const { id, version } of inOwnOrder(nodes).reverse()) {
+    const change = changes.find(({ version_id, to }) => version_id === id && to === version);
+    const next = nodes.find((node) => node.parent_version_id === id && node.version === version);
+    labels.set(id, change ? textOr(change.from) : (labels.get(next?.id ?? '') ?? version));
+  }
+  return labels;
 }
 
 /** What the two tips remember afterwards; null when the log of a part cannot be told. */

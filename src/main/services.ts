@@ -13,7 +13,7 @@ export interface Services {
     Storage,
     'consolidate' | 'resolution' | 'root' | 'rootLine' | 'startWatcher' | 'stopWatcher' | 'sweepCrashTemps'
   > & { establishIdentity(reason: string): Promise<unknown> };
-  versions: { finishLeftPlans(): Promise<void>; libraryChanged(): void };
+  versions: { finishLeftPlans(): Promise<unknown>; libraryChanged(): void };
   /** One-time conversions of libraries from older releases. Each answers a record for the log. */
   migrations: Record<'toPackages' | 'assignIds' | 'assignLineage', () => Promise<unknown>>;
   capture: { start(): void; releaseShortcuts(): void; cancelBuilds(): void };

@@ -1,20 +1,16 @@
-import { cpSync, readdirSync, statSync } from 'node:fs';
+import { cpSync, readdirSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { fakeClock } from '../../../../test/support/fake-clock.ts';
 import { tempFolder } from '../../../../test/support/temp-folder.ts';
 import { rendererIdentity } from '../identity/identity-view.ts';
 import { withoutIdentity } from '../identity/library-identity.ts';
-import { createRootChange } from './root-change.ts';
+import { createRootChange, type RootChangeDeps } from './root-change.ts';
 
-test('a move clears away what an earlier one has left elsewhere, while the old folder still tells what it is', async () => {
-  const SOPS = { 'a.ostrel': 'a', 'b.ostrel': 'b' };
-  const [library, half, next] = [tempFolder(SOPS), tempFolder(), tempFolder()];
-  cpSync(library, half, { recursive: true, preserveTimestamps: true });
-  const copies = Object.keys(SOPS).map((file) => ({ file, ...sizeAndTime(path.join(library, file)) }));
-  const notes = tempFolder({
-    'moves.json': JSON.stringify([{ source: library, target: half, folders: [], copies, mark: 1 }]),
-  });
+const SOPS = { 'a.ostrel': 'a', 'b.ostrel': 'b' };
+
+function rootChange(deps: Partial<RootChangeDeps> = {}) {
+  const [library, next] = [tempFolder(SOPS), tempFolder()];
   const identity = rendererIdentity({ ...withoutIdentity('refused', ''), duplicates: [], nesting: [], movedTo: null });
   let root = library;
   const change = createRootChange({
@@ -30,18 +26,32 @@ test('a move clears away what an earlier one has left elsewhere, while the old f
     isShared: () => false,
     trash: async () => {},
     steps: [],
-    movesFile: path.join(notes, 'moves.json'),
+    movesFile: path.join(tempFolder(), 'moves.json'),
     tellMove() {},
     clock: fakeClock(),
     log() {},
+    ...deps,
   });
+  return { change, library, next };
+}
+
+test('a library in which something is still half done stays where it is', async () => {
+  const { change, library, next } = rootChange({ beforeMove: async () => false });
+  await expect(change.setStorageRoot(next, { mode: 'move' })).rejects.toThrow('Nothing was moved');
+  expect([readdirSync(library), readdirSync(next)]).toEqual([Object.keys(SOPS), []]);
+});
+
+test('a move clears away what an earlier one has left elsewhere, while the old folder still tells what it is', async () => {
+  const [movesFile, half] = [path.join(tempFolder(), 'moves.json'), tempFolder()];
+  const { change, library, next } = rootChange({ movesFile });
+  cpSync(library, half, { recursive: true, preserveTimestamps: true });
+  const copies = Object.keys(SOPS).map((file) => {
+    const { size, mtimeMs } = statSync(path.join(library, file));
+    return { file, size, mtimeMs };
+  });
+  writeFileSync(movesFile, JSON.stringify([{ source: library, target: half, folders: [], copies, mark: 1 }]));
   await change.clearHalfCopies(next);
   expect(readdirSync(half)).toEqual(Object.keys(SOPS));
   expect(await change.setStorageRoot(next, { mode: 'move' })).toMatchObject({ ok: true, activeRoot: next });
   expect([readdirSync(half), readdirSync(next)]).toEqual([[], Object.keys(SOPS)]);
 });
-
-function sizeAndTime(file: string) {
-  const { size, mtimeMs } = statSync(file);
-  return { size, mtimeMs };
-}

@@ -23,6 +23,9 @@ import { createMoveNews, type TellMove } from './move/move-news.ts';
 import { moveLibraryTree, type RelocationManifest } from './move/move-tree.ts';
 import { removeMovedSource } from './move/remove-source.ts';
 
+const HALF_DONE =
+  'A change to the versions of an SOP was interrupted and can’t be undone yet, probably because another program is using its file. Nothing was moved — close that program, then try again.';
+
 type MoveNews = ReturnType<typeof createMoveNews>;
 
 export interface RootChange {
@@ -45,8 +48,11 @@ export interface RootChangeDeps {
   withoutWrites<T>(work: () => Promise<T>, signal: AbortSignal): Promise<T>;
   /** Whether other people work in the open library. */
   isShared(): boolean;
-  /** Ends what was left half done in the library: notes of it name the files by their present places. */
-  beforeMove?(): Promise<unknown>;
+  /**
+   * Ends what was left half done in the library: notes of it name the files by their present places. Answers whether
+   * all of it has ended.
+   */
+  beforeMove?(): Promise<boolean>;
   /** Runs when a move's copy is verified, before the switch. */
   afterCopy?: RootChangeStep;
   /** What must follow the new root, in order. */
@@ -110,7 +116,7 @@ export function createRootChange(deps: RootChangeDeps) {
 
   async function move(change: RootChange, news: MoveNews): Promise<RootChanged> {
     const shared = deps.isShared();
-    await deps.beforeMove?.();
+    if ((await deps.beforeMove?.()) === false) throw codedError('half-done', HALF_DONE);
     const manifest = await deps.withoutWrites(async () => {
       news.hear(null);
       const moved = await moveAndSwitch(change, news);

@@ -131,6 +131,7 @@ test('a merge that a colleague’s change made us give up can be made again', as
   const { merge, room, restart, slot, k0, k1, o2 } = await twoSops();
   room.set.onFileCall = failWith('EIO', ({ to }) => to === slot(k0, k1));
   expect(await merge()).toMatchObject({ why: 'interrupted' });
+  expect(await room.versions.finishLeftPlans()).toBe(true);
   await room.packages.stampManifest(path.join(room.root, 'other.ostrel'), () => ({ overview: 'Theirs' }));
 
   const after = await restart();
@@ -138,6 +139,18 @@ test('a merge that a colleague’s change made us give up can be made again', as
   done(await after.ask('lineage-merge', { keeperId: k1, otherId: o2 }));
   expect(await after.chain(o2)).toHaveLength(5);
   expect(await after.room.open(o2)).toMatchObject({ overview: 'Theirs' });
+});
+
+test('what cannot be taken back yet is told, for until then the library must stay where it is', async () => {
+  const { merge, chains, room, slot, k0, k1, o0 } = await twoSops();
+  room.set.onFileCall = ({ name, file, to }) => {
+    if (to === slot(k0, k1) || (name === 'unlink' && file === slot(k0, o0))) throw systemError('EIO');
+  };
+  expect(await merge()).toMatchObject({ left: true });
+  expect(await room.versions.finishLeftPlans()).toBe(false);
+  room.set.onFileCall = undefined;
+  expect(await room.versions.finishLeftPlans()).toBe(true);
+  expect(await chains()).toEqual(APART);
 });
 
 test.each(['document-delete', 'version-delete-current'] as const)(

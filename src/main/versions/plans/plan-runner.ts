@@ -182,12 +182,18 @@ export function createPlanRunner(
     return null;
   }
 
-  /** Never fails. */
-  async function finishAll(): Promise<void> {
+  /** Never fails. Answers whether nothing stays half done. */
+  async function finishAll(): Promise<boolean> {
+    let isWhole = true;
     try {
-      for (const plan of await plans().left()) await takeUp(plan);
+      for (const plan of await plans().left()) {
+        const progress = await takeUp(plan);
+        if (progress && !progress.ok && progress.left) isWhole = false;
+      }
+      return isWhole;
     } catch (error) {
       startupLog(`[lineage-plan] FAILED: ${errorMessage(error)}`);
+      return false;
     }
   }
 

@@ -196,7 +196,8 @@ async function processLargeDocument(lines: readonly SourceLine[], run: Orchestra
 /** Fails with a sentence, or with the client's error. */
 export async function processDocument(text: string, run: Orchestration): Promise<StoredManifest> {
   const lines = readSourceLines(text);
-  if (text.length > LARGE.characters || estimateStepCount(text) > LARGE.steps) return processLargeDocument(lines, run);
+  const steps = estimateStepCount(lines.map((line) => line.text).join('\n'));
+  if (text.length > LARGE.characters || steps > LARGE.steps) return processLargeDocument(lines, run);
   const shown = withoutScans(lines);
   const answer = await unlessCutOff(ask(run, 'document', prompts.forDocument(shown, run)));
   if (answer === undefined) return processLargeDocument(lines, run);

@@ -30,7 +30,7 @@ const SOURCE_SHOWN_FOR_DETAILS = 3000;
 /** For every request that writes steps. */
 const PLACES_RULES = `- What tells nobody to do anything is no step, and needs none: why something is done, how a thing works, where it lies, definitions, footnotes, the entries of a menu. What helps with one step stands in the notes of that step, also when it comes from another section; what is true of the whole procedure belongs to the overview. Where neither is the place, put its numbers into a top-level list "explains", and write nothing: it stays where it is, under its heading and word for word. Use that only for text in the language that you write in.
 - A top-level list "headings" holds the pieces that only head a section, marked with "#" or not: {"number": 7, "text": "Checking the seal"}. They stay above the steps of their sections by themselves: repeat them in no step. There are three exceptions: the heading that became the title belongs to "elsewhere"; one that is itself an instruction, with nothing under it that says how, is a step; and where you move the whole text of a section to another place, its heading goes there too, into the text ("Where the filters are: shelf B4") and with its number.
-- A piece that stands in several places is named in each. A greeting, thanks, a page number or the links of a web page say nothing about the procedure: leave them out, and name them in "elsewhere".
+- A piece that stands in several places is named in each. A greeting, thanks, a page number, the links of a web page or the name of a file ("--- pump.docx ---") say nothing about the procedure: leave them out, and name them in "elsewhere".
 - ${HIDDEN_RULE}`;
 
 const SYSTEM_PROMPT = `You are the orchestrator of Ostrel, a documentation platform. You turn raw input into a structured JSON document that matches the given schema exactly.
@@ -44,7 +44,7 @@ Rules:
 - Keep proportion. The number of steps follows the amount of content: a short note or a single instruction becomes about one step that carries it. For example, "Update the password in the password manager" is one step, not a walk through opening, finding, editing, saving and confirming. This is no licence to merge real steps: several distinct actions stay separate steps. Cover the input faithfully, neither inflating nor collapsing it.
 - The input may hold "[SCREENSHOT N]" markers for embedded pictures. Each picture usually goes with a distinct step. Keep each marker exactly as written, such as "[SCREENSHOT 5]", in that step's notes. Never drop a step because the text around its picture is brief: the picture is the step's content.
 - Keep instructions short without leaving anything out.
-- Whatever the source says beside an instruction stands in the "notes" of its step, word for word and line by line: commands, sample text, tables, values and cautions, with any marker in the same notes.
+- Whatever the source says beside an instruction stands in the "notes" of its step, word for word and line by line (translated as closely when the input is in another language): commands, sample text, tables, values and cautions, with any marker in the same notes.
 ${PIECES_RULE}
 ${PLACES_RULES}
 - "elsewhere" holds the numbers of the title, of the author and other facts about the document, of what the overview tells, and of the cautions among the "warnings". Name a piece there only when nothing of it is left out: what you name nowhere is added to the overview as it is written.
@@ -63,7 +63,7 @@ Rules:
 ${PIECES_RULE}
 ${PLACES_RULES}
 - Be faithful. Write only the actions present in the portion, and invent or expand nothing: a brief instruction is one step. A portion that only explains has none: then "steps" is an empty list.
-- Whatever the portion says beside an instruction stands in the notes of its step, word for word and line by line: commands, sample text, tables, values and cautions.
+- Whatever the portion says beside an instruction stands in the notes of its step, word for word and line by line (translated as closely when the input is in another language): commands, sample text, tables, values and cautions.
 - The text may hold "[SCREENSHOT N]" markers. Each picture usually goes with a distinct step: put the marker into that step's notes. A short instruction followed by a picture is a complete step and is never skipped for being brief.
 - Number from the given "START_NUMBER".`;
 

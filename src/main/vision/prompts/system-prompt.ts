@@ -50,7 +50,7 @@ const PIECES = `- Each piece of it begins with its number, such as {12}. List in
 
 const REMARKS_BLOCK = `THE USER'S REMARKS
 A label may end with "the user's remark: …". The person who took the screenshot typed it there, mostly because no picture shows it. It is no label of the machine.
-- It belongs to that very step. When it says what to do there, it is the instruction. What else it says stands in that step's "notes", word for word.
+- It belongs to that very step. When it says what is done in that screenshot, it is the instruction. What else it says stands in that step's "notes", word for word, or translated as closely when it is in another language.
 - Never move it to another step, and never shorten it or leave it out.
 ${PIECES}`;
 

@@ -107,6 +107,19 @@ test('a sentence ends after "No.", but not before a number or a name, or within 
   ]);
 });
 
+test('under a heading of its own a caution is a step, which no other section takes', () => {
+  const outline = outlined(
+    '## Vat',
+    '## Drain it',
+    '1. Open it.',
+    '## Hot parts',
+    'Warning: wait.',
+    '## End',
+    '1. Go.',
+  );
+  expect(shown(outline)).toEqual([['Open it.'], ['Warning: wait.'], ['Go.']]);
+});
+
 test('a caution stands at the step before it, or else at the first after it', () => {
   const { steps } = outlined('Warning: glass', '1. Open it.', 'Caution: hot', '2. Close it.');
   expect(steps).toMatchObject([

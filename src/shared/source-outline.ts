@@ -249,6 +249,9 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
       else step = addLine(line, step, heads);
       follows ||= kind === 'step';
     }
+    // Under a heading of their own, warnings tell what is to be done there.
+    const alone = heading && !step && lines.length > 0 && name !== title ? waiting.pop() : undefined;
+    if (alone) addStep(alone);
   }
 
   for (const [at, section] of sections.entries()) {

@@ -7,7 +7,7 @@ const CORE = `You are an expert technical writer for Ostrel, an application for 
 
 OUTPUT
 - Reply with JSON only: no explanation, no markup, no code fence.
-- Each "instruction" is one clear imperative sentence.
+- Each "instruction" is one clear imperative sentence. It names buttons, menus and fields as the screen does, in the screen's own language.
 - Give each step a short "image_caption".
 - Never include picture data or Base64 text.
 

@@ -22,7 +22,7 @@ Detours:
 - It is a detour only if the task would be complete and correct without it. When unsure, it is not a detour: a missing real step is worse than an extra one.
 - Questions and tangents while the screen does nothing are not detours, and may stay inside the range.
 
-Use only times from the transcript.`;
+Use only times from the transcript. Each is that at which its line begins: a task ends where the line after its last one begins, or with the excerpt.`;
 
 export const TRIAGE_SYSTEM = `${TASK}
 Reply with only JSON: {${ENTRY}, "notes": "one sentence"}.
@@ -30,7 +30,7 @@ Reply with only JSON: {${ENTRY}, "notes": "one sentence"}.
 ${RULES}`;
 
 export const TRIAGE_MULTI_SYSTEM = `${TASK}
-You are given several excerpts of one recording, each where the screen shows sustained new activity; a procedure never runs from one excerpt into another. Judge each by what it shows itself, and then compare what you found: a task that several excerpts show is marked only where it is most complete, and left out of the others, even when nothing else is left there.
+You are given several excerpts of one recording, each where the screen shows sustained new activity; a procedure never runs from one excerpt into another. Judge each by what it shows itself, and then compare what you found: a task that several excerpts show is marked only where it is most complete, and left out of the others, even when their lists are then empty.
 Reply with only JSON that has one entry for every excerpt, keyed excerpt_1, excerpt_2 and so on: {"excerpt_1": {${ENTRY}}, "notes": "one sentence"}.
 
 ${RULES}`;

@@ -63,10 +63,18 @@ export function createHistory(
     if (lineageId !== null)
       onHistoryRead?.({ lineageId, current: current.tip?.id ?? null, nodes, tipPath: tip.tipPath });
     const layers = normalizeMergeLayers(tipManifest, nodes, lineageId);
-    // A copy does not hear which versions have been deleted since it was made.
-    const newest = current.tip && !current.tip.isTip ? await manifestOrNull(store(), current.tip.path) : null;
-    const ordered = inOwnOrder(composeHistoryNodes(nodes, (newest ?? tipManifest).version_history));
-    const rows = healDisplayVersions(attachChangelogToNodes(ordered, logWithNotes(tipManifest)));
+    // No file hears what became of the SOP in another one.
+    const others = nodes.filter(({ archived, isTip, syncing }) => !archived && !isTip && !syncing);
+    const manifests = new Map(
+      await Promise.all(others.map(async ({ id, path }) => [id, await manifestOrNull(store(), path)] as const)),
+    );
+    const newest = manifests.get(current.tip?.id ?? '') ?? tipManifest;
+    const ordered = inOwnOrder(composeHistoryNodes(nodes, newest.version_history));
+    const ownEntries = [...manifests].flatMap(([id, manifest]) =>
+      logWithNotes(manifest ?? {}).filter(({ version_id }) => version_id === id),
+    );
+    const log = [...logWithNotes(tipManifest), ...ownEntries];
+    const rows = healDisplayVersions(attachChangelogToNodes(ordered, log));
     function placed(row: HistoryRow): HistoryRow {
       const node = nodes.find(({ id }) => id === row.id);
       if (!node) return { ...row, missing: true };

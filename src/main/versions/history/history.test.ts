@@ -105,3 +105,19 @@ test('an old library’s repeated labels heal alike in history and listing, and 
     { version_id: 'two' },
   ]);
 });
+
+test('an SOP and its copy each say what the other says of itself', async () => {
+  const { add, history } = await versionedLibrary();
+  const noted = (id: string, change: string) => ({
+    id,
+    changelog: [{ version_id: id, version: '1.0', date: '', change }],
+  });
+  const kept_copy = { of: 'vat', from: 'Bo', at: '2026-03-02T00:00:00.000Z' };
+  await add('vat', 'a', noted('vat', 'Restored from v1.0'));
+  await add('copy', 'b', { lineage_id: 'vat', kept_copy, ...noted('copy', 'Kept beside it.') });
+  for (const token of ['vat', 'copy'])
+    expect((await history(token)).versions.map(({ id, change }) => [id, change]).sort()).toEqual([
+      ['copy', 'Kept beside it.'],
+      ['vat', 'Restored from v1.0'],
+    ]);
+});

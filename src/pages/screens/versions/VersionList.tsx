@@ -79,6 +79,8 @@ function VersionRow(props: RowProps) {
   const isFirst = row === rows.findLast(({ syncing }) => !syncing);
   const isKnown = !row.syncing || (row.historyCached && row.version !== '');
   const isDownloading = versions.downloading === row.id;
+  // The other versions are the main SOP's to change.
+  const isOfCopy = row.copy || rows.some(({ isTip, copy }) => isTip && copy);
   const label = isKnown ? `v${row.version || '1.0'}` : 'Earlier version';
   const meta = [row.modified_by || row.author, formatShortDate(row.date || row.created_at)].filter(Boolean).join(' · ');
   return (
@@ -97,7 +99,7 @@ function VersionRow(props: RowProps) {
             token={token}
             row={row}
             isFirst={isFirst}
-            editable={editing && rights.restructure && !row.syncing}
+            editable={editing && rights.restructure && !row.syncing && !isOfCopy}
           />
           <p className="version-meta faint">{meta}</p>
           {row.missing && <p className="muted">{MISSING}</p>}
@@ -107,7 +109,9 @@ function VersionRow(props: RowProps) {
         <p className="muted">Still in your cloud storage — download it to view or restore.</p>
       )}
       <div className="version-actions">
-        {row.missing && !editing && <Removal {...props} label="Remove" title="Take this version out of the history" />}
+        {row.missing && !editing && !isOfCopy && (
+          <Removal {...props} label="Remove" title="Take this version out of the history" />
+        )}
         {row.syncing && !row.missing && (
           <VersionAction disabled={isDownloading} onClick={() => viewVersion(app, token, row)}>
             {isDownloading ? 'Downloading…' : 'Download'}
@@ -122,7 +126,7 @@ function VersionRow(props: RowProps) {
             >
               {isShowing ? 'Viewing' : 'View'}
             </VersionAction>
-            {!editing && !row.copy && <Changes {...props} />}
+            {!editing && !isOfCopy && <Changes {...props} />}
           </>
         )}
       </div>

@@ -2,11 +2,10 @@
 
 import path from 'node:path';
 import type { Desktop, DeskWindow } from '../../desktop/desktop.ts';
-import { errorMessage } from '../../shared/errors.ts';
 import type { Exported, ExportFormat, ExportResult } from '../../shared/export.ts';
 import { failure } from '../../shared/reply.ts';
 import { stopIfCancelled } from '../kit/cancelled.ts';
-import { diskSentenceFor } from '../kit/disk-sentences.ts';
+import { plainSentenceFor } from '../kit/disk-sentences.ts';
 import type { Files } from '../kit/files.ts';
 import { writeFileSafely } from '../kit/write-file.ts';
 import { type MarkdownBundle, writeMarkdownBundle } from './markdown/bundle.ts';
@@ -40,7 +39,7 @@ export function createExportSaver({ desktop, files }: SaveDeps) {
       return { path: file };
     }
     return writeMarkdownBundle(file, content, signal, files).catch((error: unknown) => {
-      throw new Error(`Markdown export failed: ${diskSentenceFor(error) ?? errorMessage(error)}`);
+      throw new Error(`Markdown export failed: ${plainSentenceFor(error)}`);
     });
   }
 

@@ -1,6 +1,6 @@
 // The failures of a disk that a person can do something about, each in one sentence without codes or paths.
 
-import { errorCode } from '../../shared/errors.ts';
+import { errorCode, errorMessage } from '../../shared/errors.ts';
 import { isOneOf } from '../../shared/plain.ts';
 import { BUSY_MESSAGE, isBusy, READONLY_MESSAGE } from './busy-retry.ts';
 
@@ -13,4 +13,13 @@ export function diskSentenceFor(error: unknown): string | null {
   if (isOneOf(DISK_FULL_CODES, code)) return DISK_FULL;
   if (code === 'EREADONLY' || code === 'EROFS') return READONLY_MESSAGE;
   return isBusy(error) ? BUSY_MESSAGE : null;
+}
+
+/** For a failure of any kind. A system's own message names files and is nothing that a person could act on. */
+export function plainSentenceFor(error: unknown): string {
+  const [code, message] = [errorCode(error), errorMessage(error)];
+  const isSystems = message.startsWith(`${code}: `);
+  return (
+    diskSentenceFor(error) ?? (isSystems ? `That couldn’t be done just now (${code}). Try again in a moment.` : message)
+  );
 }

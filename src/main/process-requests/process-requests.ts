@@ -6,9 +6,9 @@ import { errorMessage } from '../../shared/errors.ts';
 import { fieldsOf } from '../../shared/plain.ts';
 import { type Failure, failure } from '../../shared/reply.ts';
 import type { GuardedHandle } from '../gate/handle.ts';
+import { plainSentenceFor } from '../kit/disk-sentences.ts';
 import { diskFiles } from '../kit/files.ts';
 import { isValidDocId } from '../packages/ids.ts';
-import { sentenceForProcess } from '../processes/process-file.ts';
 import { nameConflictCopies } from './conflict-copies.ts';
 import { createFinder } from './finding.ts';
 import { createProcessOpener, isOpenToken } from './opening.ts';
@@ -29,7 +29,7 @@ export function createProcessRequests({ guardedHandle, ...given }: Options) {
 
   function failed(error: unknown): Failure {
     around.log(`[process] failed: ${errorMessage(error)}`);
-    return failure(sentenceForProcess(error));
+    return failure(plainSentenceFor(error));
   }
 
   guardedHandle('process-save', (_message, payload) => writer.save(fieldsOf(payload)).catch(failed));

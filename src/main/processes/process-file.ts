@@ -6,7 +6,7 @@ import { type Clock, systemClock } from '../../shared/clock.ts';
 import { errorCode, errorMessage } from '../../shared/errors.ts';
 import type { Process } from '../../shared/process.ts';
 import { failure, type Reply } from '../../shared/reply.ts';
-import { diskSentenceFor } from '../kit/disk-sentences.ts';
+import { plainSentenceFor } from '../kit/disk-sentences.ts';
 import { diskFiles, type Files } from '../kit/files.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import { isReadOnlyFile, type WriteOptions, writeFileSafely } from '../kit/write-file.ts';
@@ -45,17 +45,8 @@ export async function readProcessFile(file: string): Promise<Reply<{ process: Pr
     if (size > MAX_JSON_FILE_BYTES) return failure(`Process file too large (${size} bytes)`);
     return { ok: true, process: parseProcess(await diskFiles.readFile(file, 'utf8')) };
   } catch (error) {
-    return failure(errorMessage(error));
+    return failure(plainSentenceFor(error));
   }
-}
-
-/** A system's own message names files and is nothing that a person could act on. */
-export function sentenceForProcess(error: unknown): string {
-  const [code, message] = [errorCode(error), errorMessage(error)];
-  const isSystems = message.startsWith(`${code}: `);
-  return (
-    diskSentenceFor(error) ?? (isSystems ? `That couldn’t be done just now (${code}). Try again in a moment.` : message)
-  );
 }
 
 export async function writeProcessFile(file: string, process: Process, options: WriteOptions = {}): Promise<Reply> {
@@ -67,7 +58,7 @@ export async function writeProcessFile(file: string, process: Process, options: 
     await writeFileSafely(file, text, { what: 'saving the process', ...options });
     return { ok: true };
   } catch (error) {
-    return failure(sentenceForProcess(error), errorCode(error));
+    return failure(plainSentenceFor(error), errorCode(error));
   }
 }
 

@@ -1,8 +1,7 @@
 // The shell's requests answer their own failures, so that a page never has to catch.
 
-import { errorMessage } from '../../shared/errors.ts';
 import { type Failure, failure } from '../../shared/reply.ts';
-import { diskSentenceFor } from '../kit/disk-sentences.ts';
+import { plainSentenceFor } from '../kit/disk-sentences.ts';
 
 /** `fallback` holds the fields that the page reads from a failed reply, too. */
 export async function orFailure<const Good, Fallback = unknown>(
@@ -12,6 +11,6 @@ export async function orFailure<const Good, Fallback = unknown>(
   try {
     return await work();
   } catch (error) {
-    return Object.assign(failure(diskSentenceFor(error) ?? errorMessage(error)), fallback);
+    return Object.assign(failure(plainSentenceFor(error)), fallback);
   }
 }

@@ -9,7 +9,7 @@ import type { Documents } from '../../documents/documents.ts';
 import { sentenceFor } from '../../documents/sentences.ts';
 import type { GuardedHandle } from '../../gate/handle.ts';
 import { cancelledError, isCancelled } from '../../kit/cancelled.ts';
-import { diskSentenceFor } from '../../kit/disk-sentences.ts';
+import { plainSentenceFor } from '../../kit/disk-sentences.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { helperError } from '../../kit/log-words.ts';
 import type { Sessions } from '../session/sessions.ts';
@@ -29,7 +29,7 @@ export type NewSops = ReturnType<typeof createNewSops>;
 /** The reply for whatever a build has thrown. */
 export function buildFailure(error: unknown): BlurHold {
   if (error instanceof CaptureHeld) return error.blurHold;
-  return failure(diskSentenceFor(error) ?? errorMessage(error));
+  return failure(plainSentenceFor(error));
 }
 
 const CANCELLED = 'Canceled. What you added is still here.';

@@ -28,8 +28,10 @@ type Writing = Style & KnownFacts;
 const SOURCE_SHOWN_FOR_DETAILS = 3000;
 
 /** For every request that writes steps. */
-const PLACES_RULES = `- What tells nobody to do anything is no step, and needs none: why something is done, how a thing works, where it lies, definitions, footnotes, the entries of a menu. What helps with one step stands in the notes of that step, also when it comes from another section; what is true of the whole procedure belongs to the overview. Where neither is the place, put its numbers into a top-level list "explains", and write nothing: it stays where it is, under its heading and word for word. Use that only for text in the language that you write in.
+const PLACES_RULES = `- What tells nobody to do anything is no step, and needs none: why something is done, how a thing works, where it lies, definitions, footnotes, the entries of a menu. When it helps with one step, it stands in the notes of that step, also when it comes from another section.
 - A top-level list "headings" holds the pieces that only head a section, marked with "#" or not: {"number": 7, "text": "Checking the seal"}. They stay above the steps of their sections by themselves: repeat them in no step. There are three exceptions: the heading that became the title belongs to "elsewhere"; one that is itself an instruction, with nothing under it that says how, is a step; and where you move the whole text of a section to another place, its heading goes there too, into the text ("Where the filters are: shelf B4") and with its number.
+- A caution stands in the notes of the step that it is about. What it tells to do before that step ("Let it cool for an hour") is a step of its own, and then the notes tell only the danger.
+- Where the text names other steps by their numbers ("repeat steps 2 to 4"), the numbers stay as they are: where yours differ, which steps are meant is added later.
 - A piece that stands in several places is named in each. A greeting, thanks, a page number, the links of a web page or the name of a file ("--- pump.docx ---") say nothing about the procedure: leave them out, and name them in "elsewhere".
 - ${HIDDEN_RULE}`;
 
@@ -47,8 +49,9 @@ Rules:
 - Whatever the source says beside an instruction stands in the "notes" of its step, word for word and line by line (translated as closely when the input is in another language): commands, sample text, tables, values and cautions, with any marker in the same notes.
 ${PIECES_RULE}
 ${PLACES_RULES}
+- All else that is no step belongs to the overview, each section under its own name ("Spare parts: …").
 - "elsewhere" holds the numbers of the title, of the author and other facts about the document, of what the overview tells, and of the cautions among the "warnings". Name a piece there only when nothing of it is left out: what you name nowhere is added to the overview as it is written.
-- Give the top-level "warnings" list one to three short cautions for the whole procedure (risky permissions, irreversible actions, data that cannot be brought back), carrying over the source's own cautions; leave it empty only when there truly are none. A caution about one step stands in its notes as well. None of this permits invented steps or details.
+- Give the top-level "warnings" list one to three short cautions for the whole procedure (risky permissions, irreversible actions, data that cannot be brought back), carrying over the source's own cautions; leave it empty only when there truly are none. None of this permits invented steps or details.
 - The overview tells the purpose and the scope in one to three sentences, and then whatever else the source says about the whole procedure, however long that is. Infer a fitting title and overview from the context when the input does not state them. "author" and "department" are as given; when they are not given, whoever the input names as its author or owner, and their department, else an empty string. When others are given than the input names, the overview tells whom it names.
 - "tags" holds at most 5 specific keywords tied to the subject and purpose of the document: the main software, system or task that it documents. Take them from the title, the overview and the goal, not from interface elements met in passing. Good keywords name applications, products, systems and the particular action or workflow. Leave out incidental interface and navigation elements (the start menu, the task bar, the desktop, a file browser used only to get somewhere, generic buttons, dialogs and menus, other shell elements) unless one of them is itself the subject. For example, a procedure for a vendor's driver-update tool gets the tool's name and "driver updates", not the start menu from which it is opened. No duplicates. Names keep their natural display casing. Do not pad the list to 5: two or three precise keywords beat five padded ones. Avoid filler such as general, document, procedure, guide, steps, tutorial or how-to.`;
 
@@ -62,6 +65,7 @@ Rules:
 - Reply with the JSON record alone: no explanations, no markdown, no code blocks.
 ${PIECES_RULE}
 ${PLACES_RULES}
+- What is no step and helps with none of this portion needs no words of yours: put its numbers into "explains". It stays where it is, under its heading and word for word. Use that only for text in the language that you write in.
 - Be faithful. Write only the actions present in the portion, and invent or expand nothing: a brief instruction is one step. A portion that only explains has none: then "steps" is an empty list.
 - Whatever the portion says beside an instruction stands in the notes of its step, word for word and line by line (translated as closely when the input is in another language): commands, sample text, tables, values and cautions.
 - The text may hold "[SCREENSHOT N]" markers. Each picture usually goes with a distinct step: put the marker into that step's notes. A short instruction followed by a picture is a complete step and is never skipped for being brief.
@@ -164,7 +168,7 @@ export function forDetails(
     system: systemText(run, SYSTEM_PROMPT),
     content: `All steps of a large document have been written and are listed below. Write only the document metadata (every field of the schema but the steps) for the whole procedure, with an overview that covers every part of it, from the first step to the last.
 
-Return a JSON object that matches the schema but has an empty steps list. Most pieces below have their place in the steps already: name in "elsewhere" only those that your own fields tell, and leave "headings" and "explains" empty.
+Return a JSON object that matches the schema but has an empty steps list. Most pieces below have their place in the steps already: name in "elsewhere" only those that your own fields tell, and leave "headings" empty.
 
 ${schemaAndFacts(run)}
 

@@ -8,13 +8,12 @@ import { vi } from 'vitest';
 import { findBrowser } from '../../src/desktop/find-browser.ts';
 import { tempFolder } from './temp-folder.ts';
 
-function isInLog(browserFolder: string, names: string[]): boolean {
-  const logs = globSync(path.join(browserFolder, 'Default', 'Local Storage', 'leveldb', '*.log'));
-  return logs.some((log) => names.some((name) => readFileSync(log).includes(name)));
-}
+const logsIn = (browserFolder: string): string[] =>
+  globSync(path.join(browserFolder, 'Default', 'Local Storage', 'leveldb', '*.log'));
 
 /** One run of the browser on this folder. Null removes an entry. */
 export async function storeAsFilePage(browserFolder: string, entries: Record<string, string | null>): Promise<void> {
+  const earlier = logsIn(browserFolder);
   const browser = await chromium.launchPersistentContext(browserFolder, { executablePath: findBrowser() ?? undefined });
   const page = await browser.newPage();
   await page.goto(pathToFileURL(path.join(tempFolder({ 'old.html': '' }), 'old.html')).href);
@@ -24,8 +23,10 @@ export async function storeAsFilePage(browserFolder: string, entries: Record<str
       else localStorage.setItem(name, value);
     }
   }, entries);
-  // The browser writes a moment later, and on a busy machine it may be ended before that.
+  // The browser writes a moment later, and on a busy machine it may be ended before that. Each run begins a log of its
+  // own, while that of the run before, which may hold the same names, stays for a while.
   await page.close();
-  await vi.waitUntil(() => isInLog(browserFolder, Object.keys(entries)));
+  const isWritten = (log: string) => Object.keys(entries).some((name) => readFileSync(log).includes(name));
+  await vi.waitUntil(() => logsIn(browserFolder).some((log) => !earlier.includes(log) && isWritten(log)));
   await browser.close();
 }

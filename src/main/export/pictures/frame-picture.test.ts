@@ -1,8 +1,11 @@
+import { readFile } from 'node:fs/promises';
+import path from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { colorAt, plainPicture } from '../../../../test/support/pictures.ts';
 import { framePicture } from './frame-picture.ts';
 
+const SCREENSHOT = path.join(import.meta.dirname, '../../../../docs/reader.png');
 const RED_MARK = [0xe5, 0x48, 0x4d];
 
 /** The canvas's size, then the left, top, width and height of the pixels that `counts`. */
@@ -60,7 +63,8 @@ test('a phone’s upright photo that nobody has framed is there from top to bott
     .withMetadata({ orientation: 6 })
     .jpeg()
     .toBuffer();
-  expect(await extentOf(await framePicture(turned, null, [], 'en'))).toEqual([569, 320, 204, 0, 160, 320]);
+  const isRed = ([, green = 0]: Buffer) => green < 128;
+  expect(await extentOf(await framePicture(turned, null, [], 'en'), isRed)).toEqual([569, 320, 204, 0, 160, 320]);
 });
 
 test('a photo leaves as a JPEG on white, a screenshot as it is', async () => {
@@ -68,7 +72,7 @@ test('a photo leaves as a JPEG on white, a screenshot as it is', async () => {
   const photo = sharp({ create: { width: 300, height: 400, channels: 3, background: 'grey', noise: grain } });
   const framed = await framePicture(await photo.png().toBuffer(), null, [], 'en');
   expect([(await sharp(framed).metadata()).format, await colorAt(framed, 5, 5)]).toEqual(['jpeg', [255, 255, 255]]);
-  const screenshot = await framePicture(await plainPicture(), null, [], 'en');
+  const screenshot = await framePicture(await readFile(SCREENSHOT), null, [], 'en');
   expect((await sharp(screenshot).metadata()).format).toBe('png');
 });
 

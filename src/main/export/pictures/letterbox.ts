@@ -4,7 +4,7 @@
 import { framingOf, wholeFraming } from '../../../shared/framing.ts';
 import { clamp } from '../../../shared/numbers.ts';
 
-interface Size {
+export interface Size {
   width: number;
   height: number;
 }

@@ -100,8 +100,9 @@ test.each([
 
   for (const { root, cardIds, library } of [ann, bo]) {
     expect([await textsUnder(root, '*.ostrel'), await cardIds()]).toEqual([texts, []]);
+    // Whoever deletes the copy must not delete what is the SOP for the other.
     const copies = allDocs((await library.getLibrary()).tree).filter(({ copy }) => copy);
-    expect(copies).toHaveLength(name === 'taken' ? 1 : 0);
+    expect(copies.map(({ filename }) => filename)).toEqual(name === 'taken' ? ['vat_01.json'] : []);
   }
 });
 

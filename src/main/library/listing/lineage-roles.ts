@@ -16,6 +16,10 @@ const hasGoneOnFrom = ({ facts: later }: Member, { facts: earlier }: Member): bo
   later.manifest_updated_at !== earlier.manifest_updated_at &&
   later.sessions.includes(earlier.manifest_updated_at ?? '');
 
+/** Two computers can bring an SOP here at the same moment. Each remembers its own file as the SOP; this they both see. */
+const whoPlaced = ({ facts: { placed_by: a } }: Member, { facts: { placed_by: b } }: Member): number =>
+  a && b ? a.localeCompare(b) : 0;
+
 const laterSaved = (a: Member, b: Member): number =>
   (b.facts.manifest_updated_at ?? '').localeCompare(a.facts.manifest_updated_at ?? '');
 
@@ -26,12 +30,13 @@ const RANKS = ['home', 'newcomer', 'copy'];
 
 /**
  * Among files with one id: first one that does not call itself a copy, then the one that was written from the other,
- * wherever each of them lies, then the one that was the SOP before. Only where none of this is known do the names tell:
+ * wherever each of them lies, then the one that was the SOP before, unless it came here twice. Only where none of this is known do the names tell:
  * copies get others than their title's.
  */
 export const byStanding = (a: Member, b: Member, rankOf: RankOf = () => 'newcomer'): number =>
   Number(isKeptCopy(a.facts)) - Number(isKeptCopy(b.facts)) ||
   Number(hasGoneOnFrom(b, a)) - Number(hasGoneOnFrom(a, b)) ||
+  whoPlaced(a, b) ||
   RANKS.indexOf(rankOf(a)) - RANKS.indexOf(rankOf(b)) ||
   Number(isNamedAfterTitle(b)) - Number(isNamedAfterTitle(a)) ||
   laterSaved(a, b) ||

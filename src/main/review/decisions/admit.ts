@@ -11,7 +11,7 @@ import { retryBusy } from '../../kit/busy-retry.ts';
 import { isSymlinkAsync } from '../../kit/path-confine.ts';
 import { noted, tidying } from '../../kit/plan-trace.ts';
 import { step } from '../../kit/step-timing.ts';
-import { deriveStem, nextFreeStem } from '../../packages/ids.ts';
+import { deriveStem, nextFreeStem, stemOfPackage } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import type { Source } from '../../packages/package-writer.ts';
 import { signatureChanged, statSignature } from '../../storage/cloud/package-integrity.ts';
@@ -65,13 +65,13 @@ function withoutRuleNotice({ overview, warnings }: StoredManifest): StoredManife
 }
 
 /**
- * In one write, for in the library a draft would be its maker's to change. The stamp holds neither time nor name, so two
- * computers that approve one draft make the same bytes. Throws "EEXIST" when the name is taken. After any failure the
+ * In one write, for in the library a draft would be its maker's to change. The stamp holds neither time nor person, so two
+ * computers that approve one draft under one name make the same bytes. Throws "EEXIST" when the name is taken. After any failure the
  * item is still held and nothing new is in the library.
  */
 async function addFinished(area: Area, seen: SeenPackage, dest: string, identity: StoredManifest): Promise<void> {
   const finished = { ...finalizeVersion({ tipManifest: seen.manifest }), ...withoutRuleNotice(seen.manifest) };
-  const fields = { ...finished, ...identity };
+  const fields = { ...finished, ...identity, placed_by: stemOfPackage(dest) };
   const run = startRun(area);
   const signature = await step('copy', () =>
     noted('copy', () => run.packages.stampInto(dest, seen, fields, 'absent', { verify: true })),

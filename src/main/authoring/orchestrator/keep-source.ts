@@ -130,10 +130,10 @@ const nameOf = (heading: SourceLine) => withoutNumber(wordsOfLine(heading));
 
 const BESIDE_STEPS = ['about', 'warnings', 'changes'] as const;
 
-/** That of the steps as a whole, of what stands in the SOP's own sections beside them, or only the number of a step. */
+/** Only the number of a step, or that of what stands in the SOP's own sections beside the steps. */
 const saysNothing = (heading: SourceLine, step: KeptStep | undefined) => {
   const name = nameOf(heading);
-  return name === '' || isNamed(name, 'procedure') || (!step && BESIDE_STEPS.some((one) => isNamed(name, one)));
+  return name === '' || (!step && BESIDE_STEPS.some((one) => isNamed(name, one)));
 };
 
 /**
@@ -150,9 +150,11 @@ function withHeadings(sections: readonly Written[], steps: readonly NumberedStep
   let hasHeadings = false;
   const over = new Map<KeptStep, SourceLine[]>();
   for (const { heading, first: step } of sections) {
+    const isFirst = !hasHeadings && waiting.length === 0;
     const isSaid =
       !heading ||
       saysNothing(heading, step) ||
+      (isFirst && isNamed(nameOf(heading), 'procedure')) ||
       (isTitle && isSameText(heading.text, first.text)) ||
       (named.has(heading.first) && !(step && hasHeadings)) ||
       (toldBeside.has(heading.first) && !step);

@@ -30,6 +30,7 @@ const SOURCE_SHOWN_FOR_DETAILS = 3000;
 /** For every request that writes steps. */
 const PLACES_RULES = `- What tells nobody to do anything is no step, and needs none: why something is done, how a thing works, where it lies, definitions, footnotes, the entries of a menu. When it helps with one step, it stands in the notes of that step, also when it comes from another section.
 - A top-level list "headings" holds the pieces that only head a section, marked with "#" or not: {"number": 7, "text": "Checking the seal"}. They stay above the steps of their sections by themselves: repeat them in no step. There are three exceptions: the heading that became the title belongs to "elsewhere"; one that is itself an instruction, with nothing under it that says how, is a step; and where you move the whole text of a section to another place, its heading goes there too, into the text ("Where the filters are: shelf B4") and with its number.
+- What the source numbers as one step stays one, with the parts that it letters.
 - A caution stands in the notes of the step that it is about. What it tells to do before that step ("Let it cool for an hour") is a step of its own, and then the notes tell only the danger.
 - Where the text names other steps by their numbers ("repeat steps 2 to 4"), the numbers stay as they are: where yours differ, which steps are meant is added later.
 - A piece that stands in several places is named in each. A greeting, thanks, a page number, the links of a web page or the name of a file ("--- pump.docx ---") say nothing about the procedure: leave them out, and name them in "elsewhere".
@@ -38,7 +39,7 @@ const PLACES_RULES = `- What tells nobody to do anything is no step, and needs n
 const SYSTEM_PROMPT = `You are the orchestrator of Ostrel, a documentation platform. You turn raw input into a structured JSON document that matches the given schema exactly.
 
 Rules:
-- Reply with valid JSON alone: no explanations, no markdown, no code blocks.
+- Reply with valid JSON alone: no explanations, no markdown, no code blocks. When you have to decline, reply {"steps": []}: no step holds your own words to the user.
 - Leave out no required field.
 - Number the steps 1, 2, 3 and so on, in order.
 - Keep every step of the source. Never summarise, combine or skip: a source with 50 steps yields 50, one with 100 yields 100. Every distinct action or instruction that really stands in the source becomes a step of its own.
@@ -49,7 +50,7 @@ Rules:
 - Whatever the source says beside an instruction stands in the "notes" of its step, word for word and line by line (translated as closely when the input is in another language): commands, sample text, tables, values and cautions, with any marker in the same notes.
 ${PIECES_RULE}
 ${PLACES_RULES}
-- All else that is no step belongs to the overview, each section under its own name ("Spare parts: …").
+- All else that is no step belongs to the overview, each section under its own name ("Spare parts: …"). Only tables and forms to fill in read badly there: put their numbers into "explains", and write nothing. They stay where they are, under their heading and word for word.
 - "elsewhere" holds the numbers of the title, of the author and other facts about the document, of what the overview tells, and of the cautions among the "warnings". Name a piece there only when nothing of it is left out: what you name nowhere is added to the overview as it is written.
 - Give the top-level "warnings" list one to three short cautions for the whole procedure (risky permissions, irreversible actions, data that cannot be brought back), carrying over the source's own cautions; leave it empty only when there truly are none. None of this permits invented steps or details.
 - The overview tells the purpose and the scope in one to three sentences, and then whatever else the source says about the whole procedure, however long that is. Infer a fitting title and overview from the context when the input does not state them. "author" and "department" are as given; when they are not given, whoever the input names as its author or owner, and their department, else an empty string. When others are given than the input names, the overview tells whom it names.
@@ -168,7 +169,7 @@ export function forDetails(
     system: systemText(run, SYSTEM_PROMPT),
     content: `All steps of a large document have been written and are listed below. Write only the document metadata (every field of the schema but the steps) for the whole procedure, with an overview that covers every part of it, from the first step to the last.
 
-Return a JSON object that matches the schema but has an empty steps list. Most pieces below have their place in the steps already: name in "elsewhere" only those that your own fields tell, and leave "headings" empty.
+Return a JSON object that matches the schema but has an empty steps list. Most pieces below have their place in the steps already: name in "elsewhere" only those that your own fields tell, and leave "headings" and "explains" empty.
 
 ${schemaAndFacts(run)}
 

@@ -290,6 +290,16 @@ describe('the pictures of an SOP', () => {
     ]);
   });
 
+  test('are in the file as they are when an edit ends before they are open, and no blur concerns them', async () => {
+    const [png, blurred] = [await secretPicture(), { key: 's', src: asDataUrl(await secretPicture(210)) }];
+    const { sop, coverOf, pictures } = await editing([blurred]);
+    await sop.op(boxOn('s', 'here'));
+    pictures.reencodePng = () => new Promise(() => {});
+    void sop.give([blurred, { key: 'new', src: asDataUrl(png) }]);
+    await sop.bake();
+    expect(await coverOf((await digestOfBytes(png)).slice(0, 20))).toBeNull();
+  });
+
   test('get back what was blurred and not written when the program ended, and nothing once it is written', async () => {
     const photos = [{ key: 's', src: asDataUrl(await secretPicture()) }];
     const { sop, home, shutDown } = await editing(photos);

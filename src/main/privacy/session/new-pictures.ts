@@ -16,9 +16,11 @@ export function createNewPictures(state: SessionState, boxesOn: (key: string) =>
   /** The digests of the pictures that were covered for good here. */
   const finished = new Set<string>();
 
+  /** Its name is known long before it is open. */
+  const isPicture = ({ photo, token }: GivenPhoto, id: string) => (photo?.id ?? state.kin.nameOf(token)) === id;
   /** One picture may be on several steps. */
   const keysOf = (id: string) =>
-    state.brought.has(id) ? [...state.given].flatMap(([key, { photo }]) => (photo?.id === id ? [key] : [])) : [];
+    state.brought.has(id) ? [...state.given].flatMap(([key, given]) => (isPicture(given, id) ? [key] : [])) : [];
 
   function hiddenOn(id: string): Hidden {
     const keys = keysOf(id);

@@ -3,6 +3,8 @@
 
 import { randomBytes } from 'node:crypto';
 import { setImmediate as giveWay } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import { crc32, deflate } from 'node:zlib';
 import { HATCH_PERIOD, HATCH_WIDTH, hatchColours } from '../../shared/hatch.ts';
 import { pixelRect, type Rect, type Size } from '../../shared/rects.ts';
 import { loadSharp } from '../pictures/load-sharp.ts';
@@ -10,6 +12,9 @@ import { loadSharp } from '../pictures/load-sharp.ts';
 const PIXELS_AT_A_TIME = 250_000;
 /** A third faster than the library's own choice, for files 2 % larger. */
 const COMPRESSION_LEVEL = 4;
+const VEIL_GREY = 205;
+const OWN_GREYS = 32;
+const PNG_START = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1');
 
 interface Raw extends Size {
   data: Buffer;
@@ -79,15 +84,46 @@ export async function blurStill(png: Buffer, boxes: readonly Rect[]): Promise<Bu
   return encode(picture);
 }
 
+function pngChunk(type: string, data: Uint8Array): Buffer {
+  const chunk = Buffer.concat([Buffer.alloc(4), Buffer.from(type), data, Buffer.alloc(4)]);
+  chunk.writeUInt32BE(data.length);
+  chunk.writeUInt32BE(crc32(chunk.subarray(4, -4)), chunk.length - 4);
+  return chunk;
+}
+
+/** Its pixels name greys of a palette, and each of the first has one to itself. A row begins with a zero. */
+async function hatchOf({ w, h }: Size): Promise<{ head: Buffer; pixels: Buffer }> {
+  const rows: Raw = { w: w + 1, h, channels: 1, data: Buffer.alloc((w + 1) * h) };
+  await paint(rows, [1, 0, w, h], Array(3).fill(VEIL_GREY));
+  for (let at = 0; at < Math.min(w, OWN_GREYS); at++) rows.data[at + 1] = at;
+  const head = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 8, 3, 0, 0, 0]);
+  head.writeUInt32BE(w);
+  head.writeUInt32BE(h, 4);
+  return { head: pngChunk('IHDR', head), pixels: pngChunk('IDAT', await promisify(deflate)(rows.data)) };
+}
+
+let usual: ReturnType<typeof hatchOf> | undefined;
+
+function usualHatch() {
+  usual ??= hatchOf({ w: 480, h: 270 });
+  return usual;
+}
+
 /**
- * A picture that shows nothing. No two are equal, so that each can be told from the others. That lies in its pixels, of
- * which neither a turn nor the SOP's file takes anything.
+ * A picture that shows nothing. No two are equal, so that each can be told from the others. That lies in its colours, of
+ * which neither a turn nor the SOP's file takes anything. An edit may need hundreds at once, so only these are made anew.
  */
-export async function nothingButHatch({ w, h }: Size = { w: 480, h: 270 }): Promise<Buffer> {
-  const picture: Raw = { w, h, channels: 1, data: Buffer.alloc(w * h) };
-  await paint(picture, [0, 0, w, h], [205, 205, 205]);
-  for (const [at, byte] of randomBytes(32).entries()) picture.data[at] = (picture.data[at] ?? 0) ^ (byte & 15);
-  return encode(picture);
+export async function nothingButHatch(size?: Size): Promise<Buffer> {
+  const { head, pixels } = await (size ? hatchOf(size) : usualHatch());
+  const own = [...randomBytes(OWN_GREYS)].map((byte) => VEIL_GREY ^ (byte & 15));
+  const palette = Array.from({ length: 256 }, (_, grey) => Array(3).fill(own[grey] ?? grey)).flat();
+  return Buffer.concat([
+    PNG_START,
+    head,
+    pngChunk('PLTE', Buffer.from(palette)),
+    pixels,
+    pngChunk('IEND', Buffer.of()),
+  ]);
 }
 
 /** The PNG under one hatch, but for the boxes. */

@@ -139,7 +139,7 @@ export function createStepBlurs(deps: StepBlursDeps) {
     const { sop } = fieldsOf(payload);
     scopes.session('sop')?.forget();
     await veils.follow(scopes.edited(), textOr(sop));
-    return { ok: true };
+    return { ok: true, veils: veils.all() };
   });
   handle('step-blur-veils', async (_, payload) => {
     const { lifted, unseen } = fieldsOf(payload);

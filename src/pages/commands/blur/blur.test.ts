@@ -28,7 +28,7 @@ async function blurring(facts: Parameters<typeof editing>[0] = {}) {
     main.answer('step-blur-veils', () => ({ ok: true, veils: {} }));
     main.answer('step-blur-written', () => {
       view.rows = [];
-      return { ok: true };
+      return { ok: true, veils: {} };
     });
   }
   const rig = await editing({ steps: ['Call Acme.', 'Rinse.'], ...facts }, answerBlurs);

@@ -37,10 +37,22 @@ const claims = new WeakMap<App, Map<string, string>>();
 /** Veils that their SOP does not show: an edit that was given up has left them. They are looked for once in each run. */
 const absent = new WeakMap<App, Set<string>>();
 
-export async function refreshVeils(app: App, lifted: string[] = []): Promise<void> {
-  const reply = await app.bridge.stepBlurVeils(lifted, [...(absent.get(app) ?? [])]).catch(() => null);
+async function takeVeils(app: App, asked: ReturnType<App['bridge']['stepBlurVeils']>): Promise<void> {
+  const reply = await asked.catch(() => null);
   const sopOf = ([veil, sop]: [string, string]) => [veil, claims.get(app)?.get(veil) ?? sop] as const;
   if (reply?.ok) app.stores.blurs.setVeils(new Map(Object.entries(reply.veils).map(sopOf)));
+}
+
+const refreshVeils = (app: App, lifted: string[] = []): Promise<void> =>
+  takeVeils(app, app.bridge.stepBlurVeils(lifted, [...(absent.get(app) ?? [])]));
+
+/** The open SOP's file holds all that was made of its blurs. The reader tells of veils as soon as it shows the SOP. */
+export async function noteWritten(app: App): Promise<void> {
+  const { openSop, blurs } = app.stores;
+  const { activeId, isClosing } = openSop.get();
+  await takeVeils(app, app.bridge.stepBlurWritten(activeId ?? ''));
+  if (!isClosing) await blurs.sop.refresh();
+  void liftVeils(app);
 }
 
 /** Each way gives the veils that are lifted; null when it was not the moment for it. */

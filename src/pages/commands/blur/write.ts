@@ -9,7 +9,7 @@ import type { EditorDoc } from '../../state/open-sop/steps.ts';
 import { answerOf } from '../answer-of.ts';
 import type { App } from '../app.ts';
 import { haveSamePictures } from './follow.ts';
-import { liftVeils, refreshVeils } from './lift.ts';
+import { noteWritten } from './lift.ts';
 
 /** A photo from a drive that hangs must not hold the user for ever. */
 const PATIENCE_MS = 30_000;
@@ -60,13 +60,7 @@ function takeIn(app: App, doc: EditorDoc, view: StepBlurView, images: Map<string
   blurs.setNotice(notice);
   if (images.size === 0) return { refusal: null, notice };
   // Until the file holds the covers, only the session's own list brings them back after a crash.
-  async function onSaved(): Promise<void> {
-    await app.bridge.stepBlurWritten(app.stores.openSop.get().activeId ?? '').catch(() => {});
-    // The reader tells of them as soon as it shows the SOP.
-    await Promise.all([blurs.sop.refresh(), refreshVeils(app)]);
-    void liftVeils(app);
-  }
-  return { refusal: null, notice, onSaved };
+  return { refusal: null, notice, onSaved: () => noteWritten(app) };
 }
 
 export async function writeEditorStepBlurs(app: App): Promise<BlursWritten> {

@@ -67,7 +67,7 @@ export async function doneEditing(app: App): Promise<boolean> {
   const { openSop, reader } = app.stores;
   if (!openSop.get().marker) return false;
   return whileSettling(app, async () => {
-    const answer = await leaveOpenSop(app);
+    const answer = await leaveOpenSop(app, { closes: true });
     if (answer === 'stay') return false;
     const { activeId: id, activeDoc: doc } = openSop.get();
     reader.setHandback(answer === 'leave' && id && doc ? { id, doc } : null);

@@ -17,6 +17,7 @@ import {
 } from '../rules/nav-stack.ts';
 import type { ProcessNav } from '../rules/process/process-nav.ts';
 import { hasUnsavedChanges, isBlankSop, type LeaveAnswer, saveBeforeLeave } from '../rules/save.ts';
+import type { SettleOptions } from '../state/open-sop/saver.ts';
 import type { Place } from '../state/places.ts';
 import type { ConfirmRequest } from '../ui/question.ts';
 import type { App } from './app.ts';
@@ -117,7 +118,7 @@ export async function navigateWithLeave(app: App, move: Move, processNav?: Proce
   return whileSettling(app, async () => {
     const { effects } = move(app.stores.reader.get().nav, closingOf(app));
     const finalize = effects.some((effect) => effect.type === 'finalize' && app.stillOpen(effect.id));
-    const answer = await leaveOpenSop(app, finalize);
+    const answer = await leaveOpenSop(app, { finalize, closes: true });
     if (answer === 'stay') return false;
     const finalizedId = app.saver.hasFinalized() ? app.stores.openSop.get().activeId : null;
     closeEditor(app, { written: answer === 'leave' });
@@ -209,10 +210,10 @@ export async function whileSettling(app: App, work: () => Promise<boolean>): Pro
   return ended;
 }
 
-/** To be called while settling. The record stays open whatever the answer. */
-export function leaveOpenSop(app: App, finalize = false): Promise<LeaveAnswer> {
+/** To be called while settling. The record is still open afterwards, whatever the answer. */
+export function leaveOpenSop(app: App, how: SettleOptions = {}): Promise<LeaveAnswer> {
   return saveBeforeLeave({
-    save: () => app.saver.settle({ finalize }),
+    save: () => app.saver.settle(how),
     async ask() {
       const answer = await app.ask(notSavedYet(app));
       if (answer !== 'extra') return answer === 'confirm' ? 'discard' : 'stay';

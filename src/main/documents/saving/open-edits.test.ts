@@ -55,6 +55,21 @@ test('after Cancel, the pictures that the reader goes on showing are there', asy
   expect(existsSync(picture)).toBe(true);
 });
 
+test('once an edit has ended, nothing is left of a picture that it has covered', async () => {
+  const { room, id, view } = await sopInRoom({
+    steps: ['one', 'two'].map((instruction) => ({ instruction, picture: pngPicture() })),
+  });
+  const [clear, other] = view.steps.map((step) => step.frame_path);
+  await room.ask('document-edit-begin', { slug: id });
+  const image_data = `data:image/png;base64,${pngPicture(9).toString('base64')}`;
+  const steps = view.steps.map((step, at) => (at === 0 ? { ...step, image_data, blurred: true } : step));
+  expect(await room.save(view, { steps: steps.map((step) => ({ ...step, orig_step_num: 0 })) })).toMatchObject({
+    ok: true,
+  });
+  await room.ask('document-edit-end', { slug: id });
+  expect([clear, other].map((file) => existsSync(file ?? ''))).toEqual([false, true]);
+});
+
 test('Cancel follows a file that was renamed between Edit and the first autosave', async () => {
   const { room, type, cancel, file } = await editing();
   renameSync(file, file.replace('guide', 'manual'));

@@ -1,8 +1,11 @@
 // The beginning and the end of an edit, and Cancel. Cancel undoes only what this program wrote itself.
 
 import path from 'node:path';
+import type { StoredManifest } from '../../../shared/manifest.ts';
 import type { CancelRefusal, DocumentRequests, EditCancelReply } from '../../../shared/requests/documents.ts';
 import { pathExists } from '../../kit/files.ts';
+import { rewriteFramePaths } from '../../packages/frame-paths.ts';
+import { FRAMES_DIR } from '../../packages/package-limits.ts';
 import { type StatSignature, signatureChanged, statSignature } from '../../storage/cloud/package-integrity.ts';
 import type { Rescue } from '../rescue/rescue.ts';
 import type { Resolution } from '../resolution.ts';
@@ -12,7 +15,7 @@ import type { DocumentsSurroundings } from '../surroundings.ts';
 import { hasUnsealedEdits, readBaseline, signatureMatches } from '../working/baseline.ts';
 import type { WorkingCopies } from '../working/working-copies.ts';
 import type { WorkingFolders } from '../working/working-folders.ts';
-import { workingManifestIn } from '../working/working-manifest.ts';
+import { namesIn, workingManifestIn } from '../working/working-manifest.ts';
 import type { EditSnapshots, Snapshot } from './edit-snapshots.ts';
 
 export type OpenEdits = ReturnType<typeof createOpenEdits>;
@@ -60,6 +63,17 @@ export function createOpenEdits(around: DocumentsSurroundings, deps: Deps) {
     if (displaced) await folders.remove(displaced);
     const [working, baseline] = await Promise.all([workingManifestIn(wd, files), readBaseline(wd, files)]);
     if (working && baseline && hasUnsealedEdits(working.doc, baseline)) await folders.remove(wd);
+    else if (working) await dropUnusedPictures(wd, working.doc);
+  }
+
+  /** What the edit has hidden or replaced is in its SOP's file no more, and is not kept here either. */
+  async function dropUnusedPictures(wd: string, doc: StoredManifest): Promise<void> {
+    const used = new Set<string>();
+    rewriteFramePaths(doc, (reference) => void used.add(path.resolve(wd, reference)));
+    for (const name of await namesIn(path.join(wd, FRAMES_DIR), files)) {
+      const file = path.join(wd, FRAMES_DIR, name);
+      if (!used.has(file)) await files.rm(file, { recursive: true, force: true });
+    }
   }
 
   /** The page ends an edit under the token it began with, also when the edit went on in a kept copy. */

@@ -33,6 +33,8 @@ export interface OpenSopState {
   focusTitle: boolean;
   /** How many moves are waiting for the SOP to be whole. Meanwhile nothing can be edited and no timer runs. */
   settling: number;
+  /** It closes as soon as its file holds all. Whatever would only tell the editor of that file is left out. */
+  isClosing: boolean;
   /** A move has waited long enough to be told. */
   slow: boolean;
   saving: boolean;
@@ -55,6 +57,7 @@ const CLOSED = {
   storedTitle: '',
   marker: null,
   focusTitle: false,
+  isClosing: false,
 };
 
 export function createOpenSop() {
@@ -112,6 +115,7 @@ export function createOpenSop() {
     takesEdits: () => get().settling === 0 || flushing,
     setUnwrittenBlurs: (unwrittenBlurs: boolean) => set({ unwrittenBlurs }),
     beginSettling: () => count('settling'),
+    setClosing: (isClosing: boolean) => set({ isClosing }),
 
     // What the saver learns.
     setSaving: (saving: boolean) => set({ saving }),

@@ -104,7 +104,8 @@ export async function saveRound(deps: RoundDeps, memory: SaveMemory, finalize: b
     memory.stored = null;
     openSop.markDocEdited({ ...(openSop.get().activeDoc ?? sent) });
   }
-  const worthReading = reply.forked || (openSop.get().activeDoc === sent && mayDiffer(sent, reply));
+  const { activeDoc, isClosing } = openSop.get();
+  const worthReading = reply.forked || (activeDoc === sent && !isClosing && mayDiffer(sent, reply));
   const fresh = worthReading ? await readBack(deps, memory, reply.forked ? reply.id : id, reply) : null;
   if (isOpen()) showOutcome(openSop, memory, sent, reply, fresh);
   return true;

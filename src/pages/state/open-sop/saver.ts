@@ -38,6 +38,12 @@ export interface SaveOptions {
   finalize?: boolean;
 }
 
+export interface SettleOptions {
+  finalize?: boolean;
+  /** The caller closes the record when all is written. */
+  closes?: boolean;
+}
+
 /** The saving of one opened record. */
 interface Saving {
   memory: SaveMemory;
@@ -182,7 +188,8 @@ export function createSaver(deps: SaverDeps) {
     }
   }
 
-  async function settle(finalize: boolean): Promise<boolean> {
+  async function settle({ finalize = false, closes = false }: SettleOptions): Promise<boolean> {
+    openSop.setClosing(closes);
     openSop.flushEditors(true);
     if (saving) saving.memory.told = [];
     const arriving = openSop.expected();
@@ -199,7 +206,16 @@ export function createSaver(deps: SaverDeps) {
       save: () => save({ finalize }),
     });
     if (saved) await onSaved?.();
-    return saved && allArrived && blurRefusal === null;
+    const isWhole = saved && allArrived && blurRefusal === null;
+    if (closes && !isWhole) stayOpen();
+    return isWhole;
+  }
+
+  function stayOpen(): void {
+    openSop.setClosing(false);
+    // What the last save made of the record is learned from the next.
+    const { activeDoc, docStatus } = openSop.get();
+    if (activeDoc && docStatus === 'saved') openSop.markDocEdited({ ...activeDoc });
   }
 
   return {
@@ -209,7 +225,7 @@ export function createSaver(deps: SaverDeps) {
       if (isUnsaved() && openSop.get().settling === 0) void autosave();
     },
     /** True when everything the user gave is in the file. The caller keeps the SOP `settling` meanwhile. */
-    settle: ({ finalize = false }: SaveOptions = {}) => sayingSoWhenSlow(settle(finalize)),
+    settle: (how: SettleOptions = {}) => sayingSoWhenSlow(settle(how)),
     /** Lets the save that is on its way end, and starts no other. */
     async drain() {
       if (!saving?.chain) return;

@@ -128,14 +128,19 @@ export async function exportSop(app: App, asked: ExportTarget, choices: ExportCh
   app.stores.overlays.close('export');
 }
 
-const isCancelled = (app: App) =>
-  untilStore(app.stores.overlays, () => newsOf(app, 'sop')?.isEnding ?? newsOf(app, 'sop') === undefined);
+const untilCancelled = (app: App, kind: ExportKind) =>
+  untilStore(app.stores.overlays, () => newsOf(app, kind)?.isEnding ?? newsOf(app, kind) === undefined);
+
+/** On paper, nothing comes back later. False when the export has been called off. */
+export async function withAllPictures(app: App, kind: ExportKind, sops: readonly string[]): Promise<boolean> {
+  await Promise.race([Promise.all(sops.map((sop) => unveiled(app, sop))), untilCancelled(app, kind)]);
+  return newsOf(app, kind)?.isEnding !== true;
+}
 
 async function exportSettled(app: App, asked: ExportTarget, choices: ExportChoices): Promise<void> {
   try {
     const target = await settled(app, asked);
-    // On paper, nothing comes back later.
-    if (target?.versionId === null) await Promise.race([unveiled(app, target.id), isCancelled(app)]);
+    if (target?.versionId === null) await withAllPictures(app, 'sop', [target.id]);
     if (target) await tellChanges(app, target);
     if (!target || newsOf(app, 'sop')?.isEnding) return;
     const reply = await askForExport(app, target, choices);

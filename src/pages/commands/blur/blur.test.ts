@@ -11,6 +11,7 @@ import { reprocessSop, startAddWithAi } from '../capture/resubmit.ts';
 import { doneEditing } from '../edit.ts';
 import { quitWithUnsaved, settleOpenSop } from '../leave.ts';
 import { openSop } from '../open.ts';
+import { exportSignoff } from '../process/export.ts';
 import { followBlurs } from './follow.ts';
 import { liftVeils, veiledIn } from './lift.ts';
 import { addCaptureText, holdTextBlur, undoWithBlurs } from './panel.ts';
@@ -135,6 +136,33 @@ test.each(['read', 'edited'])(
     if (how === 'edited') expect([edit.undo(), state().activeDoc?.steps[0]?.edited_path]).not.toContain(VEIL);
   },
 );
+
+test('a process is exported with its SOPs once their pictures are back', async () => {
+  const { app, main, left, reading, clock } = await veiled();
+  await doneEditing(app);
+  void liftVeils(app);
+  await clock.advance(0);
+  const doc = { id: 'vat', title: 'Clean the vat', version: '1.0', folder: '', lineage_id: null };
+  const step = {
+    type: 'sop',
+    refLineageId: null,
+    titleSnapshot: '',
+    versionSnapshot: '',
+    state: 'ok',
+    doc,
+    drift: null,
+  };
+  app.stores.process.loadEnded({
+    loaded: Object({ slug: 'week', folder: '', process: { id: 'week' }, steps: [step] }),
+  });
+  main.answer('process-export-signoff', () => ({ ok: true, path: `${left.size} hidden` }));
+  const exported = exportSignoff(app, { forWhom: '', format: 'pdf', mode: 'package', openFolder: false });
+  await clock.advance(0);
+  expect(main.calls('process-export-signoff')).toEqual([]);
+  reading.resolve();
+  await exported;
+  expect(app.stores.dialogs.get().toast.message).toBe('Signoff sheet exported to 0 hidden');
+});
 
 test('no picture is made for an SOP that is not there, until it is back', async () => {
   const { app, main, left, reading, clock } = await veiled();

@@ -5,6 +5,7 @@
 import { isLibraryCopyToken } from '../../../shared/listing.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { fieldsOf, textOr } from '../../../shared/plain.ts';
+import { pathExists } from '../../kit/files.ts';
 import { isMarked, keptCopyMarker } from '../../packages/kept-copy.ts';
 import type { DraftStates } from '../draft-state.ts';
 import type { DocumentsSurroundings } from '../surroundings.ts';
@@ -16,7 +17,7 @@ interface Saved {
 }
 
 export async function copyMarkFor(
-  { library }: DocumentsSurroundings,
+  { library, files }: DocumentsSurroundings,
   drafts: DraftStates,
   { token, pkg, doc }: Saved,
 ): Promise<Pick<StoredManifest, 'kept_copy'>> {
@@ -25,6 +26,8 @@ export async function copyMarkFor(
   if (isCopy === isMarked(doc)) return {};
   if (isCopy) return { kept_copy: keptCopyMarker({ of: doc.id, from: null, nowIso: textOr(doc.updated_at) }) };
   const original = textOr(fieldsOf(doc.kept_copy).of);
-  if (library.index.pathOf(original) === null && library.index.lastKnownPathOf(original) !== null) return {};
+  const place = library.index.pathOf(original);
+  const isAway = place ? !(await pathExists(place, files)) : library.index.lastKnownPathOf(original) !== null;
+  if (isAway) return {};
   return (await library.lineageFiles(textOr(doc.lineage_id))).maybeSyncing ? {} : { kept_copy: null };
 }

@@ -260,17 +260,19 @@ describe('kept copies', () => {
     expect([theirs?.manifest.updated_at, copy?.manifest.overview, copy?.pictures.size]).toEqual([LATER, 'two', 1]);
   });
 
-  test.each<[string, (file: string) => void]>([
-    ['half synced', (file) => truncateSync(file, 100)],
-    ['away for a moment', (file) => rmSync(file)],
-  ])('do not take the place of an original that is %s', async (_how, goAway) => {
+  test.each<[string, boolean, (file: string) => void]>([
+    ['half synced', true, (file) => truncateSync(file, 100)],
+    ['away for a moment', true, (file) => rmSync(file)],
+    ['just being moved', false, (file) => rmSync(file)],
+  ])('do not take the place of an original that is %s', async (_how, isNoticed, goAway) => {
     const { room, view, file, theirsArrives } = await sopInRoom();
     await theirsArrives();
     const forked = await room.save(view, MINE);
     const whole = readFileSync(file);
+    const copy = await room.open((forked.ok && forked.id) || '');
     goAway(file);
-    await room.library.index.refresh();
-    await room.save(await room.open((forked.ok && forked.id) || ''));
+    if (isNoticed) await room.library.index.refresh();
+    await room.save(copy);
     writeFileSync(file, whole);
     expect((await sopsIn(room.root)).map(({ manifest }) => Boolean(manifest.kept_copy))).toEqual([false, true]);
   });

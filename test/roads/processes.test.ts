@@ -20,7 +20,7 @@ async function makeProcess(program: Program): Promise<void> {
   await field('Title').fill('First week');
   await button('SOP').click();
   await page.getByRole('radio', { name: 'Cards' }).check();
-  for (const title of ['Badge', 'Hands', 'Vat']) await button(`Add ${title}`).click();
+  for (const title of ['Badge', 'Hands', 'Vat']) await button(`Add ${title}`).dblclick();
   await button('Done').click();
   await button('Note').last().click();
   await field('Step name').fill('House rules');

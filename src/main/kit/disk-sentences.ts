@@ -15,11 +15,12 @@ export function diskSentenceFor(error: unknown): string | null {
   return isBusy(error) ? BUSY_MESSAGE : null;
 }
 
-/** For a failure of any kind. A system's own message names files and is nothing that a person could act on. */
+const FAULTS_OF_CODE = [TypeError, ReferenceError, RangeError];
+
+/** For a failure of any kind: neither a system's own message nor that of a fault in the code was worded for people. */
 export function plainSentenceFor(error: unknown): string {
   const [code, message] = [errorCode(error), errorMessage(error)];
-  const isSystems = message.startsWith(`${code}: `);
-  return (
-    diskSentenceFor(error) ?? (isSystems ? `That couldn’t be done just now (${code}). Try again in a moment.` : message)
-  );
+  const unexpected = (which = '') => `That couldn’t be done just now${which}. Try again in a moment.`;
+  if (FAULTS_OF_CODE.some((Fault) => error instanceof Fault)) return unexpected();
+  return diskSentenceFor(error) ?? (message.startsWith(`${code}: `) ? unexpected(` (${code})`) : message);
 }

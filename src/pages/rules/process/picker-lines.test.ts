@@ -3,7 +3,7 @@ import { processRow, sopRow, treeOf } from '../../../../test/support/pages/libra
 import { buildPickerTree, cardLines, type PickerLine, treeLines } from './picker-lines.ts';
 
 const TREE = treeOf({
-  '': [sopRow('Badge'), processRow('Week'), sopRow('Broken', { unreadable: true })],
+  '': [sopRow('Badge'), processRow('Week'), sopRow('Broken', { unreadable: true }), sopRow('Badge', { copy: true })],
   Lab: [sopRow('Wash')],
   'Lab/Vats': [sopRow('Rinse', { department: 'Dairy' }), sopRow('Drain')],
   Empty: [],

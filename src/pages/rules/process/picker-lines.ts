@@ -29,10 +29,11 @@ export type PickerLine = { key: string; depth: number } & (
   | { row: ListingRow }
 );
 
+/** Not the copies: a step refers to an SOP, whose current version it shows. */
 function matching(items: LibraryItem[], query: string, sort: LibrarySort): ListingRow[] {
   return sortLibraryItems(filterLibraryItems(items, { ...NO_FILTERS, query }), sort)
     .filter(isSopItem)
-    .filter((row) => !row.unreadable);
+    .filter((row) => !row.unreadable && !row.copy);
 }
 
 /** While searching, folders without a match are left out. */

@@ -12,6 +12,9 @@ import { Button } from '../../ui/Button.tsx';
 import { ErrorLine } from '../../ui/ErrorLine.tsx';
 import { type FeedbackMessage, NO_ANSWER, submitMessage, topRequests, voteRefusal } from './board-answers.ts';
 
+const NONE = 'No requests yet — be the first to suggest one.';
+const NOT_LISTED = 'The requests can’t be shown just now.';
+
 const TONES: Record<string, 'warn' | 'process' | 'marker'> = {
   in_progress: 'warn',
   planned: 'process',
@@ -66,7 +69,7 @@ function RequestRow({ request, onRefused }: { request: BoardRequest; onRefused(m
 export function RequestTab({ text, onText }: { text: string; onText(text: string): void }) {
   const app = useApp();
   const { bridge } = app;
-  const [requests, setRequests] = useState<BoardRequest[]>([]);
+  const [requests, setRequests] = useState<BoardRequest[] | null>(null);
   const [loading, setLoading] = useState(true);
   const [sending, setSending] = useState(false);
   const [message, setMessage] = useState<FeedbackMessage | null>(null);
@@ -123,8 +126,8 @@ export function RequestTab({ text, onText }: { text: string; onText(text: string
       </section>
       <section className="feedback-section">
         <h3>Top requests</h3>
-        {loading || requests.length === 0 ? (
-          <p className="muted">{loading ? 'Loading…' : 'No requests yet — be the first to suggest one.'}</p>
+        {loading || !requests?.length ? (
+          <p className="muted">{loading ? 'Loading…' : requests ? NONE : NOT_LISTED}</p>
         ) : (
           <ul className="feedback-requests">
             {requests.map((request) => (

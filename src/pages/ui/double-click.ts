@@ -4,7 +4,7 @@
 
 const CONTROLS = 'button, label, [role="option"], [role="treeitem"]';
 
-const nameOf = (pressed: EventTarget) =>
+const nameOf = (pressed: EventTarget | null) =>
   pressed instanceof HTMLButtonElement ? (pressed.ariaLabel ?? pressed.textContent) : null;
 
 export function ignoreStrayDoubleClicks(window: Window) {

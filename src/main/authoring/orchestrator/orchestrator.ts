@@ -104,7 +104,7 @@ async function stepsIn(run: Orchestration, asked: Promise<unknown>, label: strin
   return null;
 }
 
-const nothing = (): Written => ({ steps: [], elsewhere: [], explains: [], headings: [], history: [] });
+const nothing = (): Written => ({ steps: [], elsewhere: [], explains: [], omitted: [], headings: [], history: [] });
 
 /** Undefined when the answer was cut off. */
 const unlessCutOff = <Answer>(asked: Promise<Answer>): Promise<Answer | undefined> =>
@@ -116,9 +116,10 @@ const unlessCutOff = <Answer>(asked: Promise<Answer>): Promise<Answer | undefine
 /** With the steps that a second question brings for the pieces that nobody named. */
 async function secondPass(run: Orchestration, { lines, under }: Portion, sop: ModelSop): Promise<Written> {
   const written = sop.steps ?? [];
-  const { elsewhere, explains, headings, history } = sop;
+  const { elsewhere, explains, omitted, headings, history } = sop;
   const inSteps = written.flatMap(({ from }) => from);
-  const named = new Set([...inSteps, ...elsewhere, ...explains, ...headings.map(({ piece }) => piece), ...history]);
+  const heads = headings.map(({ piece }) => piece);
+  const named = new Set([inSteps, elsewhere, explains, omitted, heads, history].flat());
   const left = lines.filter(({ kind }) => ASKED_AGAIN.includes(kind));
   const missing = new Set(left.flatMap(numbersOf)).difference(named);
   if (missing.size === 0) return { ...sop, steps: written };
@@ -171,7 +172,7 @@ async function writePortions(run: Orchestration, portions: readonly Portion[], l
     const place = `${label}${at + 1}/${portions.length}`;
     const written = await writePortion(run, portion, place, startNumber + all.steps.length);
     joinSteps(all.steps, written.steps, portion.under);
-    for (const list of ['elsewhere', 'explains', 'history'] as const) all[list].push(...written[list]);
+    for (const list of ['elsewhere', 'explains', 'omitted', 'history'] as const) all[list].push(...written[list]);
     all.headings.push(...written.headings);
     run.print(`  Chunk ${place}: ${written.steps.length} step(s)`);
   }

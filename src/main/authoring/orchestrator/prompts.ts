@@ -8,6 +8,7 @@ import { HIDDEN_RULE } from '../../shell/ai/hidden-rule.ts';
 import type { KnownFacts, ModelStep } from '../../shell/ai/model-sop.ts';
 import { PIECES_RULE } from '../../shell/ai/named-pieces.ts';
 import type { Portion } from './portions.ts';
+import type { Aimed } from './put-together.ts';
 import template from './template_a.json' with { type: 'json' };
 
 export interface Style {
@@ -23,7 +24,7 @@ export interface Prompt {
 }
 
 /** What a run knows about the document that it writes. */
-type Writing = Style & KnownFacts;
+type Writing = Style & KnownFacts & Pick<Aimed, 'isAddition'>;
 
 const SOURCE_SHOWN_FOR_DETAILS = 3000;
 
@@ -33,7 +34,7 @@ const PLACES_RULES = `- What tells nobody to do anything is no step, and needs n
 - What the source numbers as one step stays one, with the parts that it letters.
 - A caution stands in the notes of the step that it is about. What it tells to do before that step ("Let it cool for an hour") is a step of its own, and then the notes tell only the danger.
 - Where the text names other steps by their numbers ("repeat steps 2 to 4"), the numbers stay as they are: where yours differ, which steps are meant is added later.
-- A piece that stands in several places is named in each. A greeting, thanks, a page number, the links of a web page or the name of a file ("--- pump.docx ---") say nothing about the procedure: leave them out, and name them in "elsewhere".
+- A piece that stands in several places is named in each. A greeting, thanks, a page number, the links of a web page or the name of a file ("--- pump.docx ---") say nothing about the procedure: leave them out, and name them in a list "omitted".
 - ${HIDDEN_RULE}`;
 
 const SYSTEM_PROMPT = `You are the orchestrator of Ostrel, a documentation platform. You turn raw input into a structured JSON document that matches the given schema exactly.
@@ -59,7 +60,7 @@ ${PLACES_RULES}
 const TIPS_DIRECTIVE = `Where a reader could go wrong, add a one-sentence tip to the step's notes (a default to keep, a value to write down, the consequence of a choice), taken from what the source says or makes plain.`;
 
 /** For a portion in both passes. */
-const EXTRACTOR_RULES = `You are the step extractor of Ostrel. You receive one portion of a larger document, and answer with its steps: {"steps": […], "headings": […], "explains": […], "elsewhere": […]}.
+const EXTRACTOR_RULES = `You are the step extractor of Ostrel. You receive one portion of a larger document, and answer with its steps: {"steps": […], "headings": […], "explains": […], "omitted": […], "elsewhere": […]}.
 
 Rules:
 - Each step is a record with "step_number" (integer), "instruction" (text), "notes" (text, may be empty) and "from" (list of integers).
@@ -93,11 +94,15 @@ const directives = ({ language, generateHints }: Style) => [
 const systemText = (style: Style, ...rules: string[]): string =>
   [...rules, ...directives(style), ...(style.detectChangelog ? [HISTORY_DIRECTIVE] : [])].join('\n');
 
+const ADDITION =
+  'The steps join a document that has its own title and overview: "overview" holds only what this input says beside its steps. Mostly it is an empty string.';
+
 /** Only what the user has set: the document may say more about itself. */
-function schemaAndFacts({ author, department, assumed = [] }: KnownFacts): string {
+function schemaAndFacts({ author, department, assumed = [], isAddition }: Writing): string {
   const facts = [
     ...(author && !assumed.includes('author') ? [`AUTHOR: ${author}`] : []),
     ...(department && !assumed.includes('department') ? [`DEPARTMENT: ${department}`] : []),
+    ...(isAddition ? [ADDITION] : []),
   ];
   return [`SCHEMA:\n${JSON.stringify(template, null, 2)}`, ...(facts.length > 0 ? [facts.join('\n')] : [])].join(
     '\n\n',
@@ -169,7 +174,7 @@ export function forDetails(
     system: systemText(run, SYSTEM_PROMPT),
     content: `All steps of a large document have been written and are listed below. Write only the document metadata (every field of the schema but the steps) for the whole procedure, with an overview that covers every part of it, from the first step to the last.
 
-Return a JSON object that matches the schema but has an empty steps list. Most pieces below have their place in the steps already: name in "elsewhere" only those that your own fields tell, and leave "headings" and "explains" empty.
+Return a JSON object that matches the schema but has an empty steps list. Most pieces below have their place in the steps already: name in "elsewhere" only those that your own fields tell, and leave "headings", "explains" and "omitted" empty.
 
 ${schemaAndFacts(run)}
 

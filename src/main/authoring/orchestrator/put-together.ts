@@ -31,7 +31,7 @@ function numbered(steps: readonly KeptStep[]) {
 export async function putTogether(
   aim: Aimed,
   read: readonly SourceLine[],
-  { steps, elsewhere, explains, headings, history }: Written,
+  { steps, elsewhere, explains, omitted, headings, history }: Written,
   details: ModelDetails,
 ): Promise<StoredManifest> {
   const wordsOf = new Map(headings.map(({ piece, words }) => [piece, words]));
@@ -52,18 +52,15 @@ export async function putTogether(
   const kept = await keepSource(lines, steps, {
     title: aim.isAddition ? '' : title,
     text: told,
-    pieces: [...new Set(elsewhere).difference(new Set(lines.filter(isDropped).flatMap(numbersOf)))],
+    pieces: [...new Set([...elsewhere, ...omitted]).difference(new Set(lines.filter(isDropped).flatMap(numbersOf)))],
     explains,
     history,
   });
 
-  const titles = lines.filter(({ kind }) => kind === 'heading').map(({ first }) => first);
-  const inSteps = new Set([...steps.flatMap(({ from }) => from), ...titles]);
-  const hasOverview = !aim.isAddition || elsewhere.some((number) => !inSteps.has(number));
   const ownHistory = joined(...earlierLines.map(wordsOfLine), ...kept.history);
   return {
     ...known,
-    overview: joined(hasOverview ? overview : '', ...kept.beside, aim.detectChangelog ? '' : ownHistory),
+    overview: joined(overview, ...kept.beside, aim.detectChangelog ? '' : ownHistory),
     warnings: [...new Set([...warnings, ...kept.warnings])],
     steps: numbered(withNamedSteps(kept.steps, lines, aim)),
     ...(aim.detectChangelog && ownHistory && { source_changelog_raw: ownHistory }),

@@ -131,6 +131,8 @@ export interface Apart {
   elsewhere: number[];
   /** Those that tell nobody what to do, and that no step needs: they stay where they are, as they are written. */
   explains: number[];
+  /** Those that say nothing about the procedure, such as a greeting. */
+  omitted: number[];
   /** Those that only head a section, in the SOP's own language. */
   headings: Heading[];
   /** Those that tell the source's own earlier versions. */
@@ -151,7 +153,11 @@ export function readModelSop(value: unknown): ModelSop {
   const steps = stepListIn(document)?.map(readModelStep) ?? null;
   return {
     ...{ details: readDetails(record), steps, record },
-    ...{ elsewhere: piecesIn(record.elsewhere), explains: piecesIn(record.explains) },
+    ...{
+      elsewhere: piecesIn(record.elsewhere),
+      explains: piecesIn(record.explains),
+      omitted: piecesIn(record.omitted),
+    },
     ...{ headings: headingsIn(record.headings), history: piecesIn(record.history) },
   };
 }

@@ -4,7 +4,7 @@ import { allDocs } from '../../shared/listing.ts';
 import { shownTitle } from '../../shared/manifest.ts';
 import type { EditCancelReply } from '../../shared/requests/documents.ts';
 import { navBack, navTop } from '../rules/nav-stack.ts';
-import { versionEditRight } from '../rules/rights.ts';
+import { processEditRight, versionEditRight } from '../rules/rights.ts';
 import { editCancelReasonText } from '../rules/save.ts';
 import { holdsUnsavedWork } from '../state/open-sop/open-sop.ts';
 import { hasUnsavedProcess } from '../state/process.ts';
@@ -23,6 +23,7 @@ import {
 import { deleteSop, refreshLibrary, refreshUnlessEditing } from './library.ts';
 import { enterEditor, loadSop, openSop as openInEditor } from './open.ts';
 import { couldLoseWork } from './open-work.ts';
+import { backFromProcess } from './process/edit.ts';
 import { runsOn, watchUnderWay } from './under-way.ts';
 
 const REFUSAL_MS = 9000;
@@ -141,6 +142,13 @@ function mayEditOpenSop({ stores }: App): boolean {
   return !isViewOnly && versionEditRight(stores.library.get().rights, activeDoc);
 }
 
+/** Whoever has written nothing yet, when a colleague moves the library, say, must not begin now. */
+function leaveUnsavableProcess(app: App): void {
+  const { edit, ref, saving } = app.stores.process.get();
+  const mayWrite = processEditRight(app.stores.library.get().rights, ref);
+  if (edit && !saving && !mayWrite && !hasUnsavedProcess(app.stores.process.get())) void backFromProcess(app);
+}
+
 /** Runs until the returned function is called. */
 export function watchOpenSop(app: App): () => void {
   const { openSop, library, process } = app.stores;
@@ -160,6 +168,7 @@ export function watchOpenSop(app: App): () => void {
         const isUnsettled = library.get().capabilities?.reason === 'registration-unsettled';
         if (mayEditOpenSop(app)) saveWhatFailed(app);
         else if (!isUnsettled) void doneEditing(app);
+        if (!isUnsettled) leaveUnsavableProcess(app);
       },
     ),
     watchStore(

@@ -53,6 +53,10 @@ export function versionEditRight(rights: LibraryRights, doc: VersionFacts | null
   return isPending ? rights.newVersion : rights.editLive;
 }
 
+/** One that is new, or a draft in Review, takes the right to make one. */
+export const processEditRight = ({ create, editLive }: LibraryRights, ref: { held?: boolean } | null): boolean =>
+  ref === null || ref.held === true ? create : editLive;
+
 export function visibleProposals<Proposal extends { id?: unknown }>(
   rights: LibraryRights,
   proposals: readonly Proposal[] | undefined,

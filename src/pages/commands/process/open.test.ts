@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
+import { capabilitiesOf } from '../../../../test/support/capabilities.ts';
 import { startedApp } from '../../../../test/support/pages/started-app.ts';
+import { changeForm } from '../../rules/process/process-edit.ts';
 import { leavePlace } from '../leave.ts';
-import { cancelProcessDownload, openProcess } from './open.ts';
+import { cancelProcessDownload, newProcess, openProcess } from './open.ts';
 
 /** The open of a process that is in the cloud, whose reply waits. */
 async function opening() {
@@ -16,6 +18,19 @@ async function opening() {
   }
   return { app, main, answer, page: app.stores.process.get };
 }
+
+test.each([true, false])(
+  'the edit of a process ends with the right to save it, unless something was written: %s',
+  async (isEmpty) => {
+    const { app, settle } = await startedApp();
+    app.stores.library.setCapabilities(capabilitiesOf('editor'));
+    await newProcess(app);
+    if (!isEmpty) app.stores.process.change((edit) => changeForm(edit, { title: 'Start of the week' }));
+    app.stores.library.setCapabilities(capabilitiesOf('reader'));
+    await settle();
+    expect(app.stores.process.get().edit === null).toBe(isEmpty);
+  },
+);
 
 test('a download shows its progress, and is cancelled under the token of its open', async () => {
   const { app, main, answer, page } = await opening();

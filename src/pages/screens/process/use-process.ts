@@ -5,6 +5,7 @@ import { rowsByLineage } from '../../../shared/listing.ts';
 import { useApp, useLibraryRights } from '../../commands/context.ts';
 import { clampSelection } from '../../rules/process/process-edit.ts';
 import { editStepRow, type ProcessStepRow, readStepRow } from '../../rules/process/step-rows.ts';
+import { processEditRight } from '../../rules/rights.ts';
 import type { ProcessState } from '../../state/process.ts';
 import { useStore } from '../../state/store.ts';
 
@@ -19,12 +20,13 @@ export const stepCountOf = ({ edit, loaded }: ProcessState) => (edit?.form.steps
 /** -1 without steps. */
 export const selectionOf = (state: ProcessState) => clampSelection((state.edit ?? state).selection, stepCountOf(state));
 
-/** A draft in Review takes the right to make one. */
 export function useMayEditProcess(): boolean {
-  const { editLive, create } = useLibraryRights();
-  const isHeld = useProcess(({ ref }) => ref?.held === true);
+  const hasRight = processEditRight(
+    useLibraryRights(),
+    useProcess(({ ref }) => ref),
+  );
   const isReadOnly = useProcess(({ loaded }) => Boolean(loaded?.process._readOnly));
-  return (isHeld ? create : editLive) && !isReadOnly;
+  return hasRight && !isReadOnly;
 }
 
 const NO_ROWS = new Map();

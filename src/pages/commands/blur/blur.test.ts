@@ -6,6 +6,7 @@ import { failure } from '../../../shared/reply.ts';
 import { mergeBlurRows } from '../../rules/blur/rows.ts';
 import { readerNote } from '../../rules/blur/sentences.ts';
 import { holdsUnsavedWork } from '../../state/open-sop/open-sop.ts';
+import { newPhotoPatch } from '../../state/open-sop/steps.ts';
 import { runBuild } from '../capture/build.ts';
 import { reprocessSop, startAddWithAi } from '../capture/resubmit.ts';
 import { doneEditing } from '../edit.ts';
@@ -93,6 +94,26 @@ test('a blur that is on its way counts as unsaved work', async () => {
   answers.end();
   await drawn;
   expect(holdsUnsavedWork(state())).toBe(false);
+});
+
+test('Done covers the pictures once, also when the last autosave is just being read back', async () => {
+  const { app, main, edit, file, clock } = await blurring();
+  const [read, baked] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const asPath = { image_data: null, edited_path: '/vat/edited.png', image_edited: true };
+  main.answer('document-load', async () => {
+    await read.promise;
+    return { ...file.doc, steps: file.doc.steps.map((step) => ({ ...step, ...asPath })) };
+  });
+  main.answer('step-blur-bake', () => baked.promise.then(() => ({ ok: true, images: { 'step-1': COVERED } })));
+  edit.patchStep('step-1', newPhotoPatch('data:image/png;base64,AAAA'));
+  await clock.advance(600);
+  const done = doneEditing(app);
+  await clock.advance(0);
+  read.resolve();
+  await clock.advance(0);
+  baked.resolve();
+  expect([await done, main.calls('step-blur-bake').length]).toEqual([true, 1]);
+  expect(file.doc.steps[0]?.image_data).toBe(COVERED);
 });
 
 const VEIL = '0123456789abcdef0123';

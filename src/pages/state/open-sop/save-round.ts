@@ -184,10 +184,13 @@ function showOutcome(
   reply: Written,
   fresh: EditorDoc | null,
 ) {
-  const live = openSop.get().activeDoc ?? sent;
+  const { activeDoc, isClosing } = openSop.get();
+  const live = activeDoc ?? sent;
+  // Its pictures are just being covered for good, and would have to be covered again under their new names.
+  const comesTooLate = isClosing && !reply.forked && fresh !== null && isOwnFile(fresh, reply);
   if (live !== sent) {
     if (reply.forked && fresh && isOwnFile(fresh, reply)) openSop.markDocEdited(withMovedFrames(live, sent, fresh));
-  } else if (!fresh) {
+  } else if (!fresh || comesTooLate) {
     openSop.markSaved({ ...sent, updated_at: reply.savedUpdatedAt ?? sent.updated_at });
   } else if (isOwnFile(fresh, reply)) {
     memory.stored = adoptOwnSave(sent, fresh, Boolean(reply.dropped_tags?.length));

@@ -6,7 +6,7 @@ interface Line {
   text: string;
 }
 
-/** "Cleaning . . . . 12" leads to a page. Under the table's own name, "Cleaning | 12" does too. */
+/** "Cleaning . . . . 12" leads to a page. Under the table's own name, "Cleaning | 12" does too where that comes later. */
 const LEADER = /\.{4}|(?:\. ?){4}|…{2}/;
 const PAGE = /^(?:\d{1,4}|[ivxlc]{1,7})$/;
 
@@ -20,17 +20,19 @@ const isTitle = ({ text }: Line) => isNamed(text.replace(/^#+ /, ''), 'contents'
 /** Without the entries whose words come again in a line of their own. A long entry may take two lines. */
 export function withoutContents<Given extends Line>(lines: readonly Given[]): Given[] {
   if (!lines.some((line) => isTitle(line) || LEADER.test(line.text))) return [...lines];
-  const said = new Set(lines.map(({ text }) => plain(text)));
+  const lastAt = new Map(lines.map(({ text }, at) => [plain(text), at]));
   const kept: Given[] = [];
   /** How many lines were kept when the table's title or last entry came. */
   let begun = Number.NEGATIVE_INFINITY;
-  for (const line of lines) {
+  for (const [at, line] of lines.entries()) {
     const words = plain(line.text);
     const [, name = '', page = ''] = /^(.+) (\S+)$/.exec(words) ?? [];
-    const leads = PAGE.test(page) && (kept.length - begun <= 1 || LEADER.test(line.text));
+    const hasLeader = LEADER.test(line.text);
+    const isSaid = (entry: string) => (lastAt.get(entry) ?? -1) > (hasLeader ? -1 : at);
     const above = kept.at(-1);
-    const isWrapped = above && begun === kept.length - 1 && said.has(`${plain(above.text)} ${name}`);
-    if (leads && (isWrapped || said.has(name))) {
+    const isWrapped = above && begun === kept.length - 1 && isSaid(`${plain(above.text)} ${name}`);
+    const leads = PAGE.test(page) && (hasLeader || kept.length - begun <= 1);
+    if (leads && (isWrapped || isSaid(name))) {
       if (isWrapped || (above && isTitle(above))) kept.pop();
       begun = kept.length;
       continue;

@@ -9,6 +9,7 @@ test('a table of contents goes, with its title, and a list of parts stays', () =
   expect(shown('Pump', '## Table of Contents', ...dotted, ...body)).toEqual(['Pump', ...body]);
   expect(shown('Pump', 'Inhalt', '1 Draining | 2', ...body)).toEqual(['Pump', ...body]);
   expect(shown('Filter | 2', 'Seal | 1', '## Filter', '## Seal')).toHaveLength(4);
+  expect(shown('## Pump', 'Contents', 'Pump | 2', 'Box | 1')).toHaveLength(4);
 });
 
 test('a list that has lost its line breaks gets them back', () => {

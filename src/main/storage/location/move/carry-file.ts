@@ -119,7 +119,8 @@ async function copyNoFollow(file: SourceFile, temporary: string, carrying: Carry
   });
   carrying.made(temporary);
   const sha256 = await copyHashing(original, copy, file.size, carrying.signal);
-  await copy.utimes(new Date(file.mtimeMs), new Date(file.mtimeMs));
+  // Some network drives keep only their own times. A part of a copy then stays, should the move be killed.
+  await copy.utimes(new Date(file.mtimeMs), new Date(file.mtimeMs)).catch(() => {});
   await copy.sync();
   if (stampOf(await original.stat({ bigint: true })) !== file.stamp) throw sourceChanged();
   return sha256;

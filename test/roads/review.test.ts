@@ -59,6 +59,7 @@ test('a contributor sends two SOPs and proposes a version; an editor groups, app
 
   await reviewTab(ada.page, ': 2 SOPs waiting').click();
   await card(ada.page, 'Drain').locator('img').waitFor();
+  await card(ada.page, 'Drain').getByText('bo · ').waitFor();
   await card(ada.page, 'Drain').click();
   await adas.says('Drain the vat.');
   await adas.button('Pop-Out').click();

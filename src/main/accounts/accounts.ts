@@ -185,6 +185,8 @@ export function createAccounts(deps: AccountsDeps) {
     signOutPending: updateSignOut.pending,
     /** The signed-in person's name as the last account check gave it. */
     displayName: () => arrivalsOwner.name() || null,
+    /** What the SOPs name as their author, too, for whoever has not set a name. */
+    nameInAddress: () => knownAccount.get()?.email.split('@')[0] || null,
     /** While this holds, the user is neither signed out nor asked to sign in. */
     busyWhile: (isBusy: () => boolean): void => void busyTests.push(isBusy),
     /** What the organisations fix has changed. */

@@ -154,7 +154,8 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
     hasEnded: (lineageId) => later.logging().eventLog.hasEnded(lineageId),
     onPackage: scheduleFingerprint,
     owner: accounts.arrivalsOwner,
-    reviewerName: () => accounts.displayName() ?? preferences.getPreferences().default_author ?? '',
+    reviewerName: () =>
+      accounts.displayName() ?? (preferences.getPreferences().default_author || accounts.nameInAddress()) ?? '',
   });
 
   /** A file that was opened from the system may be newer than the index, or still be in the cloud. */

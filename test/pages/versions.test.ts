@@ -96,6 +96,7 @@ test('a copy that is open is what the history shows, and the current version is 
   const action = (version: string, name: string) =>
     page.getByRole('listitem', { name: version }).getByRole('button', { name, exact: true });
   await action('v1.1', 'Viewing').waitFor();
+  expect(await button(page, 'Version').count()).toBe(0);
   expect(await page.getByRole('listitem', { name: 'v1.2' }).getByRole('button').allTextContents()).toEqual(['View']);
   await action('v1.2', 'View').click();
   await action('v1.2', 'Viewing').waitFor();

@@ -27,6 +27,9 @@ export function shownVersions(
   return [{ id: doc.id ?? doc.slug, version, title, created_at, parent_version_id: null, version_seq: 1, isTip: true }];
 }
 
+/** Whether the file that is open is a copy. The SOP's versions are changed in the main file alone. */
+export const isOpenCopy = (rows: readonly HistoryRow[] = []): boolean => rows.some(({ isTip, copy }) => isTip && copy);
+
 /** The current version is copied out; an earlier one moves. */
 export function copySplitLabels({ isTip, versionLabel }: { isTip: boolean; versionLabel: string }) {
   const named = versionLabel ? `version ${versionLabel}` : 'this version';

@@ -14,6 +14,7 @@ import { viewCurrent } from '../../commands/versions/history.ts';
 import { type NavEntry, navTop } from '../../rules/nav-stack.ts';
 import { UPDATING_NOTE } from '../../rules/open-answers.ts';
 import { versionEditRight } from '../../rules/rights.ts';
+import { isOpenCopy } from '../../rules/versions.ts';
 import { BlurredText } from '../../sheet/BlurredText.tsx';
 import { Desk } from '../../sheet/Desk.tsx';
 import { useStore } from '../../state/store.ts';
@@ -77,7 +78,11 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
         </Button>
         <h1 className="grow cut">{barTitle !== undefined && <BlurredText text={shownTitle(barTitle)} />}</h1>
         {editing ? (
-          <EditActions id={entry.id} editing={editing} hasVersions={!waitsAs} />
+          <EditActions
+            id={entry.id}
+            editing={editing}
+            hasVersions={!waitsAs && !isOpenCopy(versions.history?.versions)}
+          />
         ) : (
           <ReadActions id={entry.id} reading={reading} versions={versions} />
         )}
@@ -198,7 +203,7 @@ function ReadActions({ id, reading, versions }: { id: string; reading: Reading; 
       >
         {waiting === 'held' && <HeldSopActions id={id} doc={reading.doc} />}
         {waiting === 'proposal' && <ProposalActions doc={reading.doc} />}
-        {!waiting && rights.newVersion && (
+        {!waiting && rights.newVersion && !isOpenCopy(versions.history?.versions) && (
           <VersionMenu
             token={id}
             label={reading.doc.version}

@@ -12,7 +12,7 @@ import {
   unmergeSop,
 } from '../../commands/versions/lineage.ts';
 import { formatShortDate } from '../../rules/dates.ts';
-import { copySplitLabels, kindLabel, shownVersions } from '../../rules/versions.ts';
+import { copySplitLabels, isOpenCopy, kindLabel, shownVersions } from '../../rules/versions.ts';
 import type { VersionsState } from '../../state/versions.ts';
 import { Chip } from '../../ui/Badges.tsx';
 import { Button, type ButtonProps } from '../../ui/Button.tsx';
@@ -79,8 +79,7 @@ function VersionRow(props: RowProps) {
   const isFirst = row === rows.findLast(({ syncing }) => !syncing);
   const isKnown = !row.syncing || (row.historyCached && row.version !== '');
   const isDownloading = versions.downloading === row.id;
-  // The other versions are the main SOP's to change.
-  const isOfCopy = row.copy || rows.some(({ isTip, copy }) => isTip && copy);
+  const isOfCopy = row.copy || isOpenCopy(rows);
   const label = isKnown ? `v${row.version || '1.0'}` : 'Earlier version';
   const meta = [row.modified_by || row.author, formatShortDate(row.date || row.created_at)].filter(Boolean).join(' · ');
   return (

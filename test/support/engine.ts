@@ -59,8 +59,8 @@ export const rulesInfo = () => ({ name: 'stand-in' });
 
 export const foldReadsAsync = (records: string, scans: string, all: boolean) =>
   asTold('foldReadsAsync', [records, scans, all], async () => {
-    const { fold, currentByLineage } = await import('../../src/main/event-log/log/fold.ts');
-    const currents = currentByLineage(fold(JSON.parse(records)));
+    const { currentVersionsIn } = await import('./current-versions.ts');
+    const currents = currentVersionsIn(records);
     const read: Scan[] = JSON.parse(scans);
     const lineages = read.map(({ lineage_id, current }) => ({
       reason: currents.get(lineage_id) === current ? 'agree' : 'current',

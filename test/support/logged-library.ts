@@ -1,10 +1,11 @@
 // One computer's rooms with an event log, tied as the program ties them.
 
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { onTestFinished } from 'vitest';
-import { readReports, STATE_DIRNAME } from '../../src/main/event-log/check/report-file.ts';
+import { logPath, STATE_DIRNAME } from '../../src/main/event-log/check/report-file.ts';
 import { createEventLog, type EventLog, type EventLogDeps } from '../../src/main/event-log/event-log.ts';
+import { fieldsOf, parseJson } from '../../src/shared/plain.ts';
 import { startRoom } from './documents-room.ts';
 import { fakeClock } from './fake-clock.ts';
 import { tempFolder } from './temp-folder.ts';
@@ -16,6 +17,14 @@ interface Options extends Partial<EventLogDeps> {
   home?: string;
   user?: string;
   roomClock?: ReturnType<typeof runningClock>;
+}
+
+/** Each check that the log of reports holds, oldest first, and what it disagreed on. */
+export function readReports(stateDir: string, root: string) {
+  const lines = readFileSync(logPath(stateDir, root), 'utf8').trim().split('\n');
+  const all = lines.map((line) => fieldsOf(parseJson(line)));
+  const comparisons = all.filter(({ kind }) => kind === 'comparison');
+  return { comparisons, disagreements: all.filter(({ kind }) => kind === 'disagreement') };
 }
 
 export async function loggedComputer({
@@ -48,12 +57,12 @@ export async function loggedComputer({
     return ran;
   }
 
-  const reports = () => readReports({ stateDir: path.join(userDataDir, STATE_DIRNAME), root: room.root });
+  const reports = () => readReports(path.join(userDataDir, STATE_DIRNAME), room.root);
 
   /** The reasons that one more check counts. */
   async function verdict(): Promise<string[]> {
     await sweep();
-    const { counts } = (await reports()).comparisons.at(-1) ?? {};
+    const { counts } = reports().comparisons.at(-1) ?? {};
     return Object.entries(Object(counts)).flatMap(([reason, count]) => (count ? `${count} ${reason}` : []));
   }
 

@@ -17,7 +17,7 @@ export interface RefusedStore {
 }
 
 /** `written` is false when the file was there already. */
-export type Stored = { ok: true; written: boolean; path: string } | RefusedStore;
+export type Stored = { ok: true; written: boolean } | RefusedStore;
 
 const BUSY_PATIENCE_MS = 2000;
 const NEVER_THROUGH_A_LINK = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0);
@@ -42,10 +42,10 @@ export async function storeOnce(
   const target = path.join(made, name);
   const found = await fs.lstat(target).catch(() => null);
   if (found?.isSymbolicLink()) return refused('destination-is-symlink');
-  if (found?.isFile()) return { ok: true, written: false, path: target };
+  if (found?.isFile()) return { ok: true, written: false };
   try {
     await writeFileSafely(target, content, { totalMs: BUSY_PATIENCE_MS });
-    return { ok: true, written: true, path: target };
+    return { ok: true, written: true };
   } catch (error) {
     return refused(`write-failed:${errorMessage(error)}`);
   }

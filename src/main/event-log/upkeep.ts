@@ -100,10 +100,10 @@ export function createUpkeep(deps: LogUpkeepDeps, libraryLog: LibraryLog) {
     const context = { reason, app_version: deps.appVersion, ...sizes, ...(backfill && contextOf(backfill)) };
     const isKnown = saySame(report.lines, reported);
     const kept = appendReport({ stateDir: path.join(userDataDir, REPORTS_DIRNAME), root, report, isKnown, context });
-    if (kept.ok) reported = report.lines;
+    if (kept) reported = report.lines;
     const outcome = `${report.agreed}/${report.total} agree, ${report.disagreed} differ`;
     const source = `${records.length} records from ${devices.length} device(s), ${opened} opened`;
-    log(`[engine] ${reason}: ${outcome} (${source})${kept.ok ? '' : ` — evidence not written: ${kept.reason}`}`);
+    log(`[engine] ${reason}: ${outcome} (${source})${kept ? '' : ' — evidence not written'}`);
   }
 
   const runDisagreementCheck = (reason: string, backfill: PassReport | null) =>

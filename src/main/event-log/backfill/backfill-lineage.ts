@@ -51,8 +51,7 @@ async function takePackage(
   const manifest = await readManifest(file).catch(() => null);
   if (!manifest || !isValidDocId(manifest.id) || !isValidDocId(manifest.lineage_id)) return 'skipped';
   if ((await freeBytes(root)) - (await fs.stat(file)).size < KEEP_FREE_BYTES) return 'pending';
-  const ingested = await ingestPackage({ root, pkgPath: file });
-  if (!ingested.ok) return 'failed';
+  const ingested = await ingestPackage(root, file);
   hashes.remember(file, ingested.signature, ingested.packageSha);
   return { manifest, ...ingested };
 }

@@ -1,11 +1,9 @@
 // The outcome of each check, as lines of JSON in the user-data folder. Only numbers and plain tokens get in:
 // an id comes from a file that anybody may have written, and could be a title or a path.
 
-import fs from 'node:fs/promises';
-import { fieldsOf, type PlainRecord, parseJson, textOr } from '../../../shared/plain.ts';
+import type { PlainRecord } from '../../../shared/plain.ts';
 import { appendLine, type LogLimits, MAX_BYTES } from '../../kit/log-append.ts';
 import { fileOfRoot } from '../root-key.ts';
-import { refused } from '../store-files.ts';
 import type { Comparison } from './disagreement.ts';
 
 export const STATE_DIRNAME = 'engine-disagreements';
@@ -39,7 +37,7 @@ interface Job extends Place {
   limits?: LogLimits;
 }
 
-/** One block in one write: a header, and as many disagreements as fit. */
+/** One block in one write: a header, and as many disagreements as fit. False when it could not be written. */
 export function appendReport(job: Job) {
   const { stateDir, root, isKnown, context = {}, limits = {} } = job;
   const { lines, ...totals } = job.report;
@@ -54,20 +52,6 @@ export function appendReport(job: Job) {
   }
   const lines_left_out = lines.length - fitting.length || undefined;
   const block = [JSON.stringify({ kind: 'comparison', at, ...totals, ...only(context), lines_left_out }), ...fitting];
-  const path = logPath(stateDir, root);
-  const appended = appendLine(path, `${block.join('\n')}\n`, { ...limits, maxLine: Number.POSITIVE_INFINITY });
-  return appended ? { ok: true as const, path, written: block.length } : refused('append-failed');
-}
-
-/** Oldest first, for whoever looks into a disagreement. */
-export async function readReports({ stateDir, root }: Place) {
-  const read = (ending: string) => fs.readFile(logPath(stateDir, root) + ending, 'utf8').catch(() => '');
-  const texts = await Promise.all(['.2', '.1', ''].map(read));
-  const lines = texts.flatMap((text) => text.split('\n')).filter((line) => line.trim() !== '');
-  const all = lines.map((line) => fieldsOf(parseJson(line)));
-  const comparisons = all.filter(({ kind }) => kind === 'comparison');
-  const disagreements = all.filter(({ kind }) => kind === 'disagreement');
-  const grouped = Map.groupBy(disagreements, ({ reason }) => textOr(reason));
-  const byReason = Object.fromEntries(grouped.entries().map(([reason, same]) => [reason, same.length]));
-  return { comparisons, disagreements, byReason, malformed: all.length - comparisons.length - disagreements.length };
+  const file = logPath(stateDir, root);
+  return appendLine(file, `${block.join('\n')}\n`, { ...limits, maxLine: Number.POSITIVE_INFINITY });
 }

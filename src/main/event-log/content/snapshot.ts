@@ -21,13 +21,11 @@ function referencesIn(manifest: StoredManifest) {
 export function snapshotOf(manifest: StoredManifest, blobOfEntry: ReadonlyMap<string, string>) {
   const { frames_dir: _, ...snapshot } = structuredClone(manifest);
   const byLastPart = new Map([...blobOfEntry].reverse().map(([name, sha]) => [lastPart(name), sha]));
-  let unresolved = 0;
   for (const { holder, field, reference } of referencesIn(snapshot)) {
     const sha = blobOfEntry.get(reference) ?? byLastPart.get(lastPart(reference));
     holder[field] = sha ? blobRef(sha) : null;
-    if (!sha) unresolved++;
   }
-  return { snapshot, unresolved };
+  return snapshot;
 }
 
 export const blobsNamedBy = (snapshot: StoredManifest): string[] => [

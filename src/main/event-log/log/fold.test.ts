@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import { currentVersions } from '../../../../test/support/current-versions.ts';
 import { seeded } from '../../../../test/support/seeded.ts';
 import { atOnce } from '../../kit/in-turns.ts';
 import { compare } from '../check/disagreement.ts';
-import { currentByLineage, fold } from './fold.ts';
+import { fold } from './fold.ts';
 
 type Told = [type: string, subject: object];
 
@@ -56,7 +57,7 @@ const STORIES: [string, Told[], Record<string, string | null>][] = [
 test.each(STORIES)('%s: one state, in any order and with any duplicates', (_, told, currents) => {
   const [records, random] = [recordsOf(told), seeded(told.length)];
   const state = fold(records);
-  expect(Object.fromEntries(currentByLineage(state))).toEqual(currents);
+  expect(Object.fromEntries(currentVersions(state))).toEqual(currents);
   for (let round = 0; round < 20; round++) {
     const shuffled = [...records, ...records.filter(() => random() < 0.5)].sort(() => random() - 0.5);
     expect(fold(shuffled)).toEqual(state);

@@ -14,7 +14,7 @@ import {
 } from '../../../shared/plain.ts';
 import type { Edge } from '../../../shared/requests/versions.ts';
 import { atOnce } from '../../kit/in-turns.ts';
-import { type FoldLineage, isStanding, newLineage, settleLineage } from './fold-lineage.ts';
+import { type FoldLineage, newLineage, settleLineage } from './fold-lineage.ts';
 import { isClockValue, type ParsedRecord } from './record.ts';
 
 export interface FoldState {
@@ -186,9 +186,3 @@ export function* foldSteps(records: readonly Untested<ParsedRecord>[]): Generato
 }
 
 export const fold = (records: readonly Untested<ParsedRecord>[]): FoldState => atOnce(foldSteps(records));
-
-/** Of the lineages that are neither merged into another nor deleted. */
-export function currentByLineage({ lineages }: FoldState): Map<string, string | null> {
-  const standing = lineages.values().filter(isStanding);
-  return new Map(standing.map(({ lineage_id, current }) => [lineage_id, current?.id ?? null]));
-}

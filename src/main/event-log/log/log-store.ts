@@ -3,7 +3,6 @@
 
 import fs from 'node:fs/promises';
 import path from 'node:path';
-import { isOneOf } from '../../../shared/plain.ts';
 import { inTurns } from '../../kit/in-turns.ts';
 import { sideBySide } from '../../kit/side-by-side.ts';
 import { FILES_AT_ONCE } from '../../library/listing/library-walk.ts';
@@ -157,29 +156,4 @@ export async function maxLcInLog({ root }: { root: string }): Promise<number> {
     }
   }
   return Number(highest.slice(0, 12));
-}
-
-/** The hashes of the records that concern these lineages. */
-export function recordsTouchingLineages(records: readonly ParsedRecord[], lineages: Iterable<string>): Set<string> {
-  const wanted = new Set<unknown>(lineages);
-  const versions = new Set(
-    records.flatMap(({ type, subject }) =>
-      type === 'version' && wanted.has(subject.lineage_id) ? [subject.version_id] : [],
-    ),
-  );
-  function concerns({ type, subject }: ParsedRecord): boolean {
-    if (isOneOf(['version', 'placement'], type)) return wanted.has(subject.lineage_id);
-    if (type === 'merge') return wanted.has(subject.keeper_lineage) || wanted.has(subject.consumed_lineage);
-    if (type === 'split') {
-      return (
-        wanted.has(subject.source_lineage) || wanted.has(subject.new_lineage_id) || versions.has(subject.version_id)
-      );
-    }
-    const targets = subject.target_kind === 'lineage' ? wanted : subject.target_kind === 'version' ? versions : null;
-    return type === 'tombstone' && targets?.has(subject.target_id) === true;
-  }
-  const direct = records.filter(concerns);
-  const merges = new Set<unknown>(direct.filter(({ type }) => type === 'merge').map(({ hash }) => hash));
-  const unmerges = records.filter(({ type, subject }) => type === 'unmerge' && merges.has(subject.merge_record));
-  return new Set([...direct, ...unmerges].map(({ hash }) => hash));
 }

@@ -1,11 +1,11 @@
-import { globSync, mkdirSync, readdirSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, readdirSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { runChildScript } from '../../../../test/support/child-script.ts';
 import { putFiles, tempFolder } from '../../../../test/support/temp-folder.ts';
 import { statePath } from './device-clock.ts';
 import { createLibraryLog } from './library-log.ts';
-import { appendRecord, readLog, recordsTouchingLineages } from './log-store.ts';
+import { appendRecord, readLog } from './log-store.ts';
 import { makeRecord, parseRecord } from './record.ts';
 
 const EDGE = { version_id: 'v2', parent_version_id: 'v1', seq: 2 };
@@ -56,7 +56,8 @@ test.each([
 test('a record is written once, into the month of Greenwich, and read from the disk once', async () => {
   const [root, cache] = [tempFolder(), new Map()];
   const job = { root, deviceId: 'dev', record: merge(), now: new Date('2024-06-30T23:30:00Z') };
-  expect(await appendRecord(job)).toEqual({ ok: true, written: true, path: path.join(root, MONTH, merge().name) });
+  expect(await appendRecord(job)).toEqual({ ok: true, written: true });
+  expect(existsSync(path.join(root, MONTH, merge().name))).toBe(true);
   expect(await appendRecord(job)).toMatchObject({ ok: true, written: false });
   expect(await appendRecord({ ...job, deviceId: '../out' })).toMatchObject({ reason: 'unsafe-device-id' });
   expect(await appendRecord({ ...job, record: merge(10 ** 12) })).toMatchObject({ reason: 'unsafe-record-name' });
@@ -165,20 +166,4 @@ test('a writer that is killed half-way leaves no record', async () => {
     });
     await appendRecord(${JSON.stringify({ root, deviceId: 'dev', record: merge() })});`);
   expect([killed, await readLog({ root })]).toMatchObject([true, { devices: ['dev'], records: [], dropped: [] }]);
-});
-
-test('the records of a lineage include its undone merges and the tombstones of its versions', () => {
-  const record = (
-    hash: string,
-    type: 'version' | 'merge' | 'unmerge' | 'tombstone',
-    subject: Record<string, string>,
-  ) => ({ v: 1 as const, device_id: 'dev', lc: 1, hash, type, subject });
-  const records = [
-    record('undone', 'unmerge', { merge_record: 'merged' }),
-    record('merged', 'merge', { keeper_lineage: 'a', consumed_lineage: 'b' }),
-    record('made', 'version', { lineage_id: 'a', version_id: 'v' }),
-    record('deleted', 'tombstone', { target_kind: 'version', target_id: 'v' }),
-    record('another’s', 'tombstone', { target_kind: 'lineage', target_id: 'v' }),
-  ];
-  expect([...recordsTouchingLineages(records, ['a'])].sort()).toEqual(['deleted', 'made', 'merged', 'undone']);
 });

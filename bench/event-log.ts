@@ -31,7 +31,7 @@ async function measureReading(root: string): Promise<Line> {
 async function measureSweep(home: string): Promise<Line[]> {
   const root = path.join(home, 'library');
   await fillLibrary(root, 2000, 256);
-  for (const { abs } of await collectPackages(root)) await ingestPackage({ root, pkgPath: abs });
+  for (const { abs } of await collectPackages(root)) await ingestPackage(root, abs);
   const { library, versions, given } = await startRoom({ home });
   await fillLog(root, recordsOf(library.index.lineageIds()));
   const eventLog = createEventLog({

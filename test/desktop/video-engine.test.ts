@@ -84,8 +84,8 @@ function startEngine(given: Partial<EngineDeps> = {}) {
 
   async function hear() {
     const windows: TranscriptWindow[] = [];
-    const stats = await engine.transcribeRanges({ ranges: EVERYTHING, onTranscriptWindow: (one) => windows.push(one) });
-    return { stats, segments: windows.sort((a, b) => a.id - b.id).flatMap(({ segments }) => segments) };
+    await engine.transcribeRanges({ ranges: EVERYTHING, onTranscriptWindow: (one) => windows.push(one) });
+    return windows.sort((a, b) => a.id - b.id).flatMap(({ segments }) => segments);
   }
 
   const headingsAt = (moments: { t: number }[]) =>
@@ -104,7 +104,7 @@ test('a recording gives its moments, its two regions, its sentences and the righ
   const engine = startEngine();
   const previews: PreviewFrame[] = [];
   const found = await engine.analyze(TWO_PROCEDURES, { onPreview: (frame) => previews.push(frame) });
-  expect(found).toMatchObject({ ...SIZE, duration: near(DURATION, 0.2), hasAudio: true });
+  expect(found).toMatchObject({ ...SIZE, duration: near(DURATION, 0.2) });
   expect(found.slices.map(({ stats }) => stats.sampler)).toEqual(Array(4).fill('frames'));
   expect(found.keyframes).toMatchObject(momentsOf(CHANGES));
   expect(found.slices[0]?.stats).toMatchObject({ scroll: 1, dismissal: 1, merged_in_progress: 2 });
@@ -123,7 +123,7 @@ test('a recording gives its moments, its two regions, its sentences and the righ
     { start: 283.5, end: 365.5 },
   ]);
 
-  const { segments } = await engine.hear();
+  const segments = await engine.hear();
   expect(segments).toEqual(SPOKEN);
   for (const region of regions) expect(narrationScore(segments, region)).toMatchObject({ silent: false, pass: true });
 
@@ -194,8 +194,8 @@ test.for([
 
 test('without the model a silent recording is read, and a narrated one gets the sentence of the store', async () => {
   const engine = startEngine({ models: startModels([rowFor(SPEECH_MODEL, madeSpeechModel())]) });
-  expect(await engine.analyze(recording('silent.mp4'))).toMatchObject({ hasAudio: false, speechSeconds: 0 });
-  expect((await engine.hear()).stats).toEqual({ windows: 0, seconds: 0, compute_s: 0, guard_hits: 0, wall_s: 0 });
+  await engine.analyze(recording('silent.mp4'));
+  expect(await engine.hear()).toEqual([]);
   engine.dispose();
 
   await engine.analyze(recording('short.mov'));
@@ -217,7 +217,8 @@ test('bad files get a sentence, and sound that cannot be decoded is logged as th
   expect(await failureOf('deleted.mp4', { onProgress })).toMatch('The recording could not be found.');
   expect(openPages()).toEqual([]);
 
-  expect(await engine.analyze(recording('raw-sound.mov'))).toMatchObject({ hasAudio: true, speechSeconds: 0 });
+  await engine.analyze(recording('raw-sound.mov'));
+  expect(await engine.hear()).toEqual([]);
   expect(engine.lines).toContain('[video] audio: decoder sowt');
 });
 
@@ -239,7 +240,8 @@ test.skipIf(process.platform === 'win32')(
     await expect.poll(() => openPages().map(({ title }) => title), { interval: 10 }).toContain('asr');
     killHiddenBrowser();
     expect(await stills).toEqual(['Users', 'New user']);
-    expect((await hearing).stats).toMatchObject({ windows: 1, restarts: 1 });
+    expect(await hearing).not.toEqual([]);
+    expect(engine.lines.join('\n')).toMatch(/transcription stopped .* started again/);
     expect(await engine.headingsAt([{ t: 1 }])).toEqual(['Home']);
   },
 );

@@ -93,7 +93,7 @@ export async function startPrivacyReview(screens: MadeScreen[], { said = [], rea
       return { ok: true };
     },
     makeReader: () => ({
-      ...{ mode: 'ppocr', engines: ['ppocr'], batch: 1 },
+      batch: 1,
       read: (files) => Promise.all(files.map(readingOf)),
       close: () => void seen.closed++,
     }),

@@ -83,14 +83,13 @@ export function madeEngine(shown: Scene[]) {
       const keyframes = shown.map((scene) => ({ done: scene.t, frac: 0.5, box: null, flat: 0.9, ...scene }));
       const thumbs = shown.map(({ t }) => ({ t, px: thumbOf(t) }));
       onKeyframeSlice?.({ from: 0, to: duration, heldUntil: 0, keyframes, thumbs, stats: {} });
-      return { duration, ...STILL, hasAudio: true, speechSeconds: duration, stats: {} };
+      return { duration, ...STILL };
     },
     async transcribeRanges({ onTranscriptWindow }) {
       state.hearings++;
       await maybeHang('listening');
       const segments = shown.filter(({ said }) => said).map(({ t, said }) => ({ start: t - 4, end: t, text: said }));
-      onTranscriptWindow?.({ id: 0, from: 0, to: 30, segments, guardHits: 0 });
-      return { windows: 1, seconds: 30, compute_s: 0, guard_hits: 0, wall_s: 0 };
+      onTranscriptWindow?.({ id: 0, from: 0, to: 30, segments });
     },
     grabStill: (t) => state.still(t),
     hurryStill() {},

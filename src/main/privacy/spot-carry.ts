@@ -105,7 +105,6 @@ export function createCarry({
     has: (t: number) => copies.has(t),
     copy: (t: number) => copies.get(t) ?? null,
     times: () => [...copies.keys()].sort((a, b) => a - b),
-    bytes: () => [...copies.values()].reduce((total, copy) => total + (copy?.px.length ?? 0), 0),
     clear: () => copies.clear(),
   };
 }

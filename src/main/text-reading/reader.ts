@@ -19,8 +19,6 @@ export interface ReadOptions {
 type OnEach = (done: number) => void;
 
 export interface TextReader {
-  mode: 'ppocr' | 'vision';
-  engines: string[];
   /** How many pictures a call should bring to keep the reader busy. */
   batch: number;
   /**
@@ -31,12 +29,12 @@ export interface TextReader {
   close(): void;
 }
 
-interface Engine extends Pick<TextReader, 'mode' | 'batch' | 'close'> {
+interface Engine extends Pick<TextReader, 'batch' | 'close'> {
   warm(signal?: AbortSignal): Promise<string | null>;
   read(files: readonly string[], onEach?: OnEach, signal?: AbortSignal): Promise<ScreenReading[]>;
 }
 
-function readerOver({ mode, batch, close, ...engine }: Engine): TextReader {
+function readerOver({ batch, close, ...engine }: Engine): TextReader {
   async function read(files: readonly string[], onEach?: OnEach, { signal, onPrepare }: ReadOptions = {}) {
     stopIfCancelled(signal);
     onPrepare?.({ preparing: true });
@@ -49,7 +47,7 @@ function readerOver({ mode, batch, close, ...engine }: Engine): TextReader {
       return downReading(failure);
     });
   }
-  return { mode, engines: [mode], batch, read, close };
+  return { batch, read, close };
 }
 
 export function createPpReader(client: PpClient): TextReader {
@@ -62,7 +60,7 @@ export function createPpReader(client: PpClient): TextReader {
     }
     return readings;
   }
-  return readerOver({ mode: 'ppocr', batch: 1, warm: client.warm, read, close: client.close });
+  return readerOver({ batch: 1, warm: client.warm, read, close: client.close });
 }
 
 export function createMacOcr(pool: HelperOcr, measurer: Pick<PpClient, 'assess' | 'close'>): TextReader {
@@ -79,7 +77,7 @@ export function createMacOcr(pool: HelperOcr, measurer: Pick<PpClient, 'assess' 
     pool.close();
     measurer.close();
   }
-  return readerOver({ mode: 'vision', batch: HELPERS, warm: pool.warm, read, close });
+  return readerOver({ batch: HELPERS, warm: pool.warm, read, close });
 }
 
 export interface OcrDeps extends PpClientDeps {

@@ -2,6 +2,7 @@
 // speech can then be asked for, and `dispose` closes it. This file loads nothing of the engine.
 
 import type { FrameThumb, Keyframe, PreviewFrame, SpeechSegment, TimeRange } from '../../../shared/recording.ts';
+import type { RecordingFacts } from '../../../shared/video-engine.ts';
 
 export const STILL_PRI = Object.freeze({ now: 0, soon: 1, later: 2 });
 export type StillPriority = (typeof STILL_PRI)[keyof typeof STILL_PRI];
@@ -46,22 +47,11 @@ export interface AnalysisRequest extends Owned {
   onPreview?(frame: PreviewFrame): void;
 }
 
-export interface VideoAnalysis {
-  duration: number;
-  width: number;
-  height: number;
-  hasAudio: boolean;
-  speechSeconds: number;
-  /** For the report. */
-  stats: Record<string, unknown>;
-}
-
 export interface TranscriptWindow {
   id: number;
   from: number;
   to: number;
   segments: SpeechSegment[];
-  guardHits: number;
 }
 
 export interface TranscriptionRequest extends Owned {
@@ -73,23 +63,14 @@ export interface TranscriptionRequest extends Owned {
   onModelProgress?(sentence: string | null): void;
 }
 
-export interface TranscriptionStats {
-  windows: number;
-  seconds: number;
-  compute_s: number;
-  guard_hits: number;
-  wall_s: number;
-  restarts?: number;
-}
-
 /** A failure of the moment: a busy computer, a full disk, a model that is not there yet. Trying again may help. */
 export class PassingError extends Error {}
 
 /** Failures are thrown with a sentence for the user. Those of a cancel or a closed recording are marked cancelled. */
 export interface VideoEngine {
   /** The recording stays open when this succeeds, and is closed when it fails. */
-  analyzeVideo(request: AnalysisRequest): Promise<VideoAnalysis>;
-  transcribeRanges(request: TranscriptionRequest): Promise<TranscriptionStats>;
+  analyzeVideo(request: AnalysisRequest): Promise<RecordingFacts>;
+  transcribeRanges(request: TranscriptionRequest): Promise<void>;
   /** The picture at `t` seconds in its full size, as PNG. */
   grabStill(t: number, options?: Owned & { pri?: StillPriority }): Promise<Buffer>;
   hurryStill(t: number, pri: StillPriority, options?: Owned): void;

@@ -28,7 +28,7 @@ export function defaultPlan(platform = process.platform, processors = os.availab
   return { decodeWindows: platform === 'win32' ? 2 : 4, asrThreads, asrWorkers };
 }
 
-export function createVideoEngine(deps: EngineDeps): VideoEngine & { getBlockedNetwork(): string[] } {
+export function createVideoEngine(deps: EngineDeps): VideoEngine {
   const { desktop, buildDir, models, clock } = deps;
   const log = (line: string) => deps.log(`[video] ${line}`);
   const pages = createHiddenPages({ desktop, buildDir, log });
@@ -67,6 +67,5 @@ export function createVideoEngine(deps: EngineDeps): VideoEngine & { getBlockedN
     hurryStill: (t, pri, { owner } = {}) => jobOf(owner)?.stills.hurry(t, pri),
     cancel: (owner) => jobOf(owner)?.cancel(),
     dispose: (owner) => close(jobOf(owner)),
-    getBlockedNetwork: pages.getBlockedNetwork,
   };
 }

@@ -13,7 +13,6 @@ import { empty, readBytes } from './replies.ts';
 export const PARTITION = 'ostrel-video';
 const HOST = 'video';
 const ALLOWED = [`${RESOURCE_SCHEME.name}:`, 'blob:', 'data:'];
-const BLOCKED = Object.freeze({ count: 50, characters: 200 });
 const SMALL_BODY_BYTES = 4096;
 
 const HEADERS = Object.freeze({
@@ -83,9 +82,8 @@ function callOf(request: Request, query: URLSearchParams, isOpen: () => boolean)
   };
 }
 
-export function createHiddenPages({ desktop, buildDir, log }: HiddenPagesDeps) {
+export function createHiddenPages({ desktop, buildDir, log }: HiddenPagesDeps): HiddenPages {
   const orders = new Map<string, PageOrder>();
-  const blocked: string[] = [];
 
   async function answerRoute(name: string, request: Request, query: URLSearchParams): Promise<Response> {
     const key = query.get(PAGE_KEY) ?? '';
@@ -115,11 +113,7 @@ export function createHiddenPages({ desktop, buildDir, log }: HiddenPagesDeps) {
   profile.refusePermissions();
   profile.replaceHeaders(HEADERS);
   profile.serve(RESOURCE_SCHEME.name, async (request) => handle(request));
-  profile.allowRequests(({ url }) => {
-    const isAllowed = ALLOWED.some((start) => url.startsWith(start));
-    if (!isAllowed && blocked.length < BLOCKED.count) blocked.push(url.slice(0, BLOCKED.characters));
-    return isAllowed;
-  });
+  profile.allowRequests(({ url }) => ALLOWED.some((start) => url.startsWith(start)));
 
   function open(order: PageOrder): () => void {
     if (order.signal.aborted) return () => {};
@@ -148,5 +142,5 @@ export function createHiddenPages({ desktop, buildDir, log }: HiddenPagesDeps) {
     return close;
   }
 
-  return { open, getBlockedNetwork: () => [...blocked] };
+  return { open };
 }

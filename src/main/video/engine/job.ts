@@ -1,9 +1,9 @@
 // One open recording: its analysis, and afterwards its stills and its speech.
 
-import { roundTo } from '../../../shared/numbers.ts';
+import type { RecordingFacts } from '../../../shared/video-engine.ts';
 import { cancelledError } from '../../kit/cancelled.ts';
 import { checkRecording, RECORDING_GONE, whyUnreadable } from './check-recording.ts';
-import type { AnalysisPlan, AnalysisRequest, TranscriptionRequest, VideoAnalysis } from './door.ts';
+import type { AnalysisPlan, AnalysisRequest, TranscriptionRequest } from './door.ts';
 import type { Routes } from './hidden-pages.ts';
 import { readPictures } from './pictures/read-pictures.ts';
 import { createStillPage } from './pictures/stills.ts';
@@ -20,7 +20,7 @@ type JobDeps = Omit<EngineSurroundings, 'recordingRoutes'> & { models: SpeechMod
 export type Job = ReturnType<typeof createJob>;
 
 export function createJob(deps: JobDeps, request: AnalysisRequest, plan: AnalysisPlan) {
-  const { clock, models } = deps;
+  const { models } = deps;
   const { videoPath, language = 'en', onProgress } = request;
   const closed = new AbortController();
   /** Of the analysis, and then of each transcription. */
@@ -58,11 +58,7 @@ export function createJob(deps: JobDeps, request: AnalysisRequest, plan: Analysi
     }
   }
 
-  async function analyze(signal: AbortSignal): Promise<VideoAnalysis> {
-    const began = clock.elapsed();
-    const seconds = () => roundTo((clock.elapsed() - began) / 1000, 1);
-    const timed = async <T>(work: Promise<T>) => ({ ...(await work), done_s: seconds() });
-
+  async function analyze(signal: AbortSignal): Promise<RecordingFacts> {
     size = await checkRecording(videoPath);
     signal.throwIfAborted();
     await soundFile.create();
@@ -70,13 +66,11 @@ export function createJob(deps: JobDeps, request: AnalysisRequest, plan: Analysi
     askForSpeechModel(models, deps.log);
     onProgress?.({ stage: 'opened', duration: facts.duration });
 
-    const [picture, { found, ...audio }] = await Promise.all([
-      timed(readPictures(around, { ...request, duration: facts.duration, concurrency: plan.decodeWindows, signal })),
-      timed(readSound(around, { soundFile, onProgress, signal })),
+    [speech] = await Promise.all([
+      readSound(around, { soundFile, onProgress, signal }),
+      readPictures(around, { ...request, duration: facts.duration, concurrency: plan.decodeWindows, signal }),
     ]);
-    speech = found;
-    const stats = { plan, stalls: picture.stalls, picture_done_s: picture.done_s, done_s: seconds(), picture, audio };
-    return { ...facts, hasAudio: !audio.no_audio, speechSeconds: audio.speech_seconds, stats };
+    return facts;
   }
 
   return {

@@ -1,6 +1,5 @@
 // Where the pipeline hands over to the privacy review, and what it gets back.
 
-import type { PlainRecord } from '../../../shared/plain.ts';
 import type { SpeechSegment } from '../../../shared/recording.ts';
 import type { StillPriority } from '../engine/door.ts';
 import type { ScanReport, WatchedReview } from './contract.ts';
@@ -29,7 +28,8 @@ export interface ReviewOutcome {
   cover(t: number, png: Buffer): Promise<Buffer>;
   /** Takes the hidden values out of the speech that goes with a screen. */
   redact(speech: string): string;
-  figures: { redacted: number; kept: number } & PlainRecord;
+  /** How many of the found items. */
+  figures: { redacted: number; kept: number };
 }
 
 /** One for each import. */

@@ -11,8 +11,8 @@ import { createCarry } from '../../privacy/spot-carry.ts';
 import type { TextReader } from '../../text-reading/reader.ts';
 import { STILL_PRI, type StillPriority } from '../engine/door.ts';
 import type { ReviewOrder, ReviewOutcome } from '../import/reviewer.ts';
-import { applyCover, type CoverPlan, coverFor } from './cover-plan.ts';
-import { decide, decisionOf, hiddenValues, type ReviewDecision } from './decision.ts';
+import { applyCover, coverFor } from './cover-plan.ts';
+import { decide, decisionOf, hiddenValues } from './decision.ts';
 import { createFrameScanner, type FrameScanner } from './frame-scanner.ts';
 import { createMatcher } from './matcher.ts';
 import { readBox } from './read-box.ts';
@@ -80,33 +80,17 @@ function startReview(order: ReviewOrder, { reader, log }: CheckDeps) {
   return { review, scanner, matcher, carry, decided };
 }
 
-function figuresOf(decision: ReviewDecision, items: { redact: boolean }[], plans: CoverPlan[]) {
-  const redacted = items.filter(({ redact }) => redact).length;
-  return {
-    frames_checked: plans.length,
-    items: items.length,
-    redacted,
-    kept: items.length - redacted,
-    spots_decided: decision.exceptions.size,
-    boxes_drawn: decision.boxes.length,
-    boxed_frames: new Set(decision.boxes.flatMap(({ at }) => at)).size,
-    frames_changed: plans.filter(({ whole, boxes }) => whole || boxes.length > 0).length,
-  };
-}
-
 export async function audit(order: ReviewOrder, deps: CheckDeps): Promise<ReviewOutcome> {
   const { frames, signal } = order;
-  const { reader, show, log } = deps;
+  const { show, log } = deps;
   const began = performance.now();
-  const since = () => Math.round(performance.now() - began);
   const { review, scanner, matcher, carry, decided } = startReview(order, deps);
   try {
     await show(review);
-    const review_wait_ms = since();
     matcher.end();
     const warnedOf = new Set(review.state.snapshot().unread);
     await scanner.need(frames);
-    const scan_ms = since();
+    const seconds = roundTo((performance.now() - began) / 1000, 1);
     await matcher.settled();
     stopIfCancelled(signal);
 
@@ -116,19 +100,15 @@ export async function audit(order: ReviewOrder, deps: CheckDeps): Promise<Review
     const isUnchecked = (t: number) => decision.custom.length > 0 && !!scanner.screen(t)?.error && !warnedOf.has(t);
     const plans = new Map(frames.map((t) => [t, isUnchecked(t) ? coverFor() : planFor(t)]));
     const values = hiddenValues(decision, items);
-    const figures = {
-      ...scanner.stats(),
-      ...figuresOf(decision, items, [...plans.values()]),
-      ...{ scan_ms, review_wait_ms, blurs: review.state.counts().blurs },
-      ...{ carry_mb: roundTo(carry.bytes() / 1e6, 1), reader: reader.engines },
-    };
+    const redacted = items.filter(({ redact }) => redact).length;
+    const { blurs } = review.state.counts();
     log(
-      `[video] audit: ${frames.length} frame(s) read in ${roundTo(scan_ms / 1000, 1)} s, ${figures.items} item(s), ` +
-        `${figures.redacted} blurred or removed, ${figures.blurs} blur(s) of the person's, ${figures.boxes_drawn} drawn`,
+      `[video] audit: ${frames.length} frame(s) read in ${seconds} s, ${items.length} item(s), ` +
+        `${redacted} blurred or removed, ${blurs} blur(s) of the person's, ${decision.boxes.length} drawn`,
     );
     return {
       segments,
-      figures,
+      figures: { redacted, kept: items.length - redacted },
       cover: (t, png) => applyCover(png, plans.get(t) ?? coverFor()),
       redact: (text) => redactText(text, values),
     };

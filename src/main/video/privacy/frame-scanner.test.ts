@@ -25,7 +25,7 @@ test('a screen that somebody waits for is read next, alone, and once', async () 
   const { scanner, calls } = start(8);
   scanner.add(TEN);
   await Promise.all([scanner.need([10]), scanner.need([7]), scanner.need([3])]);
-  await expect.poll(() => scanner.stats().screens).toBe(10);
+  await expect.poll(() => scanner.screens()).toHaveLength(10);
   expect(calls).toEqual([
     [1, 2, 3, 4],
     [7, 10],
@@ -34,13 +34,15 @@ test('a screen that somebody waits for is read next, alone, and once', async () 
 });
 
 test('a screen that fails is recorded with its reason, and the others are read', async () => {
-  const { scanner } = start(2, async ([first]) => (first === '3' ? Promise.reject(new Error('jammed')) : [READ]));
+  const { scanner, calls } = start(2, async ([first]) =>
+    first === '3' ? Promise.reject(new Error('jammed')) : [READ],
+  );
   const screens = await scanner.need([1, 2, 3, 4, -1, 5]);
   expect([...screens.values()].map(({ error }) => error)).toEqual([
     ...[undefined, 'not read', 'jammed', 'jammed'],
     ...['the screen could not be made (no picture)', undefined],
   ]);
-  expect(scanner.stats()).toMatchObject({ screens: 6, unread: 4, chunks: 3, queued: 0 });
+  expect(calls).toHaveLength(3);
 });
 
 test('a cancelled reading ends the scanner for all who wait or come later', async () => {

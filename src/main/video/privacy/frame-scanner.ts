@@ -22,27 +22,12 @@ interface ScannerDeps {
   onScreen?(screen: ScannedScreen): void;
 }
 
-function figuresOf(screens: ScannedScreen[]) {
-  const count = (each: (screen: ScannedScreen) => number | boolean) =>
-    screens.reduce((total, screen) => total + Number(each(screen)), 0);
-  return {
-    screens: screens.length,
-    unread: count(({ error }) => !!error),
-    unclear: count(({ error, clarity }) => !error && !clarity.clear),
-    read_fast: count(({ level }) => level === 'fast'),
-    line_crops: count(({ reuse }) => reuse?.crops ?? 0),
-    lines_reused: count(({ reuse }) => reuse?.reused ?? 0),
-    screens_all_reused: count(({ reuse }) => !!reuse?.crops && reuse.reused === reuse.crops),
-  };
-}
-
 export type FrameScanner = ReturnType<typeof createFrameScanner>;
 
 export function createFrameScanner({ ocr, stillPath, signal, onProgress, onScreen }: ScannerDeps) {
   const screens = new Map<number, ScannedScreen>();
   const known = new Set<number>();
   const waiters = new Map<number, PromiseWithResolvers<ScannedScreen>>();
-  const spent = { chunks: 0, read_ms: 0 };
   let urgent: number[] = [];
   let ordinary: number[] = [];
   let beingRead: number[] = [];
@@ -83,15 +68,12 @@ export function createFrameScanner({ ocr, stillPath, signal, onProgress, onScree
   }
 
   async function read(files: Map<number, string>): Promise<void> {
-    const began = performance.now();
     const onPrepare = ({ preparing }: { preparing: boolean }) =>
       preparing && onProgress?.({ ...progress(), preparing });
     const readings = await ocr.read([...files.values()], undefined, { signal, onPrepare }).catch((error) => {
       if (isCancelled(error)) throw error;
       return [...files].map(() => failedReading(errorMessage(error)));
     });
-    spent.chunks++;
-    spent.read_ms += Math.round(performance.now() - began);
     for (const [at, t] of [...files.keys()].entries()) record(t, readings[at] ?? failedReading('not read'));
   }
 
@@ -165,6 +147,5 @@ export function createFrameScanner({ ocr, stillPath, signal, onProgress, onScree
     stop,
     screen: (t: number) => screens.get(t) ?? null,
     screens: () => [...screens.values()],
-    stats: () => ({ ...figuresOf([...screens.values()]), ...spent, queued: queued() }),
   };
 }

@@ -21,8 +21,8 @@ test('a box over a name hides it on every screen and in the speech, also where t
   const { segments, redact, figures } = await review.outcome;
   expect(segments[0]?.text).toBe('Pick [redacted] now.');
   expect(redact('see northgateltd.com')).toBe('see [redacted].com');
-  expect(figures).toMatchObject({ redacted: 1, kept: 0, frames_changed: 2 });
-  expect(JSON.stringify([figures, review.seen.log])).not.toMatch(/northgate/i);
+  expect(figures).toEqual({ redacted: 1, kept: 0 });
+  expect(review.seen.log.join()).not.toMatch(/northgate/i);
   expect(review.seen.closed).toBe(1);
   expect(await review.op({ op: 'remove', id: 'b1' })).toEqual({ ok: false, error: 'The review is not open.' });
   // A screen that was never in the review.

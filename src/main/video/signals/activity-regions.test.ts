@@ -34,16 +34,14 @@ test('a region reaches to the slow work before and after it, and to the screen a
 
 test('what is shown once more is a stretch without new states', () => {
   const [busy, screens] = [[{ start: 0, end: 170 }], [10, 60, 200, 210, 220, 230]];
-  expect(quietStretches(busy, [10, 60], screens, 300, { fewest: 3 })).toMatchObject([
-    { start: 195, end: 235, events: 0 },
-  ]);
+  expect(quietStretches(busy, [10, 60], screens, 300, 3)).toMatchObject([{ start: 195, end: 235, events: 0 }]);
 });
 
 test.for<[string, number, object]>([
-  ['Then right-click the checkbox', 10, { words: 4, per100: 62.5, coverage: 0.5, silent: false, pass: true }],
+  ['Then right-click the checkbox', 10, { per100: 62.5, silent: false, pass: true }],
   ['these buttons and that setting', 10, { per100: 0, silent: false, pass: false }],
-  ['I’m sorry.', 10, { coverage: 0.5, silent: true, pass: true }],
-  ['lovely weather', 100, { coverage: 0.05, silent: true, pass: true }],
+  ['I’m sorry.', 10, { silent: true, pass: true }],
+  ['lovely weather', 100, { silent: true, pass: true }],
 ])('the narration "%s" in %d s', ([text, end, narration]) => {
   expect(narrationScore(saying(text, [0, 500]), { start: 0, end })).toMatchObject(narration);
 });

@@ -3,7 +3,7 @@
 import { roundTo, sum } from '../../../shared/numbers.ts';
 import type { SpeechSegment, TimeRange } from '../../../shared/recording.ts';
 
-export const DETECT_DEFAULTS = Object.freeze({
+const LIMITS = Object.freeze({
   window: 120,
   step: 10,
   minEvents: 5,
@@ -18,7 +18,6 @@ export const DETECT_DEFAULTS = Object.freeze({
   /** A minute, some thirty words. Fewer that speak of no work are silence: a word in passing, or a mere noise. */
   silentLetters: 150,
 });
-type DetectOptions = Record<keyof typeof DETECT_DEFAULTS, number>;
 
 const GAP_WINDOW = 30;
 const GAP_WINDOW_STEP = 10;
@@ -45,16 +44,10 @@ export interface Stretch extends ActivityRegion {
 }
 
 export interface Narration {
-  words: number;
   /** Cue words in a hundred. */
   per100: number;
-  coverage: number;
   silent: boolean;
   pass: boolean;
-}
-
-export interface CoverageGap extends ActivityRegion {
-  narration: Narration;
 }
 
 const inside = (events: readonly number[], { start, end }: TimeRange) => events.filter((t) => t >= start && t < end);
@@ -79,22 +72,20 @@ export function joinRanges(ranges: readonly TimeRange[], gap = 0): TimeRange[] {
 }
 
 /** `events` are the times of screen actions, in any order. */
-export function densityRegions(
-  events: readonly number[],
-  duration: number,
-  o: DetectOptions = DETECT_DEFAULTS,
-): ActivityRegion[] {
+export function densityRegions(events: readonly number[], duration: number): ActivityRegion[] {
   const sorted = events.toSorted((a, b) => a - b);
-  const active = windowsOver({ start: 0, end: duration }, o.window, o.step).filter((window) => {
+  const active = windowsOver({ start: 0, end: duration }, LIMITS.window, LIMITS.step).filter((window) => {
     const count = inside(sorted, window).length;
-    return count >= o.minEvents && count / (lengthOf(window) / 60) >= o.minRate;
+    return count >= LIMITS.minEvents && count / (lengthOf(window) / 60) >= LIMITS.minRate;
   });
-  return joinRanges(active, o.mergeGap).flatMap((span) => {
+  return joinRanges(active, LIMITS.mergeGap).flatMap((span) => {
     const times = inside(sorted, span);
     const [first, last] = [times[0], times.at(-1)];
     if (first === undefined || last === undefined) return [];
-    const [start, end] = [Math.max(0, first - o.edgePad), Math.min(duration, last + o.edgePad)];
-    return end - start >= o.minLen && times.length >= o.minRegionEvents ? [{ start, end, events: times.length }] : [];
+    const [start, end] = [Math.max(0, first - LIMITS.edgePad), Math.min(duration, last + LIMITS.edgePad)];
+    return end - start >= LIMITS.minLen && times.length >= LIMITS.minRegionEvents
+      ? [{ start, end, events: times.length }]
+      : [];
   });
 }
 
@@ -106,23 +97,18 @@ const reach = (start: number, times: number[], pause: number) =>
  * People slow down before the last click. What is done near a region belongs to it, unless the next one has it.
  * `screens` are all changes of the screen: the last click, such as Save, often leads back to one that was seen before.
  */
-export function workStretches(
-  events: readonly number[],
-  screens: readonly number[],
-  duration: number,
-  o: DetectOptions = DETECT_DEFAULTS,
-): Stretch[] {
-  const regions = densityRegions(events, duration, o);
+export function workStretches(events: readonly number[], screens: readonly number[], duration: number): Stretch[] {
+  const regions = densityRegions(events, duration);
   const stretches: Stretch[] = [];
   for (const [at, dense] of regions.entries()) {
     const [from, to] = [stretches.at(-1)?.end ?? 0, regions[at + 1]?.start ?? duration];
     const times = inside(events, { start: from, end: to }).sort((a, b) => a - b);
-    const before = times.filter((t) => t <= dense.start + o.edgePad).reverse();
-    const after = times.filter((t) => t >= dense.end - o.edgePad);
-    const first = reach(dense.start + o.edgePad, before, o.mergeGap);
-    const done = reach(dense.end - o.edgePad, after, o.mergeGap);
-    const last = Math.max(done, ...inside(screens, { start: done, end: Math.min(to, done + o.mergeGap) }));
-    const [start, end] = [Math.max(from, first - o.edgePad), Math.min(to, last + o.edgePad)];
+    const before = times.filter((t) => t <= dense.start + LIMITS.edgePad).reverse();
+    const after = times.filter((t) => t >= dense.end - LIMITS.edgePad);
+    const first = reach(dense.start + LIMITS.edgePad, before, LIMITS.mergeGap);
+    const done = reach(dense.end - LIMITS.edgePad, after, LIMITS.mergeGap);
+    const last = Math.max(done, ...inside(screens, { start: done, end: Math.min(to, done + LIMITS.mergeGap) }));
+    const [start, end] = [Math.max(from, first - LIMITS.edgePad), Math.min(to, last + LIMITS.edgePad)];
     stretches.push({ start, end, events: inside(times, { start, end }).length, dense });
   }
   return stretches;
@@ -134,8 +120,9 @@ export function quietStretches(
   events: readonly number[],
   screens: readonly number[],
   duration: number,
-  { fewest, edgePad = DETECT_DEFAULTS.edgePad }: { fewest: number; edgePad?: number },
+  fewest: number,
 ): Stretch[] {
+  const { edgePad } = LIMITS;
   return openStretches({ start: 0, end: duration }, busy, 0).flatMap((open) => {
     const times = inside(screens, open);
     const [first = 0, last = 0] = [times[0], times.at(-1)];
@@ -145,12 +132,8 @@ export function quietStretches(
   });
 }
 
-/** The cue words are English. */
-export function narrationScore(
-  segments: readonly SpeechSegment[],
-  range: TimeRange,
-  o: DetectOptions = DETECT_DEFAULTS,
-): Narration {
+/** The cue words are English. In another language, only how much is said tells silence. */
+export function narrationScore(segments: readonly SpeechSegment[], range: TimeRange, isEnglish = true): Narration {
   const heard = segments.filter(overlaps(range));
   const text = heard.map((segment) => segment.text.toLowerCase()).join(' ');
   const count = (pattern: RegExp) => text.match(pattern)?.length ?? 0;
@@ -159,11 +142,10 @@ export function narrationScore(
   const spoken = sum(heard.map(({ start, end }) => Math.min(end, range.end) - Math.max(start, range.start)));
   const coverage = spoken / Math.max(1e-6, lengthOf(range));
   const per100 = words === 0 ? 0 : (100 * cues) / words;
-  const isAboutWork = per100 >= o.cuePer100;
-  const isScarce = !isAboutWork && count(/\p{L}/gu) < (o.silentLetters * lengthOf(range)) / 60;
-  const silent = coverage < o.silentCoverage || isScarce;
-  const pass = silent || isAboutWork;
-  return { words, per100: roundTo(per100, 1), coverage: roundTo(Math.min(1, coverage), 2), silent, pass };
+  const isAboutWork = per100 >= LIMITS.cuePer100;
+  const isScarce = isEnglish && !isAboutWork && count(/\p{L}/gu) < (LIMITS.silentLetters * lengthOf(range)) / 60;
+  const silent = coverage < LIMITS.silentCoverage || isScarce;
+  return { per100: roundTo(per100, 1), silent, pass: silent || isAboutWork };
 }
 
 const textLength = (texts: Iterable<string>) => [...texts].join('').length;
@@ -173,7 +155,7 @@ export function withoutNoise(segments: readonly SpeechSegment[], ranges: readonl
   const noisy = ranges.filter((range) => {
     const texts = segments.filter(overlaps(range)).map(({ text }) => text);
     const isRepeated = 2 * textLength(new Set(texts)) <= textLength(texts);
-    return isRepeated && narrationScore(segments, range).per100 < DETECT_DEFAULTS.cuePer100;
+    return isRepeated && narrationScore(segments, range).per100 < LIMITS.cuePer100;
   });
   return segments.filter((segment) => !noisy.some(overlaps(segment)));
 }
@@ -194,26 +176,25 @@ export function coverageGaps(
   covered: readonly TimeRange[],
   events: readonly number[],
   segments: readonly SpeechSegment[],
-  { pad = COVERED_PAD, ...options }: Partial<DetectOptions> & { pad?: number } = {},
-): CoverageGap[] {
-  const o = { ...DETECT_DEFAULTS, ...options };
-  const isNarrated = ({ silent, per100 }: Narration) => !silent && per100 >= o.cuePer100;
+): ActivityRegion[] {
+  function isNarrated(range: TimeRange): boolean {
+    const { silent, per100 } = narrationScore(segments, range);
+    return !silent && per100 >= LIMITS.cuePer100;
+  }
 
   function busyParts(open: TimeRange): TimeRange[] {
     const shifted = inside(events, open).map((t) => t - open.start);
-    const found = densityRegions(shifted, lengthOf(open), o);
+    const found = densityRegions(shifted, lengthOf(open));
     return found.map(({ start, end }) => ({ start: start + open.start, end: end + open.start }));
   }
 
-  function narratedRuns(busy: TimeRange): TimeRange[] {
-    const windows = windowsOver(busy, GAP_WINDOW, GAP_WINDOW_STEP);
-    return joinRanges(windows.filter((window) => isNarrated(narrationScore(segments, window, o))));
-  }
+  const narratedRuns = (busy: TimeRange) =>
+    joinRanges(windowsOver(busy, GAP_WINDOW, GAP_WINDOW_STEP).filter(isNarrated));
 
-  return openStretches(region, covered, pad)
-    .filter((open) => lengthOf(open) >= o.minLen)
+  return openStretches(region, covered, COVERED_PAD)
+    .filter((open) => lengthOf(open) >= LIMITS.minLen)
     .flatMap(busyParts)
     .flatMap(narratedRuns)
-    .map((run) => ({ ...run, events: inside(events, run).length, narration: narrationScore(segments, run, o) }))
-    .filter((gap) => lengthOf(gap) >= o.minLen && gap.events >= o.minRegionEvents && isNarrated(gap.narration));
+    .map((run) => ({ ...run, events: inside(events, run).length }))
+    .filter((gap) => lengthOf(gap) >= LIMITS.minLen && gap.events >= LIMITS.minRegionEvents && isNarrated(gap));
 }

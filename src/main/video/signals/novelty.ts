@@ -1,25 +1,19 @@
 // Which keyframes are screen actions: they show a state that the last three minutes have not shown, and no camera.
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { roundTo } from '../../../shared/numbers.ts';
 import { type FrameThumb, type Keyframe, THUMB_H, THUMB_W, UI_FLAT_MIN } from '../../../shared/recording.ts';
 
-export const NOVELTY_DEFAULTS = Object.freeze({ threshold: 8, historySeconds: 180, gapSeconds: 3, stride: 2 });
-type NoveltyOptions = Partial<Record<keyof typeof NOVELTY_DEFAULTS, number>>;
-
+/** So much must differ from every earlier screen. */
+const NOVEL_FROM = 8;
+const HISTORY = Object.freeze({ seconds: 180, gapSeconds: 3, stride: 2 });
 const BLOCK = Object.freeze({ width: 8, height: 6 });
 const ALL_NEW = 255;
 /** A few milliseconds of work. */
 const KEYFRAMES_PER_TURN = 4;
 
-export interface NoveltyScore {
+export interface ScreenAction {
   t: number;
   novelty: number;
-  novel: boolean;
-}
-
-export interface ScreenAction extends NoveltyScore {
-  flat: number | null;
   camera: boolean;
   action: boolean;
 }
@@ -51,40 +45,32 @@ function firstAtOrAfter(thumbs: readonly FrameThumb[], t: number): number {
   return low;
 }
 
-/** The thumbs are in time order. */
-export function scoreKeyframes(
-  keyframes: readonly Pick<Keyframe, 't'>[],
-  thumbs: readonly FrameThumb[],
-  options: NoveltyOptions = {},
-): NoveltyScore[] {
-  const { threshold, historySeconds, gapSeconds, stride } = { ...NOVELTY_DEFAULTS, ...options };
-  return keyframes.map(({ t }) => {
-    const own = thumbs[firstAtOrAfter(thumbs, t)] ?? thumbs.at(-1);
-    const end = firstAtOrAfter(thumbs, t - gapSeconds);
-    let least = ALL_NEW;
-    for (let at = firstAtOrAfter(thumbs, t - historySeconds); at < end && least >= threshold; at += stride) {
-      const earlier = thumbs[at];
-      if (own && earlier) least = Math.min(least, maxBlockDiff(own.px, earlier.px, least));
-    }
-    return { t, novelty: roundTo(least, 1), novel: least >= threshold };
-  });
+/** The search ends with the first screen that is too much like it. */
+function noveltyAt(t: number, thumbs: readonly FrameThumb[]): number {
+  const own = thumbs[firstAtOrAfter(thumbs, t)] ?? thumbs.at(-1);
+  const end = firstAtOrAfter(thumbs, t - HISTORY.gapSeconds);
+  let least = ALL_NEW;
+  for (let at = firstAtOrAfter(thumbs, t - HISTORY.seconds); at < end && least >= NOVEL_FROM; at += HISTORY.stride) {
+    const earlier = thumbs[at];
+    if (own && earlier) least = Math.min(least, maxBlockDiff(own.px, earlier.px, least));
+  }
+  return least;
 }
 
-/** One record for each keyframe. An hour's recording is half a second of work, so it is done in small turns. */
+/**
+ * One record for each keyframe; the thumbs are in time order. An hour's recording is half a second of work, so it is
+ * done in small turns.
+ */
 export async function screenActions(
   keyframes: readonly Pick<Keyframe, 't' | 'flat'>[],
   thumbs: readonly FrameThumb[],
-  { flatMin = UI_FLAT_MIN, ...options }: NoveltyOptions & { flatMin?: number } = {},
 ): Promise<ScreenAction[]> {
-  const flatAt = new Map(keyframes.map(({ t, flat }) => [t, flat]));
-  const scores: NoveltyScore[] = [];
-  for (let at = 0; at < keyframes.length; at += KEYFRAMES_PER_TURN) {
-    if (at > 0) await nextTurn();
-    scores.push(...scoreKeyframes(keyframes.slice(at, at + KEYFRAMES_PER_TURN), thumbs, options));
+  const scores: ScreenAction[] = [];
+  for (const [at, { t, flat }] of keyframes.entries()) {
+    if (at > 0 && at % KEYFRAMES_PER_TURN === 0) await nextTurn();
+    const novelty = noveltyAt(t, thumbs);
+    const camera = flat !== null && flat < UI_FLAT_MIN;
+    scores.push({ t, novelty, camera, action: novelty >= NOVEL_FROM && !camera });
   }
-  return scores.map((score) => {
-    const flat = flatAt.get(score.t) ?? null;
-    const camera = flat !== null && flat < flatMin;
-    return { ...score, flat, camera, action: score.novel && !camera };
-  });
+  return scores;
 }

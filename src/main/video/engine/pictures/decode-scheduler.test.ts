@@ -34,7 +34,6 @@ test('slices that stall together cost one page, and go on in their order', () =>
   for (const id of [0, 1, 2, 3]) scheduler.preparing(id, 0);
   expect(scheduler.checkStalls(15_000)).toHaveLength(4);
   expect(scheduler.take(15_000).map(({ from }) => from)).toEqual([0, 60, 120]);
-  expect(scheduler.stats()).toMatchObject({ stalls: 1, concurrency: 3 });
 });
 
 test('a page that starts over may report earlier times again', () => {

@@ -5,7 +5,7 @@ import { clamp, roundTo, sum } from '../../../../shared/numbers.ts';
 import type { Slice } from '../../../../shared/video-engine.ts';
 import { PassingError } from '../door.ts';
 
-export const SCHEDULER_DEFAULTS = Object.freeze({
+const LIMITS = Object.freeze({
   sliceSeconds: 600,
   minSliceSeconds: 60,
   sliceCount: 4,
@@ -14,8 +14,6 @@ export const SCHEDULER_DEFAULTS = Object.freeze({
   startMs: 60_000,
   maxStalls: 12,
 });
-
-type Options = { duration: number; concurrency: number } & Partial<Record<keyof typeof SCHEDULER_DEFAULTS, number>>;
 
 export interface RunningSlice extends Slice {
   id: number;
@@ -38,10 +36,9 @@ function cut(duration: number, length: number): Slice[] {
   return slices.filter(({ from, to }) => from < to);
 }
 
-export function createDecodeScheduler(options: Options) {
-  const { duration, concurrency, ...o } = { ...SCHEDULER_DEFAULTS, ...options };
+export function createDecodeScheduler({ duration, concurrency }: { duration: number; concurrency: number }) {
   if (!(duration > 0)) throw new Error('decode scheduler: duration required');
-  const length = Math.min(o.sliceSeconds, Math.max(o.minSliceSeconds, duration / o.sliceCount));
+  const length = Math.min(LIMITS.sliceSeconds, Math.max(LIMITS.minSliceSeconds, duration / LIMITS.sliceCount));
   const queue = cut(duration, length);
   const running = new Map<number, Running>();
   const done: Slice[] = [];
@@ -93,10 +90,10 @@ export function createDecodeScheduler(options: Options) {
   /** Pages that stop together have met a busy computer or its sleep, which is one stall and costs one page. */
   function checkStalls(now: number): (RunningSlice & { at: number })[] {
     const stalled = [...running.values()].filter(
-      ({ movedAt, hasBegun }) => now - movedAt >= (hasBegun ? o.stallMs : o.startMs),
+      ({ movedAt, hasBegun }) => now - movedAt >= (hasBegun ? LIMITS.stallMs : LIMITS.startMs),
     );
     if (stalled.length === 0) return [];
-    if (++stalls > o.maxStalls) throw new PassingError('The video could not be decoded: playback keeps stopping.');
+    if (++stalls > LIMITS.maxStalls) throw new PassingError('The video could not be decoded: playback keeps stopping.');
     limit = Math.max(1, limit - 1);
     queue.unshift(...stalled.map(({ from, to }) => ({ from, to })));
     for (const { id } of stalled) running.delete(id);
@@ -117,6 +114,5 @@ export function createDecodeScheduler(options: Options) {
   return {
     ...{ take, progress, preparing, pageStarted, startOver, lost, complete, checkStalls, coveredTo, readSeconds },
     finished: () => queue.length === 0 && running.size === 0,
-    stats: () => ({ slices_done: done.length, stalls, concurrency: limit, slice_seconds: roundTo(length, 1) }),
   };
 }

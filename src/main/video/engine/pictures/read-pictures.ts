@@ -28,18 +28,13 @@ function rarely(clock: Clock, ms: number): () => boolean {
   };
 }
 
-export async function readPictures(around: EngineSurroundings, order: Order) {
-  const { duration, concurrency } = order;
-  const scheduler = createDecodeScheduler({ duration, concurrency });
-  await runTask<void>(order.signal, (task) => runSlices(around, order, scheduler, task));
-  return scheduler.stats();
-}
+export const readPictures = (around: EngineSurroundings, order: Order) =>
+  runTask<void>(order.signal, (task) => runSlices(around, order, task));
 
-type Scheduler = ReturnType<typeof createDecodeScheduler>;
-
-function runSlices(around: EngineSurroundings, order: Order, scheduler: Scheduler, task: Task<void>): void {
+function runSlices(around: EngineSurroundings, order: Order, task: Task<void>): void {
   const { pages, clock, log } = around;
-  const { duration, onProgress, onPreview } = order;
+  const { duration, concurrency, onProgress, onPreview } = order;
+  const scheduler = createDecodeScheduler({ duration, concurrency });
   const closers = new Map<number, () => void>();
   const isProgressDue = rarely(clock, GAP_MS.progress);
   const isPreviewDue = rarely(clock, GAP_MS.preview);

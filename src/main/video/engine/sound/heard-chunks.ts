@@ -15,20 +15,19 @@ const holdsSpeech = (text: string) => /[\p{L}\p{N}]/u.test(text.replace(SOUND_NO
 
 export function readChunks(window: SpeechWindow, chunks: readonly unknown[]) {
   const segments: SpeechSegment[] = [];
-  let [left, guardHits, cut] = [MAX_WINDOW_WORDS, 0, false];
+  let [left, cut] = [MAX_WINDOW_WORDS, false];
   for (const chunk of chunks.slice(0, MAX.chunks)) {
-    if (left <= 0) return { segments, guardHits, cut: true };
+    if (left <= 0) return { segments, cut: true };
     const { ts, text: written } = fieldsOf(chunk);
     if (typeof written !== 'string' || !Array.isArray(ts)) continue;
     const kept = keepWords(written.slice(0, MAX.characters), left);
-    const { text, hits } = collapseRepeats(kept.text);
+    const { text } = collapseRepeats(kept.text);
     left -= kept.words;
     cut ||= kept.cut;
-    guardHits += hits;
     if (!holdsSpeech(text)) continue;
     const start = mapTime(window, numberWithin(ts[0], 0, MAX.seconds) ?? 0);
     const end = mapTime(window, numberWithin(ts[1], 0, MAX.seconds) ?? window.n / SAMPLE_RATE);
     segments.push({ start, end: Math.max(start, end), text });
   }
-  return { segments, guardHits, cut };
+  return { segments, cut };
 }

@@ -2,7 +2,6 @@
 // A track that can't be decoded is logged and fails nothing: the pictures alone still make an SOP.
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { roundTo } from '../../../../shared/numbers.ts';
 import { textOr } from '../../../../shared/plain.ts';
 import { SAMPLE_RATE } from '../../../../shared/video-engine.ts';
 import { type AnalysisRequest, PassingError } from '../door.ts';
@@ -24,19 +23,13 @@ interface Order extends Pick<AnalysisRequest, 'onProgress'> {
   signal: AbortSignal;
 }
 
-interface Ending {
-  ok: boolean;
-  no_audio: boolean;
-  error: string;
-}
-
 export async function readSound({ pages, recordingRoutes, clock, log }: EngineSurroundings, order: Order) {
   const found: SpeechRegion[] = [];
-  const windower = createAudioWindower({ onRegion: (from, to) => found.push([from, to]) });
+  const windower = createAudioWindower((from, to) => found.push([from, to]));
   let samples = 0;
   let lastSignAt = clock.elapsed();
 
-  const ending = await runTask<Ending>(order.signal, (task) => {
+  await runTask<void>(order.signal, (task) => {
     const giveUp = () => task.fail(new PassingError(SOUND_UNREAD));
     const routes: Routes = {
       ...recordingRoutes,
@@ -60,13 +53,14 @@ export async function readSound({ pages, recordingRoutes, clock, log }: EngineSu
       },
       async 'audio-done'(call) {
         const { ok, noAudio, error } = await call.json();
-        task.finish({ ok: ok === true, no_audio: noAudio === true, error: textOr(error).slice(0, 200) });
+        if (!ok && !noAudio) log(`audio: ${textOr(error).slice(0, 200)}`);
+        task.finish();
       },
     };
     pages.open({ name: 'audio', routes, signal: task.signal, onLost: giveUp });
     watchOver(task, clock, () => clock.elapsed() - lastSignAt > SILENCE_MS && giveUp());
   });
 
-  if (!ending.ok && !ending.no_audio) log(`audio: ${ending.error}`);
-  return { found, seconds: roundTo(samples / SAMPLE_RATE, 1), ...ending, ...windower.finish() };
+  windower.finish();
+  return found;
 }

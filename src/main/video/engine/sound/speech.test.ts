@@ -12,7 +12,7 @@ describe('finding speech', () => {
   function regionsIn(lengths: number[], blockSize: number): number[][] {
     const levels = lengths.flatMap((frames, at) => Array(frames * FRAME).fill(at % 2 ? 5000 : 0));
     const [sound, regions]: [Int16Array, number[][]] = [Int16Array.from(levels), []];
-    const windower = createAudioWindower({ onRegion: (from, to) => regions.push([from / FRAME, to / FRAME]) });
+    const windower = createAudioWindower((from, to) => regions.push([from / FRAME, to / FRAME]));
     for (let at = 0; at < sound.length; at += blockSize) windower.push(sound.subarray(at, at + blockSize));
     windower.finish();
     return regions;
@@ -56,7 +56,6 @@ describe('windows', () => {
     const chunks = [null, { text: 'no times' }, ...texts.map((text) => ({ text, ts: [1, null] }))];
     expect(readChunks(window, chunks)).toEqual({
       segments: ['[Music] Click Save. [Music]', 'go'].map((text) => ({ start: 11, end: 51, text })),
-      guardHits: 1,
       cut: false,
     });
   });

@@ -1,12 +1,11 @@
 // One run of speech recognition. The workers of a speech page pull window after window; a page that is lost is
 // replaced once, and its unanswered windows are handed out again.
 
-import { numberWithin, roundTo, sum } from '../../../../shared/numbers.ts';
 import { textOr } from '../../../../shared/plain.ts';
-import { SAMPLE_RATE, type SpeechConfig } from '../../../../shared/video-engine.ts';
+import type { SpeechConfig } from '../../../../shared/video-engine.ts';
 import { SPEECH_MODEL } from '../../../models/model-rows.ts';
 import { MAX_WINDOW_WORDS } from '../../signals/repetition-guard.ts';
-import { type AnalysisPlan, PassingError, type TranscriptionRequest, type TranscriptionStats } from '../door.ts';
+import { type AnalysisPlan, PassingError, type TranscriptionRequest } from '../door.ts';
 import type { Routes } from '../hidden-pages.ts';
 import { empty } from '../replies.ts';
 import type { EngineSurroundings } from '../surroundings.ts';
@@ -28,39 +27,21 @@ interface Order extends TranscriptionRequest {
   signal: AbortSignal;
 }
 
-interface Figures {
-  computeMs: number;
-  guardHits: number;
-  restarts: number;
-}
-
-export async function transcribe(around: EngineSurroundings, order: Order): Promise<TranscriptionStats> {
+export async function transcribe(around: EngineSurroundings, order: Order): Promise<void> {
   const windows = packRegions(order.speech, order.ranges);
-  const samples = sum(windows.flatMap(({ pieces }) => pieces.map(({ len }) => len)));
-  const size = { windows: windows.length, seconds: roundTo(samples / SAMPLE_RATE, 1) };
-  if (windows.length === 0) return { ...size, compute_s: 0, guard_hits: 0, wall_s: 0 };
-
-  const files = await speechModelFiles(order.models, order);
-  const began = around.clock.elapsed();
-  const run = { ...order, windows, files };
-  const { computeMs, guardHits, restarts } = await runTask<Figures>(order.signal, (task) => hear(around, run, task));
-  return {
-    ...size,
-    compute_s: roundTo(computeMs / 1000, 1),
-    guard_hits: guardHits,
-    wall_s: roundTo((around.clock.elapsed() - began) / 1000, 1),
-    ...(restarts > 0 && { restarts }),
-  };
+  if (windows.length === 0) return;
+  const run = { ...order, windows, files: await speechModelFiles(order.models, order) };
+  await runTask<void>(order.signal, (task) => hear(around, run, task));
 }
 
 type Run = Order & { windows: SpeechWindow[]; files: Map<string, string> };
 
-function hear({ pages, clock, log }: EngineSurroundings, run: Run, task: Task<Figures>): void {
+function hear({ pages, clock, log }: EngineSurroundings, run: Run, task: Task<void>): void {
   const { windows, plan, language } = run;
-  const figures = { computeMs: 0, guardHits: 0, restarts: 0 };
   const unanswered = new Set(windows);
   let queue: SpeechWindow[] = [];
   let lastActivity = 0;
+  let hasRestarted = false;
 
   const routes: Routes = {
     'asr-config'() {
@@ -76,10 +57,9 @@ function hear({ pages, clock, log }: EngineSurroundings, run: Run, task: Task<Fi
       return samples ? new Response(samples, { headers: { 'x-window': String(window.id) } }) : empty(410);
     },
     async 'asr-result'(call) {
-      const { id, chunks, ms } = await call.json(RESULT_BYTES);
+      const { id, chunks } = await call.json(RESULT_BYTES);
       const window = windows.find((one) => one.id === id);
       if (!window || !Array.isArray(chunks) || !unanswered.delete(window)) return empty(400);
-      figures.computeMs += numberWithin(ms, 0, 100_000_000) ?? 0;
       task.attempt(() => takeResult(window, chunks));
     },
     async 'asr-error'(call) {
@@ -90,12 +70,11 @@ function hear({ pages, clock, log }: EngineSurroundings, run: Run, task: Task<Fi
 
   function takeResult(window: SpeechWindow, chunks: unknown[]): void {
     const { id } = window;
-    const { segments, guardHits, cut } = readChunks(window, chunks);
+    const { segments, cut } = readChunks(window, chunks);
     if (cut) log(`transcription window ${id} sent more than ${MAX_WINDOW_WORDS} words; the rest was left out`);
     lastActivity = clock.elapsed();
-    figures.guardHits += guardHits;
-    run.onTranscriptWindow?.({ id, ...windowSpan(window), segments, guardHits });
-    if (unanswered.size === 0) task.finish(figures);
+    run.onTranscriptWindow?.({ id, ...windowSpan(window), segments });
+    if (unanswered.size === 0) task.finish();
   }
 
   function openPage(): void {
@@ -106,7 +85,8 @@ function hear({ pages, clock, log }: EngineSurroundings, run: Run, task: Task<Fi
   }
 
   function restart(reason: string): void {
-    if (figures.restarts++ > 0 || reason === 'clean-exit') throw new PassingError(`Transcription stopped (${reason}).`);
+    if (hasRestarted || reason === 'clean-exit') throw new PassingError(`Transcription stopped (${reason}).`);
+    hasRestarted = true;
     log(`transcription stopped (${reason}); started again, ${unanswered.size - queue.length} window(s) handed back`);
     openPage();
   }

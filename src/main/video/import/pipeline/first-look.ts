@@ -5,7 +5,6 @@ import { type Keyframe, SAMPLE_H, type TimeRange } from '../../../../shared/reco
 import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import type { KeyframeSlice, TranscriptWindow } from '../../engine/door.ts';
 import {
-  DETECT_DEFAULTS,
   joinRanges,
   narrationScore,
   quietStretches,
@@ -45,7 +44,7 @@ function stretchesIn({ keyframes, actions, duration }: Recording): Stretch[] {
   const whole = { start: 0, end: duration };
   if (busy.length === 0 && screens.length >= FEWEST_SCREENS)
     return [{ ...whole, events: screens.length, dense: whole }];
-  const quiet = quietStretches(busy, actions, screens, duration, { fewest: FEWEST_SCREENS });
+  const quiet = quietStretches(busy, actions, screens, duration, FEWEST_SCREENS);
   return [...busy, ...quiet].sort((a, b) => a.start - b.start);
 }
 
@@ -116,9 +115,8 @@ export async function listen(kept: KeptImport): Promise<void> {
 /** Keeps the stretches that are silent or sound like a procedure. Only English can be told by its words. */
 export function judgeNarration(kept: KeptImport): void {
   const isEnglish = speechLanguage(kept) === 'en';
-  const options = isEnglish ? DETECT_DEFAULTS : { ...DETECT_DEFAULTS, silentLetters: 0 };
   const judged = kept.candidates.map((region) => {
-    const { silent, pass } = narrationScore(kept.segments, region.dense, options);
+    const { silent, pass } = narrationScore(kept.segments, region.dense, isEnglish);
     return { ...region, silent, passed: region.isQuiet && silent ? false : pass || !isEnglish };
   });
   kept.regions = judged.filter(({ passed }) => passed);

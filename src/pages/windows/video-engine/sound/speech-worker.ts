@@ -11,11 +11,10 @@ async function recognise(engine: EngineLink, { threads, modelId, language }: Wor
   keepModelsLocal(threads);
   const hear = await pipeline('automatic-speech-recognition', modelId, { dtype: 'q8', device: 'wasm' });
   for (let window = await engine.get('asr-next'); window; window = await engine.get('asr-next')) {
-    const [samples, began] = [new Float32Array(await window.arrayBuffer()), performance.now()];
+    const samples = new Float32Array(await window.arrayBuffer());
     const { chunks = [] } = await hear(samples, { return_timestamps: true, language, task: 'transcribe' });
     await engine.tell('asr-result', {
       id: Number(window.headers.get('x-window')),
-      ms: Math.round(performance.now() - began),
       chunks: chunks.map(({ timestamp, text }) => ({ ts: timestamp, text })),
     });
   }

@@ -41,6 +41,12 @@ export type PipelineProgress =
   | { stage: 'frame'; t: number; thumb: string }
   | { stage: 'steps'; start: number; add: number };
 
+/** What an import has asked the model for, in requests and estimated tokens. */
+export interface Spent {
+  calls: number;
+  inputTokens: number;
+}
+
 /** What the job shows of an open privacy review. */
 export interface WatchedReview {
   counts(): PrivacyCounts;
@@ -83,6 +89,6 @@ export interface VideoImport {
   /** What the runs have come to so far, however they ended. */
   result(): ImportResult;
   /** For the log. */
-  usage(): { calls: number; est_input_tokens: number };
+  spent(): Spent;
   release(): Promise<void>;
 }

@@ -2,9 +2,9 @@
 
 import type { SpeechSegment } from '../../../shared/recording.ts';
 
-export const MAX_PHRASE_WORDS = 300;
+const MAX_PHRASE_WORDS = 300;
 /** The longest silence across which a loop is followed. */
-export const MAX_GAP_SECONDS = 1.5;
+const MAX_GAP_SECONDS = 1.5;
 export const MAX_WINDOW_WORDS = 1000;
 const MAX_PASSES = 4;
 const COPIES_NEEDED = Object.freeze({ word: 4, phrase: 3 });
@@ -66,45 +66,35 @@ function loopFinder(tokens: readonly Token[], areJoined: AreJoined) {
 }
 
 /** In several passes, because a loop can hold loops. */
-function collapse(all: Token[], areJoined: AreJoined): { tokens: Token[]; hits: number } {
-  let [tokens, hits] = [all, 0];
+function collapse(all: Token[], areJoined: AreJoined): Token[] {
+  let tokens = all;
   for (let pass = 0; pass < MAX_PASSES; pass++) {
     const loopAt = loopFinder(tokens, areJoined);
     const kept: Token[] = [];
     for (let at = 0; at < tokens.length; ) {
       const { period, copies } = loopAt(at) ?? { period: 1, copies: 1 };
       kept.push(...tokens.slice(at, at + period));
-      if (copies > 1) hits++;
       at += period * copies;
     }
     if (kept.length === tokens.length) break;
     tokens = kept;
   }
-  return { tokens, hits };
+  return tokens;
 }
 
-export function collapseRepeats(text = ''): { text: string; hits: number } {
-  const { tokens, hits } = collapse(tokensOf(text, 0), () => true);
-  return { text: textOf(tokens), hits };
-}
+export const collapseRepeats = (text: string): string => textOf(collapse(tokensOf(text, 0), () => true));
 
 /** Follows loops across the borders of segments. The answer is in time order. */
-export function collapseSegmentRepeats<Segment extends SpeechSegment>(
-  given: readonly Segment[],
-  { maxGap = MAX_GAP_SECONDS } = {},
-): { segments: Segment[]; hits: number } {
+export function collapseSegmentRepeats(given: readonly SpeechSegment[]): SpeechSegment[] {
   const sorted = given
     .filter(({ start, end }) => Number.isFinite(start) && Number.isFinite(end))
     .sort((a, b) => a.start - b.start || a.end - b.end || Number(a.text > b.text) - Number(a.text < b.text));
   const areJoined: AreJoined = (a, b) =>
-    a.segment === b.segment || (sorted[b.segment]?.start ?? 0) - (sorted[a.segment]?.end ?? 0) <= maxGap;
+    a.segment === b.segment || (sorted[b.segment]?.start ?? 0) - (sorted[a.segment]?.end ?? 0) <= MAX_GAP_SECONDS;
   const all = sorted.flatMap(({ text }, at) => tokensOf(text, at));
-  const { tokens, hits } = collapse(all, areJoined);
-  if (hits === 0) return { segments: sorted.map((segment) => ({ ...segment })), hits };
-
-  const kept = Map.groupBy(tokens, ({ segment }) => segment);
+  const kept = Map.groupBy(collapse(all, areJoined), ({ segment }) => segment);
   const segments = sorted.map((segment, at) => ({ ...segment, text: textOf(kept.get(at) ?? []) }));
-  return { segments: segments.filter(({ text }) => text !== ''), hits };
+  return segments.filter(({ text }) => text !== '');
 }
 
 export function keepWords(text: string, left: number): { text: string; words: number; cut: boolean } {

@@ -21,7 +21,7 @@ export function readChunks(window: SpeechWindow, chunks: readonly unknown[]) {
     const { ts, text: written } = fieldsOf(chunk);
     if (typeof written !== 'string' || !Array.isArray(ts)) continue;
     const kept = keepWords(written.slice(0, MAX.characters), left);
-    const { text } = collapseRepeats(kept.text);
+    const text = collapseRepeats(kept.text);
     left -= kept.words;
     cut ||= kept.cut;
     if (!holdsSpeech(text)) continue;

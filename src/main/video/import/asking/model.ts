@@ -24,7 +24,7 @@ export function createModel({ ai, pacer, log }: ModelDeps, link: () => RunLink) 
     const { signal, onProgress } = link();
     const { kind, prompt, system, content, maxTokens, outputConfig } = request;
     const estTokens = estimateTokens(request);
-    const onWait = ({ ms }: { ms: number }) => onProgress({ stage: 'ai-wait', ms });
+    const onWait = (ms: number) => onProgress({ stage: 'ai-wait', ms });
     const create: Asker['messages']['create'] = (...call) =>
       session.run({ kind, estTokens, signal, onWait }, () => ai.messages.create(...call));
     const answer = await askModel(
@@ -47,6 +47,6 @@ export function createModel({ ai, pacer, log }: ModelDeps, link: () => RunLink) 
     call: (request: VideoAiRequest) => answers.recallOr(request, () => send(request)),
     answers,
     onReject: (kind: string, reason: string) => log(`[video] reply rejected: ${kind} — ${reason}`),
-    stats: session.stats,
+    spent: session.spent,
   };
 }

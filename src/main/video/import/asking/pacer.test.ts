@@ -67,7 +67,7 @@ test.each([
   const clock = fakeClock();
   const told: number[] = [];
   const session = createPacer({ clock, log() {}, random: () => 0.5 }).session();
-  const running = session.run(callWith({ onWait: ({ ms }) => told.push(ms) }), () => Promise.reject(error));
+  const running = session.run(callWith({ onWait: (ms) => told.push(ms) }), () => Promise.reject(error));
   await Promise.all([expect(running).rejects.toThrow(message), clock.advance(600_000)]);
   expect(told).toEqual(waits);
 });

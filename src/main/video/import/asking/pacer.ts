@@ -5,21 +5,24 @@ import type { Clock } from '../../../../shared/clock.ts';
 import { finiteOrNull, type PlainRecord } from '../../../../shared/plain.ts';
 import { cancelledError, stopIfCancelled } from '../../../kit/cancelled.ts';
 import type { LogLine } from '../../../kit/log-file.ts';
+import type { Spent } from '../contract.ts';
 import { AiCallError, CeilingError, classify, describeError, type FailureClass, httpStatusOf } from './failures.ts';
 import type { CallKind } from './request.ts';
 
 export const MAX_CALLS_PER_IMPORT = 60;
 export const MAX_INPUT_TOKENS_PER_IMPORT = 800_000;
-/** Room for what a plan cannot foresee: titles, and asking again. */
-const BACKSTOP_FACTOR = 1.25;
+/** With a quarter more, for what a plan cannot foresee: titles, and asking again. */
+const CEILING = Object.freeze({ calls: 1.25 * MAX_CALLS_PER_IMPORT, tokens: 1.25 * MAX_INPUT_TOKENS_PER_IMPORT });
 
-const PACE = Object.freeze({ callsPerMinute: 8, tokensPerMinute: 150_000, concurrency: 2, maxAttempts: 4 });
+const PACE = Object.freeze({ callsPerMinute: 8, tokensPerMinute: 150_000 });
+const CONCURRENCY = 2;
+const MAX_ATTEMPTS = 4;
 const WINDOW_MS = 60_000;
 const MARGIN_MS = 10;
 const FIRST_BACKOFF_MS = 2000;
 const LONG_WAIT_MS = 1500;
 
-export interface PacerOptions extends Partial<Record<keyof typeof PACE, number>> {
+interface PacerDeps {
   clock: Clock;
   log: LogLine;
   random?(): number;
@@ -29,21 +32,9 @@ export interface PacedCall {
   kind: CallKind;
   estTokens: number;
   signal: AbortSignal;
-  onWait(wait: { reason: 'pace' | 'rate-limit' | 'backoff'; ms: number }): void;
+  onWait(ms: number): void;
 }
 
-const newStats = () => ({
-  calls: 0,
-  sends: 0,
-  retries: 0,
-  rate_limited: 0,
-  waited_ms: 0,
-  est_input_tokens: 0,
-  input_tokens: 0,
-  output_tokens: 0,
-});
-
-export type PacerStats = ReturnType<typeof newStats>;
 export type Pacer = ReturnType<typeof createPacer>;
 type Send<Reply> = () => Promise<Reply>;
 
@@ -62,8 +53,7 @@ async function cancellably(signal: AbortSignal, begin: (over: () => void) => () 
   await promise.finally(() => signal.removeEventListener('abort', cancel));
 }
 
-export function createPacer({ clock, log, random = Math.random, ...limits }: PacerOptions) {
-  const { callsPerMinute, tokensPerMinute, concurrency, maxAttempts } = { ...PACE, ...limits };
+export function createPacer({ clock, log, random = Math.random }: PacerDeps) {
   let window: { t: number; tokens: number }[] = [];
   const queue = new Set<() => void>();
   let running = 0;
@@ -72,7 +62,7 @@ export function createPacer({ clock, log, random = Math.random, ...limits }: Pac
   const pause = (ms: number, signal: AbortSignal) => cancellably(signal, (over) => clock.after(ms, over));
 
   async function takeSlot(signal: AbortSignal): Promise<void> {
-    if (running < concurrency) {
+    if (running < CONCURRENCY) {
       running++;
       return;
     }
@@ -95,7 +85,7 @@ export function createPacer({ clock, log, random = Math.random, ...limits }: Pac
     let tokens = window.reduce((sum, sent) => sum + sent.tokens, estTokens);
     let wait = 0;
     for (const [left, sent] of window.entries()) {
-      if (window.length - left < callsPerMinute && tokens <= tokensPerMinute) break;
+      if (window.length - left < PACE.callsPerMinute && tokens <= PACE.tokensPerMinute) break;
       tokens -= sent.tokens;
       wait = sent.t + WINDOW_MS - now + MARGIN_MS;
     }
@@ -105,7 +95,7 @@ export function createPacer({ clock, log, random = Math.random, ...limits }: Pac
   async function admit({ estTokens, signal, onWait }: PacedCall) {
     let told = false;
     for (let ms = timeUntilRoom(estTokens); ms > 0; ms = timeUntilRoom(estTokens)) {
-      if (!told && ms >= LONG_WAIT_MS) onWait({ reason: 'pace', ms });
+      if (!told && ms >= LONG_WAIT_MS) onWait(ms);
       told ||= ms >= LONG_WAIT_MS;
       await pause(ms, signal);
     }
@@ -121,7 +111,7 @@ export function createPacer({ clock, log, random = Math.random, ...limits }: Pac
     return base + 1000 + Math.floor(random() * 4000);
   }
 
-  async function tryOften<Reply extends { usage: PlainRecord }>(call: PacedCall, send: Send<Reply>, stats: PacerStats) {
+  async function tryOften<Reply extends { usage: PlainRecord }>(call: PacedCall, send: Send<Reply>) {
     const { kind, estTokens, signal } = call;
     const number = ++numbered;
     for (let attempt = 1; ; attempt++) {
@@ -130,14 +120,10 @@ export function createPacer({ clock, log, random = Math.random, ...limits }: Pac
       const sent = await admit(call);
       const sentAt = clock.elapsed();
       const cost = `wait ${seconds(sentAt - askedAt)} est_in ${estTokens}`;
-      stats.waited_ms += sentAt - askedAt;
-      stats.sends++;
       try {
         const reply = await send();
         const input = finiteOrNull(reply.usage.input_tokens) ?? 0;
         const output = finiteOrNull(reply.usage.output_tokens) ?? 0;
-        stats.input_tokens += input;
-        stats.output_tokens += output;
         // An answer by rule has asked no model.
         if (reply.usage.input_tokens === 0) window = window.filter((other) => other !== sent);
         note(`ok ${seconds(clock.elapsed() - sentAt)} ${cost} in ${input} out ${output}`);
@@ -146,47 +132,41 @@ export function createPacer({ clock, log, random = Math.random, ...limits }: Pac
         stopIfCancelled(signal);
         const failure = classify(error);
         const status = httpStatusOf(error) ?? 'error';
-        if (!failure.retry || attempt >= maxAttempts) {
+        if (!failure.retry || attempt >= MAX_ATTEMPTS) {
           note(`failed ${status} ${cost}: ${describeError(error)}`);
           throw new AiCallError(kind, attempt, error);
         }
         const ms = retryWait(failure, attempt);
-        stats.retries++;
-        if (failure.rate) stats.rate_limited++;
         note(`${status} → retry in ${seconds(ms)} est_in ${estTokens}`);
-        call.onWait({ reason: failure.rate ? 'rate-limit' : 'backoff', ms });
+        call.onWait(ms);
         await pause(ms, signal);
-        stats.waited_ms += ms;
       }
     }
   }
 
-  function session({
-    maxCalls = Math.ceil(MAX_CALLS_PER_IMPORT * BACKSTOP_FACTOR),
-    maxTokens = Math.ceil(MAX_INPUT_TOKENS_PER_IMPORT * BACKSTOP_FACTOR),
-  } = {}) {
-    const stats = newStats();
+  function session() {
+    const spent = { calls: 0, inputTokens: 0 };
 
     async function run<Reply extends { usage: PlainRecord }>(call: PacedCall, send: Send<Reply>): Promise<Reply> {
       stopIfCancelled(call.signal);
-      if (stats.calls >= maxCalls || stats.est_input_tokens + call.estTokens > maxTokens) {
-        const tokens = `${Math.round(maxTokens / 1000)}k input tokens`;
-        throw new CeilingError(`This import reached its limit of ${maxCalls} AI requests or about ${tokens}.`);
+      if (spent.calls >= CEILING.calls || spent.inputTokens + call.estTokens > CEILING.tokens) {
+        const tokens = `${CEILING.tokens / 1000}k input tokens`;
+        throw new CeilingError(`This import reached its limit of ${CEILING.calls} AI requests or about ${tokens}.`);
       }
-      stats.calls++;
-      stats.est_input_tokens += call.estTokens;
+      spent.calls++;
+      spent.inputTokens += call.estTokens;
       try {
         await takeSlot(call.signal);
-        return await tryOften(call, send, stats).finally(passSlotOn);
+        return await tryOften(call, send).finally(passSlotOn);
       } catch (error) {
         // What got no reply is not paid for, and leaves its room to another try.
-        stats.calls--;
-        stats.est_input_tokens -= call.estTokens;
+        spent.calls--;
+        spent.inputTokens -= call.estTokens;
         throw error;
       }
     }
 
-    return { run, stats: (): PacerStats => ({ ...stats }) };
+    return { run, spent: (): Spent => ({ ...spent }) };
   }
 
   return { session };

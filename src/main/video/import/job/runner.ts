@@ -35,9 +35,9 @@ interface Running extends ImportMaterial {
 function sumUp({ job, video }: ImportMaterial, now: number): string | null {
   if (job.state === 'failed') return `import failed${job.canRetry ? ' (kept for try again)' : ''}: ${job.error}`;
   if (job.state !== 'done') return null;
-  const { calls, est_input_tokens } = video.usage();
+  const { calls, inputTokens } = video.spent();
   const took = `${(jobSnapshotOf(job, now).elapsedMs / 1000).toFixed(1)} s`;
-  const spent = `${calls} AI call(s), ~${Math.round(est_input_tokens / 1000)}k input tokens est`;
+  const spent = `${calls} AI call(s), ~${Math.round(inputTokens / 1000)}k input tokens est`;
   const onTry = job.retried > 0 ? ` on try ${job.retried + 1}` : '';
   return `import ${job.continued ? 'continued' : `done${onTry}`}: ${job.result?.sops.length} SOP(s) in ${took} · ${spent}`;
 }

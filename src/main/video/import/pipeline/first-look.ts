@@ -108,7 +108,7 @@ export async function listen(kept: KeptImport): Promise<void> {
   await engine.transcribeRanges({ owner, ranges, onTranscriptWindow, onModelProgress });
   const inOrder = [...windows.values()].sort((a, b) => a.id - b.id);
   const heard = inOrder.flatMap(({ segments }) => segments);
-  kept.segments = collapseSegmentRepeats(withoutNoise(heard, kept.candidates)).segments;
+  kept.segments = collapseSegmentRepeats(withoutNoise(heard, kept.candidates));
   kept.transcribedSeconds = Math.round(sum(ranges.map(({ start, end }) => end - start)));
 }
 

@@ -128,7 +128,7 @@ export function videoToProcedures(order: ImportOrder, deps: PipelineDeps): Video
     canRetry: () => canRetry,
     refusal: deps.destination.refusal,
     result: () => resultOf(kept),
-    usage: () => kept?.model.stats() ?? { calls: 0, est_input_tokens: 0 },
+    spent: () => kept?.model.spent() ?? { calls: 0, inputTokens: 0 },
     async release() {
       if (kept) deps.engine.dispose(kept.owner);
     },

@@ -42,9 +42,9 @@ function refuseAboveCeiling({ model, recording }: KeptImport, procedures: Planne
   const tokensFor = (count: number) =>
     count * perFrame + Math.ceil(count / BATCH_FRAMES) * perBatch + textTokens(CLARITY_SYSTEM);
   const counts = procedures.map(({ frames }) => frames.length);
-  const spent = model.stats();
+  const spent = model.spent();
   const calls = spent.calls + sum(counts.map(plannedCalls));
-  const tokens = spent.est_input_tokens + sum(counts.map(tokensFor));
+  const tokens = spent.inputTokens + sum(counts.map(tokensFor));
   if (calls <= MAX_CALLS_PER_IMPORT && tokens <= MAX_INPUT_TOKENS_PER_IMPORT) return;
 
   const needs = `This recording needs about ${calls} AI requests and ${Math.round(tokens / 1000)}k input tokens to write up`;

@@ -5,29 +5,25 @@ import { fieldsOf, integerOrNull } from '../../../shared/plain.ts';
 import { isSafeToken } from '../../kit/safe-names.ts';
 import { createStateFile } from '../../kit/state-file.ts';
 import { fileOfRoot } from '../root-key.ts';
-import { refused } from '../store-files.ts';
 
 export const STATE_DIRNAME = 'engine-device';
 
 /** No library gets this far. A value from here on is a stray file's, and would soon leave no room in a record's name. */
 export const UNBELIEVABLE_LC = 10 ** 11;
 
-export type DeviceClock = Extract<Awaited<ReturnType<typeof openDeviceClock>>, { ok: true }>;
+export type DeviceClock = Awaited<ReturnType<typeof openDeviceClock>>;
 
 export const isValidDeviceId = (id: unknown): id is string => isSafeToken(id, { maxLen: 64 });
 
 export const statePath = (stateDir: string, root: string): string => fileOfRoot(stateDir, root, '.json');
 
-export async function openDeviceClock(where: { stateDir: string; root: string; appVersion?: string }) {
-  const { stateDir, root, appVersion: app_version = '' } = where;
-  if (stateDir === '') return refused('no-state-dir');
-  if (root === '') return refused('no-root');
+export async function openDeviceClock(stateDir: string, root: string, app_version: string) {
   const file = createStateFile(statePath(stateDir, root), { read: (stored) => fieldsOf(stored) });
   const storedId = file.get().device_id;
   const device_id = isValidDeviceId(storedId) ? storedId : randomUUID();
   if (device_id !== storedId) {
     const written = await file.set({ device_id, lc: 0, app_version, mintedAt: new Date().toISOString() });
-    if (!written) return refused('state-write-failed:the device id could not be stored');
+    if (!written) throw new Error('the device id could not be stored');
   }
 
   let lc = 0;
@@ -46,7 +42,6 @@ export async function openDeviceClock(where: { stateDir: string; root: string; a
   }
 
   return {
-    ok: true as const,
     device_id,
     observe,
     flush,

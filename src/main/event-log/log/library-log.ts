@@ -48,7 +48,7 @@ export function createLibraryLog({ root, userDataDir, appVersion, log, isShadowe
   async function append(record: EngineRecord | null): Promise<boolean> {
     if (!record) return false;
     try {
-      const stored = await appendRecord({ root, deviceId: record.body.device_id, record });
+      const stored = await appendRecord(root, record);
       if (!stored.ok) log(`[engine] ${record.body.type} not written: ${stored.reason}`);
       return stored.ok;
     } catch (error) {
@@ -57,12 +57,8 @@ export function createLibraryLog({ root, userDataDir, appVersion, log, isShadowe
     }
   }
 
-  async function open(): Promise<DeviceClock | null> {
-    const opened = await openDeviceClock({ stateDir: path.join(userDataDir, STATE_DIRNAME), root, appVersion });
-    if (!opened.ok) {
-      log(`[engine] clock unavailable: ${opened.reason}`);
-      return null;
-    }
+  async function open(): Promise<DeviceClock> {
+    const opened = await openDeviceClock(path.join(userDataDir, STATE_DIRNAME), root, appVersion);
     opened.observe(await maxLcInLog({ root }));
     const hello = recordForEvent('device-hello', { deviceId: opened.device_id, appVersion });
     greeted = append(hello && recordOf(hello, nextOf(opened)));
@@ -71,12 +67,11 @@ export function createLibraryLog({ root, userDataDir, appVersion, log, isShadowe
 
   /** Whoever asks meanwhile gets the same clock, and only once it stands above the log. A failure is tried again. */
   function clock(): Promise<DeviceClock | null> {
-    opening ??= open()
-      .catch((error: unknown) => void log(`[engine] clock error: ${errorMessage(error)}`))
-      .then((opened) => {
-        if (!opened) opening = null;
-        return opened ?? null;
-      });
+    opening ??= open().catch((error: unknown) => {
+      log(`[engine] clock unavailable: ${errorMessage(error)}`);
+      opening = null;
+      return null;
+    });
     return opening;
   }
 

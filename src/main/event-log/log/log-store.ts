@@ -42,25 +42,12 @@ export interface Reading {
   signal?: AbortSignal;
 }
 
-export function shardFor(date = new Date()): string {
-  const time = Number.isNaN(date.getTime()) ? new Date() : date;
-  return time.toISOString().slice(0, 7).replace('-', '');
-}
-
-export async function appendRecord(job: {
-  root: string;
-  deviceId: string;
-  record: EngineRecord;
-  now?: Date;
-}): Promise<Stored> {
-  const { root, deviceId, record, now } = job;
-  if (root === '') return refused('no-root');
-  if (!isValidDeviceId(deviceId)) return refused('unsafe-device-id');
-  if (!record.name || !record.body) return refused('malformed-record');
-  if (!RECORD_NAME.test(record.name)) return refused('unsafe-record-name');
-  const shard = shardFor(now);
-  if (!SHARD_NAME.test(shard)) return refused('bad-shard');
-  return storeOnce(root, [LOG_SUBDIR, deviceId, shard], record.name, JSON.stringify(record.body));
+/** A record that was made for a plan has lain in the library meanwhile, where anybody may have changed it. */
+export async function appendRecord(root: string, { name, body }: EngineRecord, now = new Date()): Promise<Stored> {
+  if (!isValidDeviceId(body.device_id)) return refused('unsafe-device-id');
+  if (!RECORD_NAME.test(name)) return refused('unsafe-record-name');
+  const shard = now.toISOString().slice(0, 7).replace('-', '');
+  return storeOnce(root, [LOG_SUBDIR, body.device_id, shard], name, JSON.stringify(body));
 }
 
 async function listLog(root: string) {

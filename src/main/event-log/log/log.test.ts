@@ -9,10 +9,10 @@ import { appendRecord, readLog } from './log-store.ts';
 import { makeRecord, parseRecord } from './record.ts';
 
 const EDGE = { version_id: 'v2', parent_version_id: 'v1', seq: 2 };
-const merge = (lc = 7) =>
+const merge = (lc = 7, device_id = 'dev') =>
   makeRecord({
     type: 'merge',
-    device_id: 'dev',
+    device_id,
     lc,
     subject: { consumed_lineage: 'b', keeper_lineage: 'Ä"', edges: [EDGE], more: 1 },
   });
@@ -55,12 +55,12 @@ test.each([
 
 test('a record is written once, into the month of Greenwich, and read from the disk once', async () => {
   const [root, cache] = [tempFolder(), new Map()];
-  const job = { root, deviceId: 'dev', record: merge(), now: new Date('2024-06-30T23:30:00Z') };
-  expect(await appendRecord(job)).toEqual({ ok: true, written: true });
+  const append = (record = merge()) => appendRecord(root, record, new Date('2024-06-30T23:30:00Z'));
+  expect(await append()).toEqual({ ok: true, written: true });
   expect(existsSync(path.join(root, MONTH, merge().name))).toBe(true);
-  expect(await appendRecord(job)).toMatchObject({ ok: true, written: false });
-  expect(await appendRecord({ ...job, deviceId: '../out' })).toMatchObject({ reason: 'unsafe-device-id' });
-  expect(await appendRecord({ ...job, record: merge(10 ** 12) })).toMatchObject({ reason: 'unsafe-record-name' });
+  expect(await append()).toMatchObject({ ok: true, written: false });
+  expect(await append(merge(7, '../out'))).toMatchObject({ reason: 'unsafe-device-id' });
+  expect(await append(merge(10 ** 12))).toMatchObject({ reason: 'unsafe-record-name' });
   expect(await readLog({ root, cache })).toMatchObject({ opened: 1, devices: ['dev'] });
   expect(await readLog({ root, cache })).toMatchObject({ opened: 0, records: [{ hash: merge().hash }] });
 });
@@ -164,6 +164,6 @@ test('a writer that is killed half-way leaves no record', async () => {
     fs.open = async (...call) => Object.assign(await open(...call), {
       async writeFile(text) { await this.write(text.slice(0, 20)); process.kill(process.pid, 'SIGKILL'); },
     });
-    await appendRecord(${JSON.stringify({ root, deviceId: 'dev', record: merge() })});`);
+    await appendRecord(${JSON.stringify(root)}, ${JSON.stringify(merge())});`);
   expect([killed, await readLog({ root })]).toMatchObject([true, { devices: ['dev'], records: [], dropped: [] }]);
 });

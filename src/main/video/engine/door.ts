@@ -30,9 +30,7 @@ export interface KeyframeSlice {
 }
 
 export type AnalysisProgress =
-  | { stage: 'opened'; duration: number }
-  | { stage: 'picture'; read: number; duration: number; coveredTo?: number }
-  | { stage: 'audio'; seconds: number };
+  { stage: 'opened'; duration: number } | { stage: 'picture'; read: number; duration: number } | { stage: 'audio' };
 
 export interface AnalysisRequest extends Owned {
   videoPath: string;

@@ -22,10 +22,10 @@ test('a stalled slice goes first again, under a new id and with one page fewer',
   expect(scheduler.checkStalls(15_000)).toEqual([{ id: 0, from: 0, to: 60, at: 10 }]);
   expect(scheduler.take(15_000)).toEqual([]);
 
-  expect([scheduler.complete(0), scheduler.complete(1), scheduler.coveredTo()]).toEqual([false, true, 0]);
+  expect([scheduler.complete(0), scheduler.complete(1)]).toEqual([false, true]);
   expect(scheduler.take(15_000)).toEqual([{ id: 2, from: 0, to: 60 }]);
   scheduler.complete(2);
-  expect([scheduler.coveredTo(), scheduler.finished()]).toEqual([120, false]);
+  expect([scheduler.readSeconds(), scheduler.finished()]).toEqual([120, false]);
 });
 
 test('slices that stall together cost one page, and go on in their order', () => {

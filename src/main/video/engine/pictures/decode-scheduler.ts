@@ -100,19 +100,13 @@ export function createDecodeScheduler({ duration, concurrency }: { duration: num
     return stalled.map((slice) => ({ id: slice.id, from: slice.from, to: slice.to, at: reached(slice) }));
   }
 
-  /** The end of what is read from the start without a gap. */
-  function coveredTo(): number {
-    const inOrder = done.toSorted((a, b) => a.from - b.from);
-    return inOrder.reduce((end, { from, to }) => (from <= end + 0.001 ? to : end), 0);
-  }
-
   function readSeconds(): number {
     const underWay = [...running.values()].map((slice) => reached(slice) - slice.from);
     return Math.min(duration, sum(done.map(({ from, to }) => to - from)) + sum(underWay));
   }
 
   return {
-    ...{ take, progress, preparing, pageStarted, startOver, lost, complete, checkStalls, coveredTo, readSeconds },
+    ...{ take, progress, preparing, pageStarted, startOver, lost, complete, checkStalls, readSeconds },
     finished: () => queue.length === 0 && running.size === 0,
   };
 }

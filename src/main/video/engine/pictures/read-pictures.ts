@@ -80,7 +80,7 @@ function runSlices(around: EngineSurroundings, order: Order, task: Task<void>): 
     closers.get(slice.id)?.();
     if (found.stats.fallback) log(`slice ${slice.id} was played: ${textOr(found.stats.fallback).slice(0, 160)}`);
     order.onKeyframeSlice?.(found);
-    onProgress?.({ stage: 'picture', coveredTo: scheduler.coveredTo(), read: scheduler.readSeconds(), duration });
+    onProgress?.({ stage: 'picture', read: scheduler.readSeconds(), duration });
     if (scheduler.finished()) task.finish();
     else startSlices();
   }

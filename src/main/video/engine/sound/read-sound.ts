@@ -26,7 +26,6 @@ interface Order extends Pick<AnalysisRequest, 'onProgress'> {
 export async function readSound({ pages, recordingRoutes, clock, log }: EngineSurroundings, order: Order) {
   const found: SpeechRegion[] = [];
   const windower = createAudioWindower((from, to) => found.push([from, to]));
-  let samples = 0;
   let lastSignAt = clock.elapsed();
 
   await runTask<void>(order.signal, (task) => {
@@ -47,9 +46,8 @@ export async function readSound({ pages, recordingRoutes, clock, log }: EngineSu
           windower.push(block.subarray(at, at + SAMPLES_PER_TURN));
           await nextTurn();
         }
-        samples += block.length;
         lastSignAt = clock.elapsed();
-        order.onProgress?.({ stage: 'audio', seconds: Math.round(samples / SAMPLE_RATE) });
+        order.onProgress?.({ stage: 'audio' });
       },
       async 'audio-done'(call) {
         const { ok, noAudio, error } = await call.json();

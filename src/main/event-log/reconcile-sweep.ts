@@ -5,7 +5,6 @@ import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import { outsideOrgPin } from '../gate/org-pin.ts';
 import { type AsWrite, hurrySignal } from '../gate/running-writes.ts';
-import { createLocks } from '../kit/locks.ts';
 import type { LogLine } from '../kit/log-file.ts';
 import * as timing from '../kit/step-timing.ts';
 
@@ -28,8 +27,9 @@ export interface ReconcileSweepDeps {
 
 export function createReconcileSweep({ rechecks, steps, asWrite, log, clock = systemClock }: ReconcileSweepDeps) {
   let cancelTimer: Cancel | undefined;
+  let isRunning = false;
+  /** The reason of a sweep that fell due meanwhile. */
   let due: string | null = null;
-  const turns = createLocks();
 
   const noteFailure = (error: unknown) => log(`[reconcile] ${errorMessage(error)}`);
 
@@ -42,12 +42,6 @@ export function createReconcileSweep({ rechecks, steps, asWrite, log, clock = sy
     }
   }
 
-  /** A sweep that fell due meanwhile begins its wait anew. */
-  function endTurn(): void {
-    if (due !== null) schedule(due);
-    due = null;
-  }
-
   async function timedSweep(reason: string): Promise<void> {
     const timed = timing.start(`sweep ${reason.split('+')[0]}`);
     await timing.run(timed, () => sweep(reason)).catch(noteFailure);
@@ -55,14 +49,16 @@ export function createReconcileSweep({ rechecks, steps, asWrite, log, clock = sy
   }
 
   async function runInTurn(reason: string): Promise<void> {
-    try {
-      const { ran } = await asWrite('a sweep', () => turns.tryRun('sweep', () => timedSweep(reason)));
-      if (ran) endTurn();
-      else due = reason;
-    } catch {
-      // The library is changing.
-      schedule(reason);
+    if (isRunning) {
+      due = reason;
+      return;
     }
+    isRunning = true;
+    // It is refused while the library is changing.
+    await asWrite('a sweep', () => timedSweep(reason)).catch(() => schedule(reason));
+    isRunning = false;
+    if (due !== null) schedule(due);
+    due = null;
   }
 
   /** Every request starts the wait anew. */

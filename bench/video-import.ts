@@ -11,7 +11,7 @@ import { type AiClient, createAiClient } from '../src/main/shell/ai/ai-client.ts
 import { RESOURCE_SCHEME } from '../src/main/shell/pages/resource-scheme.ts';
 import type { VideoEngine } from '../src/main/video/engine/door.ts';
 import { createVideoEngine } from '../src/main/video/engine/engine.ts';
-import { createPacer } from '../src/main/video/import/asking/pacer.ts';
+import type { Pacer } from '../src/main/video/import/asking/pacer.ts';
 import type { Gates } from '../src/main/video/import/contract.ts';
 import type { ImportDestination } from '../src/main/video/import/pipeline/kept.ts';
 import { videoToProcedures } from '../src/main/video/import/pipeline/pipeline.ts';
@@ -53,7 +53,10 @@ async function importerIn(folder: string, ai: AiClient) {
     noteForReview: never,
     holdProcess: async () => null,
   };
-  const pacer = createPacer({ clock, log, callsPerMinute: 1000, tokensPerMinute: 1e9 });
+  // The real one would let it wait for the next minute.
+  const pacer: Pacer = {
+    session: () => ({ run: (_call, send) => send(), spent: () => ({ calls: 0, inputTokens: 0 }) }),
+  };
   const reviewer = { warmUp() {}, review: never, close: async () => {} };
   const meta = { author: '', department: '', language: 'en' };
 

@@ -104,7 +104,15 @@ async function stepsIn(run: Orchestration, asked: Promise<unknown>, label: strin
   return null;
 }
 
-const nothing = (): Written => ({ steps: [], elsewhere: [], explains: [], omitted: [], headings: [], history: [] });
+const nothing = (): Written => ({
+  steps: [],
+  warnings: [],
+  elsewhere: [],
+  explains: [],
+  omitted: [],
+  headings: [],
+  history: [],
+});
 
 /** Undefined when the answer was cut off. */
 const unlessCutOff = <Answer>(asked: Promise<Answer>): Promise<Answer | undefined> =>
@@ -117,12 +125,13 @@ const unlessCutOff = <Answer>(asked: Promise<Answer>): Promise<Answer | undefine
 async function secondPass(run: Orchestration, { lines, under }: Portion, sop: ModelSop): Promise<Written> {
   const written = sop.steps ?? [];
   const { elsewhere, explains, omitted, headings, history } = sop;
+  const { warnings = [] } = sop.details;
   const inSteps = written.flatMap(({ from }) => from);
   const heads = headings.map(({ piece }) => piece);
   const named = new Set([inSteps, elsewhere, explains, omitted, heads, history].flat());
   const left = lines.filter(({ kind }) => ASKED_AGAIN.includes(kind));
   const missing = new Set(left.flatMap(numbersOf)).difference(named);
-  if (missing.size === 0) return { ...sop, steps: written };
+  if (missing.size === 0) return { ...sop, warnings, steps: written };
   const prompt = prompts.forMissing({ lines, under, written, missing: [...missing] }, run);
   const answer = await unlessCutOff(stepsIn(run, ask(run, 'portion', prompt), 'the missing pieces'));
   const whole = left.filter((line) => numbersOf(line).every((number) => missing.has(number)));
@@ -130,7 +139,7 @@ async function secondPass(run: Orchestration, { lines, under }: Portion, sop: Mo
   const added = recovered.filter(({ from }) => from.some((number) => missing.has(number)));
   run.print(`  ${missing.size} missing piece(s) asked for again, ${added.length} step(s) recovered`);
   const steps = withRecovered(written, added, missing);
-  return { ...sop, steps, explains: [...explains, ...(answer?.explains ?? [])] };
+  return { ...sop, warnings, steps, explains: [...explains, ...(answer?.explains ?? [])] };
 }
 
 /** A portion without any answer becomes steps by the form of its lines. */
@@ -174,6 +183,7 @@ async function writePortions(run: Orchestration, portions: readonly Portion[], l
     joinSteps(all.steps, written.steps, portion.under);
     for (const list of ['elsewhere', 'explains', 'omitted', 'history'] as const) all[list].push(...written[list]);
     all.headings.push(...written.headings);
+    all.warnings.push(...written.warnings);
     run.print(`  Chunk ${place}: ${written.steps.length} step(s)`);
   }
   return all;
@@ -185,7 +195,7 @@ async function processLargeDocument(lines: readonly SourceLine[], run: Orchestra
   const written = await writePortions(run, portions, '', 1);
   const { steps } = written;
 
-  const details = readModelSop(await ask(run, 'details', prompts.forDetails(lines, written.elsewhere, steps, run)));
+  const details = readModelSop(await ask(run, 'details', prompts.forDetails(lines, written, run)));
   if (Object.keys(details.details).length === 0) throw new Error(NO_DETAILS);
   run.print(`Large document processing complete: ${steps.length} total steps`);
   // What the overview tells is known only now. What has its place already keeps it.

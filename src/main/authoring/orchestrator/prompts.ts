@@ -8,7 +8,7 @@ import { HIDDEN_RULE } from '../../shell/ai/hidden-rule.ts';
 import type { KnownFacts, ModelStep } from '../../shell/ai/model-sop.ts';
 import { PIECES_RULE } from '../../shell/ai/named-pieces.ts';
 import type { Portion } from './portions.ts';
-import type { Aimed } from './put-together.ts';
+import type { Aimed, Written } from './put-together.ts';
 import template from './template_a.json' with { type: 'json' };
 
 export interface Style {
@@ -60,7 +60,7 @@ ${PLACES_RULES}
 const TIPS_DIRECTIVE = `Where a reader could go wrong, add a one-sentence tip to the step's notes (a default to keep, a value to write down, the consequence of a choice), taken from what the source says or makes plain.`;
 
 /** For a portion in both passes. */
-const EXTRACTOR_RULES = `You are the step extractor of Ostrel. You receive one portion of a larger document, and answer with its steps: {"steps": […], "headings": […], "explains": […], "omitted": […], "elsewhere": […]}.
+const EXTRACTOR_RULES = `You are the step extractor of Ostrel. You receive one portion of a larger document, and answer with its steps: {"steps": […], "headings": […], "explains": […], "omitted": […], "elsewhere": […], "warnings": […]}.
 
 Rules:
 - Each step is a record with "step_number" (integer), "instruction" (text), "notes" (text, may be empty) and "from" (list of integers).
@@ -69,6 +69,7 @@ ${PIECES_RULE}
 ${PLACES_RULES}
 - What is no step and helps with none of this portion needs no words of yours: put its numbers into "explains". It stays where it is, under its heading and word for word. Use that only for text in the language that you write in.
 - Be faithful. Write only the actions present in the portion, and invent or expand nothing: a brief instruction is one step. A portion that only explains has none: then "steps" is an empty list.
+- "warnings" repeats, each in a short sentence, the portion's cautions about what is dangerous or can't be undone. Mostly it is an empty list.
 - Whatever the portion says beside an instruction stands in the notes of its step, word for word and line by line (translated as closely when the input is in another language): commands, sample text, tables, values and cautions.
 - The text may hold "[SCREENSHOT N]" markers. Each picture usually goes with a distinct step: put the marker into that step's notes. A short instruction followed by a picture is a complete step and is never skipped for being brief.
 - Number from the given "START_NUMBER".`;
@@ -159,8 +160,7 @@ ${writeNumbered(lines)}`,
 /** Shows the beginning of the source, and what else speaks about the whole document. */
 export function forDetails(
   lines: readonly SourceLine[],
-  elsewhere: readonly number[],
-  steps: readonly ModelStep[],
+  { elsewhere, steps, warnings }: Pick<Written, 'elsewhere' | 'steps' | 'warnings'>,
   run: Writing,
 ): Prompt {
   const named = new Set(elsewhere);
@@ -180,6 +180,9 @@ ${schemaAndFacts(run)}
 
 ${SOURCE_MARKS.writtenSteps}${steps.length}):
 ${listed(steps)}
+
+THE CAUTIONS AT THESE STEPS, of which the gravest belong to "warnings":
+${warnings.map((warning) => `- ${warning}`).join('\n') || '(none)'}
 
 ${SOURCE_MARKS.beginning}, and what else speaks about the whole of it, for its title, its purpose, its cautions and any revision history:
 ${writeNumbered(shown)}`,

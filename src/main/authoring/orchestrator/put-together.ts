@@ -16,6 +16,8 @@ export interface Aimed extends KnownFacts {
 
 export interface Written extends Apart {
   steps: NumberedStep[];
+  /** What is dangerous or can't be undone. */
+  warnings: string[];
 }
 
 const says = (text: string, name: string) => text.toLowerCase().includes(name.toLowerCase());

@@ -78,19 +78,16 @@ export interface CaptionColours {
   height: number;
 }
 
+/**
+ * Spell check and direct UDP are off everywhere. The pages of a temporary profile are never seen, have no WebGL, run at
+ * full speed and play without a gesture.
+ */
 export interface PageRules {
-  profile?: Profile; // the standard one when missing; the windows of a temporary one are never seen
+  profile?: Profile; // the standard one when missing
   bridge?: string; // path of the bridge script; none: the page reaches nothing
   scripts?: boolean; // default true; false for printing
   devTools?: boolean; // default false
   paints?: boolean; // default true; false: a hidden page that only computes, which opens in half the time
-  // These five are fixed per browser, not per page. Spell check and direct UDP are off everywhere; the pages of a
-  // temporary profile have no WebGL, run at full speed and play without a gesture.
-  spellCheck?: boolean;
-  webgl?: boolean;
-  fullSpeedWhenHidden?: boolean; // timers, decoding and frame callbacks
-  playWithoutGesture?: boolean;
-  directUdp?: boolean; // false: WebRTC only through a proxy
 }
 
 export interface WindowSpec extends Size {
@@ -101,16 +98,7 @@ export interface WindowSpec extends Size {
   visible?: boolean; // default true. False: the window stands empty until `readyToShow`, then is minimised unless shown
   resizable?: boolean;
   fullScreen?: boolean; // over the display that `at` lies on
-  // Wishes that a browser's window cannot grant: it has the program's icon, the system's title bar and frame, and a
-  // menu bar that shows on Alt.
-  icon?: string;
-  titleBar?: TitleBar;
-  menuBarHidden?: boolean;
-  transparent?: boolean;
-  shadow?: boolean;
-  onTop?: boolean;
-  inTaskbar?: boolean;
-  mayExceedScreen?: boolean;
+  titleBar?: TitleBar; // a wish that a browser's window cannot grant: it has the system's
   page: PageRules;
   /** The scheme that its page will be loaded from. Only a hint: with it the page appears sooner. */
   scheme?: string;
@@ -144,7 +132,6 @@ export interface DeskWindow {
   show(options?: { activate?: boolean }): void; // activate defaults to true
   hide(): void; // minimises
   focus(): void;
-  raise(): void;
   restore(): void;
   close(): void; // may be stopped
   destroy(): void; // may not
@@ -185,7 +172,7 @@ export interface Page {
   reload(): void;
   send(channel: string, payload?: Plain): void; // throws when the page is gone
   run<T = Plain>(script: string): Promise<T>;
-  printToPdf(sheet: { paper: 'Letter'; backgrounds: boolean; marginInches: number }): Promise<Uint8Array>;
+  printToPdf(sheet: { backgrounds: boolean; marginInches: number }): Promise<Uint8Array>; // on Letter paper
   onNewWindow(run: (url: string) => void): void; // the window itself is always denied
   close(): void;
   on<K extends keyof PageEvents>(event: K, run: (...args: PageEvents[K]) => void): Off;
@@ -211,12 +198,8 @@ export interface Messages {
 
 export interface SchemeGrant {
   name: string;
-  standard?: boolean;
-  secure?: boolean;
-  fetchable?: boolean;
-  streams?: boolean;
-  cors?: boolean;
-  codeCache?: boolean;
+  fetchable?: boolean; // by scripts
+  cors?: boolean; // also for the pages of other schemes
 }
 export interface Schemes {
   declare(grants: SchemeGrant[]): void;

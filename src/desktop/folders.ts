@@ -40,9 +40,7 @@ export function keepPrivate(userData: string): void {
 }
 
 /** For the scripts that run before the program does. */
-export function userDataFolder(name = 'Ostrel'): string {
-  return userFolders(name).userData;
-}
+export const userDataFolder = (): string => userFolders('Ostrel').userData;
 
 /** A Linux desktop names the folder in its user's language. */
 function namedDocuments(config: string, home: string): string | undefined {

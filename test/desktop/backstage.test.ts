@@ -16,7 +16,7 @@ afterAll(() => rig.stop());
 test('a decoder page reads a picture, paints, and has neither WebGL nor permissions', async () => {
   const profile = rig.desktop.profiles.temporary('decoder');
   profile.allowRequests(({ url }) => url.startsWith('data:'));
-  const page = rig.desktop.windows.openPage({ profile, webgl: false });
+  const page = rig.desktop.windows.openPage({ profile });
   const said = next<[string]>((run) => page.on('console', run));
   await page.load('data:text/html,<script>console.log("ready", 1)</script>');
   const picture = readFileSync(path.join(APP.appFolder, 'assets', 'icon.png'), 'base64');
@@ -61,7 +61,7 @@ test('print pages load only their own file, run no script, and give Letter pages
 
   async function print(name: string): Promise<string> {
     const window = await openWindow(rig.desktop, { visible: false, page: { profile, scripts: false } }, urlOf(name));
-    const pdf = await window.page.printToPdf({ paper: 'Letter', backgrounds: true, marginInches: 0.4 });
+    const pdf = await window.page.printToPdf({ backgrounds: true, marginInches: 0.4 });
     window.destroy();
     return Buffer.from(pdf).toString('latin1');
   }

@@ -11,11 +11,7 @@ export const HOME_PAGE = 'site://app/index.html';
 export type Pages = Record<string, string | ((request: Request) => Response | Promise<Response>)>;
 
 export function serveSite(desktop: Desktop, pages: Pages, schemes: SchemeGrant[] = []): void {
-  desktop.schemes.declare([
-    { name: 'site', standard: true, secure: true, fetchable: true },
-    { name: 'picture', cors: true },
-    ...schemes,
-  ]);
+  desktop.schemes.declare([{ name: 'site', fetchable: true }, { name: 'picture', cors: true }, ...schemes]);
   desktop.profiles.standard.serve('site', async (request) => {
     const page = pages[new URL(request.url).pathname];
     if (typeof page === 'function') return page(request);

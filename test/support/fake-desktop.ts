@@ -98,7 +98,6 @@ export function fakeWindow(made: WindowSpec = { width: 800, height: 600, page: {
     hide: (): void => void Object.assign(window, { visible: false }),
     focus: (): void => void Object.assign(window, { focused: true }),
     restore: (): void => void Object.assign(window, { minimised: false }),
-    raise(): void {},
     setBackground: notFaked,
     setCaption: (colours: CaptionColours): void => void window.captions.push(colours),
     close(): void {

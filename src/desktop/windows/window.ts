@@ -125,7 +125,6 @@ export function createWindow(deps: { id: number; spec: WindowSpec; at: Rect; hos
       if (deps.onStage) setShape('minimized');
     },
     focus,
-    raise: focus,
     restore: () => shape === 'minimized' && setShape('normal'),
     close() {
       if (!page.destroyed && !isStopped((ask) => events.emit('closeAsked', ask))) page.close();

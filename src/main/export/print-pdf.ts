@@ -7,10 +7,10 @@ import { codedError } from '../../shared/errors.ts';
 import { isCancelled, unlessCancelled } from '../kit/cancelled.ts';
 import type { Bytes } from './workshop/jobs.ts';
 
-export const PRINT_SCHEME: SchemeGrant = { name: 'ostrel-print', standard: true };
+export const PRINT_SCHEME: SchemeGrant = { name: 'ostrel-print' };
 
 const PIECE_BYTES = 2 ** 18;
-const PDF_OPTIONS = Object.freeze({ paper: 'Letter', backgrounds: true, marginInches: 0.4 });
+const PDF_OPTIONS = Object.freeze({ backgrounds: true, marginInches: 0.4 });
 
 /** Handed over whole, a long page would be copied several times in one go. */
 function inPieces(bytes: Bytes): ReadableStream<Bytes> {

@@ -114,7 +114,7 @@ export function createSandboxDecoder({ desktop, clock, timeoutMs = DECODE_TIMEOU
     return inTurn(async () => {
       await desktop.life.ready();
       profile ??= confinedProfile();
-      const page = desktop.windows.openPage({ profile, fullSpeedWhenHidden: true, webgl: false, paints: false });
+      const page = desktop.windows.openPage({ profile, paints: false });
       try {
         return await decodeIn(page, bytes, { maxPixels, longestSide });
       } finally {

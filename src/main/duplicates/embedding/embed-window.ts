@@ -80,8 +80,6 @@ export function openEmbedWindow(deps: EmbedWindowDeps, modelDir: string): DeskWi
     page: {
       profile: confinedProfile(deps, modelDir),
       bridge: path.join(deps.distDir, 'preload', 'embedding.js'),
-      fullSpeedWhenHidden: true,
-      directUdp: false,
     },
   });
   deps.registry.register(window, { surface: 'embed', isTrustedUrl: isEmbedHostUrl });

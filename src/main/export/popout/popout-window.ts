@@ -44,7 +44,6 @@ export function openPopoutWindow(
     title,
     background: BACKGROUNDS[theme],
     visible: false,
-    menuBarHidden: true,
     scheme: APP_SCHEME.name,
     page: { bridge: path.join(life.folder('app'), 'dist', 'preload', 'popout.js'), devTools: !life.packaged },
   });

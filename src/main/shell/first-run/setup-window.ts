@@ -37,7 +37,6 @@ function openWindow({ desktop, run, gate }: SetupDeps): DeskWindow {
     resizable: false,
     title: 'Ostrel — Setup',
     titleBar: { kind: 'insetButtons', at: { x: 12, y: 8 } },
-    menuBarHidden: true,
     scheme: APP_SCHEME.name,
     page: { bridge: path.join(desktop.life.folder('app'), 'dist', 'preload', 'setup-window.js') },
   });

@@ -11,14 +11,7 @@ export const APP_ORIGIN = `${SCHEME}://app`;
 export const SETUP_ORIGIN = `${SCHEME}://setup`;
 export const RENDERER_INDEX_URL = `${APP_ORIGIN}/index.html`;
 
-export const APP_SCHEME: SchemeGrant = {
-  name: SCHEME,
-  standard: true,
-  secure: true,
-  fetchable: true,
-  streams: true,
-  codeCache: true,
-};
+export const APP_SCHEME: SchemeGrant = { name: SCHEME, fetchable: true };
 
 const CONTENT_TYPES = new Map(
   Object.entries({

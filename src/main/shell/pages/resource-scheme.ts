@@ -9,13 +9,7 @@ import type { SchemeGrant } from '../../../desktop/desktop.ts';
 import { RUNTIME_PATHS } from '../../../shared/local-models.ts';
 import { contentTypeOf } from './app-scheme.ts';
 
-export const RESOURCE_SCHEME: SchemeGrant = {
-  name: 'ostrel-res',
-  standard: true,
-  secure: true,
-  fetchable: true,
-  streams: true,
-};
+export const RESOURCE_SCHEME: SchemeGrant = { name: 'ostrel-res', fetchable: true };
 
 const CHUNK_BYTES = 2 ** 20;
 const BUILT_NAME = /^\/(?:[a-z-]+\.html|assets\/[\w-][\w.-]*\.js)$/;

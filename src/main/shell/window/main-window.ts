@@ -35,7 +35,6 @@ function windowFor({ life }: Desktop, platform: NodeJS.Platform, isDark: boolean
     minSize: { width: 900, height: 600 },
     title: 'Ostrel',
     visible: false,
-    menuBarHidden: true,
     titleBar: titleBarFor(platform, isDark),
     scheme: APP_SCHEME.name,
     page: { bridge: path.join(appFolder, 'dist', 'preload', 'main-window.js'), devTools: !life.packaged },

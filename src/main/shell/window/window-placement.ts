@@ -55,7 +55,6 @@ export function bringBack(window: DeskWindow, screens: Screens): { restored: boo
       done.moved = true;
     }
     window.show();
-    window.raise();
     window.focus();
   } catch {
     // The window was closed meanwhile.

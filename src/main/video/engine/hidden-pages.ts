@@ -118,7 +118,7 @@ export function createHiddenPages({ desktop, buildDir, log }: HiddenPagesDeps): 
   function open(order: PageOrder): () => void {
     if (order.signal.aborted) return () => {};
     const key = randomUUID();
-    const page = desktop.windows.openPage({ profile, fullSpeedWhenHidden: true, playWithoutGesture: true });
+    const page = desktop.windows.openPage({ profile });
 
     function close(): void {
       order.signal.removeEventListener('abort', close);

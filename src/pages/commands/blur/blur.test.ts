@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { capabilitiesOf } from '../../../../test/support/capabilities.ts';
 import { ACME, blurView } from '../../../../test/support/pages/blur-view.ts';
 import { editing } from '../../../../test/support/pages/editing.ts';
 import type { FakeMain } from '../../../../test/support/pages/fake-main.ts';
@@ -14,7 +15,7 @@ import { quitWithUnsaved, settleOpenSop } from '../leave.ts';
 import { openSop } from '../open.ts';
 import { exportSignoff } from '../process/export.ts';
 import { followBlurs } from './follow.ts';
-import { liftVeils, veiledIn } from './lift.ts';
+import { followVeils, liftVeils, unveiled, veiledIn } from './lift.ts';
 import { addCaptureText, holdTextBlur, undoWithBlurs } from './panel.ts';
 
 const COVERED = 'data:image/png;base64,Y292ZXJlZA==';
@@ -193,13 +194,28 @@ test('no picture is made for an SOP that is not there, until it is back', async 
   reading.resolve();
   for (let change = 0; change < 3; change++) {
     const lifted = liftVeils(app);
-    await clock.advance(100_000);
+    await clock.advance(0);
     await lifted;
   }
-  expect([main.calls('step-blur-lift').length, left.size]).toEqual([1, 1]);
+  expect([main.calls('step-blur-lift').length, left.size]).toEqual([0, 1]);
   main.answer('document-load', () => file);
   await liftVeils(app);
-  expect([main.calls('step-blur-lift').length, left.size]).toEqual([2, 0]);
+  expect([main.calls('step-blur-lift').length, left.size]).toEqual([1, 0]);
+});
+
+test('a picture that can’t come back now holds nobody up, and comes as soon as the SOP can be written', async () => {
+  const { app, main, left, reading } = await veiled();
+  await doneEditing(app);
+  followVeils(app);
+  reading.resolve();
+  main.answer('document-save', () => failure('Not yet.'));
+  await unveiled(app, 'vat');
+  app.stores.library.setCapabilities(capabilitiesOf('reader'));
+  await unveiled(app, 'vat');
+  expect(left.size).toBe(1);
+  main.answer('document-save', () => ({ ok: true, id: 'vat', step_count: 2, savedUpdatedAt: null }));
+  app.stores.library.setCapabilities(capabilitiesOf('editor'));
+  await vi.waitFor(() => expect(left.size).toBe(0));
 });
 
 test('each blur that the file lacks is saved, also when it follows the last one at once', async () => {

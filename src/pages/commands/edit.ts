@@ -149,59 +149,44 @@ function leaveUnsavableProcess(app: App): void {
   if (edit && !saving && !mayWrite && !hasUnsavedProcess(app.stores.process.get())) void backFromProcess(app);
 }
 
-/** Runs until the returned function is called. */
-export function watchOpenSop(app: App): () => void {
+export function watchOpenSop(app: App): void {
   const { openSop, library, process } = app.stores;
   const tellUnsaved = () => app.bridge.setUnsavedState(couldLoseWork(app) || runsOn(app));
   // The page may have been loaded anew while the main process still remembers unsaved work.
   tellUnsaved();
-  const stops = [
-    watchStore(openSop, holdsUnsavedWork, tellUnsaved),
-    watchStore(process, hasUnsavedProcess, tellUnsaved),
-    ...watchUnbuiltWork(app, tellUnsaved),
-    ...watchUnderWay(app, tellUnsaved),
-    watchStore(
-      library,
-      (state) => state.rights,
-      () => {
-        // While a sign-in is being renewed no right is known; the edit waits behind the form, and goes on after it.
-        const isUnsettled = library.get().capabilities?.reason === 'registration-unsettled';
-        if (mayEditOpenSop(app)) saveWhatFailed(app);
-        else if (!isUnsettled) void doneEditing(app);
-        if (!isUnsettled) leaveUnsavableProcess(app);
-      },
-    ),
-    watchStore(
-      openSop,
-      ({ activeId }) => activeId,
-      () => library.isStale() && refreshUnlessEditing(app),
-    ),
-    followCopies(app),
-    saveWhenHidden(app),
-  ];
-  return () => {
-    for (const stop of stops) stop();
-  };
+  watchStore(openSop, holdsUnsavedWork, tellUnsaved);
+  watchStore(process, hasUnsavedProcess, tellUnsaved);
+  watchUnbuiltWork(app, tellUnsaved);
+  watchUnderWay(app, tellUnsaved);
+  watchStore(
+    library,
+    (state) => state.rights,
+    () => {
+      // While a sign-in is being renewed no right is known; the edit waits behind the form, and goes on after it.
+      const isUnsettled = library.get().capabilities?.reason === 'registration-unsettled';
+      if (mayEditOpenSop(app)) saveWhatFailed(app);
+      else if (!isUnsettled) void doneEditing(app);
+      if (!isUnsettled) leaveUnsavableProcess(app);
+    },
+  );
+  watchStore(
+    openSop,
+    ({ activeId }) => activeId,
+    () => library.isStale() && refreshUnlessEditing(app),
+  );
+  followCopies(app);
+  // The browser slows the timers of a hidden page, and a lid that closes stops them.
+  globalThis.document?.addEventListener('visibilitychange', () => document.hidden && app.saver.saveIfDue());
 }
 
 /** A save that went into a copy takes the reader's entry along. */
-function followCopies(app: App): () => void {
+function followCopies(app: App): void {
   const { openSop } = app.stores;
   let before = openSop.get();
-  return openSop.subscribe(() => {
+  openSop.subscribe(() => {
     const [was, now] = [before, openSop.get()];
     before = now;
     if (now.openNo !== was.openNo || now.activeId === was.activeId) return;
     if (was.activeId && now.activeId) renameReaderTop(app, was.activeId, now.activeId);
   });
-}
-
-/** The browser slows the timers of a hidden page, and a lid that closes stops them. */
-function saveWhenHidden(app: App): () => void {
-  const page = globalThis.document;
-  const onChange = () => {
-    if (page.hidden) app.saver.saveIfDue();
-  };
-  page?.addEventListener('visibilitychange', onChange);
-  return () => page?.removeEventListener('visibilitychange', onChange);
 }

@@ -37,11 +37,11 @@ const WORKS = [
 
 export const runsOn = (app: App): boolean => WORKS.some(({ isOn }) => isOn(app));
 
-export const watchUnderWay = ({ stores: { overlays, video } }: App, react: () => void) => [
-  watchStore(overlays, isMoving, react),
-  watchStore(overlays, isExported, react),
-  watchStore(video, isImporting, react),
-];
+export function watchUnderWay({ stores: { overlays, video } }: App, react: () => void): void {
+  watchStore(overlays, isMoving, react);
+  watchStore(overlays, isExported, react);
+  watchStore(video, isImporting, react);
+}
 
 /** Before the window closes. True when nothing is under way, or the user gives it up. */
 export async function mayStopUnderWay(app: App): Promise<boolean> {

@@ -147,10 +147,10 @@ const holdsMaterial = (capture: CaptureState) => capture.processing || isStaged(
 export const holdsUnbuiltWork = ({ stores: { places, capture } }: App): boolean =>
   isStaged(places.get().aiProcess) || holdsMaterial(capture.get());
 
-export const watchUnbuiltWork = ({ stores: { places, capture } }: App, react: () => void) => [
-  watchStore(places, ({ aiProcess }) => isStaged(aiProcess), react),
-  watchStore(capture, holdsMaterial, react),
-];
+export function watchUnbuiltWork({ stores: { places, capture } }: App, react: () => void): void {
+  watchStore(places, ({ aiProcess }) => isStaged(aiProcess), react);
+  watchStore(capture, holdsMaterial, react);
+}
 
 const CLOSING = {
   description: 'The notes, text and files that you added will be lost. Your screenshots are kept.',

@@ -251,7 +251,6 @@ export type MenuRole =
 export type MenuEntry = { role: MenuRole } | { label: string; run: () => void } | 'separator';
 export interface Menu {
   install(menus: { label: string; entries: MenuEntry[] }[]): void;
-  installTextMenu(): void; // right-click menu of editable fields and selections
 }
 
 export interface FileKind {

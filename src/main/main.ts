@@ -52,7 +52,6 @@ export async function main(desktop: Desktop, run: Run, wire: Wire = wireServices
 /** There is no window and no network yet. */
 function load(desktop: Desktop, run: Run, wire: Wire): Program {
   const { life } = desktop;
-  desktop.menu.installTextMenu();
   desktop.schemes.declare([FRAME_SCHEME, APP_SCHEME, PRINT_SCHEME, RESOURCE_SCHEME]);
   life.setWindowsAppId('com.ostrel.app');
   setBusyLog(run.log);

@@ -65,7 +65,6 @@ describe.runIf(canMakeScreen)('on a screen', () => {
   });
 
   test('the text menu cuts and pastes', async () => {
-    rig.desktop.menu.installTextMenu();
     await keys('ctrl+a', 'Menu');
     await menuShown();
     await keys('Down', 'Return');

@@ -198,7 +198,7 @@ export function fakeDesktop(home = tempFolder()) {
     },
     schemes: { declare() {} },
     profiles: { standard: profile, temporary: notFaked },
-    menu: { install: (menus) => void Object.assign(seen, { menus }), installTextMenu() {} },
+    menu: { install: (menus) => void Object.assign(seen, { menus }) },
     prompts: {
       ask: (_, question) => new Promise((answer) => seen.questions.push({ ...question, answer })),
       showError: async (_, message) => void seen.errors.push(message),

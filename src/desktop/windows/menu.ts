@@ -41,7 +41,6 @@ export function createMenu(windows: WindowsHost, quit: () => void): Menu {
     quit: { label: 'Quit', run: quit },
   };
   let menus: Parameters<Menu['install']>[0] = [];
-  let hasTextMenu = false;
 
   windows.on('onStage', (host, isDialog) => {
     const offered = new Map<string, Command>();
@@ -64,7 +63,7 @@ export function createMenu(windows: WindowsHost, quit: () => void): Menu {
         const drawn = menus.map(({ label, entries }) => ({ label, entries: entries.flatMap(offer) }));
         host.tell({ kind: 'menuBar', menus: drawn, styles: pageStyles('look.css', 'overlay.css') });
       }
-      if (note.kind === 'textMenuWanted' && hasTextMenu) {
+      if (note.kind === 'textMenuWanted') {
         const entries = note.editable ? TEXT_MENU.flatMap(offer) : offer({ role: 'copy' });
         const disabled = note.copyable ? [] : ['cut', 'copy'];
         const styles = pageStyles('look.css', 'overlay.css');
@@ -77,9 +76,6 @@ export function createMenu(windows: WindowsHost, quit: () => void): Menu {
   return {
     install(next) {
       menus = next;
-    },
-    installTextMenu() {
-      hasTextMenu = true;
     },
   };
 }

@@ -57,6 +57,7 @@ export function createBlursStore(bridge: AppBridge, clock: Clock) {
   const sop = createBlurSession('sop', bridge, clock);
   /** By the data of a turned picture that the session has not been given yet. */
   const turns = new Map<string, number>();
+  let isWriting = false;
 
   /** Holds end with their rows. */
   function keepHeld(isKept: (rowId: string) => boolean, from = store.get().held): void {
@@ -99,6 +100,14 @@ export function createBlursStore(bridge: AppBridge, clock: Clock) {
     },
     release: (rowId: string) => keepHeld((id) => id !== rowId),
     releaseAll: () => keepHeld(() => false),
+
+    /** What changes meanwhile are pictures that the session itself has made. */
+    whileWriting(work: () => void): void {
+      isWriting = true;
+      work();
+      isWriting = false;
+    },
+    isWriting: () => isWriting,
 
     tellTurn: (picture: string, quarters: number) => void turns.set(picture, quarters),
     takeTurn(picture: string): number | undefined {

@@ -117,6 +117,19 @@ test('Done covers the pictures once, also when the last autosave is just being r
   expect(file.doc.steps[0]?.image_data).toBe(COVERED);
 });
 
+test.each(['leaves', 'stays, for it could not be saved'])(
+  'the session is given its own covered pictures only where the SOP stays open: who presses Done %s',
+  async (how) => {
+    const { app, main, answer } = await blurring();
+    const isStaying = how !== 'leaves';
+    if (isStaying) main.answer('document-save', () => failure('Busy.'));
+    const done = doneEditing(app);
+    if (isStaying) await answer('cancel');
+    expect(await done).toBe(!isStaying);
+    expect(JSON.stringify(main.calls('step-blur-photos')).includes(COVERED)).toBe(isStaying);
+  },
+);
+
 const VEIL = '0123456789abcdef0123';
 
 /** The first step's picture is hidden whole, until it is read. */

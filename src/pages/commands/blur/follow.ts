@@ -46,8 +46,11 @@ function followOpenSop(app: App): void {
       blurs.forgetRows(false);
       return mayEdit ? void openBlurs(app, now.activeId ?? '') : blurs.sop.close();
     }
+    // To open them all again would only keep whoever leaves waiting.
+    if (now.isClosing && blurs.isWriting()) return;
     const isSame = haveSamePictures(was.activeDoc?.steps ?? [], now.activeDoc?.steps ?? []);
-    if (!isSame || now.pictureStamp !== was.pictureStamp) blurs.sop.setPhotos(photosOf(app));
+    const staysOpen = was.isClosing && !now.isClosing;
+    if (!isSame || staysOpen || now.pictureStamp !== was.pictureStamp) blurs.sop.setPhotos(photosOf(app));
   });
 
   let rowCount = 0;

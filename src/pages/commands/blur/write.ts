@@ -55,7 +55,7 @@ function takeIn(app: App, doc: EditorDoc, view: StepBlurView, images: Map<string
   const written = withCovers(applyTextBlurs(doc, blurs.get().masks), images);
   blurs.releaseAll();
   if (written === doc) return NOTHING_TO_TELL;
-  app.editor.overwrite(written);
+  blurs.whileWriting(() => app.editor.overwrite(written));
   const notice = whatIsLeft(app, written, view);
   blurs.setNotice(notice);
   if (images.size === 0) return { refusal: null, notice };

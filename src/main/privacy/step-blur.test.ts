@@ -296,8 +296,11 @@ describe('the pictures of an SOP', () => {
     await sop.op(boxOn('s', 'here'));
     pictures.reencodePng = () => new Promise(() => {});
     void sop.give([blurred, { key: 'new', src: asDataUrl(png) }]);
-    await sop.bake();
-    expect(await coverOf((await digestOfBytes(png)).slice(0, 20))).toBeNull();
+    const baked = await sop.bake();
+    // Also what hides the other for good, of which the session is told no more.
+    const cover = Buffer.from((baked.ok && baked.images?.s?.split(',')[1]) || '', 'base64');
+    const inFile = [png, cover].map(async (picture) => coverOf((await digestOfBytes(picture)).slice(0, 20)));
+    expect([cover.length > 0, ...(await Promise.all(inFile))]).toEqual([true, null, null]);
   });
 
   test('get back what was blurred and not written when the program ended, and nothing once it is written', async () => {

@@ -15,6 +15,11 @@ export interface Slice {
   to: number;
 }
 
+export interface SliceOrder extends Slice {
+  /** The recording ends with it. */
+  isLast: boolean;
+}
+
 /** Before its JSON stand the thumbs as bare bytes, laid end to end; the query "thumbs" tells how many there are. */
 export interface SliceResult {
   keyframes: Keyframe[];
@@ -44,7 +49,7 @@ export interface SpeechConfig {
 
 /** What each of the engine's reading routes answers. */
 export interface EngineAnswers {
-  slice: Slice;
+  slice: SliceOrder;
   'audio-info': { size: number };
   'still-next': StillOrder;
   'asr-config': SpeechConfig;

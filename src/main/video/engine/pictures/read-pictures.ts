@@ -1,6 +1,7 @@
 // Reads a recording's pictures in several decode pages at once, one for each running slice.
 
 import type { Clock } from '../../../../shared/clock.ts';
+import { roundTo } from '../../../../shared/numbers.ts';
 import { textOr } from '../../../../shared/plain.ts';
 import { UnreadableRecording } from '../check-recording.ts';
 import type { AnalysisRequest } from '../door.ts';
@@ -43,7 +44,7 @@ function runSlices(around: EngineSurroundings, order: Order, task: Task<void>): 
     ...around.recordingRoutes,
     slice() {
       scheduler.pageStarted(slice.id, clock.elapsed());
-      return Response.json({ from: slice.from, to: slice.to });
+      return Response.json({ from: slice.from, to: slice.to, isLast: slice.to >= roundTo(duration, 3) });
     },
     preparing: () => scheduler.preparing(slice.id, clock.elapsed()),
     'starting-over': () => scheduler.startOver(slice.id, clock.elapsed()),

@@ -73,6 +73,7 @@ export async function samplePlayback(mediaUrl: string, collector: Collector, rep
       surface.draw(video);
       pace.count((collector.nextMark() - mark) / MARK_SECONDS);
     }
+    fillUntil(Infinity);
     return pace.slowedAt;
   } finally {
     clearInterval(ticking);

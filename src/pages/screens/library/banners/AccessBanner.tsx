@@ -8,6 +8,7 @@ import type { AccessInfo, OpenableLibrary } from '../../../../shared/requests/or
 import { changeLibrary } from '../../../commands/change-library.ts';
 import { useApp } from '../../../commands/context.ts';
 import { useHasLasted } from '../../../commands/use-has-lasted.ts';
+import { useReply } from '../../../commands/use-reply.ts';
 import { ACCESS_BANNER_SETTLE_MS, type AccessNotice } from '../../../rules/access-notice.ts';
 import { useStore } from '../../../state/store.ts';
 import { Banner } from '../../../ui/Banner.tsx';
@@ -35,20 +36,9 @@ function useAccessInfo(occasion: string, isWanted: boolean): AccessInfo | null {
   const email = useStore(stores.session, ({ user }) => user?.email);
   const managed = useStore(stores.settings, (settings) => settings.managed);
   const inSettings = useStore(stores.overlays, ({ overlay }) => overlay === 'settings');
-  const [held, hold] = useState<{ occasion: string; info: AccessInfo } | null>(null);
-  useEffect(() => {
-    let isNewest = isWanted;
-    if (isWanted) {
-      bridge.libraryAccessInfo().then(
-        (info) => isNewest && hold(info.ok ? { occasion, info } : null),
-        () => {},
-      );
-    }
-    return () => {
-      isNewest = false;
-    };
-  }, [bridge, occasion, isWanted, email, managed, inSettings]);
-  return held?.occasion === occasion ? held.info : null;
+  const ask = async () => (isWanted ? bridge.libraryAccessInfo() : null);
+  const { reply } = useReply(occasion, ask, [email, managed, inSettings]);
+  return reply?.ok ? reply : null;
 }
 
 function WhenLasting({ notice, children }: { notice: AccessNotice; children: ReactNode }) {

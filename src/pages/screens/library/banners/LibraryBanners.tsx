@@ -7,6 +7,7 @@ import type { CapabilitiesView } from '../../../../shared/capabilities.ts';
 import type { StorageLocation } from '../../../../shared/requests/storage.ts';
 import { useApp } from '../../../commands/context.ts';
 import { refreshLibrary } from '../../../commands/library.ts';
+import { useReply } from '../../../commands/use-reply.ts';
 import { libraryAccessNotice } from '../../../rules/access-notice.ts';
 import { standInText } from '../../../rules/settings/location-texts.ts';
 import { useStore } from '../../../state/store.ts';
@@ -69,14 +70,8 @@ export function LibraryBanners({ capabilities, staleBecause }: LibraryBannersPro
 function useMissingRoot(): StorageLocation | null {
   const { bridge, stores } = useApp();
   const changes = useStore(stores.overlays, ({ libraryChanges }) => libraryChanges);
-  const [missing, setMissing] = useState<StorageLocation | null>(null);
-  useEffect(() => {
-    bridge.storageGetLocation().then(
-      (location) => setMissing(location.ok && !location.available && location.configuredRoot ? location : null),
-      () => {},
-    );
-  }, [bridge, changes]);
-  return missing;
+  const { reply } = useReply('location', bridge.storageGetLocation, [changes]);
+  return reply?.ok && !reply.available && reply.configuredRoot ? reply : null;
 }
 
 /** What the main process announces, beginning with its answer; null until either has come. */

@@ -1,9 +1,10 @@
 // Which library is open, the ways to another one, and where it lives on this computer.
 
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { OrgEntry, OrgLibraries } from '../../../../shared/requests/organisations.ts';
 import { changeLibrary } from '../../../commands/change-library.ts';
 import { useApp } from '../../../commands/context.ts';
+import { useReply } from '../../../commands/use-reply.ts';
 import {
   folderNameOf,
   LIBRARY_ROLE_LABELS,
@@ -38,18 +39,8 @@ function useLibraries(orgId: string) {
   const changes = useStore(stores.overlays, ({ libraryChanges }) => libraryChanges);
   const capabilities = useStore(stores.library, (library) => library.capabilities);
   const [tries, setTries] = useState(0);
-  const [listed, setListed] = useState<OrgLibraries | 'failed' | null>(null);
-  useEffect(() => {
-    let isNewest = true;
-    void bridge
-      .orgLibrariesList(orgId)
-      .catch(() => null)
-      .then((reply) => isNewest && setListed(reply?.ok ? reply : 'failed'));
-    return () => {
-      isNewest = false;
-    };
-  }, [bridge, orgId, changes, capabilities, tries]);
-  return { listed, reload: () => setTries(tries + 1) };
+  const { reply } = useReply(orgId, () => bridge.orgLibrariesList(orgId), [changes, capabilities, tries]);
+  return { reply, reload: () => setTries(tries + 1) };
 }
 
 function useLibrarySteps(choice: LibraryChoice, orgId: string) {
@@ -110,7 +101,7 @@ function LibraryNotes({ listed, org, root }: { listed: OrgLibraries; org: OrgEnt
 }
 
 function PickerRow({ choice, org }: { choice: LibraryChoice; org: OrgEntry }) {
-  const { listed, reload } = useLibraries(org.orgId);
+  const { reply: listed, reload } = useLibraries(org.orgId);
   const steps = useLibrarySteps(choice, org.orgId);
   const [dialog, setDialog] = useState<'new' | 'remove' | null>(null);
   const close = () => setDialog(null);
@@ -133,13 +124,13 @@ function PickerRow({ choice, org }: { choice: LibraryChoice; org: OrgEntry }) {
     reload();
   }
 
-  if (listed === null)
+  if (listed === undefined)
     return (
       <Row>
         <SettingNote>Loading…</SettingNote>
       </Row>
     );
-  if (listed === 'failed') {
+  if (!listed?.ok) {
     return (
       <Row>
         <div className="grow">

@@ -5,6 +5,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import type { OrgPickerSnapshot } from '../../../../shared/requests/organisations.ts';
 import type { StorageLocation } from '../../../../shared/requests/storage.ts';
 import { useApp } from '../../../commands/context.ts';
+import { useReply } from '../../../commands/use-reply.ts';
 import { useStore } from '../../../state/store.ts';
 import type { SettingOutcome } from '../Rows.tsx';
 
@@ -16,18 +17,8 @@ function useLocation(): StorageLocation | null {
   const changes = useStore(stores.overlays, ({ libraryChanges }) => libraryChanges);
   const capabilities = useStore(stores.library, (library) => library.capabilities);
   const managed = useStore(stores.settings, (settings) => settings.managed);
-  const [location, setLocation] = useState<StorageLocation | null>(null);
-  useEffect(() => {
-    let isNewest = true;
-    bridge.storageGetLocation().then(
-      (reply) => isNewest && reply.ok && setLocation(reply),
-      () => {},
-    );
-    return () => {
-      isNewest = false;
-    };
-  }, [bridge, changes, capabilities, managed]);
-  return location;
+  const { reply } = useReply('location', bridge.storageGetLocation, [changes, capabilities, managed]);
+  return reply?.ok ? reply : null;
 }
 
 export function useLibraryChoice() {

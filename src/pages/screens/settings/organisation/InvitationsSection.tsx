@@ -1,9 +1,10 @@
 // The organisations that have invited this account. Without an invitation, or a word about the last one, it is absent.
 
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { Invite } from '../../../../shared/requests/organisations.ts';
 import { refreshAuth } from '../../../commands/account.ts';
 import { useApp } from '../../../commands/context.ts';
+import { useReply } from '../../../commands/use-reply.ts';
 import {
   type InviteOutcome,
   inviteDescription,
@@ -75,22 +76,13 @@ function InvitationCard({ invite, onDone }: CardProps) {
 export function InvitationsSection({ onJoined }: { onJoined(): void }) {
   const app = useApp();
   const email = useStore(app.stores.session, ({ user }) => user?.email);
-  const [invites, setInvites] = useState<Invite[]>([]);
+  const { reply } = useReply('invitations', app.bridge.invitesMine, [email]);
+  const [answered, setAnswered] = useState<string[]>([]);
   const [flash, setFlash] = useState<InviteOutcome | null>(null);
-
-  useEffect(() => {
-    let isNewest = true;
-    void app.bridge
-      .invitesMine()
-      .catch(() => null)
-      .then((reply) => isNewest && setInvites(reply?.status === 'ok' ? reply.invites : []));
-    return () => {
-      isNewest = false;
-    };
-  }, [app, email]);
+  const invites = reply?.status === 'ok' ? reply.invites.filter(({ id }) => !answered.includes(id)) : [];
 
   function done({ id }: Invite, outcome: InviteOutcome, isMember: boolean) {
-    setInvites((held) => held.filter((invite) => invite.id !== id));
+    setAnswered((held) => [...held, id]);
     setFlash(outcome);
     if (!isMember) return;
     onJoined();

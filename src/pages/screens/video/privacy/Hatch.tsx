@@ -1,22 +1,15 @@
 // The hatch as the page draws it: the pattern and the colours of the cover that will be burnt into the picture.
 
-import { type CSSProperties, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { HATCH_PERIOD, HATCH_WIDTH, hatchColours } from '../../../../shared/hatch.ts';
 import { clamp } from '../../../../shared/numbers.ts';
 import { type Rect, type Size, scaleBox } from '../../../../shared/rects.ts';
+import { coverBoxStyle } from '../../../rules/blur/view.ts';
 import type { ScreenPicture } from '../../../state/privacy-review/pictures.ts';
 
 const GREY = [128, 128, 128];
 const SAMPLE_SIDE = 32;
 const DECODED_KEPT = 25;
-
-const percent = (fraction: number) => `${fraction * 100}%`;
-
-/** Puts a box that is given in fractions of the picture into the picture's frame. */
-export const placed = ([x, y, w, h]: Rect): CSSProperties => ({
-  ...{ left: percent(x), top: percent(y) },
-  ...{ width: percent(w), height: percent(h) },
-});
 
 export const fractionsOf = (box: Rect, { w, h }: Size): Rect => scaleBox(box, 1 / w, 1 / h);
 
@@ -80,7 +73,7 @@ export function Hatch({ rect: [x, y, w, h], picture, scale }: HatchProps) {
   }, [picture, x, y, w, h]);
   return (
     <span className="privacy-hatch">
-      <span style={{ ...placed([-x / w, -y / h, 1 / w, 1 / h]), background: hatchStyle(mean, scale) }} />
+      <span style={{ ...coverBoxStyle([-x / w, -y / h, 1 / w, 1 / h]), background: hatchStyle(mean, scale) }} />
     </span>
   );
 }

@@ -4,12 +4,13 @@ import { memo, useEffect, useRef, useState } from 'react';
 import { clamp } from '../../../../shared/numbers.ts';
 import type { ReviewPlace } from '../../../../shared/privacy-review.ts';
 import { minuteClock } from '../../../../shared/video-import.ts';
+import { coverBoxStyle } from '../../../rules/blur/view.ts';
 import type { ScreenTrust } from '../../../rules/privacy-review/view.ts';
 import type { ReviewDesk } from '../../../state/privacy-review/desk.ts';
 import type { ScreenPicture } from '../../../state/privacy-review/pictures.ts';
 import { useStore } from '../../../state/store.ts';
 import { classes } from '../../../ui/classes.ts';
-import { fractionsOf, Hatch, placed } from './Hatch.tsx';
+import { fractionsOf, Hatch } from './Hatch.tsx';
 import './ReviewStrip.css';
 
 const THUMB_WIDTH = 80;
@@ -88,7 +89,7 @@ function SmallPicture({ picture, places }: { picture: ScreenPicture; places: Rev
           key={key}
           className="privacy-box"
           data-state={on ? 'on' : 'off'}
-          style={placed(fractionsOf(box, picture))}
+          style={coverBoxStyle(fractionsOf(box, picture))}
         >
           {on && <Hatch rect={fractionsOf(box, picture)} picture={picture} scale={THUMB_WIDTH / picture.w} />}
         </span>

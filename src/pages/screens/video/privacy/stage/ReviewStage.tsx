@@ -3,6 +3,7 @@
 import { Minus, Plus, SquareDashed, TriangleAlert } from 'lucide-react';
 import { useRef } from 'react';
 import { minuteClock } from '../../../../../shared/video-import.ts';
+import { coverBoxStyle } from '../../../../rules/blur/view.ts';
 import type { ScreenTrust } from '../../../../rules/privacy-review/view.ts';
 import type { ReviewDesk } from '../../../../state/privacy-review/desk.ts';
 import { reviewPictureOf } from '../../../../state/privacy-review/pictures.ts';
@@ -12,7 +13,7 @@ import { classes } from '../../../../ui/classes.ts';
 import { Icon } from '../../../../ui/Icon.tsx';
 import { Spinner } from '../../../../ui/Spinner.tsx';
 import { useKeyedBox } from '../../../blur/use-keyed-box.ts';
-import { Hatch, placed } from '../Hatch.tsx';
+import { Hatch } from '../Hatch.tsx';
 import { Scrubber } from './Scrubber.tsx';
 import { StageBoxes } from './StageBoxes.tsx';
 import { useStageKeys } from './use-stage-keys.ts';
@@ -61,7 +62,7 @@ export function ReviewStage({ desk }: { desk: ReviewDesk }) {
               )}
               <StageBoxes desk={desk} t={t} picture={picture} scale={scale} />
               {inHand && inHand[2] * inHand[3] > 0 && (
-                <div className="privacy-box" data-state="on" style={placed(inHand)}>
+                <div className="privacy-box" data-state="on" style={coverBoxStyle(inHand)}>
                   <Hatch rect={inHand} picture={picture} scale={scale} />
                 </div>
               )}

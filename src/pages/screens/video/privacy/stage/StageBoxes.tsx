@@ -2,13 +2,14 @@
 
 import { Eye, EyeOff, X } from 'lucide-react';
 import type { ReviewPlace } from '../../../../../shared/privacy-review.ts';
+import { coverBoxStyle } from '../../../../rules/blur/view.ts';
 import type { ReviewDesk } from '../../../../state/privacy-review/desk.ts';
 import type { DrawnBox } from '../../../../state/privacy-review/edits.ts';
 import type { ScreenPicture } from '../../../../state/privacy-review/pictures.ts';
 import { useStore } from '../../../../state/store.ts';
 import { Button } from '../../../../ui/Button.tsx';
 import { classes } from '../../../../ui/classes.ts';
-import { fractionsOf, Hatch, placed } from '../Hatch.tsx';
+import { fractionsOf, Hatch } from '../Hatch.tsx';
 
 /** Of a box this near the picture's edge, the tools stand on the other side. */
 const NEAR = { top: 0.09, left: 0.2 };
@@ -48,7 +49,7 @@ function PlaceBox({ desk, picture, scale, place }: Shown & { picture: ScreenPict
         spot && fresh?.includes(op.id ?? '') && 'is-settling',
       )}
       data-state={on ? 'on' : 'off'}
-      style={placed(rect)}
+      style={coverBoxStyle(rect)}
     >
       {on && <Hatch rect={rect} picture={picture} scale={scale} />}
       <button type="button" className="privacy-box-face" aria-pressed={!on} title={title} onClick={flip} />
@@ -77,7 +78,7 @@ function UnaddedBox({ desk, picture, scale, box: { k, rect, error } }: Shown & {
     desk.toast('Blur taken away');
   }
   return (
-    <div className="privacy-box is-settling" data-state={error ? 'held' : 'on'} style={placed(rect)}>
+    <div className="privacy-box is-settling" data-state={error ? 'held' : 'on'} style={coverBoxStyle(rect)}>
       <Hatch rect={rect} picture={picture} scale={scale} />
       {error && (
         <button

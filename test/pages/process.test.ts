@@ -75,6 +75,16 @@ test('steps are selected, moved, added, picked and removed from the keyboard alo
   expect(saved).toEqual(['Hands', 'Badge', 'Rules', 'Vat']);
 });
 
+test('lines pasted into the title are joined, and typing goes on right after them', async () => {
+  const { page } = await openWeek();
+  await button(page, 'Edit').click();
+  const title = textField(page, 'Title');
+  await title.press('Home');
+  await page.keyboard.insertText('First\nworking\n');
+  await page.keyboard.type('whole ');
+  expect(await title.inputValue()).toBe('First working whole week');
+});
+
 test('running down the list never leaves an earlier SOP in the right pane', async () => {
   const { page, main } = await openWeek();
   await page.getByText('About Badge.').waitFor();

@@ -62,7 +62,7 @@ test('each row offers what can be done with its version, and the rail stays fold
   await rail.waitFor();
 });
 
-test('a version’s note that is half written is saved by whoever leaves, and Cancel asks before it drops one', async () => {
+async function openNote() {
   const versions = [row('vat', '1.0', { isTip: true, change: 'Old.' })];
   const { page, main } = await openWindow({
     prepare(fake) {
@@ -74,13 +74,28 @@ test('a version’s note that is half written is saved by whoever leaves, and Ca
   await item(page, 'Clean the vat').click();
   await button(page, 'Edit').click();
   await button(page, 'Edit this version’s note').click();
-  await textField(page, 'Version note').fill('Added the hose.');
+  return { page, main, note: textField(page, 'Version note') };
+}
+
+test('a version’s note that is half written is saved by whoever leaves, and Cancel asks before it drops one', async () => {
+  const { page, main, note } = await openNote();
+  await note.fill('Added the hose.');
   await button(page, 'Collapse the side panel').click();
   await button(page, 'Cancel').first().click();
   await button(page, 'Keep editing').click();
   await button(page, 'Done').click();
   await button(page, 'Edit').waitFor();
   expect(main.calls('document-update-changelog')).toMatchObject([[{ versionId: 'vat', change: 'Added the hose.' }]]);
+});
+
+test('the Escape that refuses a suggestion of the input method does not drop the note', async () => {
+  const { page, note } = await openNote();
+  await note.fill('Added the hose. ');
+  const input = await page.context().newCDPSession(page);
+  await input.send('Input.imeSetComposition', { text: 'ほ', selectionStart: 1, selectionEnd: 1 });
+  await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Escape', windowsVirtualKeyCode: 229 });
+  await input.send('Input.insertText', { text: 'ホース' });
+  expect(await note.inputValue()).toBe('Added the hose. ホース');
 });
 
 test('a copy that is open is what the history shows, and the current version is one click away', async () => {

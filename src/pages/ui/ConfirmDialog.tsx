@@ -19,7 +19,7 @@ export function ConfirmDialog({ title, description, input, onAnswer, ...labels }
   const give = (answer: Answer) => () => onAnswer(answer, text);
 
   function confirmOnEnter(event: KeyboardEvent) {
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+    if (event.key !== 'Enter') return;
     event.preventDefault();
     if (!refusal) onAnswer('confirm', text);
   }

@@ -44,7 +44,6 @@ export function InlineNameField({ initial = '', onCommit, onCancel, ...field }: 
   function onKeyDown(event: KeyboardEvent) {
     // The row or tree around the field has keys of its own.
     event.stopPropagation();
-    if (event.nativeEvent.isComposing) return;
     if (event.key === 'Escape') cancel();
     if (event.key !== 'Enter') return;
     event.preventDefault();

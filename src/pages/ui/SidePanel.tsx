@@ -23,7 +23,7 @@ export function SidePanel({ title, className, children, footer, onClose }: SideP
   // Screens listen on the window, which a key reaches only after the document.
   const keepKey = useEffectEvent((event: KeyboardEvent) => {
     event.stopPropagation();
-    if (event.key !== 'Escape' || event.defaultPrevented || event.repeat || event.isComposing) return;
+    if (event.key !== 'Escape' || event.defaultPrevented || event.repeat) return;
     leaveField();
     onClose();
   });

@@ -1,10 +1,11 @@
 // A text on the sheet that is typed in where it stands. It takes font and colour from its place and grows with its text.
 
-import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { type ChangeEvent, type FocusEvent, useLayoutEffect, useRef } from 'react';
 import { useApp } from '../../commands/context.ts';
 import type { TextBlurPath } from '../../rules/blur/text-blurs.ts';
 import type { EditorDoc } from '../../state/open-sop/steps.ts';
 import { classes } from '../../ui/classes.ts';
+import { joinLines, refuseEnter } from '../../ui/one-line.ts';
 import { useMask } from '../blur/use-shown.ts';
 
 interface InlineTextFieldProps {
@@ -56,7 +57,7 @@ export function InlineTextField(props: InlineTextFieldProps) {
   }, [autoFocus]);
 
   function report({ target }: ChangeEvent<HTMLTextAreaElement>) {
-    if (!multiline && target.value.includes('\n')) joinLines(target);
+    if (!multiline) joinLines(target);
     if (!onChange(target.value)) showRecord();
   }
 
@@ -71,10 +72,6 @@ export function InlineTextField(props: InlineTextFieldProps) {
     showRecord();
   }
 
-  function onKeyDown(event: KeyboardEvent) {
-    if (!multiline && event.key === 'Enter' && !event.nativeEvent.isComposing) event.preventDefault();
-  }
-
   return (
     <textarea
       className={classes('edit-text', className)}
@@ -84,15 +81,8 @@ export function InlineTextField(props: InlineTextFieldProps) {
       aria-multiline={multiline}
       autoComplete="off"
       onChange={report}
-      {...{ onFocus, onBlur, onKeyDown }}
+      onKeyDown={multiline ? undefined : refuseEnter}
+      {...{ onFocus, onBlur }}
     />
   );
-}
-
-/** Setting a field's text sends the caret to its end, so it is put back behind what was pasted. */
-function joinLines(field: HTMLTextAreaElement) {
-  const joined = (text: string) => text.replace(/\s*\n\s*/g, ' ');
-  const caret = joined(field.value.slice(0, field.selectionEnd)).length;
-  field.value = joined(field.value);
-  field.setSelectionRange(caret, caret);
 }

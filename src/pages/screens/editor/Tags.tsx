@@ -100,7 +100,7 @@ function TagInput({ label, initial, onCommit, onClose }: TagInputProps) {
   useEffect(() => (isPending ? openSop.registerFlush((leaving) => flush(leaving)) : undefined), [isPending, openSop]);
 
   function onKeyDown(event: KeyboardEvent) {
-    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+    if (event.key !== 'Enter' && event.key !== 'Escape') return;
     event.preventDefault();
     event.stopPropagation();
     end({ commit: event.key === 'Enter', byKey: true });

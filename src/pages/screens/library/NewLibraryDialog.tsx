@@ -130,7 +130,7 @@ export function NewLibraryDialog({ orgId, onClose, onCreated, onUseExisting }: N
         readOnly={busy}
         value={name}
         onChange={clearingError(setName)}
-        onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && folderName && run(create)}
+        onKeyDown={({ key }) => key === 'Enter' && folderName && run(create)}
       />
       <div className="new-library-places" role="radiogroup" aria-label="Where the library goes">
         {!offer && <p className="faint">…</p>}

@@ -2,6 +2,7 @@
 
 import type { ComponentProps } from 'react';
 import { classes } from '../../ui/classes.ts';
+import { joinLines, refuseEnter } from '../../ui/one-line.ts';
 
 interface GrowingFieldProps extends Omit<ComponentProps<'textarea'>, 'onChange'> {
   label: string;
@@ -17,10 +18,11 @@ export function GrowingField({ label, onChange, oneLine, className, ...rest }: G
       rows={1}
       aria-label={label}
       autoComplete="off"
-      onChange={({ target: { value } }) => onChange(oneLine ? value.replace(/\s*\n\s*/g, ' ') : value)}
-      onKeyDown={(event) => {
-        if (oneLine && event.key === 'Enter' && !event.nativeEvent.isComposing) event.preventDefault();
+      onChange={({ target }) => {
+        if (oneLine) joinLines(target);
+        onChange(target.value);
       }}
+      onKeyDown={oneLine ? refuseEnter : undefined}
       {...rest}
     />
   );

@@ -93,7 +93,7 @@ export function SignoffExportDialog({ onClose }: { onClose(): void }) {
             value={forWhom}
             onChange={setForWhom}
             onKeyDown={(event) => {
-              if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+              if (event.key !== 'Enter') return;
               // The same press would go on to the button that has the focus next.
               event.preventDefault();
               void run();

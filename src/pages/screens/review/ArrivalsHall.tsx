@@ -120,7 +120,7 @@ function PickBar() {
         maxLength={120}
         value={processName}
         onChange={review.setProcessName}
-        onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && groupSelected(app)}
+        onKeyDown={({ key }) => key === 'Enter' && groupSelected(app)}
       />
       <span className="grow cut muted">{isEnough ? 'In the order they were made' : 'Select one more to group'}</span>
       <Button kind="quiet" onClick={review.clearSelection}>

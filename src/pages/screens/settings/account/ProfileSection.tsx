@@ -60,9 +60,7 @@ function ProfileRow(props: {
         disabled={lock.locked}
         onChange={setTyped}
         onBlur={save}
-        onKeyDown={({ key, currentTarget, nativeEvent }) =>
-          key === 'Enter' && !nativeEvent.isComposing && currentTarget.blur()
-        }
+        onKeyDown={({ key, currentTarget }) => key === 'Enter' && currentTarget.blur()}
       />
     </Row>
   );

@@ -121,7 +121,6 @@ function TemplateColumn({ choices, choose, generatesHints }: ColumnProps & { gen
 }
 
 function FormatColumn({ choices, choose }: ColumnProps) {
-  const languages = useExportLanguages().map(({ code, label }) => ({ value: code, label }));
   return (
     <fieldset className="export-column">
       <legend>Format</legend>
@@ -140,7 +139,7 @@ function FormatColumn({ choices, choose }: ColumnProps) {
         <Select
           label="Language"
           value={choices.exportLang}
-          options={languages}
+          options={useExportLanguages()}
           onChange={(exportLang) => choose({ exportLang })}
         />
       </div>

@@ -120,11 +120,10 @@ export function SignoffExportDialog({ onClose }: { onClose(): void }) {
 }
 
 function LanguageChoice({ lang, onChange }: { lang: string; onChange(code: string): void }) {
-  const options = useExportLanguages().map(({ code, label }) => ({ value: code, label }));
   return (
     <>
       <b>Language</b>
-      <Select label="Language" options={options} value={lang} onChange={onChange} />
+      <Select label="Language" options={useExportLanguages()} value={lang} onChange={onChange} />
       <p>Each SOP in the package is exported in this language. The signoff sheet stays as written.</p>
     </>
   );

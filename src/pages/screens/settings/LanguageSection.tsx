@@ -7,7 +7,6 @@ import { usePreferences } from './use-preferences.ts';
 /** The language in which new SOPs are written, and which an export offers first. */
 export function LanguageSection() {
   const [prefs, change] = usePreferences();
-  const languages = useExportLanguages();
   const lock = useLock('working_language');
   return (
     <SettingsSection title="Document language">
@@ -15,7 +14,7 @@ export function LanguageSection() {
         <Select
           label="Working language"
           value={prefs.working_language ?? DEFAULT_LANGUAGE}
-          options={languages.map(({ code, label }) => ({ value: code, label }))}
+          options={useExportLanguages()}
           disabled={lock.locked}
           onChange={(working_language) => change({ working_language })}
         />

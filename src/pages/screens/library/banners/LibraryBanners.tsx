@@ -2,11 +2,11 @@
 // it has moved, it is read-only, or it has a twin. A fact that cannot be fetched shows no banner.
 
 import { TriangleAlert } from 'lucide-react';
-import { useEffect, useState } from 'react';
 import type { CapabilitiesView } from '../../../../shared/capabilities.ts';
 import type { StorageLocation } from '../../../../shared/requests/storage.ts';
 import { useApp } from '../../../commands/context.ts';
 import { refreshLibrary } from '../../../commands/library.ts';
+import { useAnnounced } from '../../../commands/use-announced.ts';
 import { useReply } from '../../../commands/use-reply.ts';
 import { libraryAccessNotice } from '../../../rules/access-notice.ts';
 import { standInText } from '../../../rules/settings/location-texts.ts';
@@ -72,18 +72,4 @@ function useMissingRoot(): StorageLocation | null {
   const changes = useStore(stores.overlays, ({ libraryChanges }) => libraryChanges);
   const { reply } = useReply('location', bridge.storageGetLocation, [changes]);
   return reply?.ok && !reply.available && reply.configuredRoot ? reply : null;
-}
-
-/** What the main process announces, beginning with its answer; null until either has come. */
-function useAnnounced<View>(ask: () => Promise<View>, follow: (listener: (view: View) => void) => () => void) {
-  const [view, setView] = useState<View | null>(null);
-  useEffect(() => {
-    // What was announced meanwhile is newer than this answer.
-    ask().then(
-      (answer) => setView((announced) => announced ?? answer),
-      () => {},
-    );
-    return follow(setView);
-  }, [ask, follow]);
-  return view;
 }

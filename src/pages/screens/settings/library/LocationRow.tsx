@@ -1,11 +1,12 @@
 // Where the open library lives, the button that moves or locates it, and how far it has come down from the cloud.
 
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { counted } from '../../../../shared/counted.ts';
 import { failure } from '../../../../shared/reply.ts';
-import type { LibraryDownloadProgress, StorageLocation } from '../../../../shared/requests/storage.ts';
+import type { StorageLocation } from '../../../../shared/requests/storage.ts';
 import { changeLibrary } from '../../../commands/change-library.ts';
 import { useApp } from '../../../commands/context.ts';
+import { useAnnounced } from '../../../commands/use-announced.ts';
 import { changedLocationText, DOWNLOAD_FAILURE_TEXTS, standInText } from '../../../rules/settings/location-texts.ts';
 import { Button } from '../../../ui/Button.tsx';
 import { ErrorLine } from '../../../ui/ErrorLine.tsx';
@@ -18,15 +19,7 @@ const LOCATE = { label: 'Locate', title: 'Point Ostrel at the folder where this 
 
 function LibraryDownloadStatus() {
   const { bridge } = useApp();
-  const [status, setStatus] = useState<LibraryDownloadProgress | null>(null);
-  // Every change is announced, so only the first look needs an answer, and any announcement is newer than that.
-  useEffect(() => {
-    bridge.libraryDownloadStatus().then(
-      (first) => setStatus((held) => held ?? first),
-      () => {},
-    );
-    return bridge.onLibraryDownloadProgress(setStatus);
-  }, [bridge]);
+  const status = useAnnounced(bridge.libraryDownloadStatus, bridge.onLibraryDownloadProgress);
 
   if (!status) return null;
   const { state, done = 0, total = 0, reason = 'incomplete' } = status;

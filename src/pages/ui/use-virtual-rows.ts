@@ -24,7 +24,7 @@ export function useVirtualRows<List extends HTMLElement>({ scroller, count, heig
 
   const virtualizer = useVirtualizer({
     count,
-    overscan: 6,
+    overscan: 4,
     scrollMargin: above,
     getScrollElement: () => scroller.current,
     estimateSize: heightOf,

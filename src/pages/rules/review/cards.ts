@@ -20,7 +20,6 @@ export interface ArrivalGroup extends Omit<ArrivalProcessItem, 'members' | 'memb
 }
 
 export type ArrivalCardModel = ReturnType<typeof arrivalCardModel>;
-export type ProcessDraftModel = ReturnType<typeof processDraftModel>;
 export type CardAction = 'open' | 'approve' | 'discard' | 'pull-out' | 'ungroup';
 
 export const CARD_SHEETS = 3;

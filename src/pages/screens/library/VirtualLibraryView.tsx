@@ -1,7 +1,6 @@
 // The items as a grid of cards or a list of rows, of which only those in view exist.
 // The whole is one stop for Tab; the arrow keys move a cursor inside it.
 
-import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
 import {
   type ComponentProps,
   Fragment,
@@ -15,10 +14,11 @@ import {
   useState,
 } from 'react';
 import { type LibraryItem, libraryItemKey } from '../../rules/library-items.ts';
+import { useVirtualRows } from '../../ui/use-virtual-rows.ts';
 import { indexAfterKey } from './grid-keys.ts';
 import type { LibraryView } from './view-preference.ts';
 
-const LAYOUT = Object.freeze({ gap: 12, minCardWidth: 220, rowHeight: { cards: 138, list: 38 }, overscan: 4 });
+const LAYOUT = Object.freeze({ gap: 12, minCardWidth: 220, rowHeight: { cards: 138, list: 38 } });
 
 /** What an item's element must take to stand in its place. */
 export type RowSlot = Pick<
@@ -48,22 +48,12 @@ export function VirtualLibraryView({ place, label, view, items, selecting, drawI
   const columns = view === 'cards' ? fitting : 1;
   const rowHeight = LAYOUT.rowHeight[view];
   const cursor = useCursor(items, place.listKey);
-  const cursorRow = Math.floor(cursor.index / columns);
   const notePlace = useKeptPlace(scroller, place, columns, rowHeight);
-
-  const virtualizer = useVirtualizer({
+  const { list, height, rows } = useVirtualRows<HTMLDivElement>({
+    scroller,
     count: Math.ceil(items.length / columns),
-    overscan: LAYOUT.overscan,
-    getScrollElement: () => scroller.current,
-    estimateSize: () => rowHeight,
-    // Sizes are remembered by key, and a row of cards is not a row of the list.
-    getItemKey: useCallback((row: number) => `${view}${row}`, [view]),
-    // The cursor's row stays however far away it is scrolled: it may hold the focus, or be dragged.
-    rangeExtractor: useCallback(
-      (range: Parameters<typeof defaultRangeExtractor>[0]) =>
-        [...new Set([...defaultRangeExtractor(range), cursorRow])].sort((a, b) => a - b),
-      [cursorRow],
-    ),
+    heightOf: useCallback(() => rowHeight, [rowHeight]),
+    pinned: Math.floor(cursor.index / columns),
   });
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
@@ -75,7 +65,7 @@ export function VirtualLibraryView({ place, label, view, items, selecting, drawI
   }
 
   // Items are not nested in rows, so that one keeps its element, and the focus, when the order or the width changes.
-  const drawRow = ({ index: row, start }: { index: number; start: number }) =>
+  const drawRow = ({ index: row, top }: { index: number; top: number }) =>
     items.slice(row * columns, (row + 1) * columns).map((item, column) => {
       const index = row * columns + column;
       const slot: RowSlot = {
@@ -85,7 +75,7 @@ export function VirtualLibraryView({ place, label, view, items, selecting, drawI
         'aria-posinset': index + 1,
         'aria-setsize': items.length,
         style: {
-          top: start,
+          top,
           left: `calc((100% + ${LAYOUT.gap}px) * ${column / columns})`,
           width: `calc((100% + ${LAYOUT.gap}px) / ${columns} - ${LAYOUT.gap}px)`,
         },
@@ -103,7 +93,9 @@ export function VirtualLibraryView({ place, label, view, items, selecting, drawI
       onKeyDown={onKeyDown}
       onScroll={notePlace}
     >
-      <div style={{ height: virtualizer.getTotalSize() }}>{virtualizer.getVirtualItems().flatMap(drawRow)}</div>
+      <div ref={list} style={{ height }}>
+        {rows.flatMap(drawRow)}
+      </div>
     </div>
   );
 }

@@ -3,8 +3,6 @@
 /** It gives up in the end: a picture that does not tell its length may be the right one already. */
 const SWAP = Object.freeze({ looks: 200, everyMs: 5 });
 
-export type Player = Awaited<ReturnType<typeof openPlayer>>;
-
 export async function openPlayer(src: string) {
   const video = Object.assign(document.createElement('video'), { muted: true, preload: 'auto', src });
 

@@ -13,8 +13,7 @@ interface LabelInputProps {
 
 export function LabelInput({ draft: { anchor, text, size, byKeys }, box, change }: LabelInputProps) {
   function onKeyDown(event: KeyboardEvent) {
-    // While a word is being composed, both keys belong to the input method.
-    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+    if (event.key !== 'Enter' && event.key !== 'Escape') return;
     event.preventDefault();
     const picture = event.currentTarget.closest<HTMLElement>('.picture-surface');
     change(event.key === 'Enter' ? finishLabel : dropLabel);

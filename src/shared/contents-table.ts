@@ -28,12 +28,14 @@ export function withoutContents<Given extends Line>(lines: readonly Given[]): Gi
     const words = plain(line.text);
     const [, name = '', page = ''] = /^(.+) (\S+)$/.exec(words) ?? [];
     const hasLeader = LEADER.test(line.text);
-    const isSaid = (entry: string) => (lastAt.get(entry) ?? -1) > (hasLeader ? -1 : at);
+    // Only amid a table may an entry lead back: under its own heading, "Wheel bolts .... 120" tells how tight they are.
+    const isSaid = (entry: string) => (lastAt.get(entry) ?? -1) > (hasLeader && kept.length - begun <= 1 ? -1 : at);
     const above = kept.at(-1);
     const isWrapped = above && begun === kept.length - 1 && isSaid(`${plain(above.text)} ${name}`);
     const leads = PAGE.test(page) && (hasLeader || kept.length - begun <= 1);
     if (leads && (isWrapped || isSaid(name))) {
-      if (isWrapped || (above && isTitle(above))) kept.pop();
+      if (isWrapped) kept.pop();
+      if (kept.slice(-1).some(isTitle)) kept.pop();
       begun = kept.length;
       continue;
     }

@@ -1,4 +1,4 @@
-// "1. Open it 2. Close it" is a list that has lost its line breaks, as texts do that are pasted into a single line.
+// "1. Open it 2. Rinse it 3. Close it" is a list that has lost its line breaks, as texts do that are pasted into one line.
 
 interface Line {
   text: string;
@@ -6,14 +6,17 @@ interface Line {
 
 const FIRST = /(?:^|:\s+)1([.)])\s/;
 
+/** Two may be names: "1. Close valve 2. Then wait." */
+const FEWEST_ITEMS = 3;
+
+/** No item begins with a figure: "1. 2. 2026" is a date, and "add 2. 5 ml" an amount. */
 function cutAtNumbers(text: string): string[] {
   const [found = '', mark] = FIRST.exec(text) ?? [];
   const cuts = found === '' ? [] : [text.indexOf(found) + found.indexOf('1')];
-  for (let at = cuts[0] ?? -1; at !== -1; ) {
-    at = text.indexOf(` ${cuts.length + 1}${mark} `, at);
-    if (at !== -1) cuts.push(at + 1);
+  for (const { index, 1: number } of text.matchAll(/(?<= )(\d{1,3}[.)]) (?!\d)/g)) {
+    if (index > (cuts.at(-1) ?? text.length) && number === `${cuts.length + 1}${mark}`) cuts.push(index);
   }
-  if (cuts.length < 2) return [text];
+  if (cuts.length < FEWEST_ITEMS) return [text];
   return [0, ...cuts].map((from, at) => text.slice(from, cuts[at])).filter((part) => part.trim() !== '');
 }
 

@@ -232,8 +232,8 @@ const sentences = new Intl.Segmenter('en', { granularity: 'sentence' });
 const GOES_ON = /\b(?:e\.g|i\.e|approx|ca|z\.B|d\.h|bzw)\.\s*$|\([^)]*$/i;
 /** "Tell Dr. Yusuf." */
 const NAMES_SOMEBODY = /\b(?:Dra?|Mrs?|Ms|Prof|Sra?|St)\.\s*$/;
-/** Nor is "valve no. 5", but "Click No." is one. */
-const COUNTS = /\b(?:no|nr|fig)\.\s*$/i;
+/** Nor is "valve no. 5" or "on 1. 2. 2026", but "Click No." is one. */
+const COUNTS = /\b(?:no|nr|fig|\d+)\.\s*$/i;
 
 /** With the white space after each, so that they join to the text again. A table's row is one. */
 export function sentencesOf(text: string): string[] {

@@ -101,9 +101,11 @@ test('a numbered heading is one step with all that stands under it, and what com
 });
 
 test('a sentence ends after "No.", but not before a number or a name, or within brackets', () => {
-  const outline = outlined('Click No. Then open valve no. 5. Hold a key (e.g. Esc. Not Tab). Tell Dr. Yusuf.');
+  const outline = outlined(
+    'Click No. Then open valve no. 5. Hold a key (e.g. Esc. Not Tab). Tell Dr. Yusuf on 1. 2. 2026.',
+  );
   expect(shown(outline).flat()).toEqual([
-    ...['Click No.', 'Then open valve no. 5.', 'Hold a key (e.g. Esc. Not Tab).', 'Tell Dr. Yusuf.'],
+    ...['Click No.', 'Then open valve no. 5.', 'Hold a key (e.g. Esc. Not Tab).', 'Tell Dr. Yusuf on 1. 2. 2026.'],
   ]);
 });
 
@@ -114,10 +116,11 @@ test('under a heading of its own a caution is a step, which no other section tak
     '1. Open it.',
     '## Hot parts',
     'Warning: wait.',
+    'Danger: steam.',
     '## End',
     '1. Go.',
   );
-  expect(shown(outline)).toEqual([['Open it.'], ['Warning: wait.'], ['Go.']]);
+  expect(shown(outline)).toEqual([['Open it.'], ['Warning: wait.', 'Danger: steam.'], ['Go.']]);
 });
 
 test('a caution stands at the step before it, or else at the first after it', () => {
@@ -173,5 +176,6 @@ test('a title that a saved page says at once again is read once; later its words
 test('over numbered lines, a plain text has its title and what is said about them', () => {
   const outline = outlined('Weekly cleaning', 'On Fridays. It takes an hour.', '1. Empty the tank.', '2. Rinse it.');
   expect(outline.title).toBe('Weekly cleaning');
+  expect(outlined('Pump', 'Owner: Ines', '## Draining', '1. Open it.').title).toBe('Pump');
   expect(shown(outline)).toEqual([['Empty the tank.', 'On Fridays. It takes an hour.'], ['Rinse it.']]);
 });

@@ -134,8 +134,8 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
   const sections = sectionsOf(all.filter((line) => line !== titleLine));
   const firstNamed = sections.find(({ heading }) => heading);
   const file = all.map(({ text }) => fileNamedIn(text)).find(Boolean);
-  const otherTitle = titleLine?.text.replace(/:$/, '') ?? file?.replace(/\.\w+$/, '') ?? '';
-  const title = (firstNamed && withoutNumber(nameOf(firstNamed))) || otherTitle;
+  const firstName = firstNamed && withoutNumber(nameOf(firstNamed));
+  const title = titleLine?.text.replace(/:$/, '') ?? (firstName || file?.replace(/\.\w+$/, '')) ?? '';
   const outline: Outline = { title, beside: [], steps: [], warnings: [], history: [], elsewhere: [], earlier: [] };
   if (titleLine) outline.elsewhere.push(...numbersOf(titleLine));
   /** What stands before the first step of a section. */
@@ -232,6 +232,7 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
     /** Whether the line above is a numbered step, or says more about one. */
     let follows = false;
     let heads: string[] = [];
+    const before = waiting.length;
     for (const [at, line] of lines.entries()) {
       const { kind, text } = line;
       const isRow = kind === 'text' && FORM_LINE.test(text);
@@ -250,7 +251,7 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
       follows ||= kind === 'step';
     }
     // Under a heading of their own, warnings tell what is to be done there.
-    const alone = heading && !step && lines.length > 0 && name !== title ? waiting.pop() : undefined;
+    const alone = heading && !step && lines.length > 0 && name !== title ? waiting.splice(before, 1)[0] : undefined;
     if (alone) addStep(alone);
   }
 

@@ -137,6 +137,8 @@ test('neither a profile’s save nor a logo’s upload undoes what is typed mean
       sopBannerText: 'Controlled copy',
       highlightColor: '#010203',
     });
+  await button(page, 'Color format').click({ clickCount: 2 });
+  await says(page, 'HSL');
   expect((await profile.next()).args).toEqual([{ department: 'Packi' }]);
   await textField(page, 'Display name').fill('Ines');
   await press(page, 'Escape');

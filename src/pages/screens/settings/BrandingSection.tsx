@@ -120,7 +120,7 @@ function ColorRow() {
         />
         <Button
           className="figure"
-          aria-label={`Color format ${format.toUpperCase()}`}
+          aria-label="Color format"
           disabled={lock.locked}
           onClick={() => notation.set({ format: nextColorFormat(format) })}
         >

@@ -5,7 +5,6 @@ import { isDeepStrictEqual } from 'node:util';
 import { type DeletedVersion, type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
 import { fieldsOf, listOf, textOrNull } from '../../../shared/plain.ts';
 import { STEP_TEXTS } from '../../../shared/step-texts.ts';
-import { deletedUnseen } from '../../library/listing/package-facts.ts';
 import { type Baseline, type Session, textsOfManifest } from './baseline.ts';
 
 /** Stands for history that is missing. */
@@ -70,7 +69,6 @@ export function holdsSave(working: StoredManifest, other: StoredManifest): boole
 
 /** Whether somebody has taken the version out of the SOP, in the state that it is in here or one written from that. */
 export const wasDeleted = ({ id, updated_at }: StoredManifest, sop: StoredManifest): boolean =>
-  deletedUnseen(sop).some((unseen) => unseen === id) ||
   listOf(sop.deleted_versions)
     .map(fieldsOf<DeletedVersion>)
     .filter(({ version_id }) => version_id === id)

@@ -38,13 +38,14 @@ export async function deleteAgain(workshop: DeletionDeps, current: string, sibli
   const twins = (await seeVisible(store, lineage_id, siblings)).filter(({ manifest }) => manifest.id === id);
   let isAny = false;
   for (const { manifest } of twins) {
+    const unseen = deletedUnseen(manifest);
     const deleted = listOf(manifest.deleted_versions).map((one) => textOr(fieldsOf(one).version_id));
     // Of what it has deleted itself, a single file still has only what somebody took out of the Trash.
-    for (const versionId of twins.length > 1 ? deleted : deletedUnseen(manifest)) {
+    for (const versionId of twins.length > 1 ? deleted : unseen) {
       const file = archivedFileOf(store, tip.manifest, versionId);
       const back = file && (await manifestOrNull(store, file));
       const isListed = entriesOf(tip.manifest.version_history).some((entry) => entry.version_id === versionId);
-      if (back ? !wasDeleted(back, manifest) : !isListed) continue;
+      if (back ? !(unseen.includes(versionId) || wasDeleted(back, manifest)) : !isListed) continue;
       isAny = (await deleteVersion(workshop, { tip, versionId, siblings, download })).ok || isAny;
       tip = await store.packages.seePackage(current);
     }

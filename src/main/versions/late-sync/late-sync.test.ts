@@ -201,6 +201,28 @@ test('a version that is deleted before its file has come goes when it comes, unl
   expect(await textsBelow(ann.room.root)).toEqual(['first', 'now', 'password']);
 });
 
+test.each([
+  ['stays deleted, where the next version was made from it', true],
+  ['comes back, where nobody has seen it', false],
+])('what somebody wrote in a version that is deleted before its file has come %s', async (_, isKnown) => {
+  const { ann, bo, sync, settle } = await twoOffices();
+  const [token = ''] = await ann.grow(await ann.add('guide', 'first'), 'second');
+  await sync();
+  await bo.edit(token, { steps: stepsSaying('his') });
+  if (isKnown) await sync();
+  const next = await ann.commit(token);
+  await ann.edit(next, { steps: stepsSaying('now') });
+  // The sync client keeps only her file, and is still to bring the version that she has archived.
+  copyFileSync(ann.visible('guide'), bo.visible('guide'));
+  await bo.room.library.index.refresh();
+  done(await bo.ask('version-delete', { token: next, versionId: token }));
+  await bo.restart();
+  await bo.room.versions.settleLateSync();
+  await sync();
+  for (const _again of [1, 2]) await settle();
+  expect(await textsBelow(bo.room.root)).toEqual(isKnown ? ['first', 'now'] : ['first', 'his', 'now']);
+});
+
 test('two people delete a version each: both stay deleted', async () => {
   const { ann, bo, sync, settle } = await twoOffices();
   const [second = '', third = '', token = ''] = await ann.grow(

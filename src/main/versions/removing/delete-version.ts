@@ -5,6 +5,7 @@ import type { StoredManifest } from '../../../shared/manifest.ts';
 import { textOr, textOrNull } from '../../../shared/plain.ts';
 import type { Reply } from '../../../shared/reply.ts';
 import type { PriorDeleted } from '../../../shared/requests/versions.ts';
+import { textsOfManifest } from '../../documents/working/baseline.ts';
 import { endedAs, note, traced } from '../../kit/plan-trace.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
@@ -58,6 +59,13 @@ function missingVersion({ version_history }: StoredManifest, versionId: string):
   return entry && { ...placeholderNode(versionId), parent_version_id: textOrNull(entry.parent_version_id) };
 }
 
+/** Of a version whose file is missing, those that were made from it know the states. */
+const statesOfMissing = (versionId: string, others: StoredManifest[]): StoredManifest => ({
+  edit_sessions: others
+    .filter(({ parent_version_id }) => parent_version_id === versionId)
+    .flatMap((next) => [...textsOfManifest(next.edit_sessions), next.parent_opened_updated_at]),
+});
+
 async function rewritesOf(
   store: Store,
   job: VersionDeletion,
@@ -69,13 +77,15 @@ async function rewritesOf(
   const newParent = target.parent_version_id;
   const leaving = target.path === '' ? null : await store.packages.seePackage(target.path);
   const rewrites = leaving ? [rewriteOf(leaving, becomes?.file ?? null, becomes?.fields)] : [];
+  const others = [tip.manifest];
   for (const child of children.filter(({ isTip }) => !isTip)) {
     const seen = await store.packages.seePackage(child.path);
+    others.push(seen.manifest);
     rewrites.push(rewriteOf(seen, seen.file, { parent_version_id: newParent }));
   }
   const ofTip = {
     ...listsWithout(tip.manifest, {
-      ...{ versionId, version: leaving?.manifest ?? {} },
+      ...{ versionId, version: leaving?.manifest ?? statesOfMissing(versionId, others) },
       ...{ newParent, keepChangelog, lineage },
     }),
     ...(tip.manifest.parent_version_id === versionId && { parent_version_id: newParent }),

@@ -17,13 +17,13 @@ import {
   closeEditor,
   dispatchNav,
   leaveOpenSop,
+  leavePlace,
   renameReaderTop,
   whileSettling,
 } from './leave.ts';
 import { deleteSop, refreshLibrary, refreshUnlessEditing } from './library.ts';
 import { enterEditor, loadSop, openSop as openInEditor } from './open.ts';
 import { couldLoseWork } from './open-work.ts';
-import { backFromProcess } from './process/edit.ts';
 import { runsOn, watchUnderWay } from './under-way.ts';
 
 const REFUSAL_MS = 9000;
@@ -144,9 +144,11 @@ function mayEditOpenSop({ stores }: App): boolean {
 
 /** Whoever has written nothing yet, when a colleague moves the library, say, must not begin now. */
 function leaveUnsavableProcess(app: App): void {
-  const { edit, ref, saving } = app.stores.process.get();
-  const mayWrite = processEditRight(app.stores.library.get().rights, ref);
-  if (edit && !saving && !mayWrite && !hasUnsavedProcess(app.stores.process.get())) void backFromProcess(app);
+  const { process, library } = app.stores;
+  const { edit, ref, saving } = process.get();
+  if (!edit || saving || processEditRight(library.get().rights, ref) || hasUnsavedProcess(process.get())) return;
+  if (ref) process.stopEdit();
+  else void leavePlace(app);
 }
 
 export function watchOpenSop(app: App): void {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { capabilitiesOf } from '../../../../test/support/capabilities.ts';
 import { startedApp } from '../../../../test/support/pages/started-app.ts';
-import { changeForm } from '../../rules/process/process-edit.ts';
+import { changeForm, openAddPane } from '../../rules/process/process-edit.ts';
 import { leavePlace } from '../leave.ts';
 import { cancelProcessDownload, newProcess, openProcess } from './open.ts';
 
@@ -25,7 +25,8 @@ test.each([true, false])(
     const { app, settle } = await startedApp();
     app.stores.library.setCapabilities(capabilitiesOf('editor'));
     await newProcess(app);
-    if (!isEmpty) app.stores.process.change((edit) => changeForm(edit, { title: 'Start of the week' }));
+    const title = 'Start of the week';
+    app.stores.process.change((edit) => (isEmpty ? openAddPane(edit, -1) : changeForm(edit, { title })));
     app.stores.library.setCapabilities(capabilitiesOf('reader'));
     await settle();
     expect(app.stores.process.get().edit === null).toBe(isEmpty);

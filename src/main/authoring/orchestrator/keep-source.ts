@@ -126,7 +126,7 @@ const headerFor = (heading: SourceLine): KeptStep => ({
   is_section_header: true,
 });
 
-const nameOf = (heading: SourceLine) => withoutNumber(wordsOfLine(heading));
+export const nameOf = (heading: SourceLine): string => withoutNumber(wordsOfLine(heading));
 
 const BESIDE_STEPS = ['about', 'warnings', 'changes'] as const;
 

@@ -95,6 +95,28 @@ test('a heading is written in the language of its steps, and what explains keeps
   expect(textsOf(sop).slice(0, 4)).toEqual(['Check', 'Open it.', 'Info', `${linesFor(1)} Er ist alt.`]);
 });
 
+test('the model’s words for a heading cost no figure, sentence or picture, and what explains stays in its place', async () => {
+  const source = [
+    '## Vat',
+    'Open it.',
+    '2. Kalt 5 °C',
+    '3. Erst warten! Dann gehen',
+    '4. Warm 90 °C',
+    '[SCREENSHOT 1]',
+  ];
+  const words = ['Cold at 5 °C', 'Wait first!', 'Then go', 'Warm', 'A picture'];
+  const headings = words.map((text, at) => ({ number: at + 3, text }));
+  const steps = [{ instruction: 'Open it.', from: [2] }];
+  const model = await startScriptedModel(() =>
+    says({ title: 'Vat', elsewhere: [1, 8], explains: [8], headings, steps }),
+  );
+  const sop = await write([...source, 'Lid | steel'].join('\n'), model.setting);
+  expect(textsOf(sop)).toEqual([
+    ...['Open it.', 'Cold at 5 °C', 'Wait first! Then go', '4. Warm 90 °C'],
+    'Do what this picture shows. [SCREENSHOT 1]\nLid | steel',
+  ]);
+});
+
 test('the owner whom a document names is told also when the SOP has another author', async () => {
   const answer = { author: 'Ines', elsewhere: [1], steps: [{ instruction: 'Open it.', from: [2] }] };
   const model = await startScriptedModel(() => says(answer));

@@ -198,10 +198,9 @@ async function processLargeDocument(lines: readonly SourceLine[], run: Orchestra
   const details = readModelSop(await ask(run, 'details', prompts.forDetails(lines, written, run)));
   if (Object.keys(details.details).length === 0) throw new Error(NO_DETAILS);
   run.print(`Large document processing complete: ${steps.length} total steps`);
-  // What the overview tells is known only now. What has its place already keeps it.
-  const elsewhere = details.elsewhere.filter((number) => !written.explains.includes(number));
   const history = [...details.history, ...written.history];
-  return putTogether(run, lines, { ...written, elsewhere, history }, details.details);
+  // What the overview tells is known only now.
+  return putTogether(run, lines, { ...written, elsewhere: details.elsewhere, history }, details.details);
 }
 
 /** Fails with a sentence, or with the client's error. */

@@ -4,7 +4,8 @@ import type { StoredManifest } from '../../../shared/manifest.ts';
 import { numbersOf, type SourceLine, wordsOfLine } from '../../../shared/source-lines.ts';
 import { unguardHashes } from '../../../shared/source-text.ts';
 import { type Apart, type KnownFacts, type ModelDetails, withKnownFacts } from '../../shell/ai/model-sop.ts';
-import { joined, type KeptStep, keepSource, type NumberedStep } from './keep-source.ts';
+import { leftOut } from '../../shell/ai/named-pieces.ts';
+import { joined, type KeptStep, keepSource, type NumberedStep, nameOf } from './keep-source.ts';
 import { withNamedSteps } from './named-steps.ts';
 
 export interface Aimed extends KnownFacts {
@@ -38,9 +39,11 @@ export async function putTogether(
 ): Promise<StoredManifest> {
   const wordsOf = new Map(headings.map(({ piece, words }) => [piece, words]));
   const lines = read.map((line): SourceLine => {
-    if (!numbersOf(line).every((number) => wordsOf.has(number))) return line;
-    const words = wordsOf.get(line.first);
-    return { ...line, kind: 'heading', text: words ? `# ${words}` : line.text };
+    const words = numbersOf(line).map((number) => wordsOf.get(number));
+    if (line.kind === 'picture' || words.includes(undefined)) return line;
+    const text = words.join(' ');
+    const isWhole = words.every(Boolean) && leftOut([nameOf(line)], [], { text, pieces: [1] }).length === 0;
+    return { ...line, kind: 'heading', text: isWhole ? `# ${text}` : line.text };
   });
   const { title = '', overview = '', author = '', department = '', warnings = [] } = details;
   const earlier = new Set(history);
@@ -51,10 +54,12 @@ export async function putTogether(
   const names = joined(overview, ...(aim.isAddition ? [] : [known.author, known.department]));
   const dropped = [author, department].filter((name) => !says(names, name));
   const isDropped = ({ kind, text }: SourceLine) => kind === 'fact' && dropped.some((name) => says(text, name));
+  // What is to stay where it is was written nowhere else, whatever other list has it too.
+  const inPlace = new Set([...explains, ...lines.filter(isDropped).flatMap(numbersOf)]);
   const kept = await keepSource(lines, steps, {
     title: aim.isAddition ? '' : title,
     text: told,
-    pieces: [...new Set([...elsewhere, ...omitted]).difference(new Set(lines.filter(isDropped).flatMap(numbersOf)))],
+    pieces: [...new Set([...elsewhere, ...omitted]).difference(inPlace)],
     explains,
     history,
   });

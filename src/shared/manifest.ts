@@ -144,7 +144,7 @@ export interface Manifest {
   pre_merge_changelog?: ChangelogEntry[];
   keeper_origin_changelog?: ChangelogEntry[];
 
-  /** The run that moved the version to where it lies, or the name under which it was approved. */
+  /** The run that moved the version to where it lies, or the end of the name under which it was approved. */
   placed_by?: string;
 
   parent_updated_at?: string | null;

@@ -4,11 +4,12 @@ import { execFile } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
-import { textsIn } from '../../../test/support/documents-room.ts';
+import { stepsSaying, textsIn } from '../../../test/support/documents-room.ts';
 import { granted, HELD, type Reviewer, startReviewer, textsUnder } from '../../../test/support/reviewer.ts';
 import { slowSync } from '../../../test/support/slow-sync.ts';
-import { pngPicture, writeSop } from '../../../test/support/sop-package.ts';
+import { pngPicture, readSop, writeSop } from '../../../test/support/sop-package.ts';
 import { tempFolder } from '../../../test/support/temp-folder.ts';
+import { BLUR_MASK } from '../../shared/blur-phrases.ts';
 import { systemClock } from '../../shared/clock.ts';
 import { allDocs, allProcesses } from '../../shared/listing.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
@@ -104,6 +105,14 @@ test.each([
     const copies = allDocs((await library.getLibrary()).tree).filter(({ copy }) => copy);
     expect(copies.map(({ filename }) => filename)).toEqual(name === 'taken' ? ['vat_01.json'] : []);
   }
+});
+
+test('the file of an approved SOP no longer knows the title that was blurred since', async () => {
+  const ann = await startReviewer({ home: tempFolder() });
+  const id = await ann.write('Acme');
+  granted(await ann.approve(id));
+  granted(await ann.save(await ann.open(id), { title: BLUR_MASK, steps: stepsSaying('Rinse') }));
+  expect(JSON.stringify((await readSop(await ann.fileOf(id))).manifest)).not.toMatch(/acme/i);
 });
 
 test('one approves while the other discards: it is in the library', async () => {

@@ -71,7 +71,9 @@ function withoutRuleNotice({ overview, warnings }: StoredManifest): StoredManife
  */
 async function addFinished(area: Area, seen: SeenPackage, dest: string, identity: StoredManifest): Promise<void> {
   const finished = { ...finalizeVersion({ tipManifest: seen.manifest }), ...withoutRuleNotice(seen.manifest) };
-  const fields = { ...finished, ...identity, placed_by: stemOfPackage(dest) };
+  // Only what follows the title in the name: somebody may blur that later.
+  const placed_by = `_${stemOfPackage(dest).slice(deriveStem(seen.manifest.title).length)}`;
+  const fields = { ...finished, ...identity, placed_by };
   const run = startRun(area);
   const signature = await step('copy', () =>
     noted('copy', () => run.packages.stampInto(dest, seen, fields, 'absent', { verify: true })),

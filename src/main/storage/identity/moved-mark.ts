@@ -3,9 +3,11 @@
 
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import { fieldsOf, textOr } from '../../../shared/plain.ts';
 import { INTERNAL_PARENT } from '../../kit/internal-folder.ts';
 import { confinedRealFile } from '../../kit/path-confine.ts';
 import { writeFileSafely } from '../../kit/write-file.ts';
+import { readJsonFile } from '../cloud/sync-state.ts';
 
 /** The first line names the place, and each further one a file. There can be a hundred thousand. */
 export const MOVED_BASENAME = 'moved.txt';
@@ -19,11 +21,20 @@ export interface MovedMark {
 }
 
 const movedMarkPath = (root: string): string => path.join(root, INTERNAL_PARENT, MOVED_BASENAME);
+const earlierMarkPath = (root: string): string => path.join(root, INTERNAL_PARENT, 'moved.json');
+
+/** As an earlier release has left it. */
+async function readEarlierMark(root: string): Promise<MovedMark | null> {
+  const found = confinedRealFile(earlierMarkPath(root), root);
+  const { to, copied } = fieldsOf(found.ok ? await readJsonFile(found.safePath) : undefined);
+  const sums = Object.entries(fieldsOf(copied)).map(([file, sum]): [string, string] => [file, textOr(sum)]);
+  return textOr(to) ? { to: textOr(to), copied: new Map(sums) } : null;
+}
 
 /** Where the library has gone; null for one that is where it belongs. */
 export async function movedTo(root: string): Promise<string | null> {
   const found = confinedRealFile(movedMarkPath(root), root);
-  if (!found.ok) return null;
+  if (!found.ok) return (await readEarlierMark(root))?.to ?? null;
   try {
     await using file = await fs.open(found.safePath);
     const { buffer, bytesRead } = await file.read(Buffer.alloc(LONGEST_PLACE_BYTES));
@@ -37,6 +48,7 @@ export async function movedTo(root: string): Promise<string | null> {
 export async function readMovedMark(root: string): Promise<MovedMark | null> {
   const to = await movedTo(root);
   if (to === null) return null;
+  if (!confinedRealFile(movedMarkPath(root), root).ok) return readEarlierMark(root);
   const [, ...lines] = (await fs.readFile(movedMarkPath(root), 'utf8')).split('\n');
   const copied = lines.map((line): [string, string] => {
     const at = line.indexOf(' ');
@@ -50,4 +62,6 @@ export const writeMovedMark = (root: string, { to, copied }: MovedMark): Promise
     what: 'noting that the library has moved',
   });
 
-export const removeMovedMark = (root: string): Promise<void> => fs.rm(movedMarkPath(root), { force: true });
+export async function removeMovedMark(root: string): Promise<void> {
+  for (const mark of [movedMarkPath(root), earlierMarkPath(root)]) await fs.rm(mark, { force: true });
+}

@@ -165,7 +165,8 @@ test('SOPs and folders are dragged onto folders, but no folder into itself', asy
   await page.getByText('Moved to Warehouse').waitFor();
   expect(main.calls('doc-move')).toEqual([[{ slug: 'shift', destRel: 'Warehouse' }]]);
 
-  await folder(page, 'Laboratory').getByLabel('Expand').click();
+  // Of a double click only the first half counts, but whoever goes on pressing is heard.
+  for (const clickCount of [3, 2]) await folder(page, 'Laboratory').getByLabel('Expand').click({ clickCount });
   await folder(page, 'Laboratory').dragTo(folder(page, 'Calibration'));
   await folder(page, 'Calibration').dragTo(folder(page, 'Tarn Valley SOPs'));
   await page.getByText('Moved to Tarn Valley SOPs').waitFor();

@@ -14,7 +14,7 @@ export function ignoreStrayDoubleClicks(window: Window) {
     const pressed = (event.target instanceof Element && event.target.closest(CONTROLS)) || event.target;
     if (event.detail < 2) {
       if (event.type === 'mousedown') first = { pressed, name: nameOf(pressed) };
-    } else if (pressed !== first?.pressed || nameOf(pressed) !== first.name) {
+    } else if (pressed !== first?.pressed || (event.detail === 2 && nameOf(pressed) !== first.name)) {
       event.preventDefault();
       event.stopPropagation();
     }

@@ -6,9 +6,6 @@ interface Line {
 
 const FIRST = /(?:^|:\s+)1([.)])\s/;
 
-/** Two may be names: "1. Close valve 2. Then wait." */
-const FEWEST_ITEMS = 3;
-
 /** No item begins with a figure: "1. 2. 2026" is a date, and "add 2. 5 ml" an amount. */
 function cutAtNumbers(text: string): string[] {
   const [found = '', mark] = FIRST.exec(text) ?? [];
@@ -16,7 +13,8 @@ function cutAtNumbers(text: string): string[] {
   for (const { index, 1: number } of text.matchAll(/(?<= )(\d{1,3}[.)]) (?!\d)/g)) {
     if (index > (cuts.at(-1) ?? text.length) && number === `${cuts.length + 1}${mark}`) cuts.push(index);
   }
-  if (cuts.length < FEWEST_ITEMS) return [text];
+  // "1. Close valve 2. Then wait" may be one item, but what a colon announces has two.
+  if (cuts.length < (found.startsWith(':') ? 2 : 3)) return [text];
   return [0, ...cuts].map((from, at) => text.slice(from, cuts[at])).filter((part) => part.trim() !== '');
 }
 

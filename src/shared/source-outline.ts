@@ -184,8 +184,11 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
         outline.elsewhere.push(...numbersOf(line));
       }
     }
-    if (heading) outline.elsewhere.push(heading.first);
-    tell(texts.filter((text) => withoutNumber(text) !== title));
+    const others = texts.filter((text) => withoutNumber(text) !== title);
+    // Where nothing else is told, the heading stands over the next steps.
+    if (heading && (others.length > 0 || withoutNumber(wordsOfLine(heading)) === title))
+      outline.elsewhere.push(heading.first);
+    tell(others);
   }
 
   function addOverview(section: Section): void {

@@ -38,6 +38,8 @@ test('by rule, the form of the lines decides', async () => {
     'Repeat step 3. Slowly. - Rinse. Dry.',
   ]);
   expect(textsOf(await write('--- a.md ---\n# Only a heading'))).toEqual(['Only a heading']);
+  const parent = await write('Pump\nOwner: Ines\n## Draining\n### 1. Open it\nSlowly.');
+  expect(textsOf(parent)).toEqual(['Draining', 'Open it Slowly.']);
 });
 
 test('where a text names steps that have other numbers now, it is said which they are', async () => {

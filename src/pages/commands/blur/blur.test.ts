@@ -223,7 +223,10 @@ test('a picture that can’t come back now holds nobody up, and comes as soon as
   reading.resolve();
   main.answer('document-save', () => failure('Not yet.'));
   await unveiled(app, 'vat');
+  // As after a start without the right to write.
+  app.stores.blurs.setVeils(new Map());
   app.stores.library.setCapabilities(capabilitiesOf('reader'));
+  await vi.waitFor(() => expect(app.stores.blurs.get().veils.size).toBe(1));
   await unveiled(app, 'vat');
   expect(left.size).toBe(1);
   main.answer('document-save', () => ({ ok: true, id: 'vat', step_count: 2, savedUpdatedAt: null }));

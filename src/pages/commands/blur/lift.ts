@@ -180,10 +180,11 @@ export function claimVeils(app: App, sop: string, steps: readonly StepView[]): v
 export function followVeils(app: App): void {
   const { library, openSop, blurs } = app.stores;
   const liftRest = () => blurs.get().veils.size > 0 && void liftVeils(app);
+  // Who may not write is told, too, what is still hidden.
   watchStore(
     library,
-    ({ rights }) => mayWrite(rights),
-    (may) => may && void liftVeils(app),
+    ({ rights }) => rights,
+    () => void liftVeils(app),
   );
   watchStore(openSop, ({ activeId }) => activeId, liftRest);
   app.bridge.onLibraryChanged(liftRest);

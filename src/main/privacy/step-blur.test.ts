@@ -364,6 +364,25 @@ describe('the pictures of an SOP', () => {
     expect(readdirSync(path.join(rig.home, 'veiled'))).toEqual([]);
   });
 
+  test('stay hidden while the clear ones can’t be opened', async () => {
+    const rig = startBlurs();
+    rig.reader.before = () => new Promise(() => {});
+    await rig.sop.open();
+    const taken = rig.sop.give([{ key: 's', src: asDataUrl(await secretPicture()) }]);
+    await rig.sop.op(boxOn('s'));
+    await rig.sop.bake();
+    await Promise.all([taken, rig.shutDown()]);
+    const again = startBlurs(rig.home);
+    again.pictures.reencodePng = () => Promise.reject(new Error('The disk is full.'));
+    const left = await again.ask('step-blur-veils', { lifted: [] });
+    const veils = Object.keys((left.ok && left.veils) || {});
+    expect(await again.ask('step-blur-lift', { veils })).toMatchObject({ ok: false });
+    again.pictures.reencodePng = rig.pictures.reencodePng;
+    const lifted = await again.ask('step-blur-lift', { veils });
+    const [picture = ''] = Object.values((lifted.ok && lifted.images) || {});
+    expect(await redIn([Buffer.from(picture.split(',')[1] ?? '', 'base64')])).toEqual([false]);
+  });
+
   test('hide what lay under a box also when its step is deleted at once, and Done pressed', async () => {
     const rig = startBlurs();
     rig.reader.before = () => new Promise(() => {});

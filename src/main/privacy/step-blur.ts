@@ -28,6 +28,7 @@ const PREVIEW_QUALITY = 88;
 
 const UNKNOWN_SCOPE = failure('Unknown blur session.');
 const NOT_OPEN = failure('The blur session is not open.');
+const NOT_OPENED = failure('The hidden pictures can’t be opened right now.');
 
 export interface StepBlursDeps extends ScopesDeps {
   /** For clear pictures that wait until they are read. */
@@ -147,10 +148,10 @@ export function createStepBlurs(deps: StepBlursDeps) {
     await noteTurned();
     return { ok: true, veils: veils.all() };
   });
-  handle('step-blur-lift', async (_, payload) => ({
-    ok: true,
-    ...(await veils.lift(textsIn(fieldsOf(payload).veils))),
-  }));
+  handle('step-blur-lift', async (_, payload) => {
+    const lifted = await veils.lift(textsIn(fieldsOf(payload).veils));
+    return lifted ? { ok: true, ...lifted } : NOT_OPENED;
+  });
   handle('step-blur-open', (_, payload) => openScope(payload));
   handle('step-blur-close', (_, payload) => {
     void noteTurned();

@@ -14,6 +14,7 @@ import { type BlurPlacement, isAimedBlind, placesAll, placesOf } from './placeme
 import { createReadingQueue, type ReadPhoto } from './reading-queue.ts';
 import {
   awaitsAim,
+  isOutOfReach,
   isSettled,
   isToken,
   isUncertain,
@@ -219,6 +220,7 @@ export function createStepBlur(deps: StepBlurDeps) {
       const missing = mayCome && state.blurs.some(({ on }) => on) ? intake.missing() : [];
       return [...state.given.keys()].filter((key) => isUncertain(state, key) || missing.includes(key));
     },
+    isOutOfReach: (key: string) => isOutOfReach(state, key),
     covered: () => [...placement().per.keys()].filter((key) => boxesOn(key).length > 0),
     photo: (key: string): (Size & { sig: string }) | undefined => state.photos.get(key),
     given: (key: string) => state.given.has(key),

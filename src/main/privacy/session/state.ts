@@ -102,12 +102,21 @@ export function sightsOf({ kin, pictures }: SessionState, id: string): { photo: 
   });
 }
 
+const concerning = ({ blurs }: SessionState, key: string): Blur[] =>
+  blurs.filter((blur) => blur.on && (isSearching(blur) || (blur.kind === 'box' && blur.key === key)));
+
 /** What the blurs hide on the key's photo can't be told yet, perhaps because a box still has to learn what it hides. */
-export function isUncertain({ given, blurs }: SessionState, key: string): boolean {
-  const { photo, isTried } = given.get(key) ?? { isTried: true };
-  const concerned = blurs.filter((blur) => blur.on && (isSearching(blur) || (blur.kind === 'box' && blur.key === key)));
+export function isUncertain(state: SessionState, key: string): boolean {
+  const { photo, isTried } = state.given.get(key) ?? { isTried: true };
+  const concerned = concerning(state, key);
   if (concerned.length === 0 || (isTried && !photo)) return false;
   return !photo || (concerned.some(isSearching) && (!isSettled(photo) || concerned.some(awaitsAim)));
+}
+
+/** Something may be to hide on the key's photo, which can't be opened for it. */
+export function isOutOfReach(state: SessionState, key: string): boolean {
+  const given = state.given.get(key);
+  return given?.isTried === true && !given.photo && concerning(state, key).length > 0;
 }
 
 /** Also those that wait to be brought back. */

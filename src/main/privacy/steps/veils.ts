@@ -116,9 +116,13 @@ export function createVeils({ folder, clock, openApart }: VeilsDeps) {
   const allPhotos = () => records.all().flatMap(([, { photos }]) => photos);
   const isVeil = (id: string) => allPhotos().some(({ veil }) => veil === id);
 
-  async function drop(name: string): Promise<void> {
+  function stopReading(name: string): void {
     reading.get(name)?.end();
     reading.delete(name);
+  }
+
+  async function drop(name: string): Promise<void> {
+    stopReading(name);
     await records.remove(name);
     await rm(path.join(folder, name), { force: true }).catch(() => {});
   }
@@ -208,8 +212,11 @@ export function createVeils({ folder, clock, openApart }: VeilsDeps) {
         records.all().flatMap(([, { sop, photos }]) => photos.flatMap(({ veil }) => (veil ? [[veil, sop]] : []))),
       ),
 
-    /** What is known of these by now, by veil; it waits until that is worth a save. `unread`: how many the reader failed on. */
-    async lift(veils: readonly string[]): Promise<{ images: Record<string, string>; unread: number }> {
+    /**
+     * What is known of these by now, by veil; it waits until that is worth a save. `unread`: how many the reader failed
+     * on. Null when no more can be known now, as on a full disk: they stay hidden, and are tried anew the next time.
+     */
+    async lift(veils: readonly string[]): Promise<{ images: Record<string, string>; unread: number } | null> {
       const wanted = records
         .all()
         .flatMap(([name, left]) =>
@@ -226,7 +233,11 @@ export function createVeils({ folder, clock, openApart }: VeilsDeps) {
         for (const name of sessions.keys()) retry(name);
         await clock.sleep(LOOK_EVERY_MS);
       }
-      const ready = wanted.filter(isReady);
+      const ready = wanted.filter((one) => isReady(one) && !sessions.get(one.name)?.isOutOfReach(one.photo.key));
+      if (ready.length === 0 && sessions.values().every((session) => session.scanned())) {
+        for (const name of sessions.keys()) stopReading(name);
+        return null;
+      }
       const pictures = await sideBySide(ready, 2, async ({ name, photo }) => {
         const session = sessions.get(name);
         return session ? [[photo.veil, await pictureOf(name, session, photo)] as const] : [];

@@ -7,11 +7,13 @@ import { asDataUrl, secretPicture, startBlurs } from '../../../test/support/blur
 import { hasRedPixel } from '../../../test/support/exported-files.ts';
 import { plainPicture } from '../../../test/support/pictures.ts';
 import { seeded } from '../../../test/support/seeded.ts';
-import { putFiles } from '../../../test/support/temp-folder.ts';
+import { putFiles, tempFolder } from '../../../test/support/temp-folder.ts';
+import { systemClock } from '../../shared/clock.ts';
 import { loadableUrl } from '../../shared/page-address.ts';
 import type { Rect } from '../../shared/rects.ts';
 import { captureWithoutUsed } from '../capture/session/sessions.ts';
 import { digestOfBytes } from '../kit/file-digest.ts';
+import { createStepBlur } from './session/session.ts';
 
 type Rig = ReturnType<typeof startBlurs>;
 
@@ -362,6 +364,18 @@ describe('the pictures of an SOP', () => {
     const [back = '', unseen = ''] = veils;
     expect(await again.ask('step-blur-veils', { lifted: [back], unseen: [unseen] })).toEqual({ ok: true, veils: {} });
     expect(readdirSync(path.join(rig.home, 'veiled'))).toEqual([]);
+  });
+
+  test('are hidden whole when somebody has drawn a box on one that can’t be opened', async () => {
+    const session = createStepBlur({
+      ...{ scratchDir: tempFolder(), retryMs: [], clock: systemClock, log() {} },
+      normalise: () => Promise.reject(new Error('The disk is full.')),
+      readPhoto: async () => undefined,
+    });
+    void session.setPhotos([{ key: 's', load: secretPicture }]);
+    session.addBox('s', [0.1, 0.1, 0.5, 0.5], 'here');
+    await expect.poll(session.unread).toEqual(['s']);
+    expect(session.uncertain()).toEqual(['s']);
   });
 
   test('stay hidden while the clear ones can’t be opened', async () => {

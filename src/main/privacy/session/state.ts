@@ -109,7 +109,9 @@ const concerning = ({ blurs }: SessionState, key: string): Blur[] =>
 export function isUncertain(state: SessionState, key: string): boolean {
   const { photo, isTried } = state.given.get(key) ?? { isTried: true };
   const concerned = concerning(state, key);
-  if (concerned.length === 0 || (isTried && !photo)) return false;
+  // One that can't be opened shows what no blur can find there, but never what somebody has covered by hand.
+  if (isTried && !photo) return concerned.some((blur) => blur.kind === 'box' && blur.key === key);
+  if (concerned.length === 0) return false;
   return !photo || (concerned.some(isSearching) && (!isSettled(photo) || concerned.some(awaitsAim)));
 }
 

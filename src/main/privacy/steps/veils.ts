@@ -225,15 +225,16 @@ export function createVeils({ folder, clock, openApart }: VeilsDeps) {
       const sessions = new Map<string, StepBlur>();
       for (const { name, left } of wanted) sessions.set(name, read(name, left));
       const isUnread = ({ name, photo }: (typeof wanted)[number]) => sessions.get(name)?.unread().includes(photo.key);
+      const isClosed = ({ name, photo }: (typeof wanted)[number]) => sessions.get(name)?.isOutOfReach(photo.key);
       const isReady = (one: (typeof wanted)[number]) =>
-        !sessions.get(one.name)?.uncertain().includes(one.photo.key) &&
+        (isClosed(one) || !sessions.get(one.name)?.uncertain().includes(one.photo.key)) &&
         (!isUnread(one) || reading.get(one.name)?.isRetried);
       const end = clock.elapsed() + GATHER_MS;
       while (!wanted.every(isReady) && clock.elapsed() < end) {
         for (const name of sessions.keys()) retry(name);
         await clock.sleep(LOOK_EVERY_MS);
       }
-      const ready = wanted.filter((one) => isReady(one) && !sessions.get(one.name)?.isOutOfReach(one.photo.key));
+      const ready = wanted.filter((one) => isReady(one) && !isClosed(one));
       if (ready.length === 0 && sessions.values().every((session) => session.scanned())) {
         for (const name of sessions.keys()) stopReading(name);
         return null;

@@ -38,6 +38,10 @@ test('by rule, the form of the lines decides', async () => {
     'Repeat step 3. Slowly. - Rinse. Dry.',
   ]);
   expect(textsOf(await write('--- a.md ---\n# Only a heading'))).toEqual(['Only a heading']);
+  expect(await write('# Parts\nValve | 2')).toMatchObject({
+    overview: '',
+    steps: [{ instruction: 'Parts\nValve | 2' }],
+  });
   const parent = await write('Pump\nOwner: Ines\n## Draining\n### 1. Open it\nSlowly.');
   expect(textsOf(parent)).toEqual(['Draining', 'Open it Slowly.']);
 });

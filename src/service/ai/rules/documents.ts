@@ -45,7 +45,9 @@ export const document: Rule = ({ text }) => {
   const { body } = partAt(SOURCE_MARKS.input, text);
   const lines = readNumbered(body.slice(0, body.lastIndexOf(SOURCE_MARKS.closing)), { beginning: true });
   const outline = outlineOf(lines);
-  return asJson(wholeSop({ ...detailsIn(outline), steps: stepsIn(lines, outline) }));
+  // One step that stands in for all of them tells the rest, too.
+  const told = outline.steps.length > 0 ? {} : { overview: '' };
+  return asJson(wholeSop({ ...detailsIn(outline), ...told, steps: stepsIn(lines, outline) }));
 };
 
 export const portion: Rule = ({ text }) => {

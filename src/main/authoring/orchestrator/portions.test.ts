@@ -12,3 +12,15 @@ test.each([
   expect(first?.lines.at(-1)?.text).toBe('Each has its price.');
   expect(second?.lines.map(({ text }) => text)).toEqual([label, next]);
 });
+
+test('a portion ends before a heading also where no line ends with a full stop', () => {
+  const section = ['## Pump', 'Open the valve', 'Close the lid', 'Note it | Sign'];
+  const lines = readSourceLines([...section, ...section, ...section, ...section].join('\n'));
+  const portions = splitIntoPortions(lines, 60);
+  expect(portions.map((portion) => portion.lines.map(({ text }) => text))).toEqual([
+    section,
+    section,
+    section,
+    section,
+  ]);
+});

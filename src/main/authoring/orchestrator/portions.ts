@@ -15,22 +15,21 @@ const NEVER_FIRST = ['picture', 'caption', 'code'];
 
 export const lengthOf = (lines: readonly SourceLine[]): number => lines.reduce((sum, { text }) => sum + text.length, 0);
 
-/** "RAID 5", "Then do this:" or a heading says what comes next: nothing that ends there is whole. */
-const isLabel = ({ kind, text }: SourceLine): boolean =>
-  ['heading', 'file'].includes(kind) ||
-  /[:：]$/.test(text) ||
-  (kind === 'text' && !/[.!?…。！？][)\]"”’»]*$/.test(text));
+/** "Then do this:" or a heading says what comes next: nothing that ends there is whole. */
+const isOpen = ({ kind, text }: SourceLine): boolean => ['heading', 'file'].includes(kind) || /[:：]$/.test(text);
+/** As "RAID 5" may be for the next line. */
+const isLabel = ({ kind, text }: SourceLine): boolean => kind === 'text' && !/[.!?…。！？][)\]"”’»]*$/.test(text);
 
 function cutOf(lines: readonly SourceLine[], from: number, size: number): number {
   let length = 0;
   let [heading, whole, free] = [0, 0, 0];
   for (const [at, { kind, text }] of lines.entries().drop(from)) {
     const before = at > from ? lines[at - 1] : undefined;
-    if (before && !NEVER_FIRST.includes(kind)) {
+    if (before && !NEVER_FIRST.includes(kind) && !isOpen(before)) {
       free = at;
-      const isWhole = length >= size * EARLIEST_END && !isLabel(before);
-      if (isWhole) whole = at;
-      if (isWhole && kind === 'heading') heading = at;
+      const isLate = length >= size * EARLIEST_END;
+      if (isLate && !isLabel(before)) whole = at;
+      if (isLate && kind === 'heading') heading = at;
     }
     length += text.length;
     if (length > size && before) return heading || whole || free || at;

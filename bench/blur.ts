@@ -71,7 +71,11 @@ async function asking(scratchDir: string): Promise<Line[]> {
     (_, at): TextLine => ({ text: `name ${at * 10}`, box: [9, at * 4, 90, 4], words: [] }),
   );
   const session = createStepBlur({
-    ...{ scratchDir, retryMs: [], clock, log() {}, normalise: async (bytes) => bytes },
+    scratchDir,
+    retryMs: [],
+    clock,
+    log() {},
+    normalise: async (bytes) => bytes,
     readPhoto: async () => ({ lines, clarity: { clear: true } }),
   });
   await session.setPhotos(Array.from({ length: 200 }, (_, at) => ({ key: `s${at}`, load: async () => png })));
@@ -92,7 +96,11 @@ async function downloading(folder: string): Promise<Line[]> {
     await once(server, 'listening');
     const files = [{ name: 'weights', source: 'weights', sha256 }];
     const models = createModels({
-      ...{ shippedDir: folder, ownDir: folder, fetch, clock, log() {} },
+      shippedDir: folder,
+      ownDir: folder,
+      fetch,
+      clock,
+      log() {},
       rows: [{ folder: `m${megabytes}`, title: 'model', bytes: megabytes * MB, unasked: false, files }],
       hub: `http://127.0.0.1:${fieldsOf(server.address()).port}`,
     });

@@ -45,7 +45,10 @@ async function comparing(home: string): Promise<Line[]> {
   await forEveryFile(room.root, async (file) => fingerprint(await room.packages.readManifest(file)));
 
   const duplicates = createDuplicates({
-    ...{ ...room.given, library: room.library, documents: room.documents, embed: notNeeded },
+    ...room.given,
+    library: room.library,
+    documents: room.documents,
+    embed: notNeeded,
     pictures: { sanitizeImage: notNeeded },
     ai: { messages: { create: notNeeded } },
     models: { ask: notNeeded, status: notNeeded, onChange: () => () => {} },

@@ -24,8 +24,17 @@ const MIN_LETTERS_LEFT = 6;
 
 /** What readers also make of a letter with an accent. A short value allows for no other mistake. */
 const ALSO_READ: Record<string, readonly string[]> = {
-  ...{ ß: ['b', 'f', 's'], æ: ['ce', 'oe', 'a', 'e'], ł: ['t', 'k'], þ: ['b'], ñ: ['ni'], ř: ['f'], í: ['f'] },
-  ...{ ó: ['6'], ö: ['6'], ő: ['6', ''], ư: ['ur'] },
+  ß: ['b', 'f', 's'],
+  æ: ['ce', 'oe', 'a', 'e'],
+  ł: ['t', 'k'],
+  þ: ['b'],
+  ñ: ['ni'],
+  ř: ['f'],
+  í: ['f'],
+  ó: ['6'],
+  ö: ['6'],
+  ő: ['6', ''],
+  ư: ['ur'],
 };
 const MOST_SPELLINGS = 50;
 const SEARCHES_KEPT = 2000;

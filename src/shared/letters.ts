@@ -10,7 +10,18 @@ export type Likeness = 'plain' | 'alike' | 'read';
 const LOOKS_LIKE: Record<string, string> = { q: 'g', i: 'l', 1: 'l', 0: 'o', 5: 's' };
 /** Letters that have no plain letter in them for Unicode. A zero with a stroke is read as a theta. */
 const PLAIN_LETTERS: Record<string, string> = {
-  ...{ ø: 'o', Ø: 'O', đ: 'd', Đ: 'D', ł: 'l', Ł: 'L', ı: 'i', ð: 'd', Ð: 'D', þ: 'p', Þ: 'P', θ: '0' },
+  ø: 'o',
+  Ø: 'O',
+  đ: 'd',
+  Đ: 'D',
+  ł: 'l',
+  Ł: 'L',
+  ı: 'i',
+  ð: 'd',
+  Ð: 'D',
+  þ: 'p',
+  Þ: 'P',
+  θ: '0',
 };
 /** Letters that are also written, and read, as two. */
 const LETTER_PAIRS: Record<string, string> = { ß: 'ss', æ: 'ae', œ: 'oe' };

@@ -16,7 +16,10 @@ test('a table of contents goes, with its title, and a list of parts stays', () =
 
 test('a list that has lost its line breaks gets them back', () => {
   expect(shown('To clean it: 1. Open it 2. Wait 3 s. 3. Close it.')).toEqual([
-    ...['To clean it:', '1. Open it', '2. Wait 3 s.', '3. Close it.'],
+    'To clean it:',
+    '1. Open it',
+    '2. Wait 3 s.',
+    '3. Close it.',
   ]);
   expect(shown('Do this: 1. Open valve 2. 2. Wait.')).toEqual(['Do this:', '1. Open valve 2.', '2. Wait.']);
   const counted = ['1. Close valve 2. Then wait.', '2. Open valve 1. Then valve 2. Go.'];

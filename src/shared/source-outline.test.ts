@@ -8,15 +8,17 @@ const shown = ({ steps }: ReturnType<typeof outlineOf>) =>
 
 test('lettered items and rows stay with the step above them, and a marked warning stays a warning', () => {
   const outline = outlined(
-    ...[
-      '## 1. Cleaning',
-      'Not on Mondays.',
-      '1. Open the lid. Wait.',
-      'a) Lift it. Hold it.',
-      '• Gently',
-      'Pump | 1. Start it.',
-    ],
-    ...['• Warning: hot', '1.1. Turn it. Stop.', 'iv. Go. Now.', '(3) Look. Wait.', 'Close it. Lock it.'],
+    '## 1. Cleaning',
+    'Not on Mondays.',
+    '1. Open the lid. Wait.',
+    'a) Lift it. Hold it.',
+    '• Gently',
+    'Pump | 1. Start it.',
+    '• Warning: hot',
+    '1.1. Turn it. Stop.',
+    'iv. Go. Now.',
+    '(3) Look. Wait.',
+    'Close it. Lock it.',
   );
   expect([outline.title, outline.warnings]).toEqual(['Cleaning', ['hot']]);
   expect(shown(outline)).toEqual([
@@ -35,26 +37,25 @@ test('lettered items and rows stay with the step above them, and a marked warnin
 
 test('what is about the whole is no step, a table of steps has one a row, and a form is one', () => {
   const outline = outlined(
-    ...[
-      '## Meter',
-      'Owner | Ines | Room | 4',
-      '## When',
-      '• Daily',
-      '## Safety',
-      'Wear gloves.',
-      'DANGER – GLASS',
-      'It breaks.',
-    ],
-    ...['## Steps', 'No. | To do | You see', '1 | Rinse the electrode with water. | No drops', '2 | Wait. | “7.00”'],
-    ...[
-      '## Check',
-      'Look at it. It shines.',
-      '## Record',
-      'Date | ____',
-      'Name: ____',
-      '## Change Log',
-      'v1.0 · May 1 — First',
-    ],
+    '## Meter',
+    'Owner | Ines | Room | 4',
+    '## When',
+    '• Daily',
+    '## Safety',
+    'Wear gloves.',
+    'DANGER – GLASS',
+    'It breaks.',
+    '## Steps',
+    'No. | To do | You see',
+    '1 | Rinse the electrode with water. | No drops',
+    '2 | Wait. | “7.00”',
+    '## Check',
+    'Look at it. It shines.',
+    '## Record',
+    'Date | ____',
+    'Name: ____',
+    '## Change Log',
+    'v1.0 · May 1 — First',
   );
   expect(shown(outline)).toEqual([
     ['Rinse the electrode with water.', 'DANGER – GLASS It breaks.', 'You see: No drops'],
@@ -71,23 +72,33 @@ test('what is about the whole is no step, a table of steps has one a row, and a 
 
 test('a numbered heading is one step with all that stands under it, and what comes before is about the whole', () => {
   const outline = outlined(
-    ...['## Weekly cleaning', 'Document no. | LAB-031, revision 4', 'Owner | Ines', 'It takes an hour.'],
-    ...['## 1. Put on gloves', 'Check them.', '• The long ones.', '[SCREENSHOT 1]', 'Figure 1: the box'],
-    ...[
-      'WARNING: It is sharp.',
-      'Achtung: heiß!',
-      '## 2. Clean it',
-      '1. Rinse.',
-      '2. Wipe.',
-      '## 3 Write it down',
-      '## Questions',
-      'Ask Ines.',
-    ],
+    '## Weekly cleaning',
+    'Document no. | LAB-031, revision 4',
+    'Owner | Ines',
+    'It takes an hour.',
+    '## 1. Put on gloves',
+    'Check them.',
+    '• The long ones.',
+    '[SCREENSHOT 1]',
+    'Figure 1: the box',
+    'WARNING: It is sharp.',
+    'Achtung: heiß!',
+    '## 2. Clean it',
+    '1. Rinse.',
+    '2. Wipe.',
+    '## 3 Write it down',
+    '## Questions',
+    'Ask Ines.',
   );
   expect(shown(outline)).toEqual([
     [
-      ...['Put on gloves', 'Check them.', '• The long ones.', '[SCREENSHOT 1]', 'Figure 1: the box'],
-      ...['WARNING: It is sharp.', 'Achtung: heiß!'],
+      'Put on gloves',
+      'Check them.',
+      '• The long ones.',
+      '[SCREENSHOT 1]',
+      'Figure 1: the box',
+      'WARNING: It is sharp.',
+      'Achtung: heiß!',
     ],
     ['Clean it', '1. Rinse.', '2. Wipe.'],
     ['Write it down'],
@@ -105,7 +116,10 @@ test('a sentence ends after "No.", but not before a number or a name, or within 
     'Click No. Then open valve no. 5. Hold a key (e.g. Esc. Not Tab). Tell Dr. Yusuf on 1. 2. 2026.',
   );
   expect(shown(outline).flat()).toEqual([
-    ...['Click No.', 'Then open valve no. 5.', 'Hold a key (e.g. Esc. Not Tab).', 'Tell Dr. Yusuf on 1. 2. 2026.'],
+    'Click No.',
+    'Then open valve no. 5.',
+    'Hold a key (e.g. Esc. Not Tab).',
+    'Tell Dr. Yusuf on 1. 2. 2026.',
   ]);
 });
 
@@ -139,18 +153,19 @@ test('lines that are padded with thousands of blanks are read at once', () => {
 
 test('only what says what to do is a step', () => {
   const outline = outlined(
-    ...[
-      'Forklift check',
-      'Owner: Ines',
-      '1. Warning lights must be off',
-      'They are red.',
-      '2. Run',
-      '```sh',
-      '# rm x',
-      '```',
-      '---',
-    ],
-    ...['| a | b |', '|---|:-:|', '| c | d |', '0.9 | 2024-03-14 | First draft'],
+    'Forklift check',
+    'Owner: Ines',
+    '1. Warning lights must be off',
+    'They are red.',
+    '2. Run',
+    '```sh',
+    '# rm x',
+    '```',
+    '---',
+    '| a | b |',
+    '|---|:-:|',
+    '| c | d |',
+    '0.9 | 2024-03-14 | First draft',
   );
   expect(outline).toMatchObject({
     title: 'Forklift check',

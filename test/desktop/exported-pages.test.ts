@@ -71,7 +71,12 @@ test('text stays text in the web page, with its breaks, and opening the file ask
   writeFileSync(logoPath, await plainPicture());
   const picture = await plainPicture();
   const saying = (text: string): SopDraft => ({
-    ...{ title: text, author: text, department: text, version: text, overview: text, warnings: [text] },
+    title: text,
+    author: text,
+    department: text,
+    version: text,
+    overview: text,
+    warnings: [text],
     changelog: [{ version: text, date: text, change: text }],
     steps: [
       { is_section_header: true, instruction: text },

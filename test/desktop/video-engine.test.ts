@@ -253,8 +253,14 @@ test('the pages are isolated and reach nothing else, and no other page reaches t
   const statusOf = (address: string) => `fetch('${address}').then(({ status }) => status, () => 'refused')`;
   const key = await page?.run<string>('location.search');
   const addresses = [
-    ...[`/media${key}`, '/media', `/api/asr-next${key}`, '/api/still-next', '/models/whisper-base/config.json'],
-    ...['/..%2F..%2Fpackage.json', '/ort/ort.mjs', 'https://example.com/'],
+    `/media${key}`,
+    '/media',
+    `/api/asr-next${key}`,
+    '/api/still-next',
+    '/models/whisper-base/config.json',
+    '/..%2F..%2Fpackage.json',
+    '/ort/ort.mjs',
+    'https://example.com/',
   ];
   const seen = await page?.run(`Promise.all([crossOriginIsolated, ${addresses.map(statusOf)}])`);
   expect(seen).toEqual([true, 200, 404, 404, 410, 404, 404, 404, 'refused']);

@@ -24,17 +24,15 @@ const READABLE = [
   ...['ink', 'ink-2', 'ink-3', 'danger', 'warn', 'proc', 'hl-text'].flatMap((text) =>
     ['canvas', 'chrome', 'paper'].map((ground) => [text, ground]),
   ),
-  ...[
-    ['on-ink', 'ink'],
-    ['on-danger', 'danger'],
-    ['hl-ink', 'hl'],
-    ['hl-text', 'hl-soft'],
-    ['ink', 'hl-selected'],
-    ['ink-2', 'paper+hover+press'],
-    ['warn', 'warn-soft'],
-    ['ink-3', 'paper+hover'],
-    ['ink-3', 'chrome+hover'],
-  ],
+  ['on-ink', 'ink'],
+  ['on-danger', 'danger'],
+  ['hl-ink', 'hl'],
+  ['hl-text', 'hl-soft'],
+  ['ink', 'hl-selected'],
+  ['ink-2', 'paper+hover+press'],
+  ['warn', 'warn-soft'],
+  ['ink-3', 'paper+hover'],
+  ['ink-3', 'chrome+hover'],
 ];
 
 function faintPairs(pairs: string[][]): string[][] {

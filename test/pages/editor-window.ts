@@ -14,7 +14,9 @@ export async function openEditor(facts: Parameters<typeof fakeSop>[2] = {}) {
   await editor.button('Edit').click();
   await editor.field('Title').waitFor();
   return {
-    ...{ page, main, file },
+    page,
+    main,
+    file,
     ...editor,
     saves: () => main.calls('document-save').map(([request]) => request),
     expectFocusIn: (name: string) =>

@@ -55,8 +55,12 @@ test('whoever has just joined a team is led to its library first, and shows wher
       const addTo = { orgId: 'ines', name: 'Personal' };
       answer('library-capabilities-get', () => ({ ...capabilitiesOf('reader'), reason: 'not-added-to-an-org' }));
       answer('library-access-info', () => ({
-        ...{ ok: true, email: 'ines@example.org', folderName: 'Ostrel' },
-        ...{ openable: [], elsewhere, addTo },
+        ok: true,
+        email: 'ines@example.org',
+        folderName: 'Ostrel',
+        openable: [],
+        elsewhere,
+        addTo,
       }));
       answer('storage-change-location', () => ({ ok: true, canceled: true }));
     },
@@ -75,8 +79,15 @@ test('a library that somebody has moved says where it is, and opens it there', a
     prepare({ answer }) {
       answer('library-capabilities-get', () => ({ ...capabilitiesOf('reader'), reason: 'library-moved' }));
       answer('library-identity-get', () => ({
-        ...{ id: 'plant', state: 'ready', reason: null, minted: false, registration: 'registered' },
-        ...{ duplicates: [], nesting: [], notice: null, movedTo: '/srv/Team/Plant' },
+        id: 'plant',
+        state: 'ready',
+        reason: null,
+        minted: false,
+        registration: 'registered',
+        duplicates: [],
+        nesting: [],
+        notice: null,
+        movedTo: '/srv/Team/Plant',
       }));
       answer('library-follow-move', () => ({ ok: false, error: 'The drive is gone.' }));
     },

@@ -136,8 +136,10 @@ test('the Frame tool takes the wheel and the drag, and one Undo takes both back'
   await expect
     .poll(() => file.doc.steps[0]?.crop_hint)
     .toMatchObject({
-      ...{ x: expect.closeTo(0.75 * (1 - width) + 0.05, 2), y: expect.closeTo(0.25 * (1 - width) - 0.05, 2) },
-      ...{ width: expect.closeTo(width), source: 'user' },
+      x: expect.closeTo(0.75 * (1 - width) + 0.05, 2),
+      y: expect.closeTo(0.25 * (1 - width) - 0.05, 2),
+      width: expect.closeTo(width),
+      source: 'user',
     });
 });
 

@@ -220,7 +220,11 @@ test('an organisation whose libraries are all elsewhere says how to open one', a
   const current = { libraryId: 'other', registration: 'registered', inThisOrg: false } as const;
   const { page } = await openSettings((fake) =>
     fake.answer('org-libraries-list', () => ({
-      ...{ ok: true, orgId: 'acme', canAdd: false, addBlocked: null, current },
+      ok: true,
+      orgId: 'acme',
+      canAdd: false,
+      addBlocked: null,
+      current,
       libraries: [library('aaaaaaaa-1', 'Plant', 'not-here')],
     })),
   );
@@ -239,7 +243,9 @@ test('a personal library can be removed while a team’s is open', async () => {
     const listed = { ok: true, canAdd: true, addBlocked: null } as const;
     const current = { libraryId: 'aaaaaaaa-1', registration: 'registered', inThisOrg: true } as const;
     fake.answer('org-libraries-list', ({ orgId }) => ({
-      ...{ ...listed, orgId: `${orgId}`, current },
+      ...listed,
+      orgId: `${orgId}`,
+      current,
       libraries: [orgId === 'own' ? library('dddddddd-4', 'Ostrel', 'here') : library('aaaaaaaa-1', 'Plant', 'active')],
     }));
   });

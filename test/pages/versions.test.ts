@@ -7,15 +7,13 @@ import { fakeSop } from '../support/pages/sample-library.ts';
 import { openWindow } from './window.ts';
 
 const row = (id: string, version: string, more: Partial<HistoryRow>): HistoryRow => ({
-  ...{
-    id,
-    version,
-    parent_version_id: null,
-    version_seq: 1,
-    title: 'Vat',
-    isTip: false,
-    created_at: '2025-09-04T08:00:00.000Z',
-  },
+  id,
+  version,
+  parent_version_id: null,
+  version_seq: 1,
+  title: 'Vat',
+  isTip: false,
+  created_at: '2025-09-04T08:00:00.000Z',
   ...more,
 });
 

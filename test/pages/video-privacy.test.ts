@@ -16,7 +16,9 @@ async function openReview(screens: MadeScreen[], said: string[] = []) {
   await button('New SOP').first().waitFor();
   main.emit('video-import-progress', {
     ...newJob('v1', 'orders.mp4', Date.now()),
-    ...{ stage: 'judging', awaiting: 'privacy', go: { hint: '', privacy: 'manual', keepFaces: false } },
+    stage: 'judging',
+    awaiting: 'privacy',
+    go: { hint: '', privacy: 'manual', keepFaces: false },
     privacy: { frames: screens.length, rev: 0, blurs: 0, matching: 0 },
   });
   await page.getByRole('complementary', { name: 'Video import' }).getByRole('button').first().click();

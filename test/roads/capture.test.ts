@@ -44,7 +44,12 @@ async function workingDay({ scale = 1, service }: { scale?: number; service?: Te
   const frames = async () => (await program.bridge('captureStatus')).frames;
 
   return {
-    ...{ screen, computer, program, other, xdo, frames },
+    screen,
+    computer,
+    program,
+    other,
+    xdo,
+    frames,
     capture: (keys: string, meanwhile?: () => Promise<unknown>) =>
       captureByKey({ screen, program, other }, keys, meanwhile),
     /** The sheet lies over a corner of the mail. */

@@ -249,7 +249,11 @@ test('what is made of screenshots on which a name was blurred never shows it', a
   const [place] = granted(await bridge('processContaining', stock.id)).processes;
   if (!place) throw new Error('the process is not in the library');
   const packing = bridge('processExportSignoff', {
-    ...{ ...place, forWhom: 'Bo', format: 'html', mode: 'package', openFolder: false },
+    ...place,
+    forWhom: 'Bo',
+    format: 'html',
+    mode: 'package',
+    openFolder: false,
   });
   await answerDialog(program, 'Save');
   granted(await packing);

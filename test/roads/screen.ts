@@ -11,7 +11,10 @@ export function screenOf(page: Page) {
   const picture = (number: number) => step(number).getByRole('img', { name: `Step ${number}` });
 
   return {
-    ...{ button, field, step, saved },
+    button,
+    field,
+    step,
+    saved,
     says: (words: string | RegExp) => page.getByText(words).filter({ visible: true }).first().waitFor(),
     async pick(list: string, entry: string | RegExp) {
       await page.getByRole('combobox', { name: list, exact: true }).click();

@@ -80,7 +80,9 @@ export async function anyCommand(library: VersionedLibrary, text: string, dice: 
   const isTwice = dice.below(8) === 0;
   return {
     name: `${name} ${sop.title}${onto}${isTwice ? ', pressed twice' : ''}`,
-    ...{ sop, other, overwrites: name === 'edit' },
+    sop,
+    other,
+    overwrites: name === 'edit',
     async run() {
       const pressed = [commands[name](), isTwice && commands[name]()];
       // One that fails must not leave the other at work.

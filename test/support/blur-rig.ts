@@ -57,7 +57,12 @@ export function startBlurs(home = tempFolder(), makeReader?: StepBlursDeps['make
     print() {},
   });
   const blurs = createStepBlurs({
-    ...{ store, guardedHandle, pictures, clock: systemClock, log() {}, scratchRoot: path.join(home, 'blur') },
+    store,
+    guardedHandle,
+    pictures,
+    clock: systemClock,
+    log() {},
+    scratchRoot: path.join(home, 'blur'),
     veilsFolder: path.join(home, 'veiled'),
     unwritten: createUnwrittenBlurs(path.join(home, 'unwritten.json')),
     makeReader: makeReader ?? (() => ({ read: (files) => Promise.all(files.map(readOne)), close() {} })),
@@ -81,7 +86,14 @@ export function startBlurs(home = tempFolder(), makeReader?: StepBlursDeps['make
   }
 
   return {
-    ...{ ...blurs, home, reader, store, ask, pictures, capture: scope('capture'), sop: scope('sop') },
+    ...blurs,
+    home,
+    reader,
+    store,
+    ask,
+    pictures,
+    capture: scope('capture'),
+    sop: scope('sop'),
     async shoot(key: string) {
       putFiles(home, { [`${key}.png`]: await secretPicture() });
       const state = store.read();

@@ -98,7 +98,11 @@ export async function startCapture({
   const store = createSessionStore(path.join(home, CAPTURE_STATE));
 
   const capture = createCapture({
-    ...{ ...common, ...gate, handleAtOnce: gate.guardedHandle, documents: room.documents, userDataDir: home },
+    ...common,
+    ...gate,
+    handleAtOnce: gate.guardedHandle,
+    documents: room.documents,
+    userDataDir: home,
     desktop: {
       ...desktop,
       helpers,
@@ -123,7 +127,17 @@ export async function startCapture({
   const folder = path.join(home, 'captures');
   const shoot = async (mode = 'window') => clock.advance(350).then(() => gate.ask('take-screenshot', mode, false));
   return {
-    ...{ capture, home, room, screen, keys, window, clock, prefs, shoot, ask: gate.ask, events: gate.events },
+    capture,
+    home,
+    room,
+    screen,
+    keys,
+    window,
+    clock,
+    prefs,
+    shoot,
+    ask: gate.ask,
+    events: gate.events,
     status: () => gate.ask('capture-status'),
     files: () => (existsSync(folder) ? readdirSync(folder) : []),
     /** A new session with a frame for each note. */

@@ -129,7 +129,13 @@ export async function startRoom({
   const eventLog = logWith?.({ ...shared, library });
   const documents: ReturnType<typeof createDocuments> = createDocuments({
     ...shared,
-    ...{ send, library, workingDir, capabilities, trash, files, clock },
+    send,
+    library,
+    workingDir,
+    capabilities,
+    trash,
+    files,
+    clock,
     review: () => ({ ...review.forDocuments, holdsNewSops }),
     frameRoots: () => [root, userDataDir],
     preferences: () => ({ default_author: user, working_language: 'de' }),
@@ -176,7 +182,13 @@ export async function startRoom({
   const ownerKeys = (salt: string | null) => ownerKeysFor({ userId: user, salt });
   const review: Review = createReview({
     ...shared,
-    ...{ library, documents, versions, trash, capabilities, files, clock },
+    library,
+    documents,
+    versions,
+    trash,
+    capabilities,
+    files,
+    clock,
     processes: () => processes,
     hasEnded: eventLog?.hasEnded,
     owner: { keys: ownerKeys, legacyKeys: () => ownerKeys(null) },
@@ -188,7 +200,12 @@ export async function startRoom({
   const holdsNewSops = (): boolean => set.holdsNew && review.forDocuments.holdsNewSops();
   const processes: ProcessRequestsRoom = createProcessRequests({
     ...shared,
-    ...{ library, documents, send, trash, files, clock },
+    library,
+    documents,
+    send,
+    trash,
+    files,
+    clock,
     review: { ...review.forProcesses, holdsNewSops },
   });
 

@@ -81,7 +81,14 @@ export async function startDuplicatesRoom(home = tempFolder(), user = 'Ann') {
   }
 
   return {
-    ...{ ...room, home, duplicates, model, seen, fileOf, sweep, audit },
+    ...room,
+    home,
+    duplicates,
+    model,
+    seen,
+    fileOf,
+    sweep,
+    audit,
     async put(name: string, degrees: number, draft: SopDraft = {}) {
       const sop = await writeSop(fileOf(name), { steps: [`Point at ${degrees}.`], ...draft });
       await room.library.index.refresh();

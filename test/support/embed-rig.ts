@@ -12,7 +12,9 @@ export function startEmbedEngine(desktop: Desktop, modelDir: () => string, clock
   const lines: string[] = [];
   const log = (line: string) => void lines.push(line);
   const gate = createGate({
-    ...{ messages: desktop.messages, log, activeOrg: () => null },
+    messages: desktop.messages,
+    log,
+    activeOrg: () => null,
     getCapabilities: () => capabilitiesOf('editor'),
     draftState: () => Promise.reject(new Error('Nothing is saved here.')),
     route: () => ({ policy: 'current', library: { entry: null, registration: 'member-of-owner', userId: null } }),

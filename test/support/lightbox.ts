@@ -38,7 +38,12 @@ export function lightboxOn(page: Page) {
   }
 
   return {
-    ...{ dialog, picture, control, onScreen, drag, shows },
+    dialog,
+    picture,
+    control,
+    onScreen,
+    drag,
+    shows,
     frame: dialog.locator('.lightbox-frame'),
     zoom: () => dialog.locator('[aria-live]').innerText(),
     closed: () => dialog.waitFor({ state: 'detached' }),

@@ -35,11 +35,18 @@ export async function loggedComputer({
 }: Options = {}) {
   const made = Promise.withResolvers<EventLog>();
   const room = await startRoom({
-    ...{ home, user, clock: roomClock },
+    home,
+    user,
+    clock: roomClock,
     eventLog(own) {
       const eventLog = createEventLog({
-        ...{ ...own, appVersion: '1.2.3', clock: fakeClock(), isShared: () => false },
-        ...{ mayWrite: () => true, freeBytes: async () => 2 ** 40, ...given },
+        ...own,
+        appVersion: '1.2.3',
+        clock: fakeClock(),
+        isShared: () => false,
+        mayWrite: () => true,
+        freeBytes: async () => 2 ** 40,
+        ...given,
       });
       made.resolve(eventLog);
       return eventLog;

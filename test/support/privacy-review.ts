@@ -100,7 +100,10 @@ export async function startPrivacyReview(screens: MadeScreen[], { said = [], rea
   }).forImport();
 
   const outcome = reviewer.review({
-    ...{ importId: 'v1', frames: [...screens.keys()], duration: screens.length, size: { w: 320, h: 180 } },
+    importId: 'v1',
+    frames: [...screens.keys()],
+    duration: screens.length,
+    size: { w: 320, h: 180 },
     segments: said.map((text, start) => ({ start, end: start + 1, text })),
     outPath: async (t) => fileOf(t),
     signal: stop.signal,
@@ -126,7 +129,11 @@ export async function startPrivacyReview(screens: MadeScreen[], { said = [], rea
   }
 
   return {
-    ...{ gate, seen, outcome, cancel, snapshot },
+    gate,
+    seen,
+    outcome,
+    cancel,
+    snapshot,
     op: (op: PrivacyOp) => gate.ask('video-import-privacy-op', op),
     goOn: () => gate.ask('video-import-privacy-done'),
     letRead(count = Infinity) {

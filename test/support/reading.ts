@@ -23,8 +23,14 @@ export function orderScreen(by = 0): Promise<Buffer> {
 
 export function startReader(given: Partial<OcrDeps> = {}) {
   const reader = createOcr({
-    ...{ helpers: createHelpers(), modelFolder: async () => null, clock: systemClock, log() {} },
-    ...{ platform: 'linux', programFolders: [], threads: 2, ...given },
+    helpers: createHelpers(),
+    modelFolder: async () => null,
+    clock: systemClock,
+    log() {},
+    platform: 'linux',
+    programFolders: [],
+    threads: 2,
+    ...given,
   });
   onTestFinished(reader.close);
   return reader;

@@ -122,8 +122,20 @@ export function teamComputer(service: TestService, chosenLibrary?: string) {
     onTestFinished(stop);
 
     return {
-      ...{ accounts, ask, root, line, timers, reconnect, catchUp, signIn, confirming, stop },
-      ...{ desktop: fake.desktop, questions: fake.seen.questions, events: page.sent, logged: run.lines },
+      accounts,
+      ask,
+      root,
+      line,
+      timers,
+      reconnect,
+      catchUp,
+      signIn,
+      confirming,
+      stop,
+      desktop: fake.desktop,
+      questions: fake.seen.questions,
+      events: page.sent,
+      logged: run.lines,
       rights: () => `${accounts.roles.current().position} (${accounts.roles.current().reason})`,
       personalOrg: () => accounts.orgPicker.personalOrgId() ?? '',
       openId: () => accounts.roles.current().libraryId ?? '',
@@ -131,7 +143,12 @@ export function teamComputer(service: TestService, chosenLibrary?: string) {
   }
 
   return {
-    ...{ service, home, userData, library, vault, start },
+    service,
+    home,
+    userData,
+    library,
+    vault,
+    start,
     /** Time passes, though no timer runs. */
     skip(ms: number): void {
       skippedMs += ms;

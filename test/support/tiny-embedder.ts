@@ -47,7 +47,10 @@ export function tinyEmbedder(texts: readonly string[], layers = 0): Record<strin
   return {
     'config.json': JSON.stringify({ model_type: 'gte', architectures: ['GteModel'], hidden_size: WIDTH }),
     'tokenizer_config.json': JSON.stringify({
-      ...{ tokenizer_class: 'BertTokenizer', unk_token: '[UNK]', pad_token: '[PAD]', model_max_length: 32_768 },
+      tokenizer_class: 'BertTokenizer',
+      unk_token: '[UNK]',
+      pad_token: '[PAD]',
+      model_max_length: 32_768,
     }),
     'tokenizer.json': JSON.stringify(tokenizer),
     'onnx/model_quantized.onnx': model({

@@ -257,7 +257,16 @@ export async function startImportRig(shown = TWO_TASKS, language = 'en', realEng
   }
 
   return {
-    ...{ jobs, clock, paceClock, lines, recording, goOn, reviews, temp, job, until },
+    jobs,
+    clock,
+    paceClock,
+    lines,
+    recording,
+    goOn,
+    reviews,
+    temp,
+    job,
+    until,
     ...review,
     ...model,
     async begin(choices?: Partial<GoChoices>, file = '/films/Team_meeting_2024-05-03_10h30.mp4'): Promise<void> {

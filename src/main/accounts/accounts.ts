@@ -86,7 +86,9 @@ export function createAccounts(deps: AccountsDeps) {
     outsideOrgPin(() => Promise.try(work)).catch((error) => log(`[auth] a follow-up failed: ${errorMessage(error)}`));
 
   const { roles, picker, managedSettings, proofs, firstRun, ...forLibraries } = createOrganisations(deps, {
-    ...{ call, clock, inBackground },
+    call,
+    clock,
+    inBackground,
     getToken: authStorage.tokenAtHand,
     isWithheld: () => updateSignOut.pending(),
     accountEmail: () => knownAccount.get()?.email.slice(0, MAX_EMAIL_LENGTH) ?? null,
@@ -140,7 +142,11 @@ export function createAccounts(deps: AccountsDeps) {
   }
 
   const updateSignOut = createUpdateSignOut({
-    ...{ authStorage, ender, idle, log, clock },
+    authStorage,
+    ender,
+    idle,
+    log,
+    clock,
     stateDir: path.join(userDataDir, PROOF_STATE_DIRNAME),
     enabled: deps.signOutOnUpdate,
     clear(again) {
@@ -151,7 +157,12 @@ export function createAccounts(deps: AccountsDeps) {
   });
 
   registerSignInRequests({
-    ...{ guardedHandle, call, authStorage, updateSignOut, fanOut, onAccountChecked },
+    guardedHandle,
+    call,
+    authStorage,
+    updateSignOut,
+    fanOut,
+    onAccountChecked,
     keyStoreAnswer: (how) => within(UNLOCK_PATIENCE_MS, deps.vault.unlock(how), clock),
     onSignedIn: () => void inBackground(proofs.onSignedIn),
     lastKnown: knownAccount.get,
@@ -162,7 +173,9 @@ export function createAccounts(deps: AccountsDeps) {
   registerWaitingLetter(guardedHandle, outboxDir);
   registerBoardRequests(guardedHandle, call, loadToken);
   registerUpkeepRequests({
-    ...{ guardedHandle, call, loadToken },
+    guardedHandle,
+    call,
+    loadToken,
     noteProfile(token, profile) {
       if (token !== loadToken()) return;
       knownAccount.noteProfile(profile);
@@ -171,16 +184,14 @@ export function createAccounts(deps: AccountsDeps) {
   });
 
   return {
-    ...{
-      loadToken,
-      tokenAtHand: authStorage.tokenAtHand,
-      workerBase,
-      roles,
-      managedSettings,
-      proofs,
-      arrivalsOwner,
-      ...forLibraries,
-    },
+    loadToken,
+    tokenAtHand: authStorage.tokenAtHand,
+    workerBase,
+    roles,
+    managedSettings,
+    proofs,
+    arrivalsOwner,
+    ...forLibraries,
     orgPicker: picker,
     signOutPending: updateSignOut.pending,
     /** The signed-in person's name as the last account check gave it. */

@@ -135,8 +135,10 @@ test('what later material says beside its steps comes along: its warnings, and w
   const text = 'Before every shift:\nWarning: Never drive it with a red tag.\n1. Look for oil';
   await room.ask('capture-build-mixed', { sources: [note('Get in'), note(text)] });
   expect(await room.onlySop()).toMatchObject({
-    ...{ title: 'Forklift', overview: 'How to drive.\nDone before every shift.' },
-    ...{ warnings: ['Never drive it with a red tag.'], texts: ['Get in', 'Look for oil'] },
+    title: 'Forklift',
+    overview: 'How to drive.\nDone before every shift.',
+    warnings: ['Never drive it with a red tag.'],
+    texts: ['Get in', 'Look for oil'],
   });
 });
 

@@ -103,7 +103,12 @@ export function createResolution(around: DocumentsSurroundings, downloads: Downl
   const isLooseOpen = (token: string): boolean => looseOpenPath(token) !== null;
 
   return {
-    ...{ resolveExistingPackage, resolveForWriting, missingDocumentReply, lastKnownFile, lineageOf, isLooseOpen },
+    resolveExistingPackage,
+    resolveForWriting,
+    missingDocumentReply,
+    lastKnownFile,
+    lineageOf,
+    isLooseOpen,
     // These two also find held items and proposals.
     resolveEditable,
     resolveForSaving: orInReview(resolveForWriting),

@@ -54,14 +54,21 @@ export function createDuplicates(deps: DuplicatesDeps) {
   const cache = createFingerprintCache(path.join(deps.userDataDir, FINGERPRINT_DIRNAME), clock);
   const catalogue = createCatalogue({ ...deps, cache });
   const sweep = createFingerprintSweep({
-    ...{ ...deps, catalogue, cache },
+    ...deps,
+    catalogue,
+    cache,
     isPlaceholder: documents.isPlaceholder,
     onNews: () => deps.send('dup-fingerprints-updated'),
   });
   const stores = createDecisionStores(deps.root, clock);
   const comparer = createComparer();
   const search = createSearchRequests({
-    ...{ ...deps, resolveShown, catalogue, cache, stores, comparer },
+    ...deps,
+    resolveShown,
+    catalogue,
+    cache,
+    stores,
+    comparer,
     modelState: sweep.modelState,
     thumbnailsOf: createPairThumbnails(deps.packages, deps.pictures),
   });

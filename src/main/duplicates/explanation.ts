@@ -45,8 +45,12 @@ export function explainDuplicate(
 ): Promise<string> {
   const content = [task(similarity), documentBlock(PAIR_MARKS.a, docA), documentBlock(PAIR_MARKS.b, docB)].join('\n\n');
   return askForText(client, {
-    ...{ kind: 'duplicate', model: HAIKU_MODEL, maxTokens: LIMITS.tokens, content },
-    ...{ suppressAuthEvents: true, signal: hurrySignal() },
+    kind: 'duplicate',
+    model: HAIKU_MODEL,
+    maxTokens: LIMITS.tokens,
+    content,
+    suppressAuthEvents: true,
+    signal: hurrySignal(),
     sentences: { EAIREPLY: 'Empty duplicate explanation from model' },
   });
 }

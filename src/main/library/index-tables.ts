@@ -43,7 +43,9 @@ export function buildIndexTables(found: Member[], rankOf?: RankOf): IndexTables 
 
   for (const [lineageId, members] of Map.groupBy(packages, ({ facts }) => facts.lineage_id)) {
     const siblings = members.map(({ abs, facts: { id, created_at, deletedUnseen } }) => ({
-      ...{ path: abs, id: id ?? '', created_at },
+      path: abs,
+      id: id ?? '',
+      created_at,
       ...(deletedUnseen.length > 0 && { deletedUnseen }),
     }));
     const [best] = members.sort((a, b) => byIndexPreference(a.facts, b.facts) || byStanding(a, b, rankOf));

@@ -368,7 +368,10 @@ describe('the pictures of an SOP', () => {
 
   test('are hidden whole when somebody has drawn a box on one that can’t be opened', async () => {
     const session = createStepBlur({
-      ...{ scratchDir: tempFolder(), retryMs: [], clock: systemClock, log() {} },
+      scratchDir: tempFolder(),
+      retryMs: [],
+      clock: systemClock,
+      log() {},
       normalise: () => Promise.reject(new Error('The disk is full.')),
       readPhoto: async () => undefined,
     });

@@ -108,7 +108,12 @@ export function createInReview(
   }
 
   return {
-    ...{ find, whyGone, holdNew, holdEdit, returnBeside, afterBlurs },
+    find,
+    whyGone,
+    holdNew,
+    holdEdit,
+    returnBeside,
+    afterBlurs,
     holdsNewSops: () => holdsNewSops(lookups.scope()),
     replacementFor: lookups.replacementFor,
   };

@@ -71,7 +71,14 @@ export function createLookups({
   }
 
   return {
-    ...{ scope, ownHeldKeys, ownReadKeys, visibleKeys, decidedBy, handledBy, currentOf, seeCurrent },
+    scope,
+    ownHeldKeys,
+    ownReadKeys,
+    visibleKeys,
+    decidedBy,
+    handledBy,
+    currentOf,
+    seeCurrent,
     isVisible: () => scope().see !== 'none',
     listVisible: () => listHeld(area(), visibleKeys(), index.pathOf, known),
     listEverybodys: () => listHeld(area(), EVERY_OWNER, index.pathOf, known),

@@ -50,7 +50,10 @@ export function createOrphans({ area, library, documents, hasEnded }: ReviewSurr
 
   const proposalCard = (manifest: StoredManifest): ArrivalItem => ({
     ...heldSummary(manifest),
-    ...{ owner: '', madeBy: shownText(manifest.proposed_by), mine: false, review: NOTE },
+    owner: '',
+    madeBy: shownText(manifest.proposed_by),
+    mine: false,
+    review: NOTE,
     mtimeMs: Date.parse(textOr(manifest.updated_at)) || 0,
   });
 

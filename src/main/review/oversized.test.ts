@@ -9,9 +9,20 @@ import { allDocs } from '../../shared/listing.ts';
 
 const HUGE = 'x'.repeat(2 ** 20);
 const ENDLESS = {
-  ...{ title: HUGE, author: HUGE, department: HUGE, category: HUGE, overview: HUGE, version: HUGE },
-  ...{ created_at: HUGE, updated_at: HUGE, version_note: HUGE, modified_by: HUGE, proposed_by: HUGE },
-  ...{ parent_opened_updated_at: HUGE, tags: [HUGE], warnings: [HUGE] },
+  title: HUGE,
+  author: HUGE,
+  department: HUGE,
+  category: HUGE,
+  overview: HUGE,
+  version: HUGE,
+  created_at: HUGE,
+  updated_at: HUGE,
+  version_note: HUGE,
+  modified_by: HUGE,
+  proposed_by: HUGE,
+  parent_opened_updated_at: HUGE,
+  tags: [HUGE],
+  warnings: [HUGE],
   changelog: [{ version: HUGE, date: HUGE, change: HUGE }],
 };
 
@@ -27,7 +38,9 @@ test('files with endless texts make neither the list nor Review, the history or 
   }
   const old = randomUUID();
   await writeSop(path.join(root, `.ostrel_library/versions/${id}/${old}.ostrel`), {
-    ...{ ...ENDLESS, id: old, lineage_id: id },
+    ...ENDLESS,
+    id: old,
+    lineage_id: id,
   });
   const place = writeProcess(root, 'week', { title: HUGE, author: HUGE, steps: [noteStep(HUGE, HUGE)] });
   await ann.library.index.refresh();

@@ -244,7 +244,11 @@ test('the maker writes on while the other publishes: the later text is a further
 
 describe('a held process', () => {
   const saying = (text_body: string) => ({
-    ...{ title: 'Week', intro: null, author: 'Ann', department: '', createdAt: '' },
+    title: 'Week',
+    intro: null,
+    author: 'Ann',
+    department: '',
+    createdAt: '',
     steps: [{ type: 'text' as const, text_title: 'Note', text_body, added_at: '' }],
   });
   async function scene() {

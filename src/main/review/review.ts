@@ -93,7 +93,10 @@ export function createReview(options: ReviewOptions) {
   const thumbnails = createThumbnails({ area, decode, cacheDir: path.join(userDataDir, ARRIVAL_THUMBS_DIRNAME) });
   const orphans = createOrphans(around, lookups);
   const hall = createHallRequests(around, {
-    ...{ lookups, orphans, notes, thumbnails },
+    lookups,
+    orphans,
+    notes,
+    thumbnails,
     finishLeft: createLeftFinisher(around, lookups),
   });
 

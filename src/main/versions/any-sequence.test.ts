@@ -18,17 +18,15 @@ const TURNS = 6;
 const PATIENCE_MS = 60_000 + SEQUENCES * 10_000;
 
 const TROUBLES = [
-  ...[
-    'none',
-    'none',
-    'switched off',
-    'switched off',
-    'disk fails',
-    'disk stays full',
-    'their save',
-    'their version',
-    'they press it, too',
-  ],
+  'none',
+  'none',
+  'switched off',
+  'switched off',
+  'disk fails',
+  'disk stays full',
+  'their save',
+  'their version',
+  'they press it, too',
 ] as const;
 
 const isPackage = ({ file, to }: FileCall) => (to || file).endsWith('.ostrel') && !file.includes('working');

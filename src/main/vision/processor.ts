@@ -47,7 +47,9 @@ export interface VisionDeps {
 export type VisionProcessor = ReturnType<typeof createVisionProcessor>;
 
 const shownAs = (frame: SubmitFrame, number: number, jpeg: Buffer): Shown => ({
-  ...{ jpeg, label: frameLabel(frame, number), typed: frame.described || frame.annotation || '' },
+  jpeg,
+  label: frameLabel(frame, number),
+  typed: frame.described || frame.annotation || '',
 });
 
 export function createVisionProcessor({ client, pictures, voice, screenSize, clock, log }: VisionDeps) {

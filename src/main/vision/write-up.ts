@@ -40,7 +40,11 @@ export interface Shown {
 type Words = ModelStep & Pick<ReadStep, 'proposedCrop' | 'from'>;
 
 const wordsOf = ({ instruction, notes, image_caption, proposedCrop, from }: ReadStep): Words => ({
-  ...{ instruction, notes, image_caption, proposedCrop, from },
+  instruction,
+  notes,
+  image_caption,
+  proposedCrop,
+  from,
 });
 
 export interface WrittenStep extends Words {

@@ -8,15 +8,15 @@ export function wireAuthoring(core: Core, wing: CaptureWing): void {
   const { guardedHandle, desktop, run, ai, packages, documents, versions, pictures } = core;
   registerAuthoringRequests(guardedHandle, {
     ...wing,
-    ...{
-      packages,
-      documents,
-      versions,
-      pictures,
-      client: ai,
-      helpers: desktop.helpers,
-      onlooker: core.shadow?.imports,
-    },
-    ...{ clock: run.clock, log: run.submitLog, print: run.print },
+    packages,
+    documents,
+    versions,
+    pictures,
+    client: ai,
+    helpers: desktop.helpers,
+    onlooker: core.shadow?.imports,
+    clock: run.clock,
+    log: run.submitLog,
+    print: run.print,
   });
 }

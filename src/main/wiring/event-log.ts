@@ -45,7 +45,11 @@ export function wireEventLog(core: Core, processes: Pick<ProcessRequestsRoom, 'n
     records: () => eventLog.records(),
   });
   const eventLog: EventLog = createEventLog({
-    ...{ root, library, packages, clock, log },
+    root,
+    library,
+    packages,
+    clock,
+    log,
     userDataDir: core.folders.userData,
     appVersion: desktop.life.version,
     isShared: core.isSharedWithOthers,

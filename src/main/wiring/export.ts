@@ -9,7 +9,12 @@ import type { Core } from './core.ts';
 export function wireExport({ desktop, run, gate, guardedHandle, folders, preferences, ai, ...rooms }: Core) {
   const { documents, library, packages, versions, pictures } = rooms;
   const exports = createExports({
-    ...{ guardedHandle, desktop, documents, library, packages, versions },
+    guardedHandle,
+    desktop,
+    documents,
+    library,
+    packages,
+    versions,
     ...pictures,
     log: run.log,
     workingDir: folders.working,

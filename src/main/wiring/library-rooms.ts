@@ -149,7 +149,13 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
   });
   const review: Review = createReview({
     ...forLibraryRooms,
-    ...{ library, documents, versions, trash, capabilities, decode, asWrite: gate.asWrite },
+    library,
+    documents,
+    versions,
+    trash,
+    capabilities,
+    decode,
+    asWrite: gate.asWrite,
     processes: later.processes,
     hasEnded: (lineageId) => later.logging().eventLog.hasEnded(lineageId),
     onPackage: scheduleFingerprint,
@@ -167,7 +173,12 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
   }
 
   return {
-    ...{ packages, library, documents, versions, review, guardedHandle },
+    packages,
+    library,
+    documents,
+    versions,
+    review,
+    guardedHandle,
     idOfPackage: async (file) => library.index.whenBuilt(() => idOfPackage(file)),
   };
 }

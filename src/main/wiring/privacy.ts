@@ -27,7 +27,11 @@ export function wireStepBlur(core: Core, models: Models, store: SessionStore): S
     return 'path' in answer ? answer.path : null;
   }
   return createStepBlurs({
-    ...{ store, pictures, resolveFrameUrl, clock: run.clock, log: run.log },
+    store,
+    pictures,
+    resolveFrameUrl,
+    clock: run.clock,
+    log: run.log,
     guardedHandle: gate.guardedHandle,
     makeReader: () => makeReader(core, models),
     scratchRoot: path.join(folders.userData, 'blur'),

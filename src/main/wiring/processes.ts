@@ -8,7 +8,13 @@ import type { Core } from './core.ts';
 export function wireProcesses(core: Core, exports: Exports) {
   const { guardedHandle, desktop, library, documents, packages, storage, root, trash, send, run } = core;
   const processes = createProcessRequests({
-    ...{ guardedHandle, library, documents, packages, root, trash, send },
+    guardedHandle,
+    library,
+    documents,
+    packages,
+    root,
+    trash,
+    send,
     review: core.review.forProcesses,
     isDefaultRoot: () => storage.resolution().isDefault,
     log: run.submitLog,

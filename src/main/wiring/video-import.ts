@@ -93,10 +93,14 @@ export function wireVideoImport(core: Core, models: Models, engine: VideoEngine)
     removeScratch,
     cancelEngine: () => engine.cancel(),
     releaseEngine: () => releaseEngine(engine),
-    ...{ send, clock, log },
+    send,
+    clock,
+    log,
   });
   const reviews: ReturnType<typeof createPrivacyReviews> = createPrivacyReviews({
-    ...{ guardedHandle, send, log },
+    guardedHandle,
+    send,
+    log,
     privacyDone: jobs.privacyDone,
     makeReader: () => makeReader(core, models),
   });

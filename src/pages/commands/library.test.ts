@@ -31,7 +31,11 @@ async function listedLibrary() {
     return listing ? allDocs(listing.tree).find((doc) => doc.id === id) : undefined;
   }
   return {
-    ...{ main, clock, app, library, row },
+    main,
+    clock,
+    app,
+    library,
+    row,
     toast: () => dialogs.get().toast.message,
     agree: () => dialogs.get().questions[0]?.answer('confirm'),
   };

@@ -35,7 +35,7 @@ export function StepScreenshotView(props: StepScreenshotViewProps) {
   return (
     <div className={classes('step-image', className)}>
       {failedSrc !== src && (
-        <PicturePlane {...{ src, alt, cropHint }} marks={annotations} onError={() => setFailedSrc(src)}>
+        <PicturePlane src={src} alt={alt} cropHint={cropHint} marks={annotations} onError={() => setFailedSrc(src)}>
           {props.children}
         </PicturePlane>
       )}

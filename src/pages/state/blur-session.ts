@@ -158,7 +158,11 @@ export function createBlurSession(scope: BlurScope, bridge: AppBridge, clock: Cl
 
   return {
     ...store,
-    ...{ open, close, setPhotos, refresh, apply },
+    open,
+    close,
+    setPhotos,
+    refresh,
+    apply,
     /** The operations that are on their way. */
     operations: () => [...(current?.operations ?? [])],
     bake: () => bridge.stepBlurBake(scope),

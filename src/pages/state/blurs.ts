@@ -50,8 +50,17 @@ export type BlursStore = ReturnType<typeof createBlursStore>;
 
 export function createBlursStore(bridge: AppBridge, clock: Clock) {
   const { set, ...store } = createStore<BlursState>({
-    ...{ where: 'everywhere', places: new Map(), mark: null, gateQuestion: null, veils: new Map() },
-    ...{ held: new Map(), masks: new Map(), holdUndo: [], notice: '', queued: [], replaced: new Map() },
+    where: 'everywhere',
+    places: new Map(),
+    mark: null,
+    gateQuestion: null,
+    veils: new Map(),
+    held: new Map(),
+    masks: new Map(),
+    holdUndo: [],
+    notice: '',
+    queued: [],
+    replaced: new Map(),
   });
   const capture = createBlurSession('capture', bridge, clock);
   const sop = createBlurSession('sop', bridge, clock);
@@ -76,7 +85,9 @@ export function createBlursStore(bridge: AppBridge, clock: Clock) {
   );
 
   return {
-    ...{ ...store, capture, sop },
+    ...store,
+    capture,
+    sop,
     setWhere: (where: BlurMode) => set({ where }),
     setGateQuestion: (gateQuestion: BlurGateQuestion | null) => set({ gateQuestion }),
     setVeils: (veils: ReadonlyMap<string, string>) => set({ veils }),

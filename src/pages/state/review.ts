@@ -31,8 +31,17 @@ export interface ReviewState extends Arrivals {
 export type ReviewStore = ReturnType<typeof createReviewStore>;
 
 const UNLISTED: Omit<ReviewState, 'reviewed' | 'busy'> = {
-  ...{ scope: null, listed: false, error: null, items: [], processes: [], thumbs: new Map() },
-  ...{ fresh: null, search: '', selection: [], processName: '', openGroups: [] },
+  scope: null,
+  listed: false,
+  error: null,
+  items: [],
+  processes: [],
+  thumbs: new Map(),
+  fresh: null,
+  search: '',
+  selection: [],
+  processName: '',
+  openGroups: [],
 };
 
 const toggled = (ids: readonly string[], id: string) =>

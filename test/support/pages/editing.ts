@@ -31,7 +31,12 @@ export async function editing(facts: Parameters<typeof fakeSop>[2] = {}, prepare
 
   const edit = app.editor.operations(store.get().openNo);
   return {
-    ...{ app, main, clock, file, edit, toasts },
+    app,
+    main,
+    clock,
+    file,
+    edit,
+    toasts,
     state: store.get,
     type: (text: string) => edit.patchStep('step-1', ({ instruction }) => ({ instruction: instruction + text }), true),
     saves: () => main.calls('document-save').map(([request]) => request),

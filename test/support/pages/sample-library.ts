@@ -127,7 +127,16 @@ export function sampleLibrary(): FakeLibrary {
 function rowOf({ folder, doc, row }: FakeSop): ListingRow {
   const { title, created_at, updated_at, version, department, category, author, tags, lineage_id } = doc;
   return {
-    ...{ title, created_at, updated_at, version, department, category, author, tags, lineage_id, folder },
+    title,
+    created_at,
+    updated_at,
+    version,
+    department,
+    category,
+    author,
+    tags,
+    lineage_id,
+    folder,
     id: doc.id ?? doc.slug,
     filename: `${doc.slug}.json`,
     html_filename: null,

@@ -65,7 +65,11 @@ test('a download that is cancelled switches neither the library nor the organisa
   const { guardedHandle, ask } = fakeGate();
   const unused = () => Promise.reject(new Error('not meant to be called'));
   ada.accounts.answerLibraryRequests({
-    ...{ guardedHandle, setStorageRoot: unused, countLibraryItems: unused, documentsDir: '', mainWindow: () => null },
+    guardedHandle,
+    setStorageRoot: unused,
+    countLibraryItems: unused,
+    documentsDir: '',
+    mainWindow: () => null,
     prompts: ada.desktop.prompts,
     markerDownloader: { run: async () => ({ ok: false, canceled: true }) },
   });

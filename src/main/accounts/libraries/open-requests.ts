@@ -88,7 +88,10 @@ export function registerOpenRequests(
     const openable = rows.filter(({ state }) => state === 'here');
     return {
       openable: openable.map(({ org, libraryId, name }) => ({
-        ...{ orgId: org.orgId, orgName: orgLabel(org), libraryId, name },
+        orgId: org.orgId,
+        orgName: orgLabel(org),
+        libraryId,
+        name,
         shortId: shortId(libraryId),
       })),
       elsewhere: rows.flatMap(({ state, org, name }) => (state === 'not-here' && !org.personal ? [name] : [])),

@@ -83,7 +83,9 @@ export function createOrganisations(deps: OrganisationsDeps, signIn: SignIn) {
   }
 
   const roles: RolesSession = createRolesSession({
-    ...{ getToken, ask, clock },
+    getToken,
+    ask,
+    clock,
     stateDir: path.join(userDataDir, ROLES_DIRNAME),
     send: followCapabilities,
     onAccessLost: () => inBackground(deps.clearPictures),
@@ -101,7 +103,9 @@ export function createOrganisations(deps: OrganisationsDeps, signIn: SignIn) {
   });
 
   const managedSettings: ManagedSettings = createManagedSettingsSession({
-    ...{ ...deps, ask, clock },
+    ...deps,
+    ask,
+    clock,
     sessionKey: settingsKey,
     getActiveOrgId: picker.activeOrgId,
     getActiveLibraryId: roles.activeLibraryId,
@@ -112,7 +116,12 @@ export function createOrganisations(deps: OrganisationsDeps, signIn: SignIn) {
   });
 
   const standing: Standing = createStanding({
-    ...{ picker, roles, managedSettings, identityDir, activeRoot, identity },
+    picker,
+    roles,
+    managedSettings,
+    identityDir,
+    activeRoot,
+    identity,
     registry: createRegistry(ask),
     mru: createLibraryMru(userDataDir),
   });
@@ -124,7 +133,13 @@ export function createOrganisations(deps: OrganisationsDeps, signIn: SignIn) {
   }
 
   const proofs = createLibraryProofs({
-    ...{ guardedHandle, send, identityDir, activeRoot, log, clock, asWrite: deps.asWrite },
+    guardedHandle,
+    send,
+    identityDir,
+    activeRoot,
+    log,
+    clock,
+    asWrite: deps.asWrite,
     roles: { libraries: roles.libraries, refresh: refreshRights },
     stateDir: path.join(userDataDir, PROOF_STATE_DIRNAME),
     ask: askingAsUser(call, () => (signIn.isWithheld() ? null : getToken()), PROOF_TIMEOUT_MS),

@@ -7,7 +7,8 @@ import { PICTURE_ALONE } from '../../../shared/prompt-kinds.ts';
 
 const shade = (red: number) => pngPicture(2, 2, [red, 0, 0]);
 const photos = (...shades: number[]): ContentSource => ({
-  ...{ kind: 'images', ordered: true },
+  kind: 'images',
+  ordered: true,
   files: shades.map((red) => ({ ...upload(`${red}.png`, shade(red)), type: 'image/png' })),
 });
 

@@ -20,14 +20,21 @@ async function keep(
 }
 
 const TANK = [
-  ...['1. Couper le courant', '2. Ouvrir la vanne 3', '3. Vider le réservoir', '4. Fermer la vanne'],
-  ...['Attention : chaud', '5. Noter la date'],
+  '1. Couper le courant',
+  '2. Ouvrir la vanne 3',
+  '3. Vider le réservoir',
+  '4. Fermer la vanne',
+  'Attention : chaud',
+  '5. Noter la date',
 ];
 
 test('other words are no loss, in whatever language', async () => {
   const steps: Step[] = [
-    ...[['Cut the power.', [1]] as Step, ['Open valve 3.', [2]] as Step, ['Drain the tank.', [3]] as Step],
-    ...[['Close the valve.', [4], 'Never while it is hot!'] as Step, ['Write down the date.', [5, 6]] as Step],
+    ['Cut the power.', [1]] as Step,
+    ['Open valve 3.', [2]] as Step,
+    ['Drain the tank.', [3]] as Step,
+    ['Close the valve.', [4], 'Never while it is hot!'] as Step,
+    ['Write down the date.', [5, 6]] as Step,
   ];
   expect((await keep(TANK, steps)).shown).toHaveLength(5);
 });
@@ -39,8 +46,11 @@ test('what nobody names goes to its place as it was written, and so does a figur
     ['Write down the date.', [6]],
   ];
   expect((await keep(TANK, steps)).shown).toEqual([
-    ...['Cut the power.', 'Open the valve. / Ouvrir la vanne 3', 'Vider le réservoir'],
-    ...['Fermer la vanne / Attention : chaud', 'Write down the date.'],
+    'Cut the power.',
+    'Open the valve. / Ouvrir la vanne 3',
+    'Vider le réservoir',
+    'Fermer la vanne / Attention : chaud',
+    'Write down the date.',
   ]);
 });
 
@@ -53,10 +63,22 @@ test('of a long sentence only the part comes back that nobody names', async () =
 });
 
 const MANUAL = [
-  ...['--- care.docx ---', '## Care of the press', 'Owner | Ines', 'It takes an hour.', '## 1. Prepare'],
-  ...['1. Put on gloves.', '2. Have ready: tweezers.', '## 2. Open it', 'Lift the lid. Never while it is hot!'],
-  ...['[SCREENSHOT 1]', 'Figure 1: the lid', 'Here is the code:', '  4711', '## 3. Oil it', 'One drop is enough.'],
-  ...['WARNING: It burns.'],
+  '--- care.docx ---',
+  '## Care of the press',
+  'Owner | Ines',
+  'It takes an hour.',
+  '## 1. Prepare',
+  '1. Put on gloves.',
+  '2. Have ready: tweezers.',
+  '## 2. Open it',
+  'Lift the lid. Never while it is hot!',
+  '[SCREENSHOT 1]',
+  'Figure 1: the lid',
+  'Here is the code:',
+  '  4711',
+  '## 3. Oil it',
+  'One drop is enough.',
+  'WARNING: It burns.',
 ];
 
 test('what a model leaves out of a document comes back at its place, and nothing twice', async () => {
@@ -66,24 +88,26 @@ test('what a model leaves out of a document comes back at its place, and nothing
   ];
   const { shown, beside, warnings } = await keep(MANUAL, steps, { title: 'Press care', pieces: [2, 4] });
   expect(shown).toEqual([
-    ...['== 1. Prepare', 'Wear gloves', 'Have ready: tweezers.', '== 2. Open it'],
+    '== 1. Prepare',
+    'Wear gloves',
+    'Have ready: tweezers.',
+    '== 2. Open it',
     'Lift the lid to open the press. / 4711 / Never while it is hot! / [SCREENSHOT 1] / Figure 1: the lid / Here is the code:',
-    ...['== 3. Oil it', 'One drop is enough.'],
+    '== 3. Oil it',
+    'One drop is enough.',
   ]);
   expect({ beside, warnings }).toEqual({ beside: ['Owner: Ines'], warnings: ['It burns.'] });
 });
 
 const PLANT = [
-  ...[
-    '## The plant',
-    '## 2. Water',
-    '## 2.1 Water',
-    'Open the feed water valve.',
-    'Wait.',
-    '## 2.2 Steam',
-    'Light it.',
-  ],
-  ...['Never leave it alone.'],
+  '## The plant',
+  '## 2. Water',
+  '## 2.1 Water',
+  'Open the feed water valve.',
+  'Wait.',
+  '## 2.2 Steam',
+  'Light it.',
+  'Never leave it alone.',
 ];
 
 test.each<[string, Step[], string[]]>([
@@ -133,16 +157,28 @@ test('a heading that became a step stands only once, and one whose text is told 
 });
 
 const PUMP = [
-  ...['## Drain it', '1. Open the valve.', '## Hot parts', 'Warning: let it cool.', '## The gauge', '[SCREENSHOT 1]'],
-  ...['## How it works', '1. Water comes in.', '2. Steam goes out.'],
+  '## Drain it',
+  '1. Open the valve.',
+  '## Hot parts',
+  'Warning: let it cool.',
+  '## The gauge',
+  '[SCREENSHOT 1]',
+  '## How it works',
+  '1. Water comes in.',
+  '2. Steam goes out.',
 ];
 
 test('a heading over nothing but a warning or a picture stays, and what only explains is one row', async () => {
   const open: Step = ['Open the valve.', [2]];
   const explained = ['== How it works', '1. Water comes in. / 2. Steam goes out.'];
   expect((await keep(PUMP, [open], { explains: [8, 9] })).shown).toEqual([
-    ...['== Drain it', 'Open the valve.', '== Hot parts', 'Warning: let it cool.'],
-    ...['== The gauge', 'Do what this picture shows. / [SCREENSHOT 1]', ...explained],
+    '== Drain it',
+    'Open the valve.',
+    '== Hot parts',
+    'Warning: let it cool.',
+    '== The gauge',
+    'Do what this picture shows. / [SCREENSHOT 1]',
+    ...explained,
   ]);
 });
 

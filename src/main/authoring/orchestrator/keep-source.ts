@@ -116,7 +116,10 @@ function sectionsWith(steps: readonly NumberedStep[], lines: readonly SourceLine
 /** Steps by the form of the lines, for those of which a model made none. */
 export const stepsByRule = (lines: readonly SourceLine[]): NumberedStep[] =>
   outlineOf(lines, { beginning: false }).steps.map(({ instruction, notes, from }) => ({
-    ...{ instruction, notes: notes.join('\n'), image_caption: '', from },
+    instruction,
+    notes: notes.join('\n'),
+    image_caption: '',
+    from,
   }));
 
 const headerFor = (heading: SourceLine): KeptStep => ({

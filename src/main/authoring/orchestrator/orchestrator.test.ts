@@ -68,8 +68,13 @@ test('only the fields that were asked for are taken from the model', async () =>
   const answer = { id: 'SOP-001', title: 'T', author: 'Eve', steps, history: [2], ...dates };
   const model = await startScriptedModel(() => says(answer));
   expect(await write('Open\n0.9', model.setting)).toEqual({
-    ...{ title: 'T', overview: '', author: 'Ada', department: 'Plant', warnings: [] },
-    ...{ created_at: DETAILS.createdAt, version: '1.0' },
+    title: 'T',
+    overview: '',
+    author: 'Ada',
+    department: 'Plant',
+    warnings: [],
+    created_at: DETAILS.createdAt,
+    version: '1.0',
     changelog: [{ version: '1.0', date: '2026-03-05', change: 'Initial document created.' }],
     steps: [{ step_number: 1, instruction: 'Open', notes: '', image_caption: '' }],
     source_changelog_raw: '0.9',
@@ -118,7 +123,10 @@ test('the model’s words for a heading cost no figure, sentence or picture, and
   );
   const sop = await write([...source, 'Lid | steel'].join('\n'), model.setting);
   expect(textsOf(sop)).toEqual([
-    ...['Open it.', 'Cold at 5 °C', 'Wait first! Then go', '4. Warm 90 °C'],
+    'Open it.',
+    'Cold at 5 °C',
+    'Wait first! Then go',
+    '4. Warm 90 °C',
     'Do what this picture shows. [SCREENSHOT 1]\nLid | steel',
   ]);
 });
@@ -143,7 +151,9 @@ test('the pieces that no step names are asked for, and their steps go to their p
   ];
   const model = await startScriptedModel((_, at) => says(at === 0 ? { steps } : { steps: recovered }));
   expect(textsOf(await write(TANK, model.setting))).toEqual([
-    ...['Cut the power.', 'Drain the tank.', 'Close the valve. Salut, Inès'],
+    'Cut the power.',
+    'Drain the tank.',
+    'Close the valve. Salut, Inès',
   ]);
   expect(model.requests[1]?.text).toContain('THE MISSING PIECES: 2, 4');
 });

@@ -26,7 +26,10 @@ const says = (text: string, name: string) => text.toLowerCase().includes(name.to
 function numbered(steps: readonly KeptStep[]) {
   let number = 0;
   return steps.map(({ instruction, notes, image_caption, is_section_header }) => ({
-    ...{ step_number: is_section_header ? null : ++number, instruction, notes: unguardHashes(notes), image_caption },
+    step_number: is_section_header ? null : ++number,
+    instruction,
+    notes: unguardHashes(notes),
+    image_caption,
     ...(is_section_header && { is_section_header }),
   }));
 }

@@ -25,7 +25,10 @@ test('each picture stays at its own step, a further one right after it, and one 
   const document: StoredManifest = { steps };
   const { attached, unmatched } = attachDocxImages(document, images(1, 2, 3, 5, 6));
   const shown = stepsOf(document).map((step) => [
-    ...[step.step_number, step.instruction, step.notes, step.image_caption],
+    step.step_number,
+    step.instruction,
+    step.notes,
+    step.image_caption,
     attached.get(step)?.index,
   ]);
   expect(shown).toEqual([

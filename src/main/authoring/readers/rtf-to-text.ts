@@ -9,9 +9,27 @@ const TOKEN = /\\([a-z]{1,32})(-?\d{1,10})? ?|\\'([\da-f]{2})|\\(.)|([{}])|[\r\n
 
 /** Groups that begin with one of these words hold nothing of the running text. */
 const NOT_TEXT = new Set([
-  ...['fonttbl', 'colortbl', 'stylesheet', 'info', 'pict', 'object', 'fldinst'],
-  ...['header', 'headerl', 'headerr', 'headerf', 'footer', 'footerl', 'footerr', 'footerf'],
-  ...['listtable', 'listoverridetable', 'listname', 'leveltext', 'levelnumbers', 'shprslt'],
+  'fonttbl',
+  'colortbl',
+  'stylesheet',
+  'info',
+  'pict',
+  'object',
+  'fldinst',
+  'header',
+  'headerl',
+  'headerr',
+  'headerf',
+  'footer',
+  'footerl',
+  'footerr',
+  'footerf',
+  'listtable',
+  'listoverridetable',
+  'listname',
+  'leveltext',
+  'levelnumbers',
+  'shprslt',
 ]);
 type Aside = (text: string) => string;
 
@@ -25,20 +43,56 @@ const ASIDES = new Map<string, Aside>([
 
 const SIGNS = new Map(
   Object.entries({
-    ...{ par: '\n', line: '\n', row: '\n', nestrow: '\n', page: '\n', sect: '\n\n', '\n': '\n', '\r': '\n' },
-    ...{ tab: '\t', cell: '\t', nestcell: '\t', emspace: ' ', enspace: ' ', '~': '\u00a0', _: '-' },
-    ...{ emdash: '—', endash: '–', bullet: '•', lquote: '‘', rquote: '’', ldblquote: '“', rdblquote: '”' },
+    par: '\n',
+    line: '\n',
+    row: '\n',
+    nestrow: '\n',
+    page: '\n',
+    sect: '\n\n',
+    '\n': '\n',
+    '\r': '\n',
+    tab: '\t',
+    cell: '\t',
+    nestcell: '\t',
+    emspace: ' ',
+    enspace: ' ',
+    '~': '\u00a0',
+    _: '-',
+    emdash: '—',
+    endash: '–',
+    bullet: '•',
+    lquote: '‘',
+    rquote: '’',
+    ldblquote: '“',
+    rdblquote: '”',
   }),
 );
 
 const SYMBOL_CHARSET = 2;
 const CODE_PAGE_OF_CHARSET: Record<number, number> = {
-  ...{ 0: 1252, 77: 10_000, 128: 932, 129: 949, 134: 936, 136: 950, 161: 1253, 162: 1254 },
-  ...{ 163: 1258, 177: 1255, 178: 1256, 186: 1257, 204: 1251, 222: 874, 238: 1250 },
+  0: 1252,
+  77: 10_000,
+  128: 932,
+  129: 949,
+  134: 936,
+  136: 950,
+  161: 1253,
+  162: 1254,
+  163: 1258,
+  177: 1255,
+  178: 1256,
+  186: 1257,
+  204: 1251,
+  222: 874,
+  238: 1250,
 };
 const ENCODINGS: Record<number, string> = {
-  ...{ 932: 'shift_jis', 936: 'gbk', 949: 'euc-kr', 950: 'big5' },
-  ...{ 10000: 'macintosh', 65001: 'utf-8' },
+  932: 'shift_jis',
+  936: 'gbk',
+  949: 'euc-kr',
+  950: 'big5',
+  10000: 'macintosh',
+  65001: 'utf-8',
 };
 
 interface Group {

@@ -167,8 +167,14 @@ describe('replacing', () => {
     const told = { version: '3.0', version_kind: 'replacement', change: 'Updated from a new document.' };
     expect(reply).toMatchObject({ ok: true, parentId: ID, haikuChangelog: false, ...told });
     expect(await room.onlySop()).toMatchObject({
-      ...{ title: 'guide', overview: 'New', author: 'Bo', texts: ['Fresh'], original_frames: [] },
-      ...{ parent_version_id: ID, version_pending: true, changelog: [{ ...told, modified_by: 'Bo' }] },
+      title: 'guide',
+      overview: 'New',
+      author: 'Bo',
+      texts: ['Fresh'],
+      original_frames: [],
+      parent_version_id: ID,
+      version_pending: true,
+      changelog: [{ ...told, modified_by: 'Bo' }],
     });
     expect(room.archived().map((name) => readFileSync(path.join(room.root, name)))).toEqual([bytes]);
   });

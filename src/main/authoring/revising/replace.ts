@@ -83,8 +83,13 @@ async function fill(around: AuthoringSurroundings, job: Replacement, empty: Stor
   const told = await changeTextOf(around, job, parent);
   const versionKind = versionKindOf(job);
   const report: Report = {
-    ...{ id: textOr(empty.id), parentId: textOr(empty.parent_version_id), lineageId: textOr(empty.lineage_id) },
-    ...{ ...told, version_kind: versionKind, addedCount: stepsOf(job.content).length, replaced: true },
+    id: textOr(empty.id),
+    parentId: textOr(empty.parent_version_id),
+    lineageId: textOr(empty.lineage_id),
+    ...told,
+    version_kind: versionKind,
+    addedCount: stepsOf(job.content).length,
+    replaced: true,
     ...(!parent && { versionBaselineMissing: true }),
   };
 

@@ -48,7 +48,10 @@ async function collectPhotos(
 function framesFor(photos: Map<StoredStep, Uint8Array>): SubmitFrame[] {
   return Array.from(photos, ([{ instruction, notes }, png_bytes], index) => ({
     // They have just come out of the decoder.
-    ...{ index, png_bytes, trusted_capture: true, notes: textOr(notes) },
+    index,
+    png_bytes,
+    trusted_capture: true,
+    notes: textOr(notes),
     described: saysOnlyPicture(textOr(instruction)) ? '' : textOr(instruction),
   }));
 }

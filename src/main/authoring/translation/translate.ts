@@ -33,8 +33,14 @@ const translateLog: LogLine = (line) => void createLog('translate', { prefix: '[
 function ask(job: TranslationJob, talk: MessageRequest['messages'], content: string): Promise<string> {
   const system = buildSystemPrompt(languageName(job.sourceLang), languageName(job.targetLang));
   return askModel(job.client, {
-    ...{ kind: 'translation', model: DEFAULT_MODEL, maxTokens: MAX_TOKENS, sentences: SENTENCES },
-    ...{ system, talk, content, signal: job.signal },
+    kind: 'translation',
+    model: DEFAULT_MODEL,
+    maxTokens: MAX_TOKENS,
+    sentences: SENTENCES,
+    system,
+    talk,
+    content,
+    signal: job.signal,
   }).catch((error: unknown) => {
     if (isNoAnswer(error)) throw error;
     throw new Error(`Translation request failed: ${errorMessage(error)}`, { cause: error });

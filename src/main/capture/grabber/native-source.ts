@@ -37,8 +37,10 @@ export interface ScreenLibrary {
 export type RunTool = (tool: string, args: string[], options: { timeout: number }) => Promise<unknown>;
 
 const areaOf = (listed: Asked<Box>): Box => ({
-  ...{ x: listed.x(), y: listed.y() },
-  ...{ width: listed.width(), height: listed.height() },
+  x: listed.x(),
+  y: listed.y(),
+  width: listed.width(),
+  height: listed.height(),
 });
 
 /** The library lists from front to back, and counts as the system does. */

@@ -142,8 +142,13 @@ describe('blank SOPs', () => {
     const { room, made } = await blank();
     expect(made).toMatchObject({ slug: 'untitled_sop', title: 'Untitled SOP', folder: '' });
     expect((await sopsIn(room.root)).at(-1)?.manifest).toMatchObject({
-      ...{ id: made.id, lineage_id: made.id, version_pending: true, steps: [] },
-      ...{ author: 'Ann', department: '', authoring_language: 'de' },
+      id: made.id,
+      lineage_id: made.id,
+      version_pending: true,
+      steps: [],
+      author: 'Ann',
+      department: '',
+      authoring_language: 'de',
     });
 
     mkdirSync(path.join(room.root, 'Team'));

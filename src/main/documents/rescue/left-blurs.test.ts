@@ -20,7 +20,9 @@ async function blursLeftOn(sop: string) {
 }
 
 const newPhoto = async () => ({
-  ...{ id: 'new', instruction: 'mine', has_screenshot: true },
+  id: 'new',
+  instruction: 'mine',
+  has_screenshot: true,
   image_data: asDataUrl(await secretPicture()),
 });
 

@@ -136,8 +136,14 @@ export function createEditSaver(around: DocumentsSurroundings, deps: Deps) {
     if (!placed.ok) return placed;
     const { id } = placed;
     return {
-      ...{ ok: true, id, slug: id, forked: true, heldForReview: true, forkNotice: notice },
-      ...{ step_count: stepsOf(merged.doc).length, savedUpdatedAt: textOrNull(merged.doc.updated_at) },
+      ok: true,
+      id,
+      slug: id,
+      forked: true,
+      heldForReview: true,
+      forkNotice: notice,
+      step_count: stepsOf(merged.doc).length,
+      savedUpdatedAt: textOrNull(merged.doc.updated_at),
       ...remarksOn(merged, { dropped: [] }, await afterBlurs({ ...edit, toReview: true }, merged)),
     };
   }

@@ -53,7 +53,10 @@ export function createDecisionStores(root: () => string, clock: Pick<Clock, 'now
   async function writeVerdict({ verdict, by, similarity = null, titleA, titleB, ...lineages }: NewVerdict) {
     const record = {
       ...pairFields(lineages, 'writeVerdict'),
-      ...{ verdict, by, similarity, at: now() },
+      verdict,
+      by,
+      similarity,
+      at: now(),
       ...(titleA && { title_a: titleA.slice(0, MAX_TITLE) }),
       ...(titleB && { title_b: titleB.slice(0, MAX_TITLE) }),
     };
@@ -75,9 +78,14 @@ export function createDecisionStores(root: () => string, clock: Pick<Clock, 'now
 
   function writeExplain(pair: ExplainedPair, explanation: string, similarity: number | null): Promise<boolean> {
     return explains.write(explainKey(pair), {
-      ...{ lineage_a: pair.lineageA, lineage_b: pair.lineageB },
-      ...{ content_hash_a: pair.contentHashA, content_hash_b: pair.contentHashB },
-      ...{ model: MODEL_TAG, explanation, similarity: similarity || null, created_at: now() },
+      lineage_a: pair.lineageA,
+      lineage_b: pair.lineageB,
+      content_hash_a: pair.contentHashA,
+      content_hash_b: pair.contentHashB,
+      model: MODEL_TAG,
+      explanation,
+      similarity: similarity || null,
+      created_at: now(),
     });
   }
 

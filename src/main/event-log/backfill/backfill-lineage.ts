@@ -33,8 +33,15 @@ type Taken = 'failed' | 'pending' | 'skipped' | { manifest: StoredManifest; pack
 const KEEP_FREE_BYTES = 2 ** 30;
 
 const emptyTally = () => ({
-  ...{ visible: 0, archived: 0, pending: 0, skipped: 0, failed: 0 },
-  ...{ records: 0, blobsWritten: 0, folderRecords: 0, unwritten: 0 },
+  visible: 0,
+  archived: 0,
+  pending: 0,
+  skipped: 0,
+  failed: 0,
+  records: 0,
+  blobsWritten: 0,
+  folderRecords: 0,
+  unwritten: 0,
 });
 
 async function freeOnDisk(folder: string): Promise<number> {

@@ -26,8 +26,15 @@ function createSamples() {
 export function createCounters(elapsed: () => number) {
   const byWord = () => new Map<string, number>();
   return {
-    ...{ compared: 0, matched: 0, mismatched: 0, overBudget: 0, decided: 0, overruled: 0 },
-    ...{ skipped: byWord(), errors: byWord(), fellBack: byWord() },
+    compared: 0,
+    matched: 0,
+    mismatched: 0,
+    overBudget: 0,
+    decided: 0,
+    overruled: 0,
+    skipped: byWord(),
+    errors: byWord(),
+    fellBack: byWord(),
     bucket: createTokenBucket(BUDGET, elapsed),
     /** The time in the engine, and that with the projection around it. */
     ns: createSamples(),

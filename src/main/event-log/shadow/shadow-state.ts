@@ -97,7 +97,12 @@ export function createShadowState(options: ShadowOptions) {
     const sum = (of: (rule: RuleStatus) => number) =>
       Object.values(byRule).reduce((total, rule) => total + of(rule), 0);
     return {
-      ...{ on, decide: decide && on, decideOff: [...decideOff].sort(), loaded: loaded !== null, loadFailed, errors },
+      on,
+      decide: decide && on,
+      decideOff: [...decideOff].sort(),
+      loaded: loaded !== null,
+      loadFailed,
+      errors,
       compared: sum((rule) => rule.compared),
       mismatched: sum((rule) => rule.mismatched),
       decided: sum((rule) => rule.decided),
@@ -108,7 +113,13 @@ export function createShadowState(options: ShadowOptions) {
   }
 
   return {
-    ...{ budget, engine, countersOf, countFailure, countMismatch, status, elapsed: clock.elapsed },
+    budget,
+    engine,
+    countersOf,
+    countFailure,
+    countMismatch,
+    status,
+    elapsed: clock.elapsed,
     isOn: () => on,
     /** Stays so when comparisons end; such calls then fall back. */
     decides: (rule: string) => decide && !decideOff.has(rule),

@@ -318,17 +318,19 @@ test.each(['../elsewhere', ''])(
       .filter(([name, results]) => UNSHADOWED.get(name) === results)
       .map(([name]) => name);
     expect(kept.sort()).toEqual([
-      ...[
-        'fold',
-        'libraryEntry',
-        'localDay',
-        'logPath',
-        'makeRecord',
-        'normalizeMergeLayers',
-        'openDir',
-        'orderLineage',
-      ],
-      ...['parseProcess', 'resolveCurrent', 'signatureMatches', 'statePath', 'versionDir'],
+      'fold',
+      'libraryEntry',
+      'localDay',
+      'logPath',
+      'makeRecord',
+      'normalizeMergeLayers',
+      'openDir',
+      'orderLineage',
+      'parseProcess',
+      'resolveCurrent',
+      'signatureMatches',
+      'statePath',
+      'versionDir',
     ]);
   },
 );

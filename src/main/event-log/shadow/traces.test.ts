@@ -165,25 +165,19 @@ test('the operations that are only watched tell their steps and their end in pla
     drifted: false,
   });
   expect(Object.fromEntries(ends)).toEqual({
-    ...{
-      commitReplay: 'committed',
-      editSaveReplay: 'forked',
-      holdEditReplay: 'held',
-      holdVersionReplay: 'held',
-      discardReplay: 'discarded',
-    },
-    ...{
-      restoreReplay: 'restored',
-      deletePriorReplay: 'deleted',
-      extractReplay: 'extracted',
-      splitReplay: 'split',
-    },
-    ...{
-      mergeReplay: 'merged',
-      unmergeReplay: 'unmerged',
-      reconcilePlanReplay: 'planned',
-      reconcileApplyReplay: 'applied',
-    },
+    commitReplay: 'committed',
+    editSaveReplay: 'forked',
+    holdEditReplay: 'held',
+    holdVersionReplay: 'held',
+    discardReplay: 'discarded',
+    restoreReplay: 'restored',
+    deletePriorReplay: 'deleted',
+    extractReplay: 'extracted',
+    splitReplay: 'split',
+    mergeReplay: 'merged',
+    unmergeReplay: 'unmerged',
+    reconcilePlanReplay: 'planned',
+    reconcileApplyReplay: 'applied',
   });
   expect(shadow.status().errors).toBe(0);
 });

@@ -30,7 +30,9 @@ async function start(options?: Parameters<typeof startExportRoom>[0]) {
   const offline = new Set<string>();
   const meanwhile = { onDownload: async (_file: string) => {} };
   const { exportProcess } = createProcessExport({
-    ...{ exports, library: room.library, root: () => room.root },
+    exports,
+    library: room.library,
+    root: () => room.root,
     guardedHandle: fakeGate().guardedHandle,
     desktop: fakeDesktop().desktop,
     findProcess: addProcessRequests(room).findProcess,
@@ -221,7 +223,8 @@ test('the sheet names the version that follows it, also when that came during th
   const { bytes } = await exported('docx', { steps: ids.map((id) => stepOf(id)) }, { mode: 'package' });
   const { paragraphs } = await readWord(bytes);
   expect(paragraphs.filter((text) => /version 1|v1/i.test(text))).toEqual([
-    ...['Version 1.0', 'Version 1.1'],
+    'Version 1.0',
+    'Version 1.1',
     ...['v1.0', 'v1.1'].map((version) => expect.stringContaining(version)),
   ]);
 });

@@ -29,8 +29,18 @@ test.each(TEMPLATES)('in the %s template every text stays text, with its breaks'
   const doc = { title: text, author: text, overview: text, steps, warnings: [text], changelog: [{ change: text }] };
   const { paragraphs, banners } = await wordOf(doc, { template, sopBannerText: '<b>Plant</b> & "4"\uffff' });
   expect(paragraphs).toEqual([
-    ...[shown, shown, shown, 'Procedure', `  ${shown}`, shown, shown, shown],
-    ...['Warnings', `⚠ ${shown}`, 'Change Log', `  — ${shown}`],
+    shown,
+    shown,
+    shown,
+    'Procedure',
+    `  ${shown}`,
+    shown,
+    shown,
+    shown,
+    'Warnings',
+    `⚠ ${shown}`,
+    'Change Log',
+    `  — ${shown}`,
   ]);
   expect(banners).toEqual(['<b>Plant</b> & "4"']);
 });
@@ -45,8 +55,14 @@ test('a translation has its own labels, badge and dates, and a bare day is that 
   };
   const { paragraphs, banners } = await wordOf(doc, { lang: 'de', translatedFrom: 'fr', hints: false });
   expect([...banners, ...paragraphs]).toEqual([
-    ...['ILLUSTRIERTE ANLEITUNG · ÜBERSETZT', 'T', '1. Mai 2024', 'Maschinell übersetzt aus dem French'],
-    ...['Verfahren', '  Schritt 1', 'Änderungsprotokoll', 'v2  ·  1. Januar 2024  — Old'],
+    'ILLUSTRIERTE ANLEITUNG · ÜBERSETZT',
+    'T',
+    '1. Mai 2024',
+    'Maschinell übersetzt aus dem French',
+    'Verfahren',
+    '  Schritt 1',
+    'Änderungsprotokoll',
+    'v2  ·  1. Januar 2024  — Old',
   ]);
 });
 

@@ -76,7 +76,10 @@ function rowOf(blur: Blur, state: SessionState, { at }: BlurPlacement): Omit<Blu
   const { id, kind, on } = blur;
   const texts = textsOf(blur);
   return {
-    ...{ id, kind, on, texts },
+    id,
+    kind,
+    on,
+    texts,
     mode: isSearching(blur) ? 'everywhere' : 'here',
     label: texts[0] ?? 'An area of the screen',
     steps: blur.kind === 'box' && blur.drawn ? [blur.key] : [...(at.get(blur)?.keys() ?? [])],
@@ -89,9 +92,19 @@ export type StepBlur = ReturnType<typeof createStepBlur>;
 export function createStepBlur(deps: StepBlurDeps) {
   const { blurs } = savedBlurs(deps.restore);
   const state: SessionState = {
-    ...{ given: new Map(), photos: new Map(), pictures: new Map(), kin: createKin(), first: new Map() },
-    ...{ brought: new Set(), removed: new Map(), reaim: new Set() },
-    ...{ blurs, nextId: idsAfter(blurs), down: null, closed: false, rev: 0 },
+    given: new Map(),
+    photos: new Map(),
+    pictures: new Map(),
+    kin: createKin(),
+    first: new Map(),
+    brought: new Set(),
+    removed: new Map(),
+    reaim: new Set(),
+    blurs,
+    nextId: idsAfter(blurs),
+    down: null,
+    closed: false,
+    rev: 0,
     changed(what) {
       state.rev++;
       if (!state.closed) deps.onChange?.(what);
@@ -137,10 +150,17 @@ export function createStepBlur(deps: StepBlurDeps) {
     const keys = [...state.given.keys()];
     const isSearchOver = state.down !== null || allRead();
     return {
-      ...{ keys, total: keys.length, unread: unread(), ...covers() },
+      keys,
+      total: keys.length,
+      unread: unread(),
+      ...covers(),
       read: [...state.given.values()].filter(({ isTried, photo }) => isTried && (!photo || isSettled(photo))).length,
-      ...{ loading: intake.isLoading(), load: intake.load(), reading: queue.isReading() },
-      ...{ down: state.down !== null, downReason: state.down ?? '', isFileBehind: newPictures.isFileBehind() },
+      loading: intake.isLoading(),
+      load: intake.load(),
+      reading: queue.isReading(),
+      down: state.down !== null,
+      downReason: state.down ?? '',
+      isFileBehind: newPictures.isFileBehind(),
       rows: rows().map((row) => ({ ...row, matching: !isSearchOver && row.mode === 'everywhere' })),
     };
   }
@@ -205,8 +225,20 @@ export function createStepBlur(deps: StepBlurDeps) {
 
   return {
     ...createBlurList(state, { queue, placement, openFirst: intake.openFirst }),
-    ...{ view, bake, reread, close, allRead, unread, boxesOn, placedBlurs, itemsOf, comparedItems, forget },
-    ...{ coverOf: newPictures.coverOf, mayUncover: newPictures.mayUncover, noteFinished: newPictures.noteFinished },
+    view,
+    bake,
+    reread,
+    close,
+    allRead,
+    unread,
+    boxesOn,
+    placedBlurs,
+    itemsOf,
+    comparedItems,
+    forget,
+    coverOf: newPictures.coverOf,
+    mayUncover: newPictures.mayUncover,
+    noteFinished: newPictures.noteFinished,
     setPhotos: intake.setPhotos,
     turnedFrom: intake.turnedFrom,
     named: intake.named,

@@ -189,7 +189,11 @@ export function openCaptureCovers({ store, openSession, clock, log }: CaptureCov
   }
 
   return {
-    ...{ sid, session, bake, bakeQuietly, takeFrames },
+    sid,
+    session,
+    bake,
+    bakeQuietly,
+    takeFrames,
     hasAllFrames: () => framesOfCapture(store.read()).map(keyOfFrame).every(session.given),
     isClean: () => cleanRev === session.rev(),
     isBaking: () => running !== null || waiting !== null,

@@ -149,7 +149,12 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
   store.onChange(() => covers?.session.opened() && !live() && void close('capture'));
 
   return {
-    ...{ openCapture, openSop, close, live, openApart, withSession },
+    openCapture,
+    openSop,
+    close,
+    live,
+    openApart,
+    withSession,
     edited: () => edited,
     session: (scope: BlurScope) => open.get(scope)?.session,
     baked: (scope: BlurScope) => (scope === 'capture' && covers?.baked()) || 0,

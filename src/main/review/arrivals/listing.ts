@@ -102,7 +102,10 @@ async function copyOfApproved(area: Area, file: string, facts: CardFacts, inLibr
 
 const asCopy = (facts: CardFacts, { token, label }: { token: string; label: string }): CardFacts => ({
   ...facts,
-  ...{ id: token, docId: facts.id, copy: true, copyLabel: label },
+  id: token,
+  docId: facts.id,
+  copy: true,
+  copyLabel: label,
 });
 
 async function cardFacts(area: Area, file: string, libraryPath: LibraryPath, known: KnownCards) {

@@ -121,7 +121,9 @@ async function applyVersion(area: Area, held: SeenPackage, tip: SeenPackage, mov
     const restoredFrom = docIdOrNull(held.manifest.restored_from);
     return {
       ...applied('version', held.manifest, tip, held),
-      ...{ parentId: archived.archivedId, version: textOr(fields.version), archivePath: archived.archivePath },
+      parentId: archived.archivedId,
+      version: textOr(fields.version),
+      archivePath: archived.archivePath,
       ...(restoredFrom && { restoredFrom }),
       ...(moved && editedParent(tip.manifest)),
     };

@@ -20,9 +20,23 @@ import type { Area } from '../surroundings.ts';
 
 /** What an approved edit takes from the live SOP. Its `updated_at` stays the edit's. */
 export const LIVE_IDENTITY = Object.freeze([
-  ...['id', 'lineage_id', 'parent_version_id', 'version', 'version_seq', 'version_kind', 'version_pending'],
-  ...['pending_publish', 'created_at', 'changelog', 'version_history', 'kept_copy', 'prior_lineage_id'],
-  ...['pre_merge_parent_version_id', 'merge_layers', 'deleted_versions', 'manifest_rev'],
+  'id',
+  'lineage_id',
+  'parent_version_id',
+  'version',
+  'version_seq',
+  'version_kind',
+  'version_pending',
+  'pending_publish',
+  'created_at',
+  'changelog',
+  'version_history',
+  'kept_copy',
+  'prior_lineage_id',
+  'pre_merge_parent_version_id',
+  'merge_layers',
+  'deleted_versions',
+  'manifest_rev',
 ]);
 
 export const EDIT_MARKERS = Object.freeze(['edit_of', 'parent_content_sha256', 'parent_updated_at', 'restored_from']);
@@ -45,8 +59,12 @@ export function heldChangeKind(manifest: StoredManifest | null): ChangeKind | nu
 export function editFields({ tip, id, sha }: Basis, opened: StoredManifest | null): StoredManifest {
   const from = isValidDocId(opened?.id) ? opened : tip;
   return {
-    ...{ id, lineage_id: tip.lineage_id, edit_of: from.id, version_pending: false },
-    ...{ parent_content_sha256: sha, parent_updated_at: textOrNull(from.updated_at) },
+    id,
+    lineage_id: tip.lineage_id,
+    edit_of: from.id,
+    version_pending: false,
+    parent_content_sha256: sha,
+    parent_updated_at: textOrNull(from.updated_at),
   };
 }
 
@@ -62,7 +80,9 @@ export function versionFields(
   const made = { tipManifest: tip, newId: id, changeText, versionLabel, versionKind, modifiedBy: author };
   return {
     ...buildVersionedManifestFields({ ...made, ...moment }),
-    ...{ lineage_id: tip.lineage_id, parent_content_sha256: sha, parent_updated_at: textOrNull(tip.updated_at) },
+    lineage_id: tip.lineage_id,
+    parent_content_sha256: sha,
+    parent_updated_at: textOrNull(tip.updated_at),
     ...(author && { author }),
     ...(origin === 'scratch' && { steps: [], original_frames: [] }),
     ...(restored && { ...fieldsNamed(tip, [...SOP_MEMORY, 'title']), restored_from: restored.manifest.id }),

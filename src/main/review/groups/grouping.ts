@@ -105,7 +105,8 @@ export function createGrouping({ area }: ReviewSurroundings, lookups: Lookups) {
     const made = await writeGroup({
       title: typed || sessionTitle(members[0]?.madeMs || area().clock.now()),
       memberIds: members.map(({ id }) => id),
-      ...{ author: profileText(author), department: profileText(department) },
+      author: profileText(author),
+      department: profileText(department),
     });
     if (made) await dropFromHeldProcesses(area(), lookups.visibleKeys(), lineageIds, made.id);
     return made ? { ok: true, ...made } : failure('The SOPs could not be grouped.');

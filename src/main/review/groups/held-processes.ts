@@ -62,14 +62,12 @@ async function rowOf(area: Area, held: HeldProcess) {
   const [waiting, folder] = [await readWaiting(area, held), await heldFolder(area, held)];
   const named = process.steps.filter(isSopStep).slice(0, MAX_TITLES);
   return {
-    ...{
-      id,
-      title: shownText(process.title),
-      owner,
-      hand,
-      createdAt: shownText(process.created_at) || null,
-      updatedAt: shownText(process.updated_at) || null,
-    },
+    id,
+    title: shownText(process.title),
+    owner,
+    hand,
+    createdAt: shownText(process.created_at) || null,
+    updatedAt: shownText(process.updated_at) || null,
     madeBy: await readOwnerName(area, held.dir),
     members: sopMembers(process),
     titles: named.map(({ title_snapshot }) => shownTitle(shownText(title_snapshot))),

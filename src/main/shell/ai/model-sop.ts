@@ -152,13 +152,14 @@ export function readModelSop(value: unknown): ModelSop {
   const record = fieldsOf(document);
   const steps = stepListIn(document)?.map(readModelStep) ?? null;
   return {
-    ...{ details: readDetails(record), steps, record },
-    ...{
-      elsewhere: piecesIn(record.elsewhere),
-      explains: piecesIn(record.explains),
-      omitted: piecesIn(record.omitted),
-    },
-    ...{ headings: headingsIn(record.headings), history: piecesIn(record.history) },
+    details: readDetails(record),
+    steps,
+    record,
+    elsewhere: piecesIn(record.elsewhere),
+    explains: piecesIn(record.explains),
+    omitted: piecesIn(record.omitted),
+    headings: headingsIn(record.headings),
+    history: piecesIn(record.history),
   };
 }
 

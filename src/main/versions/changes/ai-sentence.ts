@@ -50,8 +50,11 @@ export async function summarizeReplacement(revision: Revision & { suppressAuthEv
   const title = textOr(revision.title).slice(0, LIMITS.title);
   const content = `${INSTRUCTIONS}\n\n${title && `DOCUMENT: ${title}\n\n`}CHANGES:\n${changes}`;
   return askForText(client, {
-    ...{ model: CHANGELOG_MODEL, maxTokens: LIMITS.tokens, content },
-    ...{ suppressAuthEvents, signal: hurrySignal() },
+    model: CHANGELOG_MODEL,
+    maxTokens: LIMITS.tokens,
+    content,
+    suppressAuthEvents,
+    signal: hurrySignal(),
     sentences: { EAIREPLY: 'Empty changelog summary from model' },
   });
 }

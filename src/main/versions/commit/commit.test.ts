@@ -17,8 +17,15 @@ test('a commit archives the very bytes, and the file goes on as a pending versio
 
   expect(readFileSync(slot(first, first)).equals(bytes)).toBe(true);
   expect((await readSop(visible('guide'))).manifest).toMatchObject({
-    ...{ id, parent_version_id: first, version: '2.0', version_seq: 2, version_pending: true, manifest_rev: 1 },
-    ...{ overview: 'Why', steps: [], author: 'Ann' },
+    id,
+    parent_version_id: first,
+    version: '2.0',
+    version_seq: 2,
+    version_pending: true,
+    manifest_rev: 1,
+    overview: 'Why',
+    steps: [],
+    author: 'Ann',
     changelog: [{ version_id: id, change: 'Started v2.0 from a blank document', modified_by: 'Ann' }],
     version_history: [{ version_id: first, version: '1.4' }],
   });

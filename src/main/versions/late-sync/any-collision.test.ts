@@ -15,8 +15,24 @@ import {
 } from '../../../../test/support/versioned-library.ts';
 
 const COMMANDS = [
-  ...['edit', 'edit', 'edit', 'commit', 'commit', 'restore', 'delete', 'delete version', 'delete current'],
-  ...['merge', 'unmerge', 'split', 'move', 'move', 'rename folder', 'note', 'copy outside', 'put a backup back'],
+  'edit',
+  'edit',
+  'edit',
+  'commit',
+  'commit',
+  'restore',
+  'delete',
+  'delete version',
+  'delete current',
+  'merge',
+  'unmerge',
+  'split',
+  'move',
+  'move',
+  'rename folder',
+  'note',
+  'copy outside',
+  'put a backup back',
 ] as const;
 const FOLDERS = ['Hall', 'Lab'] as const;
 

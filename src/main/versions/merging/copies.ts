@@ -21,7 +21,8 @@ export async function copiesJoin(
     const { id, updated_at, lineage_id } = copy.manifest;
     const marker = keptCopyMarker({ of: id, from: null, nowIso: textOr(updated_at) });
     return rewriteOf(copy, copy.file, {
-      ...{ lineage_id: into.lineageId, prior_lineage_id: lineage_id },
+      lineage_id: into.lineageId,
+      prior_lineage_id: lineage_id,
       ...fieldsNamed(into.lists, MERGE_FIELDS),
       ...(!isMarked(copy.manifest) && { kept_copy: marker }),
     });

@@ -120,7 +120,9 @@ function rewritesOf(store: Store, parting: Parting, group: UnmergeGroup, newVisi
   const versions = group.nodes.map((node) => {
     const { id, parent_version_id, version_seq, version } = node;
     const fields: StoredManifest = {
-      ...{ lineage_id: group.lineageId, parent_version_id, version_seq },
+      lineage_id: group.lineageId,
+      parent_version_id,
+      version_seq,
       ...(labels.get(id) !== version && { version: labels.get(id) || undefined }),
       ...((isPopped || noLayersRemain) && NEVER_MERGED),
       ...NO_MERGE_FIELDS,

@@ -165,7 +165,9 @@ export function planFolder({ root, files, clock }: Store, userDataDir: string) {
     const rewrites = listOf(stored.rewrites).flatMap((one) => readRewrite(one, roots) ?? []);
     if (rewrites.length === 0 || rewrites.length < listOf(stored.rewrites).length) return null;
     return {
-      ...{ name, root, rewrites },
+      name,
+      root,
+      rewrites,
       lineageIds: listOf(stored.lineageIds).filter(isValidDocId),
       news: listOf(stored.news).flatMap(readNews),
       deletedSop: textOr(stored.deletedSop) || undefined,

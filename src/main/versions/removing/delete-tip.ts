@@ -75,8 +75,11 @@ async function recycleCopy(store: Store, tip: SeenPackage, makeFolder: () => Pro
 /** The parent's own are those of the day on which the tip was made from it. */
 function listsForParent(tip: StoredManifest, parent: StoredManifest, lineage: Lineage): StoredManifest {
   const leaving = {
-    ...{ versionId: textOr(tip.id), version: tip },
-    ...{ newParent: textOr(parent.id), keepChangelog: false, lineage },
+    versionId: textOr(tip.id),
+    version: tip,
+    newParent: textOr(parent.id),
+    keepChangelog: false,
+    lineage,
   };
   const lists = listsWithout({ ...tip, changelog: logWithNotes(tip) }, leaving);
   lists.version_history = withoutEntriesOf(lists.version_history, parent.id);

@@ -85,8 +85,11 @@ async function rewritesOf(
   }
   const ofTip = {
     ...listsWithout(tip.manifest, {
-      ...{ versionId, version: leaving?.manifest ?? statesOfMissing(versionId, others) },
-      ...{ newParent, keepChangelog, lineage },
+      versionId,
+      version: leaving?.manifest ?? statesOfMissing(versionId, others),
+      newParent,
+      keepChangelog,
+      lineage,
     }),
     ...(tip.manifest.parent_version_id === versionId && { parent_version_id: newParent }),
   };

@@ -80,8 +80,12 @@ async function fill(store: Store, { tip, parent }: Room, prior: SeenPackage, job
   };
   await noted('apply', () => store.packages.stampInto(tip.file, prior, fields, tip.signature), prior.manifest.id);
   return {
-    ...{ id: textOr(id), lineageId: textOr(lineage_id), parentId: textOr(parent.id), createdAt: textOr(created_at) },
-    ...{ version: textOr(fields.version), change },
+    id: textOr(id),
+    lineageId: textOr(lineage_id),
+    parentId: textOr(parent.id),
+    createdAt: textOr(created_at),
+    version: textOr(fields.version),
+    change,
   };
 }
 
@@ -161,8 +165,17 @@ export function createRestorer(
     await documents.dropVersionView(token, versionId);
     const { id, parentId, lineageId, version, change } = made;
     return {
-      ...{ ok: true, id, parentId, lineageId, version, version_kind: versionKind, change, consumed, genesisPreserved },
-      ...{ restoredFrom: versionId, restoredLabel: textOrNull(prior.manifest.version) },
+      ok: true,
+      id,
+      parentId,
+      lineageId,
+      version,
+      version_kind: versionKind,
+      change,
+      consumed,
+      genesisPreserved,
+      restoredFrom: versionId,
+      restoredLabel: textOrNull(prior.manifest.version),
     };
   }
 

@@ -45,7 +45,10 @@ function startReview(order: ReviewOrder, { reader, log }: CheckDeps) {
   const stillPath = (t: number) => outPath(t, STILL_PRI.soon);
   const carry = createCarry({ load: async (t) => readFile(await stillPath(t)), log });
   const matcher = createMatcher({
-    ...{ frames, segments, carry, log },
+    frames,
+    segments,
+    carry,
+    log,
     need: async (t) => (await scanner.need([t])).get(t),
     readAgain: async (t, box) => readBox(reader, await stillPath(t), box),
   });

@@ -39,8 +39,12 @@ test('a screen that fails is recorded with its reason, and the others are read',
   );
   const screens = await scanner.need([1, 2, 3, 4, -1, 5]);
   expect([...screens.values()].map(({ error }) => error)).toEqual([
-    ...[undefined, 'not read', 'jammed', 'jammed'],
-    ...['the screen could not be made (no picture)', undefined],
+    undefined,
+    'not read',
+    'jammed',
+    'jammed',
+    'the screen could not be made (no picture)',
+    undefined,
   ]);
   expect(calls).toHaveLength(3);
 });

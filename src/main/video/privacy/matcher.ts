@@ -31,7 +31,10 @@ export interface MatcherDeps {
 
 const itemsOf = (blur: ReviewBlur, material: SearchedMaterial): FoundItem[] =>
   collectItems({ ...material, custom: valuesOf(blur) }).map(({ id, text, frames, spans }) => ({
-    ...{ id, text, frames, spans },
+    id,
+    text,
+    frames,
+    spans,
   }));
 
 function withHits(items: FoundItem[], hits: FoundItem[]): FoundItem[] {

@@ -39,7 +39,12 @@ export function cleanOp(payload: unknown): PrivacyOp | null {
   const idOf = (value: unknown) => (typeof value === 'string' && value.length <= MAX_ID_LENGTH ? value : undefined);
   const wholeOf = (value: unknown) => integerOrNull(value) ?? undefined;
   return {
-    ...{ op, id: idOf(id), item: idOf(item), k: wholeOf(k), seg: wholeOf(seg), start: wholeOf(start) },
+    op,
+    id: idOf(id),
+    item: idOf(item),
+    k: wholeOf(k),
+    seg: wholeOf(seg),
+    start: wholeOf(start),
     t: t === undefined ? undefined : numberOf(t),
     box: Array.isArray(box) && box.length === 4 ? box.map(numberOf) : undefined,
     text: typeof text === 'string' ? text : undefined,

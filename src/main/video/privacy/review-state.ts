@@ -90,8 +90,20 @@ export function createReviewState({ frames: times, hooks = {}, log, maxBlurs = M
   function make(fields: Pick<ReviewBlur, 'kind'> & Partial<ReviewBlur>): PrivacyOpReply {
     if (isFull()) return failure(`${fullSentence} Continue with these, or remove some first.`);
     const blur: ReviewBlur = {
-      ...{ id: `b${blurs.size + 1}`, on: true, here: {}, spots: [], texts: [], items: [], text: null, t: null },
-      ...{ box: null, status: 'matching', checked: 0, of: frames.size, unclear: false, gone: false },
+      id: `b${blurs.size + 1}`,
+      on: true,
+      here: {},
+      spots: [],
+      texts: [],
+      items: [],
+      text: null,
+      t: null,
+      box: null,
+      status: 'matching',
+      checked: 0,
+      of: frames.size,
+      unclear: false,
+      gone: false,
       ...fields,
     };
     blurs.set(blur.id, blur);
@@ -183,7 +195,13 @@ export function createReviewState({ frames: times, hooks = {}, log, maxBlurs = M
   }
 
   return {
-    ...{ op, update, markRead, markDown, flush, snapshot, list },
+    op,
+    update,
+    markRead,
+    markDown,
+    flush,
+    snapshot,
+    list,
     all: () => [...blurs.values()],
     isDown: () => down,
     rev: () => rev,

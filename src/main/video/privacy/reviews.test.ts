@@ -168,8 +168,12 @@ test.each(['at the gate', 'after Continue'])(
 test('with 500 screens and 100 blurs a newly read screen sends counts, and only the blur that it shows', async () => {
   const frames = Array.from({ length: 500 }, (_, t) => t);
   const { state, onScreen, settled } = createMatcher({
-    ...{ frames, segments: [], log() {} },
-    ...{ carry: { add: async () => null, copy: () => null }, need: async () => undefined, readAgain: async () => [] },
+    frames,
+    segments: [],
+    log() {},
+    carry: { add: async () => null, copy: () => null },
+    need: async () => undefined,
+    readAgain: async () => [],
   });
   for (let n = 0; n < 100; n++) state.op({ op: 'add-text', text: `name${n}`, words: true });
   const patches: ReviewPatch[] = [];

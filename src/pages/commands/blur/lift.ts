@@ -27,7 +27,11 @@ const liftings = new WeakMap<App, Lifting>();
 
 function liftingOf(app: App): Lifting {
   const known = liftings.get(app) ?? {
-    ...{ claims: new Map(), absent: new Set(), saving: Promise.resolve(), running: null, isWanted: false },
+    claims: new Map(),
+    absent: new Set(),
+    saving: Promise.resolve(),
+    running: null,
+    isWanted: false,
   };
   liftings.set(app, known);
   return known;

@@ -22,7 +22,10 @@ async function capturing(prepare: (main: FakeMain) => unknown = () => {}) {
   const { app, settle } = await startedApp(main);
   const { dialogs, capture, places } = app.stores;
   return {
-    ...{ app, main, settle, session: main.capture.session },
+    app,
+    main,
+    settle,
+    session: main.capture.session,
     draft: () => places.get().aiProcess,
     keys: () => capture.get().frames.map((frame) => frame.image_path),
     toast: () => dialogs.get().toast.message,

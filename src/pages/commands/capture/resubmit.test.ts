@@ -47,8 +47,12 @@ test('when a colleague was quicker, the new steps show, the places are cleared a
   await submitResubmitDraft(app);
 
   expect(draft()).toMatchObject({
-    ...{ basedOn: file.doc.updated_at, referenceSteps: [{ instruction: 'Rinse.' }, {}] },
-    ...{ deletedRefs: [], insertIdx: null, items: [{ text: 'Wait.', anchor: null }], order: [{}, {}] },
+    basedOn: file.doc.updated_at,
+    referenceSteps: [{ instruction: 'Rinse.' }, {}],
+    deletedRefs: [],
+    insertIdx: null,
+    items: [{ text: 'Wait.', anchor: null }],
+    order: [{}, {}],
   });
   expect([app.stores.capture.get().frameAnchors, toasts]).toEqual([{}, ['It changed.']]);
 });
@@ -110,8 +114,13 @@ test('what was staged before a reprocess stays in its place, above the new versi
 
   expect([state().activeId, main.capture.session.active]).toEqual(['vat-2', true]);
   expect(draft()).toMatchObject({
-    ...{ targetId: 'vat-2', basedOn: file.doc.updated_at, referenceSteps: [{ instruction: 'Anew.' }, {}] },
-    ...{ deletedRefs: [0], insertIdx: 1, items: [{ text: 'Wait.', anchor: 1 }], order: [{}, {}] },
+    targetId: 'vat-2',
+    basedOn: file.doc.updated_at,
+    referenceSteps: [{ instruction: 'Anew.' }, {}],
+    deletedRefs: [0],
+    insertIdx: 1,
+    items: [{ text: 'Wait.', anchor: 1 }],
+    order: [{}, {}],
   });
   await submitResubmitDraft(app);
   expect(merges().at(-1)).toMatchObject({ targetId: 'vat-2', basedOn: file.doc.updated_at, delete_indices: [0] });

@@ -60,7 +60,8 @@ test('the way back to kept text leaves the screenshots and notes beside it for t
 
   await writeUpFromText(app);
   expect([capture.get().captureMode, capture.get().textValue, dialogs.get().questions]).toEqual([
-    ...['file', 'Drain the vat.'],
+    'file',
+    'Drain the vat.',
     [],
   ]);
   await startNewSop(app);

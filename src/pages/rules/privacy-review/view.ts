@@ -70,7 +70,11 @@ function rowOf(blurs: ReviewBlur[], read: ReadonlySet<number>, down: boolean): R
   const shown = places.length + said.length - blurred;
   const isOn = blurred + shown > 0 ? blurred > 0 : blurs.some(({ on }) => on);
   return {
-    ...{ pending, places, said, shown, blurred },
+    pending,
+    places,
+    said,
+    shown,
+    blurred,
     id: `o:${blurs[0]?.id}`,
     members: blurs.map(({ id }) => id),
     newest: Math.max(...blurs.map(blurNumber)),
@@ -123,7 +127,10 @@ export function reviewView(frames: readonly number[], state: ReviewSnapshot) {
   }
 
   return {
-    ...{ frames, rows, down, trustOf },
+    frames,
+    rows,
+    down,
+    trustOf,
     rowOf: (blurId?: string | null) => rowByBlur.get(blurId ?? ''),
     placesAt: (t: number) => byScreen.get(t) ?? NO_PLACES,
     saidIn: (seg: number) => withoutOverlaps(bySegment.get(seg) ?? []),

@@ -4,7 +4,12 @@ import { editStepRow } from './step-rows.ts';
 
 test('while a process is edited, an SOP that is still in the cloud is not told as gone', () => {
   const view = (lineage: string, state: 'syncing' | 'missing'): ProcessStepView => ({
-    ...{ type: 'sop', refLineageId: lineage, titleSnapshot: lineage, versionSnapshot: '1.0', doc: null, drift: null },
+    type: 'sop',
+    refLineageId: lineage,
+    titleSnapshot: lineage,
+    versionSnapshot: '1.0',
+    doc: null,
+    drift: null,
     state,
   });
   const opened = [view('away', 'syncing'), view('gone', 'missing')];

@@ -101,8 +101,13 @@ export function arrivalCardModel(
 ) {
   const reviewed = readAt !== undefined && readAt === item.updatedAt;
   return {
-    ...{ id: item.id, summary: item.summary, busy, blurred, waiting: item.waiting !== undefined },
-    ...{ reviewed, wasRead: readAt !== undefined },
+    id: item.id,
+    summary: item.summary,
+    busy,
+    blurred,
+    waiting: item.waiting !== undefined,
+    reviewed,
+    wasRead: readAt !== undefined,
     ...folderTexts(item.kind ? undefined : item.folder),
     title: shownTitle(item.title),
     change: arrivalChangeLabel(item),
@@ -148,7 +153,11 @@ export function processDraftModel(
   const titles = members.length > 0 ? found.map((member) => shownTitle(member.title)) : group.titles;
   const isPartlyHere = members.length > 0 && members.length < total;
   return {
-    ...{ id, title, busy, open, waiting: waiting !== undefined },
+    id,
+    title,
+    busy,
+    open,
+    waiting: waiting !== undefined,
     ...folderTexts(group.folder),
     countLabel: counted(total, 'SOP') + (isPartlyHere ? ` · ${members.length} waiting here` : ''),
     titles: titles.slice(0, CARD_SHEETS),

@@ -73,7 +73,9 @@ export function BlurBoxLayer({ covers, onDraw, onRemoveHere, stepWord = 'step', 
   return (
     <div
       className="blur-layer"
-      {...{ ...keyed.props, onPointerDown, onPointerUp }}
+      {...keyed.props}
+      onPointerDown={onPointerDown}
+      onPointerUp={onPointerUp}
       onPointerMove={(event) => drag && setDrag({ ...drag, box: boxFromDrag(drag.start, pointOf(event)) })}
       onPointerCancel={() => setDrag(null)}
     >

@@ -116,7 +116,7 @@ export function BlursPanel({ sources, rows, word, texts, onText, tools, notes }:
       ))}
       <ul>
         {rows.map((row) => (
-          <BlurRowItem key={row.id} {...{ row, word, texts }} />
+          <BlurRowItem key={row.id} row={row} word={word} texts={texts} />
         ))}
       </ul>
       {notes.map(

@@ -69,7 +69,9 @@ export function BlursRail() {
   return (
     <aside className="blurs-rail" aria-label="Your blurs" inert={processing}>
       <BlursPanel
-        {...{ sources, rows, texts }}
+        sources={sources}
+        rows={rows}
+        texts={texts}
         word={withSop ? 'picture' : 'screenshot'}
         tools={fold}
         onText={(text) => addCaptureText(app, text, withSop)}

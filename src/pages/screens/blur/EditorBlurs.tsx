@@ -34,7 +34,8 @@ export default function EditorBlurs() {
   return (
     <div inert={settling}>
       <BlursPanel
-        {...{ rows, texts }}
+        rows={rows}
+        texts={texts}
         word="step"
         sources={[{ session: blurs.sop, word: 'step', numberOf: (key) => stepNumberIn(openSop.get().activeDoc, key) }]}
         onText={(text) => blurs.sop.apply({ op: 'text', text })}

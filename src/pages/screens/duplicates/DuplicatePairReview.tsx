@@ -55,7 +55,16 @@ export function DuplicatePairReview({ selection: { id, otherId, seed }, folderRe
   function content(): ReactNode {
     if (reply?.ok && other) {
       const target = { ...reply.target, id };
-      return <Pair key={other.id} {...{ target, other, by, explanations }} onResolved={() => onResolved(other.id)} />;
+      return (
+        <Pair
+          key={other.id}
+          target={target}
+          other={other}
+          by={by}
+          explanations={explanations}
+          onResolved={() => onResolved(other.id)}
+        />
+      );
     }
     if (loading) return <Loading>Checking your library…</Loading>;
     const failed = !reply || (!reply.ok && reply.reason !== 'not-found');
@@ -122,7 +131,16 @@ function Pair({ target, other, by, explanations, onResolved }: PairProps) {
           </p>
           {counts && <p>{`${counts.match} matching · ${counts.differ} differ · ${counts.only} only in one`}</p>}
         </div>
-        {restructure && <PairActions {...{ cards, primary, by, isMerging, setMerging, onResolved }} />}
+        {restructure && (
+          <PairActions
+            cards={cards}
+            primary={primary}
+            by={by}
+            isMerging={isMerging}
+            setMerging={setMerging}
+            onResolved={onResolved}
+          />
+        )}
       </footer>
     </>
   );

@@ -58,7 +58,11 @@ export function EditableStep(props: EditableStepProps) {
       heading={heading && <BlurredText text={mask(textBlurKey(step.id, 'heading'), heading)} />}
       tip={<StepText label={`Step ${number} tip`} placeholder="Add a tip (optional)" field="notes" {...place} />}
       picture={
-        src ? <ShownPicture {...{ src, step, number }} onOpen={() => onOpenImage(step.id)} fallback={zone} /> : zone
+        src ? (
+          <ShownPicture src={src} step={step} number={number} onOpen={() => onOpenImage(step.id)} fallback={zone} />
+        ) : (
+          zone
+        )
       }
       tools={<StepRail {...props} what="Step" />}
     >

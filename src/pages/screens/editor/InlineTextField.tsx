@@ -82,7 +82,8 @@ export function InlineTextField(props: InlineTextFieldProps) {
       autoComplete="off"
       onChange={report}
       onKeyDown={multiline ? undefined : refuseEnter}
-      {...{ onFocus, onBlur }}
+      onFocus={onFocus}
+      onBlur={onBlur}
     />
   );
 }

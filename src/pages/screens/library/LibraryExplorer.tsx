@@ -191,7 +191,14 @@ function Items({ shown, rel, label, selecting, mayCreate, drawItem }: ItemsProps
   return (
     <>
       {view === 'list' && <ListHead selecting={selecting} />}
-      <VirtualLibraryView place={filtering ? searched : browsed} {...{ label, view, items, selecting, drawItem }} />
+      <VirtualLibraryView
+        place={filtering ? searched : browsed}
+        label={label}
+        view={view}
+        items={items}
+        selecting={selecting}
+        drawItem={drawItem}
+      />
     </>
   );
 }

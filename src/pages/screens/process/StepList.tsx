@@ -54,7 +54,7 @@ export function StepList({ scroller }: { scroller: RefObject<HTMLElement | null>
       {editing && <InsertPoint afterIdx={-1} reachable last={count === 0} />}
       <ol ref={list} aria-label="Steps" style={{ height }} onKeyDown={onKeyDown}>
         {rows.map(({ index, top }) => (
-          <Step key={index} {...{ index, top, count, editing }} selected={index === selection} />
+          <Step key={index} index={index} top={top} count={count} editing={editing} selected={index === selection} />
         ))}
       </ol>
     </div>
@@ -124,7 +124,7 @@ const Step = memo(function Step({ index, top, count, editing, selected }: StepPr
         <StepTexts row={row} />
         {row.kind === 'note' && <Chip>Note</Chip>}
         {fresh && <Chip tone="marker">New</Chip>}
-        {movable && <StepTools {...{ index, count, selected }} title={row.title} />}
+        {movable && <StepTools index={index} count={count} selected={selected} title={row.title} />}
       </div>
       {editing && <InsertPoint afterIdx={index} reachable={selected} last={index === count - 1} />}
     </li>

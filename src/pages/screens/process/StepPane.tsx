@@ -37,7 +37,7 @@ export function StepPane({ historyOpen, onHistory }: StepPaneProps) {
       <div className="process-pane-bar">
         {row && <Position index={index} isNote={row.kind === 'note'} />}
         <b className="grow cut">{row && row.kind !== 'note' && <BlurredText text={row.title} />}</b>
-        {row && <StepActions {...{ row, index, editing, writing }} />}
+        {row && <StepActions row={row} index={index} editing={editing} writing={writing} />}
         {onHistory && (
           <Button kind="quiet" icon={History} aria-expanded={historyOpen} onClick={onHistory}>
             History

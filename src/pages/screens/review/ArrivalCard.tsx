@@ -69,7 +69,8 @@ export const ArrivalCard = memo(function ArrivalCard({ item, processId, number }
   );
   return (
     <Card
-      {...{ model, pictures }}
+      model={model}
+      pictures={pictures}
       className={classes(selected && 'arrival-selected', processId && 'arrival-in-process')}
       aria-label={nameOf(model)}
       count={model.stepLabel}

@@ -32,7 +32,8 @@ export function ProcessDraftCard({ group }: { group: ArrivalGroup }) {
   return (
     <>
       <Card
-        {...{ model, pictures }}
+        model={model}
+        pictures={pictures}
         className={classes(open && 'arrival-in-process')}
         aria-label={[facts, folderNote].filter(Boolean).join('. ')}
         count={countLabel}

@@ -110,7 +110,7 @@ function OpenLightbox({ shown, src, onStep, onClose, renderTool, inert }: OpenLi
         </div>
         <StepButton to="next" shown={shown} act={act} />
       </Desk>
-      <LightboxFoot {...{ shown, act, view, drag, hasTool }} />
+      <LightboxFoot shown={shown} act={act} view={view} drag={drag} hasTool={hasTool} />
     </Modal>
   );
 }

@@ -49,7 +49,11 @@ export function useStage(tool: RefObject<ToolHandle | null> | null) {
 
   const isReadyToPan = zoomed && drag !== 'frame' && (!tool || pan.spaceHeld);
   return {
-    ...{ frameEl, view, setView, drag, setDrag },
+    frameEl,
+    view,
+    setView,
+    drag,
+    setDrag,
     startPan: pan.startPan,
     endPan: pan.endPan,
     onSpace: pan.onSpace,

@@ -16,7 +16,10 @@ function session(steps: NonNullable<Parameters<typeof fakeSop>[2]>['steps'] = ['
   openSop.openRecord('vat', loaded);
   const doc = (): EditorDoc => openSop.get().activeDoc ?? loaded;
   return {
-    ...{ openSop, clock, doc, loaded },
+    openSop,
+    clock,
+    doc,
+    loaded,
     edit: editor.operations(openSop.get().openNo),
     undoCount: () => editor.get().snapshots.length,
     outline: () => doc().steps.map((step) => `${step.step_number || '§'}${step.instruction}`),

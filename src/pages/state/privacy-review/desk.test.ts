@@ -52,7 +52,11 @@ test.each(Array.from({ length: 12 }, (_, seed) => seed))(
       [any([...places, ...said])].map((place) => place && desk.edits.send(place.op)),
     );
     const acts = [
-      ...[flipPlace, flipPlace, flipPlace, withRow(desk.switchRow), withRow(desk.removeRow)],
+      flipPlace,
+      flipPlace,
+      flipPlace,
+      withRow(desk.switchRow),
+      withRow(desk.removeRow),
       (t: number) => desk.edits.draw(t, drawnOver(any([...wordsOn(t), BADGE]) ?? BADGE)),
       (t: number) => desk.edits.draw(t, drawnOver(any(wordsOn(t)) ?? BADGE)),
       () => desk.addTextBlur(any(WORDS) ?? '', any([true, undefined] as const)),

@@ -44,8 +44,15 @@ export type ReviewDesk = ReturnType<typeof createReviewDesk>;
 export function createReviewDesk({ review: material, state }: OpenedReview, bridge: AppBridge, clock: Clock) {
   const { frames } = material;
   const { set, ...store } = createStore<DeskState>({
-    ...{ view: reviewView(frames, state), index: 0, t: frames[0] ?? 0, selected: null },
-    ...{ toast: null, rowToShow: null, rowToFlash: null, justRead: null, fresh: null },
+    view: reviewView(frames, state),
+    index: 0,
+    t: frames[0] ?? 0,
+    selected: null,
+    toast: null,
+    rowToShow: null,
+    rowToFlash: null,
+    justRead: null,
+    fresh: null,
   });
   const timers = new Map<keyof Passing, () => void>();
   const pictures = createScreenPictures(frames, bridge, clock);
@@ -124,7 +131,15 @@ export function createReviewDesk({ review: material, state }: OpenedReview, brid
   goTo(stripMarks(store.get().view)[0]?.i ?? 0);
 
   return {
-    ...{ ...store, material, pictures, edits, toast, goTo, follow, removeRow, addTextBlur },
+    ...store,
+    material,
+    pictures,
+    edits,
+    toast,
+    goTo,
+    follow,
+    removeRow,
+    addTextBlur,
     switchRow: (row: ReviewRow) => edits.send(...opsFor(row, { op: 'toggle', on: row.state !== 'on' })),
     selectRow: (row: ReviewRow) => showRowOn(row, row.screens.includes(store.get().t) ? undefined : row.first),
     goRowScreen: (row: ReviewRow, direction: 1 | -1) =>

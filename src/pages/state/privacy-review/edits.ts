@@ -110,7 +110,12 @@ export function createEdits({ bridge, pictures, toast }: EditsDeps) {
   }
 
   return {
-    ...{ ...store, draw, note, retryHeldBoxes, finish, close },
+    ...store,
+    draw,
+    note,
+    retryHeldBoxes,
+    finish,
+    close,
     /** The boxes that the main process is not known to have: whoever drew them believes that they hide something. */
     undelivered: () => store.get().drawn.filter(({ id }) => id === undefined),
     /** One after another, up to the first refusal, which is shown. The change itself comes back as a patch. */

@@ -41,7 +41,10 @@ export function createPlayer({
   const play = () => show(store.get().time % DURATION, true);
 
   const demo: StoryDemo = {
-    ...{ goTo, pause, play, destroy: pause },
+    goTo,
+    pause,
+    play,
+    destroy: pause,
     replay: () => goTo(0),
     seek: (seconds) => show(seconds, false),
     getState: () => ({ ...store.get(), chapter: chapterIndexAt(store.get().time) }),

@@ -14,7 +14,10 @@ export interface Chapter {
 }
 
 const FIRST: Chapter = {
-  ...{ start: 0, end: 7, still: 5.5, label: 'Capture' },
+  start: 0,
+  end: 7,
+  still: 5.5,
+  label: 'Capture',
   eyebrow: 'WELCOME TO OSTREL',
   title: 'Hover. Capture. Then click.',
   line: 'Capture the screen before each action. Ostrel takes it from there.',
@@ -23,25 +26,37 @@ const FIRST: Chapter = {
 export const CHAPTERS: readonly Chapter[] = [
   FIRST,
   {
-    ...{ start: 7, end: 15, still: 14.7, label: 'Repeat' },
+    start: 7,
+    end: 15,
+    still: 14.7,
+    label: 'Repeat',
     eyebrow: '01 / CAPTURE AS YOU GO',
     title: 'Next action. Same rhythm.',
     line: 'Hover → Ctrl + D or Ctrl + L → click. Repeat for each step.',
   },
   {
-    ...{ start: 15, end: 26, still: 25.5, label: 'Process' },
+    start: 15,
+    end: 26,
+    still: 25.5,
+    label: 'Process',
     eyebrow: '02 / SUBMIT WHEN YOU’RE DONE',
     title: 'Your captures become instructions.',
     line: 'Submit once. Get ordered steps, generated instructions and auto-cropped screenshots.',
   },
   {
-    ...{ start: 26, end: 31, still: 30.5, label: 'Keep' },
+    start: 26,
+    end: 31,
+    still: 30.5,
+    label: 'Keep',
     eyebrow: '03 / YOURS TO KEEP',
     title: 'Knowledge you can build on.',
     line: 'Organized, versioned and kept in storage you own.',
   },
   {
-    ...{ start: 31, end: DURATION, still: DURATION, label: 'Share' },
+    start: 31,
+    end: DURATION,
+    still: DURATION,
+    label: 'Share',
     eyebrow: '04 / SHARE IT',
     title: 'Hand off the know-how.',
     line: 'Export to PDF, Word or a web page. Ready for the next person.',

@@ -65,7 +65,14 @@ function Viewer({ bridge, doc, chrome }: { bridge: PopoutBridge; doc: DocumentVi
       </div>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, so the keyboard must reach it */}
       <section className="popout-desk" ref={desk} tabIndex={0} aria-label={`${doc.title || 'SOP'}, read-only`}>
-        <SopPage {...{ doc, chrome, layout, stepsRef, onOpenImage }} slots={{ overlay }} />
+        <SopPage
+          doc={doc}
+          chrome={chrome}
+          layout={layout}
+          stepsRef={stepsRef}
+          onOpenImage={onOpenImage}
+          slots={{ overlay }}
+        />
       </section>
     </div>
   );

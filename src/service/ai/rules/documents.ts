@@ -25,7 +25,10 @@ function asOneStep(lines: readonly SourceLine[]) {
 
 const stepsIn = (lines: readonly SourceLine[], { steps }: Pick<Outline, 'steps'>) =>
   (steps.length > 0 ? steps : [asOneStep(lines)]).map(({ instruction, notes, from }, at) => ({
-    ...{ step_number: at + 1, instruction, notes: notes.join('\n'), from },
+    step_number: at + 1,
+    instruction,
+    notes: notes.join('\n'),
+    from,
   }));
 
 function detailsIn({ title, beside, steps, warnings, elsewhere, earlier }: Outline) {

@@ -55,7 +55,10 @@ export const screenshots: Rule = ({ blocks }) => {
   const labels = blocks.slice(0, -1).flatMap(readLabel);
   if (labels.length === 0) return { refused: 'There is no screenshot to write a step for.' };
   const steps = labels.map((label) => ({
-    ...{ step_number: label.number, instruction: instructionFor(label), notes: '', from: label.from },
+    step_number: label.number,
+    instruction: instructionFor(label),
+    notes: '',
+    from: label.from,
   }));
   // Blurred screenshots have no title. The program's name says less than a note.
   const title =

@@ -97,7 +97,10 @@ test('lists keep the numbers that Word prints, on every level and in every part 
   const numbering = [
     definition(1, level(0, 'decimal', '%1.'), level(1, 'lowerLetter', '%2)'), level(2, 'upperRoman', '%1.%2.%3')),
     definition(2, level(0, 'decimal', '%1', '<w:pStyle w:val="Heading1"/>'), level(1, 'bullet', '\uf0b7')),
-    ...[list(1, 1), list(2, 1), list(3, 1, anew), list(4, 2)],
+    list(1, 1),
+    list(2, 1),
+    list(3, 1, anew),
+    list(4, 2),
   ].join('');
   const styles = `<w:style w:type="paragraph" w:styleId="Heading1"><w:pPr><w:numPr><w:numId w:val="4"/></w:numPr></w:pPr></w:style>`;
   const item = (id: number, at: number, text: string, mark = '') => {
@@ -105,9 +108,21 @@ test('lists keep the numbers that Word prints, on every level and in every part 
     return `<w:p><w:pPr>${place}</w:pPr>${text && run(text)}</w:p>`;
   };
   const body = [
-    ...[styled('Heading1', 'Scope'), item(1, 0, 'A'), item(1, 1, 'B'), item(1, 2, 'C'), item(1, 1, 'D')],
-    ...[item(1, 0, ''), item(1, 0, 'gone', '<w:del/>'), paragraph('Between'), item(2, 0, 'E'), item(2, 2, 'F')],
-    ...[item(2, 1, 'G'), item(3, 0, 'H'), item(3, 0, 'I'), item(4, 1, 'J'), item(0, 0, 'K')],
+    styled('Heading1', 'Scope'),
+    item(1, 0, 'A'),
+    item(1, 1, 'B'),
+    item(1, 2, 'C'),
+    item(1, 1, 'D'),
+    item(1, 0, ''),
+    item(1, 0, 'gone', '<w:del/>'),
+    paragraph('Between'),
+    item(2, 0, 'E'),
+    item(2, 2, 'F'),
+    item(2, 1, 'G'),
+    item(3, 0, 'H'),
+    item(3, 0, 'I'),
+    item(4, 1, 'J'),
+    item(0, 0, 'K'),
     table(cell(item(3, 0, '')), cell(paragraph('L')), cell(item(4, 1, '') + paragraph('M'))),
     styled('Heading1', 'Work'),
   ].join('');

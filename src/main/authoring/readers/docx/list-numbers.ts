@@ -9,7 +9,19 @@ import { attributeOf, childOf, childrenOf, isOn, nameOf, unwrapped, valOf } from
 export const BULLET = '•';
 const LEVELS = 9;
 const ROMAN = Object.entries({
-  ...{ m: 1000, cm: 900, d: 500, cd: 400, c: 100, xc: 90, l: 50, xl: 40, x: 10, ix: 9, v: 5, iv: 4, i: 1 },
+  m: 1000,
+  cm: 900,
+  d: 500,
+  cd: 400,
+  c: 100,
+  xc: 90,
+  l: 50,
+  xl: 40,
+  x: 10,
+  ix: 9,
+  v: 5,
+  iv: 4,
+  i: 1,
 });
 /** Beyond these the signs would grow without end. */
 const LARGEST = Object.freeze({ roman: 3999, letters: 26 * 9 });

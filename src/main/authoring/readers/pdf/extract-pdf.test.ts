@@ -88,17 +88,18 @@ test('a document comes in as it was written, whatever its pages draw first', asy
   const file = makePdf([first, second, third].map((packed) => ({ packed, pictures })));
   const { text, images, trace } = await extractPdfWithImages(file, true);
   expect(text.split('\n').filter(Boolean)).toEqual([
-    ...['## Press care', 'No. | What to do', '1 | Lift the lid with both hands and hold it | It clicks'],
-    ...['WARNING: It is heavy, and whoever stands below it goes away.', '[SCREENSHOT 1]'],
-    ...[
-      '2 | Oil it (Never the belt.) | It shines',
-      'Left one',
-      'Left two',
-      'Right one',
-      'Right two',
-      '[SCREENSHOT 2]',
-      'The end is near',
-    ],
+    '## Press care',
+    'No. | What to do',
+    '1 | Lift the lid with both hands and hold it | It clicks',
+    'WARNING: It is heavy, and whoever stands below it goes away.',
+    '[SCREENSHOT 1]',
+    '2 | Oil it (Never the belt.) | It shines',
+    'Left one',
+    'Left two',
+    'Right one',
+    'Right two',
+    '[SCREENSHOT 2]',
+    'The end is near',
   ]);
   expect(images).toHaveLength(2);
   expect(replay(trace)).toBe(text);

@@ -109,7 +109,8 @@ export async function extractPdfWithImages(bytes: Uint8Array, wantsTrace = false
     const pages = putTogether(read, list);
     const { imagesSkipped, ...result } = list.result();
     return {
-      ...{ ...result, imagesSkipped: imagesSkipped + room.skipped() },
+      ...result,
+      imagesSkipped: imagesSkipped + room.skipped(),
       ...(wantsTrace && { trace: JSON.stringify({ pages }) }),
     };
   } finally {

@@ -93,7 +93,11 @@ const isBetween = (one: Row | undefined, above: Row, below: Row | undefined) =>
 
 const cellOf = ({ baseline, right, ...piece }: Piece): Cell => ({
   ...piece,
-  ...{ right, end: right, top: baseline, bottom: baseline, raised: new Map() },
+  right,
+  end: right,
+  top: baseline,
+  bottom: baseline,
+  raised: new Map(),
 });
 
 const isAt = (baseline: number, { baseline: own, size }: Piece, letters = size) =>

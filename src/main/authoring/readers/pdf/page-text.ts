@@ -46,8 +46,12 @@ function pieceOf(item: TextItem, toPage: Matrix): Piece {
   const [a, b, c, d, x, y] = joined(toPage, item.transform);
   const end = x + (item.width * a) / (Math.hypot(a, b) || 1);
   return {
-    ...{ text: readable(item.str), left: Math.min(x, end), right: Math.max(x, end), baseline: y },
-    ...{ size: Math.hypot(c, d), font: item.fontName },
+    text: readable(item.str),
+    left: Math.min(x, end),
+    right: Math.max(x, end),
+    baseline: y,
+    size: Math.hypot(c, d),
+    font: item.fontName,
   };
 }
 

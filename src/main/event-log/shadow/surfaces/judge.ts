@@ -8,8 +8,13 @@ import type { ShadowState } from '../shadow-state.ts';
 import { admit } from './external.ts';
 
 export const PLAN_DECIDES = [
-  ...['approveReplay', 'approveProcessReplay', 'approveVersionReplay'],
-  ...['deleteTipReplay', 'deletePriorReplay', 'deleteArchiveReplay', 'createLibraryReplay'],
+  'approveReplay',
+  'approveProcessReplay',
+  'approveVersionReplay',
+  'deleteTipReplay',
+  'deletePriorReplay',
+  'deleteArchiveReplay',
+  'createLibraryReplay',
 ];
 
 function nextStep(state: ShadowState, { rule, input, steps }: Plan): ReturnType<typeof callEngine> {

@@ -12,8 +12,19 @@ import { OTHER_INPUTS, type Rows, SKIP } from '../row.ts';
 
 const PICTURE_FIELDS = ['image_data', 'image_path', 'frame_path', 'screenshot_b64', 'image_b64', 'edited_path'];
 const TIP_FIELDS = [
-  ...['id', 'version_seq', 'changelog', 'manifest_rev', 'updated_at', 'version', 'created_at', 'author', 'title'],
-  ...['parent_version_id', 'version_kind', 'version_history', 'version_pending'],
+  'id',
+  'version_seq',
+  'changelog',
+  'manifest_rev',
+  'updated_at',
+  'version',
+  'created_at',
+  'author',
+  'title',
+  'parent_version_id',
+  'version_kind',
+  'version_history',
+  'version_pending',
 ];
 
 /** The two lists of steps from which a diff, or a change set, was made. */
@@ -25,8 +36,13 @@ function projectStep(step: unknown) {
   if (typeof step !== 'object' || step === null) return { o: false, insC: '', notC: '' };
   const { id, instruction, notes, image_caption, step_number: number } = fieldsOf<Step>(step);
   return {
-    ...{ o: true, id: onlyText(id), ins: onlyText(instruction), not: onlyText(notes), cap: onlyText(image_caption) },
-    ...{ insC: String(instruction || ''), notC: String(notes || '') },
+    o: true,
+    id: onlyText(id),
+    ins: onlyText(instruction),
+    not: onlyText(notes),
+    cap: onlyText(image_caption),
+    insC: String(instruction || ''),
+    notC: String(notes || ''),
     num: typeof number !== 'number' ? undefined : Number.isFinite(number) ? number : String(number),
     img: PICTURE_FIELDS.some((field) => fieldsOf(step)[field]),
   };

@@ -14,8 +14,15 @@ import { lastPartOnly } from './names.ts';
 
 /** The fold makes a text of each of these. */
 const STRINGIFIED = [
-  ...['device_id', 'app_version', 'parent_version_id', 'folder', 'stem'],
-  ...['keeper_lineage', 'consumed_lineage', 'merge_record', 'target_id'],
+  'device_id',
+  'app_version',
+  'parent_version_id',
+  'folder',
+  'stem',
+  'keeper_lineage',
+  'consumed_lineage',
+  'merge_record',
+  'target_id',
 ];
 
 const AS_IT_IS = { args: ([value]: [unknown]) => [value] };

@@ -36,8 +36,13 @@ function tipNodes(nodes: readonly unknown[], withSeq: boolean) {
   return nodes.map((node) => {
     const { id, parent_version_id, created_at, kept_copy, archived, version_seq } = fieldsOf(node);
     return {
-      ...{ i: nodes.indexOf(node), id: prim(id), parent: prim(parent_version_id), created: textOr(created_at) },
-      ...{ kept: Boolean(kept_copy), archived: Boolean(archived), seq: (withSeq && prim(version_seq)) || 0 },
+      i: nodes.indexOf(node),
+      id: prim(id),
+      parent: prim(parent_version_id),
+      created: textOr(created_at),
+      kept: Boolean(kept_copy),
+      archived: Boolean(archived),
+      seq: (withSeq && prim(version_seq)) || 0,
     };
   });
 }

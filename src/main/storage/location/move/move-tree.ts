@@ -168,7 +168,13 @@ export async function moveLibraryTree(wish: MoveWish): Promise<RelocationManifes
 
   const made = { files: [] as string[], folders: folders.map((folder) => path.join(targetReal, folder)) };
   const move: Move = {
-    ...{ sourceReal, targetReal, files, platform, clock, signal, mark: randomInt(2 ** 47) },
+    sourceReal,
+    targetReal,
+    files,
+    platform,
+    clock,
+    signal,
+    mark: randomInt(2 ** 47),
     made: (file) => void made.files.push(file),
   };
   async function rollBack(): Promise<void> {

@@ -106,7 +106,15 @@ export function createDecodeScheduler({ duration, concurrency }: { duration: num
   }
 
   return {
-    ...{ take, progress, preparing, pageStarted, startOver, lost, complete, checkStalls, readSeconds },
+    take,
+    progress,
+    preparing,
+    pageStarted,
+    startOver,
+    lost,
+    complete,
+    checkStalls,
+    readSeconds,
     finished: () => queue.length === 0 && running.size === 0,
   };
 }

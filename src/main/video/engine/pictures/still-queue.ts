@@ -87,7 +87,11 @@ export function createStillQueue<Still>({ clock, onWork, onStuck }: StillQueueDe
   }
 
   return {
-    ...{ ask, hurry, done, stuck, failAll },
+    ask,
+    hurry,
+    done,
+    stuck,
+    failAll,
     current: (): StillOrder | null => work && { id: work.id, t: work.wish.t },
     stats: () => ({ made: times.length, medianMs: median(times), slowestMs: Math.max(0, ...times), ...counts }),
   };

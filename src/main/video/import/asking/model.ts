@@ -30,9 +30,15 @@ export function createModel({ ai, pacer, log }: ModelDeps, link: () => RunLink) 
     const answer = await askModel(
       { messages: { create } },
       {
-        ...{ kind: prompt, system, content, maxTokens, outputConfig, signal },
+        kind: prompt,
+        system,
+        content,
+        maxTokens,
+        outputConfig,
+        signal,
         // The pacer alone tries again, and the import itself says what went wrong.
-        ...{ maxRetries: 0, suppressAuthEvents: true },
+        maxRetries: 0,
+        suppressAuthEvents: true,
       },
     ).catch((error: unknown) => {
       // Like any reply that can't be read, it is asked for again, or done without.

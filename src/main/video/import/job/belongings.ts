@@ -52,7 +52,10 @@ export function createBelongings(deps: BelongingsDeps) {
     deps.removeScratch(dir).finally(() => void scratchDirs.delete(dir));
 
   return {
-    ...{ follow, endWithin, makeScratch, removeScratch },
+    follow,
+    endWithin,
+    makeScratch,
+    removeScratch,
     release: ({ video, scratch }: ImportMaterial) => video.release().finally(() => removeScratch(scratch)),
     unfinished: () => [...unfinished],
     /** They have been waited for long enough. */

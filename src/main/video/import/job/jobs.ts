@@ -156,8 +156,13 @@ export function createImportJobs(deps: JobDeps) {
   }
 
   return {
-    ...{ start, retry, writeMore, forget, shutdown },
-    ...{ go: runner.go, cancel: runner.cancel },
+    start,
+    retry,
+    writeMore,
+    forget,
+    shutdown,
+    go: runner.go,
+    cancel: runner.cancel,
     privacyDone: () => runner.answer('privacy'),
     choose: (indices: number[]) => runner.answer('choose', indices),
     dismissFailed: () => dismiss('failed'),

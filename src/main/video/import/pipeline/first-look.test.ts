@@ -2,7 +2,11 @@ import { expect, test } from 'vitest';
 import { joinSlices } from './first-look.ts';
 
 const slice = (from: number, to: number, heldUntil: number, ...states: [t: number, done: number][]) => ({
-  ...{ from, to, heldUntil, thumbs: [], stats: {} },
+  from,
+  to,
+  heldUntil,
+  thumbs: [],
+  stats: {},
   keyframes: states.map(([t, done]) => ({ t, done, frac: null, box: null, flat: null })),
 });
 

@@ -64,7 +64,9 @@ export async function readRecording(kept: KeptImport): Promise<void> {
   const { engine, owner, videoPath, scratchDir, link } = kept;
   const slices: KeyframeSlice[] = [];
   const { duration, width, height } = await engine.analyzeVideo({
-    ...{ owner, videoPath, scratchDir },
+    owner,
+    videoPath,
+    scratchDir,
     language: speechLanguage(kept),
     onKeyframeSlice: (slice) => slices.push(slice),
     onProgress: link.onProgress,

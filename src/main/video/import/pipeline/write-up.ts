@@ -98,7 +98,9 @@ export async function settleWriting(kept: KeptImport, chosen: PlannedProcedure[]
 export async function writeUpRecording(kept: KeptImport, procedures: PlannedProcedure[]): Promise<void> {
   if (procedures.length === 0) return;
   const plans = procedures.map(({ start, end, title, frames: { length } }) => ({
-    ...{ start, end, title },
+    start,
+    end,
+    title,
     frames: length,
     calls: plannedCalls(length),
   }));

@@ -28,8 +28,10 @@ export const keepsEnough = (crop: Crop, of: Crop) =>
 
 /** Pixel edges of a picture of this size, as fractions. */
 export const fractionsOf = ({ x0, y0, x1, y1 }: Crop, w: number, h: number): Crop => ({
-  ...{ x0: x0 / w, x1: x1 / w },
-  ...{ y0: y0 / h, y1: y1 / h },
+  x0: x0 / w,
+  x1: x1 / w,
+  y0: y0 / h,
+  y1: y1 / h,
 });
 
 /** The first of the largest. */

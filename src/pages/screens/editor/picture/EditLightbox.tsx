@@ -26,9 +26,12 @@ export function EditLightbox({ startAt, api, onClose }: EditLightboxProps) {
   const resolveSrc = useCallback((step: StepView) => stepPictureSource(step, stamp), [stamp]);
   return (
     <StepLightbox
-      {...{ steps, resolveSrc, startAt, onClose }}
+      steps={steps}
+      resolveSrc={resolveSrc}
+      startAt={startAt}
+      onClose={onClose}
       inert={settling}
-      renderTool={(tool) => <EditorOfPicture key={tool.step.id} {...tool} {...{ api, stamp, onClose }} />}
+      renderTool={(tool) => <EditorOfPicture key={tool.step.id} {...tool} api={api} stamp={stamp} onClose={onClose} />}
     />
   );
 }

@@ -56,7 +56,7 @@ export function MarkSurface({ session, stage, size, src, alt, covers }: MarkSurf
       {covers}
       <span className="mark-layer" ref={layer}>
         <svg aria-hidden="true" fill="none" strokeLinecap="round" strokeLinejoin="round">
-          {edit.framing && <FramingOutline framing={edit.framing} {...{ size, box, zoom }} />}
+          {edit.framing && <FramingOutline framing={edit.framing} size={size} box={box} zoom={zoom} />}
           {marks.map((mark, index) => (
             <MarkShapes key={index} mark={mark} box={box} />
           ))}

@@ -29,7 +29,8 @@ export function PictureBlurs({
       <ComingCovers session={blurs.sop} of={key} turns={turns} />
       {isBlurring ? (
         <BlurBoxLayer
-          {...{ covers, zoom }}
+          covers={covers}
+          zoom={zoom}
           onDraw={(box) =>
             session.sendBlur({ op: 'box', key, box: turnCoverBox(box, -turns), mode: blurs.get().where })
           }

@@ -89,7 +89,9 @@ export function PictureEditor({ step, index, src, stage, ref, api, onClose }: Pi
       />
       <OptionsBar session={session}>
         <PhotoActions
-          {...{ api, confirming, setConfirming }}
+          api={api}
+          confirming={confirming}
+          setConfirming={setConfirming}
           stepId={step.id}
           onReplacing={commit}
           onDelete={deletePhoto}
@@ -117,7 +119,14 @@ export function PictureEditor({ step, index, src, stage, ref, api, onClose }: Pi
       )}
       {size && edit.tool !== 'frame' && (
         <ViewLayer view={stage.view}>
-          <MarkSurface {...{ session, stage, size, covers }} src={shown.src} alt={`Picture of ${shown.alt}`} />
+          <MarkSurface
+            session={session}
+            stage={stage}
+            size={size}
+            covers={covers}
+            src={shown.src}
+            alt={`Picture of ${shown.alt}`}
+          />
         </ViewLayer>
       )}
     </>

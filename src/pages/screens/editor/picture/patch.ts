@@ -56,7 +56,12 @@ export function followStep(edit: PictureEdit, step: Pick<EditorStep, 'annotation
     ...edit,
     base: theirs,
     history: markHistoryStart(mergedMarks(base.marks, pendingFacts(edit).marks, theirs.marks)),
-    ...{ framing, snapshot: framing, undo: [], redo: [], selection: -1, label: null },
+    framing,
+    snapshot: framing,
+    undo: [],
+    redo: [],
+    selection: -1,
+    label: null,
   };
 }
 

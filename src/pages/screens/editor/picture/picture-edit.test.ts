@@ -76,7 +76,10 @@ test('any run of edits can be saved, undone to nothing and redone to the same', 
 test('a turn takes the marks along and the framing off; four turns send no picture', () => {
   const framed = startEdit({ annotations: [BOX], crop_hint: { width: 0.5 } });
   expect(patchOf(withTurn(framed))).toEqual({
-    ...{ image_data: 'turned 1', has_screenshot: true, photo_removed: false, replaces_photo: true },
+    image_data: 'turned 1',
+    has_screenshot: true,
+    photo_removed: false,
+    replaces_photo: true,
     annotations: [{ ...BOX, x: 60, y: 10 }],
     crop_hint: { x: 0, y: 0, width: 1, height: 1 },
   });

@@ -88,8 +88,17 @@ export function startEdit({ annotations, crop_hint }: Pick<StepView, 'annotation
   return {
     base: { marks: annotations, framing, turns: 0 },
     history: markHistoryStart(annotations),
-    ...{ framing, turns: 0, snapshot: null, undo: [], redo: [] },
-    ...{ tool: 'select', selection: -1, label: null, color: undefined, size: SIZE_DEFAULT, note: '' },
+    framing,
+    turns: 0,
+    snapshot: null,
+    undo: [],
+    redo: [],
+    tool: 'select',
+    selection: -1,
+    label: null,
+    color: undefined,
+    size: SIZE_DEFAULT,
+    note: '',
   };
 }
 
@@ -188,7 +197,10 @@ export function withTurn(edit: PictureEdit): PictureEdit {
   const { framing, turns } = settled;
   const turned = {
     ...record(settled, turnMarks(settled.history.present), { framing, turns }),
-    ...{ framing: null, turns: quarterTurns(turns + 1), selection: -1, note: '' },
+    framing: null,
+    turns: quarterTurns(turns + 1),
+    selection: -1,
+    note: '',
   };
   return switchTool(turned, edit.tool);
 }
@@ -217,7 +229,10 @@ export function travel(start: PictureEdit, way: 'undo' | 'redo'): PictureEdit {
   const { framing, turns } = entry.was ?? edit;
   return {
     ...edit,
-    ...{ framing, turns, snapshot: framing, selection: -1 },
+    framing,
+    turns,
+    snapshot: framing,
+    selection: -1,
     history: entry.marks ? (way === 'undo' ? markHistoryUndo : markHistoryRedo)(edit.history) : edit.history,
     [way]: edit[way].slice(0, -1),
     [back]: [...edit[back], moved],

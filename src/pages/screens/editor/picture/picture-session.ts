@@ -49,7 +49,12 @@ export function createPictureSession(step: EditorStep, blurs: BlursStore) {
   }
 
   return {
-    ...{ get, subscribe, change, patch, turned, sendBlur },
+    get,
+    subscribe,
+    change,
+    patch,
+    turned,
+    sendBlur,
     async removeBlurHere(ops: BlurOpPair) {
       if (await sendBlur(ops.do)) change((edit) => withBlurRemoved(edit, ops));
     },

@@ -30,7 +30,9 @@ export function ResetFolderCheckDialog({ view, onClose }: ResetFolderCheckDialog
     <RequestDialog
       title="Reset folder check"
       description={`“${view.name}” will be tied to this folder. Other computers that share it pick that up when they sync.`}
-      {...{ busy, error, onClose }}
+      busy={busy}
+      error={error}
+      onClose={onClose}
       submit={{
         label: 'Reset',
         working: 'Resetting…',

@@ -93,7 +93,7 @@ export function PickerList(props: PickerListProps) {
         {row ? (
           <Sop row={row} rootLabel={rootLabel} action={itemAction(row, tabIndex)} />
         ) : (
-          <PickerFolder node={line.node} open={line.open} {...{ searching, rootLabel }} />
+          <PickerFolder node={line.node} open={line.open} searching={searching} rootLabel={rootLabel} />
         )}
       </div>
     );

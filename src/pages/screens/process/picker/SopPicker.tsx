@@ -81,7 +81,9 @@ export function SopPicker({ listing, ...use }: PickerUse & { listing: ShownListi
       ) : (
         <PickerList
           key={JSON.stringify([view, query, sort])}
-          {...{ lines, searching, ...use }}
+          lines={lines}
+          searching={searching}
+          {...use}
           asCards={view === 'cards'}
           rootLabel={listing?.rootName || 'All SOPs'}
           onToggle={(key) => setToggledKeys(toggledKeys.symmetricDifference(new Set([key])))}

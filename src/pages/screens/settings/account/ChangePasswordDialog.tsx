@@ -52,7 +52,9 @@ export function ChangePasswordDialog({ onClose }: { onClose(): void }) {
     <RequestDialog
       title={TITLE}
       description={`${MIN_PASSWORD_LENGTH} characters minimum. Other devices stay signed in until you sign them out.`}
-      {...{ busy, error, onClose }}
+      busy={busy}
+      error={error}
+      onClose={onClose}
       submit={{
         label: 'Update password',
         working: 'Updating…',

@@ -23,7 +23,13 @@ export function SignOutDialog({ onClose }: { onClose(): void }) {
   }
 
   return (
-    <RequestDialog title="Sign out" description="Pick how broad you want this to be." {...{ busy, error, onClose }}>
+    <RequestDialog
+      title="Sign out"
+      description="Pick how broad you want this to be."
+      busy={busy}
+      error={error}
+      onClose={onClose}
+    >
       <Choices>
         <Choice name="Just this device" disabled={busy} onClick={() => leave(signOut)}>
           Other signed-in devices stay signed in.

@@ -60,7 +60,17 @@ export function useLibraryChoice() {
   const activeOrg = withId(snapshot?.activeOrgId) ?? orgs.find(({ personal }) => personal) ?? orgs[0];
   const viewedOrg = withId(pickedOrgId) ?? activeOrg;
   return {
-    ...{ orgs, activeOrg, viewedOrg, pickedOrgId, setPickedOrgId, setSnapshot, reloadOrgs },
-    ...{ location: useLocation(), busy, message, setMessage, step },
+    orgs,
+    activeOrg,
+    viewedOrg,
+    pickedOrgId,
+    setPickedOrgId,
+    setSnapshot,
+    reloadOrgs,
+    location: useLocation(),
+    busy,
+    message,
+    setMessage,
+    step,
   };
 }

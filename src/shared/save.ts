@@ -20,6 +20,8 @@ interface Wrote {
   warning?: string;
   dropped_tags?: string[];
   savedUpdatedAt: string | null;
+  /** The SOP as it is stored now. Pictures that are no files stay with the page. */
+  record?: DocumentView;
 }
 
 export interface SavedInPlace extends Wrote {

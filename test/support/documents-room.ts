@@ -51,7 +51,7 @@ interface RoomOptions extends Partial<Switches> {
   /** Made before the room starts, for the start finishes what was left. */
   eventLog?(given: Omit<EventLogDeps, 'appVersion' | 'clock' | 'isShared' | 'mayWrite'>): EventLog;
   shadow?: Pick<Shadow, 'saveOpinion' | 'writeOpinions'>;
-  blurs?: Partial<Pick<StepBlurs, 'blursLeft' | 'coversLeft' | 'coverOf' | 'mayUncover'>>;
+  blurs?: Partial<Pick<StepBlurs, 'blursLeft' | 'coversLeft' | 'coverOf'>>;
 }
 
 const noDecoder = () => Promise.reject(new Error('There is no decoder here.'));
@@ -155,7 +155,6 @@ export async function startRoom({
     blursLeft: blurs?.blursLeft,
     coversLeft: blurs?.coversLeft,
     coverOf: blurs?.coverOf,
-    mayUncover: blurs?.mayUncover,
     onBlurred: async (lineageId) => lineageId && set.duplicates?.dropExplanations(lineageId),
     saveOpinion: shadow?.saveOpinion,
     scheduleFingerprint: (pkg) => void fingerprinted.push(pkg),

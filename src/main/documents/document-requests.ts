@@ -37,7 +37,12 @@ export function registerDocumentRequests(guardedHandle: GuardedHandle, deps: Dep
   );
 
   guardedHandle('document-create-blank', (_message, request) => createBlank(request));
-  guardedHandle('document-save', (_message, request) => service.writeEdit(request));
+  guardedHandle('document-save', async (_message, request) => {
+    const reply = await service.writeEdit(request);
+    if (!reply.ok || !reply.forked) return reply;
+    const record = await loader.load(reply.id, false);
+    return record.ok ? { ...reply, record } : reply;
+  });
 
   guardedHandle('document-edit-begin', (_message, request) => {
     const { slug } = fieldsOf(request);

@@ -35,7 +35,13 @@ test('fifty saves, loads and cancels at once: none hangs, fails or shows half an
         expect((await room.open(id)).steps).toMatchObject(ILLUSTRATED.map(({ instruction }) => ({ instruction })));
       } else if (kind === 'save') {
         const reply = await room.ask('document-save', { slug: id, data: { overview: `${n}`, steps: view.steps } });
-        expect(reply).toEqual({ ok: true, id, step_count: 3, savedUpdatedAt: expect.any(String) });
+        expect(reply).toEqual({
+          ok: true,
+          id,
+          step_count: 3,
+          savedUpdatedAt: expect.any(String),
+          record: expect.anything(),
+        });
         changes.push(`${n}`);
       } else {
         const reply = await room.ask('document-edit-cancel', { slug: id });

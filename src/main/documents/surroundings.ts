@@ -68,8 +68,6 @@ export interface DocumentsSurroundings {
    * Waits until they are known.
    */
   coverOf?(digest: string): Promise<Buffer | null>;
-  /** Such a picture's blurs can still be taken off, so its clear copy must stay on this computer. */
-  mayUncover?(digest: string): boolean;
   /** The blurs that an edit left unwritten, of the first SOP whose token fits; undefined without any. */
   blursLeft?(fits: (token: string) => boolean): unknown;
   /** Finds such blurs on pictures again, and answers those that they cover. */

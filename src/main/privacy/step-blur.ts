@@ -181,7 +181,6 @@ export function createStepBlurs(deps: StepBlursDeps) {
     },
     /** For the SOP's file: see the session. */
     coverOf: async (digest: string) => scopes.session('sop')?.coverOf(digest) ?? null,
-    mayUncover: (digest: string) => scopes.session('sop')?.mayUncover(digest) ?? false,
     /** For an edit that the program's end cut off. */
     blursLeft: deps.unwritten.find,
     coversLeft: (blurs: unknown, photos: PhotoItem[]) => leftCovers(blurs, photos, scopes.withSession),

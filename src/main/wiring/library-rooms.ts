@@ -123,7 +123,6 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
     onBlurred: (lineageId) =>
       Promise.allSettled([pictures.clearCache(), lineageId && later.duplicates().dropExplanations(lineageId)]),
     coverOf: (digest) => later.stepBlur().coverOf(digest),
-    mayUncover: (digest) => later.stepBlur().mayUncover(digest),
     blursLeft: (fits) => later.stepBlur().blursLeft(fits),
     coversLeft: (blurs, photos) => later.stepBlur().coversLeft(blurs, photos),
     keepsOldTitle: (sop) => later.processes().keepsOldTitle(sop),

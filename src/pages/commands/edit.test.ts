@@ -174,20 +174,6 @@ describe('Cancel', () => {
     expect(main.calls('document-edit-cancel')).toEqual([[{ slug: 'vat', check: true }]]);
     expect(toasts.at(-1)).toContain('saved as a separate copy');
   });
-
-  test('never undoes a colleague’s version that the editor took over', async () => {
-    const { app, main, type, clock, toasts, file, state } = await editing();
-    const held = main.hold('document-save');
-    type('x');
-    await clock.advance(600);
-    file.doc = { ...file.doc, title: 'Theirs', updated_at: '2040-01-01T00:00:00.000Z' };
-    held.end();
-    await clock.advance(0);
-    type('y');
-    await clock.advance(600);
-    expect([state().activeDoc?.title, await cancelEditing(app)]).toEqual(['Theirs', false]);
-    expect(toasts.at(-1)).toContain('changed somewhere else');
-  });
 });
 
 test('Delete keeps the editor and its text until the file is really gone', async () => {

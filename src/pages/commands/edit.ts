@@ -99,7 +99,6 @@ export async function cancelEditing(app: App): Promise<boolean> {
     if (!checked?.ok) return refuse(checked);
     // When the very first save went into a copy, the file itself was never written and reports no change.
     if (openSop.get().activeId !== marker.id) return refuse({ ok: false, reason: 'kept-copy' });
-    if (openSop.get().marker?.overtaken) return refuse({ ok: false, reason: 'changed-elsewhere' });
 
     if ((checked.changed || hadUnsavedWork) && (await app.ask(CANCEL_CHANGES)) !== 'confirm') return false;
     // Closing the window meanwhile must not save over the file that is just being put back.

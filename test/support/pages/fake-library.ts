@@ -83,6 +83,11 @@ function edited(doc: DocumentView, { steps, meta: { date, ...meta } = {}, ...tex
   };
 }
 
+const storedRecord = (doc: DocumentView): DocumentView => ({
+  ...doc,
+  steps: doc.steps.map((step) => ({ ...step, image_data: null })),
+});
+
 /** The rail then shows the SOP as its own only version. */
 export const NO_HISTORY = {
   ok: true,
@@ -115,7 +120,13 @@ export function documentHandlers(library: FakeLibrary): Handlers {
       const sop = find(slug);
       if (!sop) return NOT_FOUND;
       sop.doc = edited(sop.doc, data);
-      return { ok: true, id: slug, step_count: data.steps.length, savedUpdatedAt: sop.doc.updated_at };
+      return {
+        ok: true,
+        id: slug,
+        step_count: data.steps.length,
+        savedUpdatedAt: sop.doc.updated_at,
+        record: storedRecord(sop.doc),
+      };
     },
     'document-delete': (id) => {
       remove(id);

@@ -67,8 +67,17 @@ export function modelLibrary(initial: DocumentView[]) {
     if (snapshot) snapshot.before ??= baseline;
     copy.baseline = write({ ...baseline, id, steps });
     copy.origin = 'save';
-    const wrote = { ok: true, id, step_count: steps.length, savedUpdatedAt: copy.baseline.updated_at } as const;
-    if (diverged) forked.add(slug);
+    const wrote = {
+      ok: true,
+      id,
+      step_count: steps.length,
+      savedUpdatedAt: copy.baseline.updated_at,
+      record: { ...copy.baseline, steps: steps.map((step) => ({ ...step, image_data: null })) },
+    } as const;
+    if (diverged) {
+      forked.add(slug);
+      load(id);
+    }
     return diverged ? { ...wrote, forked: true, slug: id, forkNotice: '' } : wrote;
   }
 

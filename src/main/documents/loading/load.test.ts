@@ -196,14 +196,14 @@ test('a new photo lies covered in the package, and clear in the folder while its
   const [clear, cover] = [Buffer.from('clear'), Buffer.from('cover')];
   let isBlurred = true;
   const room = await restart({
-    blurs: { coverOf: async () => (isBlurred ? cover : null), mayUncover: () => isBlurred },
+    blurs: { coverOf: async () => (isBlurred ? cover : null) },
   });
   const image_data = `data:image/png;base64,${clear.toString('base64')}`;
-  await room.save(await room.open(id), { steps: [{ id: 'new', image_data, has_screenshot: true }] });
+  const view = await room.open(id);
+  const reply = await room.save(view, { steps: [{ id: 'new', image_data, has_screenshot: true }] });
   const inPackage = async () => [...(await readSop(file)).pictures.values()].map(String);
   expect(await inPackage()).toEqual(['cover']);
-  const again = await room.open(id);
   isBlurred = false;
-  await room.save(again, { overview: 'Nothing is blurred.' });
+  if (reply.ok && reply.record) await room.save(reply.record, { overview: 'Nothing is blurred.' });
   expect(await inPackage()).toEqual(['clear']);
 });

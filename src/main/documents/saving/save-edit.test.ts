@@ -46,7 +46,13 @@ describe('what happened to the package while it was open', () => {
     await happen(scene);
     const reply = await scene.room.save(scene.view, MINE);
     const [only, ...others] = await sopsIn(scene.room.root);
-    expect(reply).toEqual({ ok: true, id: scene.id, step_count: 1, savedUpdatedAt: only?.manifest.updated_at });
+    expect(reply).toEqual({
+      ok: true,
+      id: scene.id,
+      step_count: 1,
+      savedUpdatedAt: only?.manifest.updated_at,
+      record: expect.objectContaining({ updated_at: only?.manifest.updated_at }),
+    });
     expect([only?.manifest.steps[0]?.instruction, others]).toEqual(['mine', []]);
   });
 

@@ -8,7 +8,7 @@ import { listOf, textOr, textOrNull, type Untested } from '../../../shared/plain
 import { failure, type Reply } from '../../../shared/reply.ts';
 import type { SaveFailure, SaveReply } from '../../../shared/save.ts';
 import { FORK_NOTICE } from '../../../shared/save.ts';
-import type { EditPayload } from '../../../shared/sop-view.ts';
+import type { DocumentView, EditPayload } from '../../../shared/sop-view.ts';
 import { mayForkVisible } from '../../gate/library-rights.ts';
 import { type DraftBinding, draftBindingHolds } from '../../gate/write-marks.ts';
 import { pathExists } from '../../kit/files.ts';
@@ -19,6 +19,7 @@ import { hasInlineImage } from '../../packages/step-image.ts';
 import { FOLDER_GONE } from '../../storage/storage-root.ts';
 import { type SentPicture, writeEditedImage } from '../content/edited-picture.ts';
 import { type MergedEdit, mergeEdit } from '../content/merge.ts';
+import { getDocument } from '../content/view.ts';
 import type { DraftStates } from '../draft-state.ts';
 import { canFoldFinalizeIntoSave, hasLeftReview } from '../draft-state.ts';
 import { liesInReview } from '../in-review.ts';
@@ -101,7 +102,7 @@ function endOfSave(reply: SaveReply) {
 
 export function createEditSaver(around: DocumentsSurroundings, deps: Deps) {
   const { resolution, copies, drafts, blankDrafts, checkedSeal, writer } = deps;
-  const { review, root, log, files, clock } = around;
+  const { review, root, log, files, clock, preferences } = around;
 
   function merge({ wd, doc }: WorkingCopy, data: Edit['data']): Promise<MergedEdit> {
     const storePicture = (picture: SentPicture) => writeEditedImage(wd, picture, around);
@@ -173,6 +174,12 @@ export function createEditSaver(around: DocumentsSurroundings, deps: Deps) {
       return id === null ? UNBOUND : { ok: true, id };
     });
 
+  async function recordOf(copy: WorkingCopy, heldAs: string | null): Promise<DocumentView> {
+    const view = await getDocument(copy, preferences(), files);
+    const steps = view.steps.map((one) => ({ ...one, image_data: null }));
+    return { ...view, steps, ...(heldAs !== null && { id: heldAs, held: true }) };
+  }
+
   async function notFound(token: string): Promise<SaveFailure> {
     if (!(await pathExists(root(), files))) return { ok: false, retryable: true, error: FOLDER_GONE };
     const why = await drafts.whyLeftReview(token);
@@ -209,6 +216,7 @@ export function createEditSaver(around: DocumentsSurroundings, deps: Deps) {
         ...wrote,
         id: isListed ? doc.id : token,
         savedUpdatedAt: doc.updated_at,
+        record: await recordOf({ ...opened, doc: { ...doc, ...onSeal } }, binding.held ? token : null),
         ...(finalized && { finalized }),
       };
     const { id, pkg, updatedAt } = outcome;

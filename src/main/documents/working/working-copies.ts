@@ -6,10 +6,9 @@ import { codedError, errorCode } from '../../../shared/errors.ts';
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { isLexicallyUnder } from '../../kit/path-confine.ts';
 import { stemOfPackage } from '../../packages/ids.ts';
-import { damagedFile, FRAMES_DIR } from '../../packages/package-limits.ts';
+import { damagedFile } from '../../packages/package-limits.ts';
 import { classifyPackageFailure, type StatSignature, statSignature } from '../../storage/cloud/package-integrity.ts';
 import { detectPackageState, isAtRest } from '../../storage/cloud/sync-state.ts';
-import { digestIn } from '../content/edited-picture.ts';
 import { liesInReview } from '../in-review.ts';
 import type { Rescue } from '../rescue/rescue.ts';
 import type { Resolution } from '../resolution.ts';
@@ -43,17 +42,6 @@ export function createWorkingCopies(
     }
   }
 
-  /** The package has a new photo only as it is blurred. While that can still be taken back, the folder keeps it clear. */
-  async function keepClearPictures(wd: string, staging: string): Promise<void> {
-    for (const name of await files.readdir(path.join(staging, FRAMES_DIR)).catch(() => [])) {
-      const [clear, covered] = [wd, staging].map((folder) => path.join(folder, FRAMES_DIR, name));
-      const digest = digestIn(name);
-      if (!clear || !covered || digest === null || !around.mayUncover?.(digest)) continue;
-      const bytes = await files.readFile(clear).catch(() => null);
-      if (bytes) await files.writeFile(covered, bytes);
-    }
-  }
-
   async function whyNotOpened(pkg: string, before: StatSignature | null, err: unknown): Promise<unknown> {
     const [after, state] = await Promise.all([statSignature(pkg), detectPackageState(pkg)]);
     const atRest = after !== null && isAtRest(pkg, after.mtimeMs);
@@ -72,7 +60,6 @@ export function createWorkingCopies(
       await files.writeFile(baselinePath(staging), baselineText(baseline, clock.now()));
       // A package may carry any entry; a second one beside the manifest would hide it from saves and the rescue.
       await removeManifests(staging, `${stemOfPackage(pkg)}.json`);
-      await keepClearPictures(wd, staging);
       if (before) await rescue.beforeReplacing({ wd, pkg, baseline: before, disk: opened });
     }
 

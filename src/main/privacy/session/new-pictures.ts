@@ -48,9 +48,6 @@ export function createNewPictures(state: SessionState, boxesOn: (key: string) =>
       return cover;
     },
 
-    /** The file has it under a cover that is not written for good. */
-    mayUncover: (id: string) => !state.closed && Boolean(inFile.get(id)?.cover),
-
     /** The file shows a picture of this edit with other covers than it has now. */
     isFileBehind: () =>
       inFile.entries().some(([id, { hidden }]) => keysOf(id).length > 0 && hidden !== String(hiddenOn(id))),

@@ -237,7 +237,6 @@ export function createStepBlur(deps: StepBlurDeps) {
     comparedItems,
     forget,
     coverOf: newPictures.coverOf,
-    mayUncover: newPictures.mayUncover,
     noteFinished: newPictures.noteFinished,
     setPhotos: intake.setPhotos,
     turnedFrom: intake.turnedFrom,

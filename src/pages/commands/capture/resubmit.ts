@@ -83,13 +83,13 @@ async function showNewSteps(app: App, oldId: string, id = oldId, { rewordsOnly =
  * failed, or went into a copy: the saver has said so, and the draft now adds to the copy.
  */
 async function settleUnderDraft(app: App): Promise<boolean> {
-  const { places, capture, openSop } = app.stores;
+  const { places, capture } = app.stores;
   if (capture.get().processing || !(await settleOpenSop(app))) return false;
   const [draft, now] = [places.get().aiProcess, referenceOf(app)];
   if (!draft || !now || now.basedOn === draft.basedOn) return true;
   const idsOf = ({ referenceSteps }: Pick<AiProcessDraft, 'referenceSteps'>) =>
     referenceSteps.map(({ id }) => id).join();
-  if (idsOf(now) === idsOf(draft) && !openSop.get().marker?.overtaken) places.changeDraft(() => now);
+  if (idsOf(now) === idsOf(draft)) places.changeDraft(() => now);
   return now.targetId === draft.targetId;
 }
 

@@ -11,8 +11,6 @@ export interface EditMarker {
   id: string;
   /** Settles when the main process is ready to keep the file as it was; never rejects. */
   begun: Promise<unknown>;
-  /** A colleague's version was taken over since: putting the old file back would undo their work too. */
-  overtaken?: true;
 }
 
 export interface OpenSopState {
@@ -124,15 +122,6 @@ export function createOpenSop() {
     markSaved: (doc: EditorDoc) => set({ activeDoc: doc, docStatus: 'saved' }),
     markSaveFailed: () => set({ docStatus: 'save-error' }),
     moveToCopy: (id: string) => set({ activeId: id, historyNo: get().historyNo + 1 }),
-    takeOver(doc: EditorDoc) {
-      const { marker, historyNo } = get();
-      set({
-        ...fromFile(doc),
-        docStatus: 'saved',
-        historyNo: historyNo + 1,
-        marker: marker && { ...marker, overtaken: true },
-      });
-    },
 
     /** An editor registers while it holds input of its own; meanwhile the window counts as having unsaved work. */
     registerFlush(flush: Flush): () => void {

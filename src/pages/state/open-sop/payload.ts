@@ -1,4 +1,4 @@
-// What a save sends, and what the page takes from the record that it reads back afterwards.
+// What a save sends, and what the page takes from the record in its answer.
 
 import { adoptSaved } from '../../../shared/save.ts';
 import type { EditPayload, StepEdit } from '../../../shared/sop-view.ts';
@@ -51,12 +51,6 @@ export function leavesPicturesOut(payload: EditPayload): boolean {
   return payload.steps.some((step) => step.image_data === undefined);
 }
 
-/** Characters of picture data that reading the record back would bring. A picture that the page sent returns as a path. */
-export function pictureWeight(doc: EditorDoc): number {
-  const inline = doc.steps.filter((step) => !step.replaces_photo && !step.blurred);
-  return inline.reduce((sum, step) => sum + (step.image_data?.length ?? 0), 0);
-}
-
 /**
  * The record to show after a save during which nobody typed. Steps and pictures that came back as they
  * went stay the same objects: no row is drawn again, and the undo history holds no second copy.
@@ -66,10 +60,10 @@ export function adoptOwnSave(sent: EditorDoc, fresh: EditorDoc, tagsWereDropped:
   const adopted = adoptSaved(sent, fresh, tagsWereDropped);
   const steps = adopted.steps.map((step) => {
     const own = mine.get(step.id);
-    if (!own || own.image_data !== step.image_data) return step;
-    return sameData({ ...own, image_data: null }, { ...step, image_data: null })
+    const image_data = (!step.edited_path && own?.image_data) || null;
+    return own && own.image_data === image_data && sameData({ ...own, image_data: null }, step)
       ? own
-      : { ...step, image_data: own.image_data };
+      : { ...step, image_data };
   });
   return { ...adopted, steps };
 }

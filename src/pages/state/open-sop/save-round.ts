@@ -1,6 +1,5 @@
-// One save of the open SOP: sending the record, and what the page makes of the reply and of the file read back.
+// One save of the open SOP: sending the record, and what the page makes of the reply.
 
-import type { LoadReply } from '../../../shared/requests/documents.ts';
 import type { SaveReply } from '../../../shared/save.ts';
 import type { EditPayload } from '../../../shared/sop-view.ts';
 import { forkNoticeText } from '../../rules/save.ts';
@@ -9,7 +8,6 @@ import {
   adoptOwnSave,
   factsOf,
   leavesPicturesOut,
-  pictureWeight,
   stillUntouched,
   toSavePayload,
   type UntouchedFacts,
@@ -17,15 +15,11 @@ import {
 } from './payload.ts';
 import type { EditorDoc } from './steps.ts';
 
-/** A record with more picture data than this is not read back after a plain save: that alone would stall typing. */
-const HEAVY_PICTURE_CHARS = 1_000_000;
-
 const FAILURE_WITHOUT_WORDS = 'the file may be read-only or still syncing.';
 const NOTICE_MS = 12_000;
 
 export interface DocumentWriter {
   saveDocument(id: string, data: EditPayload, finalize: boolean, basedOn?: string): Promise<SaveReply>;
-  getDocument(id: string): Promise<LoadReply>;
 }
 
 export interface RoundDeps {
@@ -40,8 +34,6 @@ export interface SaveMemory {
   readonly openNo: number;
   /** `updated_at` of the file on which the page's text stands. */
   basedOn: string | undefined;
-  /** False when reading back may have put somebody else's file into the working copy. */
-  inStep: boolean;
   /** A record whose pictures the working copy is known to hold. */
   stored: EditorDoc | null;
   untouched: UntouchedFacts;
@@ -61,7 +53,9 @@ type Written = Extract<SaveReply, { ok: true }>;
 export function saveMemoryFor(openNo: number, doc: EditorDoc): SaveMemory {
   return {
     openNo,
-    ...standingOn(doc),
+    basedOn: doc.updated_at || undefined,
+    stored: doc,
+    untouched: factsOf(doc),
     failureShown: false,
     lastError: undefined,
     lastWarning: undefined,
@@ -70,10 +64,6 @@ export function saveMemoryFor(openNo: number, doc: EditorDoc): SaveMemory {
     toTell: [],
     told: [],
   };
-}
-
-function standingOn(file: EditorDoc) {
-  return { basedOn: file.updated_at || undefined, inStep: true, stored: file, untouched: factsOf(file) };
 }
 
 /** True when the record was written. */
@@ -104,10 +94,7 @@ export async function saveRound(deps: RoundDeps, memory: SaveMemory, finalize: b
     memory.stored = null;
     openSop.markDocEdited({ ...(openSop.get().activeDoc ?? sent) });
   }
-  const { activeDoc, isClosing } = openSop.get();
-  const worthReading = reply.forked || (activeDoc === sent && !isClosing && mayDiffer(sent, reply));
-  const fresh = worthReading ? await readBack(deps, memory, reply.forked ? reply.id : id, reply) : null;
-  if (isOpen()) showOutcome(openSop, memory, sent, reply, fresh);
+  showOutcome(openSop, memory, sent, reply);
   return true;
 }
 
@@ -123,8 +110,7 @@ async function send(
   } catch (error) {
     console.error('Save failed:', error);
     // The file may have been written after all, and the next save must not take it for a colleague's.
-    // Out of step, though, `basedOn` is all that protects a colleague's version: a needless copy is the lesser evil.
-    if (memory.inStep) memory.basedOn = undefined;
+    memory.basedOn = undefined;
     return { ok: false, error: '' };
   }
 }
@@ -136,7 +122,6 @@ function noteWritten(
   reply: Written,
 ) {
   memory.basedOn = reply.savedUpdatedAt ?? undefined;
-  memory.inStep = true;
   memory.stored = sent;
   memory.finalized ||= !reply.forked && reply.finalized === true;
   if (sent.title.trim()) openSop.setStoredTitle(sent.title);
@@ -158,46 +143,17 @@ function noteWritten(
   memory.told.push(...notices);
 }
 
-function mayDiffer(sent: EditorDoc, reply: Written): boolean {
-  const wasChanged = reply.warning !== undefined || reply.id !== sent.id || (!reply.forked && reply.finalized === true);
-  return wasChanged || pictureWeight(sent) <= HEAVY_PICTURE_CHARS;
-}
-
-async function readBack({ writer }: RoundDeps, memory: SaveMemory, id: string, reply: Written) {
-  const answer = await writer.getDocument(id).catch(() => null);
-  const fresh = answer?.ok ? answer : null;
-  if (!fresh || !isOwnFile(fresh, reply)) {
-    memory.inStep = false;
-    memory.stored = null;
-  }
-  return fresh;
-}
-
-function isOwnFile(fresh: EditorDoc, { savedUpdatedAt }: Written): boolean {
-  return savedUpdatedAt === null || fresh.updated_at === savedUpdatedAt;
-}
-
-function showOutcome(
-  openSop: OpenSopStore,
-  memory: SaveMemory,
-  sent: EditorDoc,
-  reply: Written,
-  fresh: EditorDoc | null,
-) {
+function showOutcome(openSop: OpenSopStore, memory: SaveMemory, sent: EditorDoc, reply: Written) {
   const { activeDoc, isClosing } = openSop.get();
   const live = activeDoc ?? sent;
-  // Its pictures are just being covered for good, and would have to be covered again under their new names.
-  const comesTooLate = isClosing && !reply.forked && fresh !== null && isOwnFile(fresh, reply);
+  const { record } = reply;
   if (live !== sent) {
-    if (reply.forked && fresh && isOwnFile(fresh, reply)) openSop.markDocEdited(withMovedFrames(live, sent, fresh));
-  } else if (!fresh || comesTooLate) {
+    if (reply.forked && record) openSop.markDocEdited(withMovedFrames(live, sent, record));
+    // Its pictures are just being covered for good, and would have to be covered again under their new names.
+  } else if (!record || (isClosing && !reply.forked)) {
     openSop.markSaved({ ...sent, updated_at: reply.savedUpdatedAt ?? sent.updated_at });
-  } else if (isOwnFile(fresh, reply)) {
-    memory.stored = adoptOwnSave(sent, fresh, Boolean(reply.dropped_tags?.length));
-    openSop.markSaved(memory.stored);
   } else {
-    // A colleague's file has landed since. Undoing into the old text would write over it.
-    Object.assign(memory, standingOn(fresh));
-    openSop.takeOver(fresh);
+    memory.stored = adoptOwnSave(sent, record, Boolean(reply.dropped_tags?.length));
+    openSop.markSaved(memory.stored);
   }
 }

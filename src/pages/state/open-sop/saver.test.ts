@@ -137,7 +137,8 @@ test('a photo travels once, and again when a failure leaves the working copy in 
 test('a large photo that is saved is held as its path from then on', async () => {
   const { edit, clock, main, file, state } = await editing();
   const asPath = { image_data: null, edited_path: '/vat/edited.png', image_edited: true };
-  main.answer('document-load', () => ({ ...file.doc, steps: file.doc.steps.map((step) => ({ ...step, ...asPath })) }));
+  const record = { ...file.doc, steps: file.doc.steps.map((step) => ({ ...step, ...asPath })) };
+  main.answer('document-save', () => ({ ...WROTE, record }));
   edit.patchStep('step-2', newPhotoPatch(PHOTO + 'A'.repeat(4_000_000)));
   await clock.advance(600);
   expect(state().activeDoc?.steps[1]).toMatchObject(asPath);
@@ -156,6 +157,12 @@ test('a save that went into a copy moves the editor there, with all of its pictu
     slug: 'copy',
     forkNotice: ' ',
     savedUpdatedAt: 'forked',
+    record: {
+      ...file.doc,
+      id: 'copy',
+      updated_at: 'forked',
+      steps: steps.map((step) => ({ ...step, image_data: null })),
+    },
   } as const;
   main.answer('document-save', () => forked);
   type('x');

@@ -56,7 +56,7 @@ export function createApp(bridge: AppBridge, clock: Clock = systemClock, capture
     clock,
     saver: createSaver({
       openSop: stores.openSop,
-      writer: { saveDocument: (...args) => bridge.documentSave(...args), getDocument: (id) => bridge.documentLoad(id) },
+      writer: { saveDocument: (...args) => bridge.documentSave(...args) },
       clock,
       // While nobody is signed in nothing can be saved. The form says so, and the save comes after it.
       toast: (...told) => stores.session.get().authState !== 'unauthenticated' && stores.dialogs.toast(...told),

@@ -160,7 +160,7 @@ test('a name typed in an older SOP, and boxes on a photo that is turned, stay ou
   expect(existsSync(path.join(computer.userData, 'blur'))).toBe(false);
 });
 
-test('a box, a turn and Done in one breath never show the name in the file, and every picture comes back after a kill', async () => {
+test('a box, a turn and Done in one breath wait for the reading, and a kill meanwhile loses none of them', async () => {
   const library = tempFolder();
   const file = path.join(library, 'goods.ostrel');
   const photos = await Promise.all([0, 1, 2, 3, 4, 5].map(orderScreen));
@@ -168,17 +168,6 @@ test('a box, a turn and Done in one breath never show the name in the file, and 
   const computer = await newComputer({ library });
   const program = await startSignedIn(computer);
   const [{ button, edit }, box] = [screenOf(program.page), lightboxOn(program.page)];
-  const everSeen: string[] = [];
-  /** The steps whose order number can be read. */
-  async function readable(): Promise<number[]> {
-    const { manifest, pictures } = await readSop(file);
-    const shown = manifest.steps?.map((step) => pictures.get(step.frame_path ?? '') ?? Buffer.of()) ?? [];
-    const [first, ...others] = shown;
-    const texts = await textOn([await sharp(first).rotate(-90).toBuffer(), ...others]);
-    everSeen.push(...texts);
-    return texts.flatMap((text, at) => (text.includes('488171') ? [at + 1] : []));
-  }
-
   await edit('Receive goods');
   await box.open(1);
   const [left, top, width, height] = SUPPLIER_BOX;
@@ -187,11 +176,18 @@ test('a box, a turn and Done in one breath never show the name in the file, and 
   await box.rotate();
   await box.control('Done').click();
   await button('Done').click();
-  await button('Edit').waitFor(LONG);
-  expect((await readable()).length).toBeLessThan(photos.length);
+  await program.page.getByRole('dialog', { name: 'Reading the pictures for your blurs' }).waitFor(LONG);
+  await expect.poll(async () => (await readSop(file)).manifest.steps?.[0]?.frame_path, LONG).toMatch(/edited_/);
   await program.kill();
+
   const again = await computer.start();
-  await expect.poll(readable, LONG).toEqual([1, 2, 3, 4, 5, 6]);
-  expect(everSeen.join()).not.toMatch(NAME);
-  expect([again.faults, readdirSync(path.join(computer.userData, 'veiled'))]).toEqual([[], []]);
+  const screen = screenOf(again.page);
+  await screen.edit('Receive goods');
+  await again.page.getByText('Your last blurs are back.').waitFor(LONG);
+  await screen.button('Done').click();
+  await screen.button('Edit').waitFor(LONG);
+  const { manifest, pictures } = await readSop(file);
+  const [first, ...others] = manifest.steps?.map((step) => pictures.get(step.frame_path ?? '') ?? Buffer.of()) ?? [];
+  await expectOnlyTheNameGone([await sharp(first).rotate(-90).toBuffer(), ...others], photos.length);
+  expect(again.faults).toEqual([]);
 });

@@ -63,7 +63,6 @@ export function startBlurs(home = tempFolder(), makeReader?: StepBlursDeps['make
     clock: systemClock,
     log() {},
     scratchRoot: path.join(home, 'blur'),
-    veilsFolder: path.join(home, 'veiled'),
     unwritten: createUnwrittenBlurs(path.join(home, 'unwritten.json')),
     makeReader: makeReader ?? (() => ({ read: (files) => Promise.all(files.map(readOne)), close() {} })),
     resolveFrameUrl: (url) => (url === 'ostrel://frame/known' ? path.join(home, 'known.png') : null),

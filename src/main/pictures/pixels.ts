@@ -4,7 +4,7 @@ import { codedError, errorCode, errorMessage } from '../../shared/errors.ts';
 import { loadSharp } from './load-sharp.ts';
 
 export const DEFAULT_MAX_PIXELS = 100_000_000;
-const JPEG_QUALITY = 95;
+export const JPEG_QUALITY = 95;
 
 /** Four bytes a pixel (RGBA), rows from the top. */
 export interface Pixels {

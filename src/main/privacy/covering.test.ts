@@ -3,9 +3,8 @@ import { expect, test } from 'vitest';
 import { colorAt, plainPicture } from '../../../test/support/pictures.ts';
 import { lineAt } from '../../../test/support/reading.ts';
 import type { TextLine } from '../../shared/reading.ts';
-import { withoutData } from '../pictures/picture-data.ts';
 import { boxTexts } from './box-texts.ts';
-import { blurStill, coverExcept, nothingButHatch } from './hatch.ts';
+import { blurStill, coverExcept } from './hatch.ts';
 import { boxesOfValue, collectItems, redactSegments, redactText } from './sensitive-values.ts';
 import { greyCopy, patchOf, samePatch } from './spot-carry.ts';
 
@@ -22,32 +21,6 @@ test('two contents of the same mean colour give the same bytes', async () => {
     [4, 12].map(async (left) => blurStill(await withDotAt(left), [[2.5, 2, 20, 9]])),
   );
   expect(one).toEqual(other);
-});
-
-test('each veil is told from all others, also once its SOP has taken it in, or somebody has turned it', async () => {
-  const veils = await Promise.all([nothingButHatch(), nothingButHatch()]);
-  expect(veils.map(withoutData)).toEqual(veils);
-  const [one, other] = await Promise.all(veils.map((veil) => sharp(veil).rotate(90).png().toBuffer()));
-  expect(one).not.toEqual(other);
-});
-
-test.for([
-  [250, 219],
-  [128, 97],
-  [127, 158],
-] as const)('on grey %i the stripes are %i, anchored to the picture', async ([level, stripe]) => {
-  const covered = await blurStill(await grey(level), [[3, -5, 100, 10]]);
-  const reds = await Promise.all(
-    [
-      [2, 0],
-      [3, 0],
-      [4, 0],
-      [10, 0],
-      [9, 1],
-      [10, 10],
-    ].map(([x = 0, y = 0]) => colorAt(covered, x, y)),
-  );
-  expect(reds.map(([red]) => red)).toEqual([level, stripe, level, stripe, stripe, level]);
 });
 
 test('a cover is opaque on a clear picture, and one beside the picture changes nothing', async () => {

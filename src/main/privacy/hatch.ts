@@ -3,18 +3,14 @@
 
 import { randomBytes } from 'node:crypto';
 import { setImmediate as giveWay } from 'node:timers/promises';
-import { promisify } from 'node:util';
-import { crc32, deflate } from 'node:zlib';
 import { HATCH_PERIOD, HATCH_WIDTH, hatchColours } from '../../shared/hatch.ts';
 import { pixelRect, type Rect, type Size } from '../../shared/rects.ts';
 import { loadSharp } from '../pictures/load-sharp.ts';
+import { JPEG_QUALITY } from '../pictures/pixels.ts';
 
 const PIXELS_AT_A_TIME = 250_000;
 /** A third faster than the library's own choice, for files 2 % larger. */
 const COMPRESSION_LEVEL = 4;
-const VEIL_GREY = 205;
-const OWN_GREYS = 32;
-const PNG_START = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1');
 
 interface Raw extends Size {
   data: Buffer;
@@ -29,10 +25,11 @@ async function decode(png: Uint8Array): Promise<Raw> {
   return { data, w: info.width, h: info.height, channels: info.channels === 4 ? 4 : 3 };
 }
 
-async function encode({ data, w, h, channels }: Raw): Promise<Buffer> {
-  return (await loadSharp())(data, { raw: { width: w, height: h, channels } })
-    .png({ compressionLevel: COMPRESSION_LEVEL })
-    .toBuffer();
+async function encode({ data, w, h, channels }: Raw, asJpeg = false): Promise<Buffer> {
+  const picture = (await loadSharp())(data, { raw: { width: w, height: h, channels } });
+  return asJpeg
+    ? picture.jpeg({ quality: JPEG_QUALITY }).toBuffer()
+    : picture.png({ compressionLevel: COMPRESSION_LEVEL }).toBuffer();
 }
 
 /** Hands over each row of the rectangle as a view of the picture's own bytes. */
@@ -73,7 +70,7 @@ const rectsOn = (picture: Size, boxes: readonly Rect[]): Rect[] =>
   boxes.map((box) => pixelRect(box, picture)).filter((rect) => rect !== null);
 
 /** The PNG with every box covered; the very bytes when no box lies on it. */
-export async function blurStill(png: Buffer, boxes: readonly Rect[]): Promise<Buffer> {
+export async function blurStill(png: Buffer, boxes: readonly Rect[], asJpeg = false): Promise<Buffer> {
   if (boxes.length === 0) return png;
   const picture = await decode(png);
   const covers: [Rect, number[]][] = [];
@@ -81,49 +78,15 @@ export async function blurStill(png: Buffer, boxes: readonly Rect[]): Promise<Bu
   for (const rect of rectsOn(picture, boxes)) covers.push([rect, await meanOf(picture, rect)]);
   if (covers.length === 0) return png;
   for (const [rect, mean] of covers) await paint(picture, rect, mean);
+  return encode(picture, asJpeg);
+}
+
+/** A picture that shows nothing. No two are equal, so that each can be told by its bytes. */
+export async function nothingButHatch({ w, h }: Size = { w: 960, h: 540 }): Promise<Buffer> {
+  const picture: Raw = { w, h, channels: 1, data: Buffer.alloc(w * h) };
+  await paint(picture, [0, 0, w, h], [225, 225, 225]);
+  for (const [at, byte] of randomBytes(32).entries()) picture.data[at] = (picture.data[at] ?? 0) ^ (byte & 15);
   return encode(picture);
-}
-
-function pngChunk(type: string, data: Uint8Array): Buffer {
-  const chunk = Buffer.concat([Buffer.alloc(4), Buffer.from(type), data, Buffer.alloc(4)]);
-  chunk.writeUInt32BE(data.length);
-  chunk.writeUInt32BE(crc32(chunk.subarray(4, -4)), chunk.length - 4);
-  return chunk;
-}
-
-/** Its pixels name greys of a palette, and each of the first has one to itself. A row begins with a zero. */
-async function hatchOf({ w, h }: Size): Promise<{ head: Buffer; pixels: Buffer }> {
-  const rows: Raw = { w: w + 1, h, channels: 1, data: Buffer.alloc((w + 1) * h) };
-  await paint(rows, [1, 0, w, h], Array(3).fill(VEIL_GREY));
-  for (let at = 0; at < Math.min(w, OWN_GREYS); at++) rows.data[at + 1] = at;
-  const head = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 8, 3, 0, 0, 0]);
-  head.writeUInt32BE(w);
-  head.writeUInt32BE(h, 4);
-  return { head: pngChunk('IHDR', head), pixels: pngChunk('IDAT', await promisify(deflate)(rows.data)) };
-}
-
-let usual: ReturnType<typeof hatchOf> | undefined;
-
-function usualHatch() {
-  usual ??= hatchOf({ w: 480, h: 270 });
-  return usual;
-}
-
-/**
- * A picture that shows nothing. No two are equal, so that each can be told from the others. That lies in its colours, of
- * which neither a turn nor the SOP's file takes anything. An edit may need hundreds at once, so only these are made anew.
- */
-export async function nothingButHatch(size?: Size): Promise<Buffer> {
-  const { head, pixels } = await (size ? hatchOf(size) : usualHatch());
-  const own = [...randomBytes(OWN_GREYS)].map((byte) => VEIL_GREY ^ (byte & 15));
-  const palette = Array.from({ length: 256 }, (_, grey) => Array(3).fill(own[grey] ?? grey)).flat();
-  return Buffer.concat([
-    PNG_START,
-    head,
-    pngChunk('PLTE', Buffer.from(palette)),
-    pixels,
-    pngChunk('IEND', Buffer.of()),
-  ]);
 }
 
 /** The PNG under one hatch, but for the boxes. */

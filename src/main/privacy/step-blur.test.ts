@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { setImmediate as giveWay } from 'node:timers/promises';
 import sharp from 'sharp';
@@ -11,8 +11,10 @@ import { putFiles, tempFolder } from '../../../test/support/temp-folder.ts';
 import { systemClock } from '../../shared/clock.ts';
 import { loadableUrl } from '../../shared/page-address.ts';
 import type { Rect } from '../../shared/rects.ts';
+import { failure } from '../../shared/reply.ts';
 import { captureWithoutUsed } from '../capture/session/sessions.ts';
 import { digestOfBytes } from '../kit/file-digest.ts';
+import { withoutData } from '../pictures/picture-data.ts';
 import { createStepBlur } from './session/session.ts';
 
 type Rig = ReturnType<typeof startBlurs>;
@@ -259,10 +261,15 @@ describe('the pictures of an SOP', () => {
     expect(await redIn(await baked())).toEqual(Array(covered).fill(false));
     expect((await sop.view()).rows).toMatchObject([{ kind: 'box', steps: ['s', 't'].slice(0, covered) }]);
     await expect.poll(() => readdirSync(home)).toContain('unwritten.json');
-    // Another picture under the same step is not the one that was drawn on.
-    await sop.give([other]);
-    await sop.give([{ key: 's', src: other.src }, other]);
-    expect((await sop.view()).rows.map(({ steps }) => steps)).toEqual(mode === 'here' ? [] : [['s', 't']]);
+    // Another picture under the same step keeps it at its place, and takes it along when it is turned.
+    const replaced = await secretPicture(220);
+    await sop.give([{ key: 's', src: asDataUrl(replaced) }, other]);
+    expect(await redIn(await baked())).toEqual(Array(covered).fill(false));
+    const turned = await sharp(replaced).rotate(90).toBuffer();
+    await sop.give([{ key: 's', src: asDataUrl(turned), turned: 1 }, other]);
+    expect(await redIn(await baked())).toEqual(Array(covered).fill(false));
+    await sop.give([s, other]);
+    expect([await redIn(await baked()), (await sop.view()).covers.s?.length]).toEqual([Array(covered).fill(false), 1]);
   });
 
   test('that came with the edit go into its file under their covers, and whole under one until they are read', async () => {
@@ -305,6 +312,19 @@ describe('the pictures of an SOP', () => {
     expect([cover.length > 0, ...(await Promise.all(inFile))]).toEqual([true, null, null]);
   });
 
+  test('stay JPEGs where they were: a PNG of a photo is many times as large', async () => {
+    const photo = await sharp(await secretPicture())
+      .jpeg()
+      .toBuffer();
+    const { sop, coverOf } = await editing([{ key: 's', src: `data:image/jpeg;base64,${photo.toString('base64')}` }]);
+    await sop.op(boxOn('s', 'here'));
+    const reply = await sop.bake();
+    const [type, data = ''] = ((reply.ok && reply.images?.s) || '').split(',');
+    const cover = Buffer.from(data, 'base64');
+    expect([type, withoutData(cover).equals(cover)]).toEqual(['data:image/jpeg;base64', true]);
+    expect(await coverOf((await digestOfBytes(cover)).slice(0, 20))).toBeNull();
+  });
+
   test('get back what was blurred and not written when the program ended, and nothing once it is written', async () => {
     const photos = [{ key: 's', src: asDataUrl(await secretPicture()) }];
     const { sop, home, shutDown } = await editing(photos);
@@ -322,51 +342,24 @@ describe('the pictures of an SOP', () => {
     expect(readdirSync(home)).not.toContain('unwritten.json');
   });
 
-  test('that nobody has read when their edit ends are hidden whole, and come back covered after a restart', async () => {
+  test('are not covered for good before they are read, unless a box hides its own place alone', async () => {
+    const src = asDataUrl(await secretPicture());
     const rig = startBlurs();
-    rig.reader.before = () => new Promise(() => {});
-    await rig.sop.open();
-    const given = await Promise.all([200, 210].map(async (width) => asDataUrl(await secretPicture(width))));
-    const taken = rig.sop.give(given.map((src, at) => ({ key: `s${at}`, src })));
-    await rig.sop.op(boxOn('s0'));
-    const shown = (urls: Record<string, string>) =>
-      Promise.all(
-        Object.values(urls).map(async (url) => {
-          const picture = Buffer.from(url.split(',')[1] ?? '', 'base64');
-          const { width } = await sharp(picture).metadata();
-          return [width, await hasRedPixel(picture)];
-        }),
-      );
-    const baked = await rig.sop.bake();
-    expect(await shown((baked.ok && baked.images) || {})).toEqual([
-      [480, false],
-      [480, false],
-    ]);
-    await rig.ask('step-blur-written', { sop: 'copy' });
-    await Promise.all([taken, rig.shutDown()]);
-
-    // The SOP may have been away for long.
-    const kept = path.join(rig.home, 'veiled');
-    const record = path.join(kept, readdirSync(kept).find((name) => name.endsWith('.json')) ?? '');
-    writeFileSync(record, readFileSync(record, 'utf8').replace(/"since":\d+/, '"since":1'));
-
-    const again = startBlurs(rig.home);
-    // The reader fails on each of them once.
-    again.reader.before = () => Object.assign(again.reader, { mood: again.reader.reads > 2 ? 'reads' : 'fails' });
-    const left = await again.ask('step-blur-veils', { lifted: [] });
-    const veils = Object.keys((left.ok && left.veils) || {});
-    expect(left).toEqual({ ok: true, veils: Object.fromEntries(veils.map((veil) => [veil, 'copy'])) });
-    const lifted = await again.ask('step-blur-lift', { veils });
-    expect(await shown((lifted.ok && lifted.images) || {})).toEqual([
-      [200, false],
-      [210, false],
-    ]);
-    const [back = '', unseen = ''] = veils;
-    expect(await again.ask('step-blur-veils', { lifted: [back], unseen: [unseen] })).toEqual({ ok: true, veils: {} });
-    expect(readdirSync(path.join(rig.home, 'veiled'))).toEqual([]);
+    const reading = Promise.withResolvers<void>();
+    rig.reader.before = () => reading.promise;
+    const { sop } = rig;
+    await sop.open();
+    await sop.give([{ key: 's', src }]);
+    await sop.op(boxOn('s', 'here'));
+    expect((await sop.bake()).ok).toBe(true);
+    await sop.op({ op: 'text', text: 'acme' });
+    expect([await sop.bake(), (await sop.view()).isUncertain]).toEqual([failure('Still reading the steps.'), true]);
+    reading.resolve();
+    await expect.poll(async () => (await sop.view()).isUncertain).toBe(false);
+    expect((await sop.bake()).ok).toBe(true);
   });
 
-  test('are hidden whole when somebody has drawn a box on one that can’t be opened', async () => {
+  test('are not written when somebody has drawn a box on one that can’t be opened', async () => {
     const session = createStepBlur({
       scratchDir: tempFolder(),
       retryMs: [],
@@ -378,48 +371,24 @@ describe('the pictures of an SOP', () => {
     void session.setPhotos([{ key: 's', load: secretPicture }]);
     session.addBox('s', [0.1, 0.1, 0.5, 0.5], 'here');
     await expect.poll(session.unread).toEqual(['s']);
-    expect(session.uncertain()).toEqual(['s']);
+    expect([session.isUncertain(), session.isOutOfReach()]).toEqual([false, true]);
   });
 
-  test('stay hidden while the clear ones can’t be opened', async () => {
+  test('hide what lay under a box also when its step is deleted at once', async () => {
     const rig = startBlurs();
-    rig.reader.before = () => new Promise(() => {});
-    await rig.sop.open();
-    const taken = rig.sop.give([{ key: 's', src: asDataUrl(await secretPicture()) }]);
-    await rig.sop.op(boxOn('s'));
-    await rig.sop.bake();
-    await Promise.all([taken, rig.shutDown()]);
-    const again = startBlurs(rig.home);
-    again.pictures.reencodePng = () => Promise.reject(new Error('The disk is full.'));
-    const left = await again.ask('step-blur-veils', { lifted: [] });
-    const veils = Object.keys((left.ok && left.veils) || {});
-    expect(await again.ask('step-blur-lift', { veils })).toMatchObject({ ok: false });
-    again.pictures.reencodePng = rig.pictures.reencodePng;
-    const lifted = await again.ask('step-blur-lift', { veils });
-    const [picture = ''] = Object.values((lifted.ok && lifted.images) || {});
-    expect(await redIn([Buffer.from(picture.split(',')[1] ?? '', 'base64')])).toEqual([false]);
-  });
-
-  test('hide what lay under a box also when its step is deleted at once, and Done pressed', async () => {
-    const rig = startBlurs();
-    rig.reader.before = () => new Promise(() => {});
+    const reading = Promise.withResolvers<void>();
+    rig.reader.before = () => reading.promise;
     await rig.sop.open();
     const [first, other] = await Promise.all([200, 210].map(async (width) => asDataUrl(await secretPicture(width))));
-    const taken = [
-      rig.sop.give([
-        { key: 's', src: first },
-        { key: 't', src: other },
-      ]),
-    ];
+    const second = { key: 't', src: other };
+    void rig.sop.give([{ key: 's', src: first }, second]);
     await rig.sop.op(boxOn('s'));
-    taken.push(rig.sop.give([{ key: 't', src: other }]));
-    await rig.sop.bake();
-    await Promise.all([...taken, rig.shutDown()]);
-    const again = startBlurs(rig.home);
-    const left = await again.ask('step-blur-veils', { lifted: [] });
-    const lifted = await again.ask('step-blur-lift', { veils: Object.keys((left.ok && left.veils) || {}) });
-    const pictures = Object.values((lifted.ok && lifted.images) || {}).map((url) => url.split(',')[1] ?? '');
-    expect(await redIn(pictures.map((picture) => Buffer.from(picture, 'base64')))).toEqual([false]);
+    void rig.sop.give([second]);
+    reading.resolve();
+    await expect.poll(async () => (await rig.sop.view()).isUncertain).toBe(false);
+    const baked = await rig.sop.bake();
+    const cover = Buffer.from((baked.ok && baked.images?.t?.split(',')[1]) || '', 'base64');
+    expect(await redIn([cover])).toEqual([false]);
   });
 
   test('stay kept when the page crashes and opens another SOP first', async () => {

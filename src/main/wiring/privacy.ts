@@ -35,7 +35,6 @@ export function wireStepBlur(core: Core, models: Models, store: SessionStore): S
     guardedHandle: gate.guardedHandle,
     makeReader: () => makeReader(core, models),
     scratchRoot: path.join(folders.userData, 'blur'),
-    veilsFolder: path.join(folders.userData, 'veiled'),
     unwritten: createUnwrittenBlurs(path.join(folders.userData, 'unwritten_blurs.json')),
   });
 }

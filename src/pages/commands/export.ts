@@ -9,7 +9,6 @@ import { navTop } from '../rules/nav-stack.ts';
 import type { ExportTarget } from '../state/overlays.ts';
 import { untilStore } from '../state/store.ts';
 import type { App } from './app.ts';
-import { unveiled } from './blur/lift.ts';
 import { settleOpenSop } from './leave.ts';
 
 const POPOUT_FAILED_TEXT =
@@ -128,19 +127,9 @@ export async function exportSop(app: App, asked: ExportTarget, choices: ExportCh
   app.stores.overlays.close('export');
 }
 
-const untilCancelled = (app: App, kind: ExportKind) =>
-  untilStore(app.stores.overlays, () => newsOf(app, kind)?.isEnding ?? newsOf(app, kind) === undefined);
-
-/** On paper, nothing comes back later. False when the export has been called off. */
-export async function withAllPictures(app: App, kind: ExportKind, sops: readonly string[]): Promise<boolean> {
-  await Promise.race([Promise.all(sops.map((sop) => unveiled(app, sop))), untilCancelled(app, kind)]);
-  return newsOf(app, kind)?.isEnding !== true;
-}
-
 async function exportSettled(app: App, asked: ExportTarget, choices: ExportChoices): Promise<void> {
   try {
     const target = await settled(app, asked);
-    if (target?.versionId === null) await withAllPictures(app, 'sop', [target.id]);
     if (target) await tellChanges(app, target);
     if (!target || newsOf(app, 'sop')?.isEnding) return;
     const reply = await askForExport(app, target, choices);

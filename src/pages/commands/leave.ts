@@ -171,6 +171,7 @@ async function hasReadNotices({ saver, ask }: App): Promise<boolean> {
 }
 
 async function askBeforeQuit(app: App): Promise<boolean> {
+  if (app.saver.isCalledOff()) return false;
   const labels = { confirmLabel: 'Close and lose changes', cancelLabel: 'Keep Ostrel open' };
   const answer = await app.ask({ ...notSavedYet(app), ...labels, first: true });
   if (answer !== 'extra') return answer === 'confirm';
@@ -215,6 +216,7 @@ export function leaveOpenSop(app: App, how: SettleOptions = {}): Promise<LeaveAn
   return saveBeforeLeave({
     save: () => app.saver.settle(how),
     async ask() {
+      if (app.saver.isCalledOff()) return 'stay';
       const answer = await app.ask(notSavedYet(app));
       if (answer !== 'extra') return answer === 'confirm' ? 'discard' : 'stay';
       app.saver.resetRetries();

@@ -6,7 +6,6 @@ import { navOpen } from '../rules/nav-stack.ts';
 import { openFailureMessage, syncingOpenMessage } from '../rules/open-answers.ts';
 import { versionEditRight } from '../rules/rights.ts';
 import type { App } from './app.ts';
-import { veilsAtRest } from './blur/lift.ts';
 import { beginMove, changeTop, dispatchNav, leavePlace, leavePlaceAfterAsking, navigateWithLeave } from './leave.ts';
 import { refreshLibrary } from './library.ts';
 
@@ -47,7 +46,6 @@ export async function openSopFromPath(app: App, token: string): Promise<boolean>
 /** A fresh read for editing, never the reader's copy. Null after a failure, which has then been told. */
 export async function loadSop(app: App, id: string, isWanted: () => boolean): Promise<DocumentView | null> {
   try {
-    await veilsAtRest(app);
     const reply = await app.bridge.documentLoad(id);
     if (reply.ok) return reply;
     tellLoadFailure(app, reply, isWanted() ? id : null);

@@ -18,7 +18,8 @@ import { createStore, watchStore } from './store.ts';
 export type GateAnswer = 'clear' | 'anyway' | null;
 
 export interface BlurGateQuestion {
-  start: Exclude<BlurGateState, 'clear'>;
+  /** "steps": the pictures of the open SOP are being read, and it goes on by itself. */
+  start: Exclude<BlurGateState, 'clear'> | 'steps';
   answer(answer: GateAnswer): void;
 }
 
@@ -29,8 +30,6 @@ export interface BlursState {
   places: ReadonlyMap<string, string>;
   mark: { key: string; box: Rect; n: number } | null;
   gateQuestion: BlurGateQuestion | null;
-  /** The pictures that lie in a file whole under a veil until they are read, and the SOP of each. */
-  veils: ReadonlyMap<string, string>;
 
   // Of the open SOP.
   held: HeldPaths;
@@ -54,7 +53,6 @@ export function createBlursStore(bridge: AppBridge, clock: Clock) {
     places: new Map(),
     mark: null,
     gateQuestion: null,
-    veils: new Map(),
     held: new Map(),
     masks: new Map(),
     holdUndo: [],
@@ -90,7 +88,6 @@ export function createBlursStore(bridge: AppBridge, clock: Clock) {
     sop,
     setWhere: (where: BlurMode) => set({ where }),
     setGateQuestion: (gateQuestion: BlurGateQuestion | null) => set({ gateQuestion }),
-    setVeils: (veils: ReadonlyMap<string, string>) => set({ veils }),
     setNotice: (notice: string) => set({ notice }),
     setQueued: (queued: readonly string[]) => set({ queued }),
     setReplaced: (rowId: string, changes: readonly MaskChange[]) =>

@@ -42,6 +42,8 @@ export interface StepBlurView {
   down: boolean;
   downReason: string;
   reading: boolean;
+  /** It can't be told yet what is hidden on some picture: "sop" writes no blur until then. */
+  isUncertain: boolean;
   unread: string[];
   keys: string[];
   rows: BlurRow[];
@@ -75,8 +77,6 @@ export type BlurGateReply = Reply<{ state: BlurGateState; pct: number; reread?: 
 
 type Scoped<More = unknown> = [request: { scope: BlurScope } & More];
 
-type VeilsReply = Reply<{ veils: Record<string, string> }>;
-
 export interface StepBlurRequests {
   /** With the id of the SOP whose pictures will be given. `restored`: the blurs that a crash had left unwritten. */
   'step-blur-open': { args: Scoped<{ sop?: string }>; reply: Reply<{ restored?: number }> };
@@ -88,19 +88,6 @@ export interface StepBlurRequests {
   'step-blur-preview': { args: Scoped<{ key: string }>; reply: Reply<{ image: string | null }> };
   /** "sop": each covered picture as a PNG data URL, by its key. */
   'step-blur-bake': { args: Scoped; reply: Reply<{ images?: Record<string, string> }> };
-  /**
-   * The pictures that lie in their SOP's file whole under a veil, until it is known what their blurs hide: the beginning
-   * of each veil's digest, which is in its file's name, and the SOP. Those that were `lifted` are in their file again;
-   * the SOP of those that are `unseen` is there, but doesn't show them.
-   */
-  'step-blur-veils': { args: [request: { lifted: string[]; unseen?: string[] }]; reply: VeilsReply };
-  /** The SOP's file holds all that its last baking gave; `sop` is its id by now. */
-  'step-blur-written': { args: [request: { sop: string }]; reply: VeilsReply };
-  /** By veil the pictures that are known by now, as data URLs. `unread`: how many of them the reader failed on. */
-  'step-blur-lift': {
-    args: [request: { veils: string[] }];
-    reply: Reply<{ images: Record<string, string>; unread: number }>;
-  };
   'step-blur-gate': { args: Scoped<{ reread: boolean }>; reply: BlurGateReply };
   'step-blur-discard-lost': { args: Scoped; reply: Reply };
   'step-blur-close': { args: Scoped; reply: Reply };

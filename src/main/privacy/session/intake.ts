@@ -10,7 +10,9 @@ import { errorMessage } from '../../../shared/errors.ts';
 import { clampBox, type Rect, scaleBox, turnBox } from '../../../shared/rects.ts';
 import { digestOfBytes } from '../../kit/file-digest.ts';
 import type { LogLine } from '../../kit/log-file.ts';
+import { sniffImageType } from '../../pictures/picture-type.ts';
 import { greyCopy } from '../spot-carry.ts';
+import { keepBoxes } from './placement.ts';
 import type { ReadingQueue } from './reading-queue.ts';
 import {
   everyBlur,
@@ -22,7 +24,6 @@ import {
   type SessionState,
   type StepPhoto,
   sightsOf,
-  type TurnedPicture,
 } from './state.ts';
 
 const MAX_PHOTOS = 1000;
@@ -47,8 +48,8 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
   let opening: Promise<void> | null = null;
   let cancelTimer: (() => void) | null = null;
   const naming = new Set<Promise<void>>();
-  /** By token: what a box was drawn on before it was open. */
-  const drawnOn = new Map<string, PhotoItem>();
+  /** By key, the picture that was opened last. */
+  const latest = new Map<string, StepPhoto>();
 
   const missing = () => [...state.given].flatMap(([key, { isTried, photo }]) => (isTried && !photo ? [key] : []));
 
@@ -58,7 +59,8 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     const png = path.join(deps.scratchDir, `p-${randomBytes(8).toString('hex')}.png`);
     await fs.writeFile(png, picture, { mode: 0o600 });
     const unread = { state: 'queued' as const, lines: [], sameAreas: new Map() };
-    return { id, digest, sig: digest.slice(0, 32), png, grey, w: grey.w, h: grey.h, ...unread };
+    const isPhoto = sniffImageType(bytes) === 'jpeg';
+    return { id, digest, sig: digest.slice(0, 32), png, isPhoto, grey, w: grey.w, h: grey.h, ...unread };
   }
 
   async function pictureOf({ load, isBrought, ...item }: PhotoItem): Promise<StepPhoto> {
@@ -93,6 +95,9 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
       if (blur.key === item.key && item.turned === 0) state.kin.link(blur.of, photo.id, 0);
       place(blur, photo);
     }
+    const before = latest.get(item.key);
+    latest.set(item.key, photo);
+    if (before) keepBoxes(state, item.key, before, photo);
     showGiven();
     state.changed('read');
     queue.resume();
@@ -149,9 +154,13 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     const isFailed = before?.isTried && !before.photo;
     if (before && !isFailed && item.name !== undefined && before.item.name === item.name) return before;
     const given: GivenPhoto = { item, token: newToken(), photo: null, isTried: false };
+    if (item.isBrought || state.brought.has(item.id ?? '')) state.brought.add(given.token);
     if (before && item.turned !== undefined) state.kin.link(before.token, given.token, item.turned);
     if (item.id) state.kin.link(given.token, item.id, 0);
     else if (item.isBrought) name(given);
+    // Until its covers are known, its file shows nothing of it.
+    if (item.isBrought) awaited.push(given);
+    if (item.isBrought) queue.need(item.key);
     return given;
   }
 
@@ -174,19 +183,7 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     });
   }
 
-  /** The photos given now that were made by turning one of these. */
-  async function turnedFrom(isOne: (id: string) => boolean): Promise<TurnedPicture[]> {
-    const given = [...state.given.values()];
-    await Promise.all(naming);
-    return given.flatMap(({ token }) => {
-      const [from, back] = state.kin.kinOf(token).find(([id]) => isOne(id)) ?? [];
-      const id = state.kin.nameOf(token);
-      return from && back && id ? [{ from, id, quarters: 4 - back }] : [];
-    });
-  }
-
   return {
-    turnedFrom,
     /** Ends once all of them are open. */
     async setPhotos(items: readonly PhotoItem[]): Promise<void> {
       if (state.closed) return;
@@ -205,11 +202,9 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
       bytes.catch(() => {});
       given.item = { ...given.item, load: () => bytes };
       awaited.push(given);
-      drawnOn.set(given.token, given.item);
       name(given);
       void openRest();
     },
-    drawnOn: (token: string) => drawnOn.get(token),
     /** Ends once it is known which pictures are the same. */
     named: () => Promise.all(naming),
     retry,

@@ -19,13 +19,15 @@ export function createNewPictures(state: SessionState, boxesOn: (key: string) =>
   /** Its name is known long before it is open. */
   const isPicture = ({ photo, token }: GivenPhoto, id: string) => (photo?.id ?? state.kin.nameOf(token)) === id;
   /** One picture may be on several steps. */
-  const keysOf = (id: string) =>
-    state.brought.has(id) ? [...state.given].flatMap(([key, given]) => (isPicture(given, id) ? [key] : [])) : [];
+  const keysOf = (id: string) => [...state.given].flatMap(([key, given]) => (isPicture(given, id) ? [key] : []));
+  /** Whoever turns a picture of the file brings nothing new, and a kill would leave it hidden for good. */
+  const isNew = (id: string) => state.kin.kinOf(id).every(([kin]) => state.brought.has(kin));
 
   function hiddenOn(id: string): Hidden {
     const keys = keysOf(id);
     const isBroughtNow = state.blurs.some(({ on }) => on) && state.given.values().some(isUnopenedFromPage);
     if (keys.length === 0) return isBroughtNow && !state.pictures.has(id) ? null : [];
+    if (!isNew(id)) return [];
     return keys.some((key) => isUncertain(state, key)) ? null : keys.flatMap(boxesOn);
   }
 

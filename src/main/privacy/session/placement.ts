@@ -4,7 +4,7 @@ import { type Blur, type BoxBlur, type Places, textsOf } from '../../../shared/b
 import { clampBox, type Rect, same, turnBox, within } from '../../../shared/rects.ts';
 import { boxesOfValue } from '../sensitive-values.ts';
 import { patchOf, samePatch } from '../spot-carry.ts';
-import { ID_LENGTH, type SessionState, type StepPhoto, sightsOf } from './state.ts';
+import { everyBlur, ID_LENGTH, type SessionState, type StepPhoto, sightsOf } from './state.ts';
 
 export interface BlurPlacement {
   /** By photo key. */
@@ -29,10 +29,25 @@ export function boxesFrom(
   return boxes.map((box) => turnBox(box, size, quarters));
 }
 
-/** A box keeps the picture that it was drawn on. What may show the same under its key is covered whole. */
+/**
+ * A box keeps the picture that it was drawn on; on another, its `known` place counts. What may show the same under its
+ * key is covered whole.
+ */
 function drawnOn(photo: StepPhoto, blur: BoxBlur, state: SessionState): Rect[] {
-  const boxes = boxesFrom(state, blur.of, photo, [blur.box]);
-  return boxes ?? (state.brought.has(photo.id) ? [] : [[0, 0, photo.w, photo.h]]);
+  const isAnother = state.pictures.has(blur.of) || state.brought.has(photo.id);
+  return boxesFrom(state, blur.of, photo, [blur.box]) ?? (isAnother ? [] : [[0, 0, photo.w, photo.h]]);
+}
+
+/** A key's new picture keeps the boxes of the one before it at their coordinates. */
+export function keepBoxes(state: SessionState, key: string, before: StepPhoto, photo: StepPhoto): void {
+  if (state.kin.turnsBetween(before.id, photo.id) !== null) return;
+  for (const blur of everyBlur(state)) {
+    const isKept = blur.kind === 'box' && blur.key === key && state.kin.turnsBetween(blur.of, photo.id) === null;
+    const own = isKept && boxesFrom(state, blur.of, before, [blur.box]);
+    const known = isKept && boxesFrom(state, state.first.get(key) ?? '', before, blur.known.get(key) ?? []);
+    blur.known.set(key, own || known || []);
+  }
+  state.first.set(key, photo.id);
 }
 
 function carriedTo(photo: StepPhoto, blur: BoxBlur, state: SessionState): Rect[] {

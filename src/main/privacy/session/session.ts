@@ -12,16 +12,7 @@ import { createKin } from './kin.ts';
 import { createNewPictures } from './new-pictures.ts';
 import { type BlurPlacement, isAimedBlind, placesAll, placesOf } from './placement.ts';
 import { createReadingQueue, type ReadPhoto } from './reading-queue.ts';
-import {
-  awaitsAim,
-  isOutOfReach,
-  isSettled,
-  isToken,
-  isUncertain,
-  type PhotoItem,
-  type SessionChange,
-  type SessionState,
-} from './state.ts';
+import { awaitsAim, isSettled, isToken, isUncertain, type SessionChange, type SessionState } from './state.ts';
 
 export interface StepBlurDeps extends IntakeDeps {
   /** A stored list to start from. */
@@ -140,6 +131,12 @@ export function createStepBlur(deps: StepBlurDeps) {
   const newPictures = createNewPictures(state, boxesOn);
 
   const allRead = () => !intake.isLoading() && state.photos.values().every(isSettled);
+  /** It can't be told yet what is hidden on some photo. A save may have a file out of the way for a moment. */
+  function isAnyUncertain(): boolean {
+    const missing = intake.missing();
+    const mayCome = (intake.isLoading() || intake.isRetrying()) && state.blurs.some(({ on }) => on);
+    return [...state.given.keys()].some((key) => (missing.includes(key) ? mayCome : isUncertain(state, key)));
+  }
   const unread = () =>
     [...state.given].flatMap(([key, { isTried, photo }]) =>
       isTried && (photo?.state ?? 'unread') === 'unread' ? [key] : [],
@@ -161,6 +158,7 @@ export function createStepBlur(deps: StepBlurDeps) {
       down: state.down !== null,
       downReason: state.down ?? '',
       isFileBehind: newPictures.isFileBehind(),
+      isUncertain: isAnyUncertain(),
       rows: rows().map((row) => ({ ...row, matching: !isSearchOver && row.mode === 'everywhere' })),
     };
   }
@@ -177,37 +175,11 @@ export function createStepBlur(deps: StepBlurDeps) {
   }
 
   /** The photo under the covers that are on, as it is at the call; null when there are none. */
-  async function bake(key: string) {
+  async function bake(key: string, as: 'png' | 'as it was' = 'png') {
     const [photo, boxes] = [state.given.get(key)?.photo, boxesOn(key)];
     if (!photo || boxes.length === 0) return null;
-    return { png: await blurStill(await readFile(photo.png), boxes), boxes, sig: photo.sig, digest: photo.digest };
-  }
-
-  /** The keys' photos, for a later session. */
-  const itemsOf = (keys: Iterable<string>): PhotoItem[] =>
-    [...keys].flatMap((key) => {
-      const given = state.given.get(key);
-      if (!given) return [];
-      const { item, photo } = given;
-      const id = item.id ?? photo?.id ?? state.kin.nameOf(given.token);
-      // A save may have removed the file since.
-      const load = () => item.load().catch((error) => (photo ? readFile(photo.png) : Promise.reject(error)));
-      return [{ ...item, id, load, isBrought: item.isBrought || state.brought.has(id ?? '') }];
-    });
-
-  /** The pictures on which a box hides no text, or none that is known yet: others are compared with them. */
-  const comparedItems = (): PhotoItem[] =>
-    state.blurs.flatMap((blur) => {
-      if (blur.kind === 'text' || blur.mode === 'here' || blur.texts.length > 0) return [];
-      const photo = state.pictures.get(blur.of);
-      const item = photo ? { id: photo.id, load: () => readFile(photo.png) } : intake.drawnOn(blur.of);
-      return item ? [{ id: state.kin.nameOf(blur.of), ...item, key: `area ${blur.id}` }] : [];
-    });
-
-  /** The file has them all. */
-  function forget(): void {
-    Object.assign(state, { blurs: [], removed: new Map() });
-    state.changed('blurs');
+    const picture = await blurStill(await readFile(photo.png), boxes, photo.isPhoto && as !== 'png');
+    return { picture, boxes, sig: photo.sig, digest: photo.digest };
   }
 
   function reread(): number {
@@ -233,25 +205,17 @@ export function createStepBlur(deps: StepBlurDeps) {
     unread,
     boxesOn,
     placedBlurs,
-    itemsOf,
-    comparedItems,
-    forget,
     coverOf: newPictures.coverOf,
     noteFinished: newPictures.noteFinished,
     setPhotos: intake.setPhotos,
-    turnedFrom: intake.turnedFrom,
     named: intake.named,
     retry: intake.retry,
     need: queue.need,
     untilRead: () => queue.untilRead([...state.photos.keys()]),
     snapshot: () => placedBlurs().map(toSavedBlur),
-    /** The keys on whose photos it can't be told yet what is hidden. A save may have a file out of the way for a moment. */
-    uncertain(): string[] {
-      const mayCome = intake.isLoading() || intake.isRetrying();
-      const missing = mayCome && state.blurs.some(({ on }) => on) ? intake.missing() : [];
-      return [...state.given.keys()].filter((key) => isUncertain(state, key) || missing.includes(key));
-    },
-    isOutOfReach: (key: string) => isOutOfReach(state, key),
+    isUncertain: isAnyUncertain,
+    /** Somebody has drawn a box on a photo that can't be opened for it. */
+    isOutOfReach: () => intake.missing().some((key) => isUncertain(state, key)),
     covered: () => [...placement().per.keys()].filter((key) => boxesOn(key).length > 0),
     photo: (key: string): (Size & { sig: string }) | undefined => state.photos.get(key),
     given: (key: string) => state.given.has(key),

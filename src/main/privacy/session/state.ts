@@ -16,6 +16,8 @@ export interface StepPhoto extends Size {
   sig: string;
   /** The upright copy in the scratch folder. */
   png: string;
+  /** Its source is a JPEG, and so should be what takes its place: a PNG of a photo is many times as large. */
+  isPhoto: boolean;
   grey: GreyCopy;
   state: 'queued' | 'reading' | 'read' | 'unread';
   lines: TextLine[];
@@ -25,13 +27,6 @@ export interface StepPhoto extends Size {
 
 /** As long as the digest in the name of a picture that a page sent. */
 export const ID_LENGTH = 20;
-
-/** A picture that was made of another by turning it. */
-export interface TurnedPicture {
-  from: string;
-  id: string;
-  quarters: number;
-}
 
 export interface PhotoItem {
   key: string;
@@ -74,7 +69,7 @@ export interface SessionState {
   kin: Kin;
   /** By key, the id of the first picture that it had here: what a stored list remembers is of that one. */
   first: Map<string, string>;
-  /** The ids of the pictures that the page itself brought in: they came with this edit. */
+  /** The ids and the tokens of the pictures that the page itself brought in: they came with this edit. */
   brought: Set<string>;
   blurs: Blur[];
   removed: Map<string, { blur: Blur; position: number }>;
@@ -102,23 +97,14 @@ export function sightsOf({ kin, pictures }: SessionState, id: string): { photo: 
   });
 }
 
-const concerning = ({ blurs }: SessionState, key: string): Blur[] =>
-  blurs.filter((blur) => blur.on && (isSearching(blur) || (blur.kind === 'box' && blur.key === key)));
-
 /** What the blurs hide on the key's photo can't be told yet, perhaps because a box still has to learn what it hides. */
-export function isUncertain(state: SessionState, key: string): boolean {
-  const { photo, isTried } = state.given.get(key) ?? { isTried: true };
-  const concerned = concerning(state, key);
+export function isUncertain({ given, blurs }: SessionState, key: string): boolean {
+  const { photo, isTried } = given.get(key) ?? { isTried: true };
+  const concerned = blurs.filter((blur) => blur.on && (isSearching(blur) || (blur.kind === 'box' && blur.key === key)));
   // One that can't be opened shows what no blur can find there, but never what somebody has covered by hand.
   if (isTried && !photo) return concerned.some((blur) => blur.kind === 'box' && blur.key === key);
   if (concerned.length === 0) return false;
   return !photo || (concerned.some(isSearching) && (!isSettled(photo) || concerned.some(awaitsAim)));
-}
-
-/** Something may be to hide on the key's photo, which can't be opened for it. */
-export function isOutOfReach(state: SessionState, key: string): boolean {
-  const given = state.given.get(key);
-  return given?.isTried === true && !given.photo && concerning(state, key).length > 0;
 }
 
 /** Also those that wait to be brought back. */

@@ -104,7 +104,7 @@ export function openCaptureCovers({ store, openSession, clock, log }: CaptureCov
     const cover = await session.bake(keyOfFrame(frame));
     if (!cover || session.isClosed()) return [];
     const file = `${frame.image_path}.cover-${number}.png`;
-    await writeFileSafely(file, cover.png, { mode: 0o600 });
+    await writeFileSafely(file, cover.picture, { mode: 0o600 });
     return [[frame.image_path, { blurred_image_path: file, cover_boxes: cover.boxes, cover_of: cover.sig }]];
   }
 

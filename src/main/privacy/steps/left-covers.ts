@@ -22,7 +22,7 @@ export async function leftCovers(
     const unread = session.unread();
     for (const { key } of photos) {
       const isUnknown = unread.includes(key) && (active.some(isSearching) || !session.photo(key));
-      const png = isUnknown ? await nothingButHatch() : (await session.bake(key))?.png;
+      const png = isUnknown ? await nothingButHatch() : (await session.bake(key))?.picture;
       if (png) covers.set(key, { png, hidesAll: isUnknown });
     }
   });

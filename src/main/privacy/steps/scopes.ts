@@ -90,14 +90,9 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
   }
 
   /** For pictures of an SOP that nobody has open. */
-  function openApart(restore: unknown): { session: StepBlur; end(): void } {
-    const opened = makeSession('sop', { restore, retryMs: [] });
-    return { session: opened.session, end: () => dismiss(opened) };
-  }
-
   async function withSession<T>(restore: unknown, work: (session: StepBlur) => Promise<T>): Promise<T> {
-    const { session, end } = openApart(restore);
-    return work(session).finally(end);
+    const opened = makeSession('sop', { restore, retryMs: [] });
+    return work(opened.session).finally(() => dismiss(opened));
   }
 
   /** False when it is not open. */
@@ -153,9 +148,7 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
     openSop,
     close,
     live,
-    openApart,
     withSession,
-    edited: () => edited,
     session: (scope: BlurScope) => open.get(scope)?.session,
     baked: (scope: BlurScope) => (scope === 'capture' && covers?.baked()) || 0,
     async shutDown(): Promise<void> {

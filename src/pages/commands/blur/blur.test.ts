@@ -1,5 +1,4 @@
-import { expect, test, vi } from 'vitest';
-import { capabilitiesOf } from '../../../../test/support/capabilities.ts';
+import { expect, test } from 'vitest';
 import { ACME, blurView } from '../../../../test/support/pages/blur-view.ts';
 import { editing } from '../../../../test/support/pages/editing.ts';
 import type { FakeMain } from '../../../../test/support/pages/fake-main.ts';
@@ -13,9 +12,7 @@ import { reprocessSop, startAddWithAi } from '../capture/resubmit.ts';
 import { doneEditing } from '../edit.ts';
 import { quitWithUnsaved, settleOpenSop } from '../leave.ts';
 import { openSop } from '../open.ts';
-import { exportSignoff } from '../process/export.ts';
 import { followBlurs } from './follow.ts';
-import { followVeils, liftVeils, unveiled, veiledIn } from './lift.ts';
 import { addCaptureText, holdTextBlur, undoWithBlurs } from './panel.ts';
 
 const COVERED = 'data:image/png;base64,Y292ZXJlZA==';
@@ -27,11 +24,9 @@ async function blurring(facts: Parameters<typeof editing>[0] = {}) {
     main.answer('step-blur-open', () => ({ ok: true }));
     main.answer('step-blur-state', () => ({ ok: true, ...view }));
     main.answer('step-blur-bake', () => ({ ok: true, images: { 'step-1': COVERED } }));
-    main.answer('step-blur-op', () => ({ ok: true }));
-    main.answer('step-blur-veils', () => ({ ok: true, veils: {} }));
-    main.answer('step-blur-written', () => {
-      view.rows = [];
-      return { ok: true, veils: {} };
+    main.answer('step-blur-op', (request) => {
+      if (request.op === 'remove') view.rows = view.rows.filter(({ id }) => id !== request.id);
+      return { ok: true };
     });
   }
   const rig = await editing({ steps: ['Call Acme.', 'Rinse.'], ...facts }, answerBlurs);
@@ -77,7 +72,7 @@ test('no autosave writes a blur; settling does, after a pending turn, and leaves
 
 test('the blurs that a crash would bring back stay kept until the file holds them', async () => {
   const { app, main, view } = await blurring();
-  const written = () => main.calls('step-blur-written').length;
+  const written = () => main.calls('step-blur-op').length;
   main.answer('document-save', () => failure('No room.'));
   expect([await app.saver.settle(), written()]).toEqual([false, 0]);
   main.answer('document-save', () => ({ ok: true, id: 'vat', step_count: 2, savedUpdatedAt: null }));
@@ -130,108 +125,39 @@ test.each(['leaves', 'stays, for it could not be saved'])(
   },
 );
 
-const VEIL = '0123456789abcdef0123';
-
-/** The first step's picture is hidden whole, until it is read. */
-async function veiled() {
-  const step = { instruction: 'Drain.', edited_path: `/frames/edited_${VEIL}.png`, image_edited: true };
-  const left = new Set([VEIL]);
-  const reading = Promise.withResolvers<void>();
-  const rig = await editing({ steps: [step, 'Rinse.'] }, (main) => {
-    main.answer('step-blur-veils', ({ lifted }) => {
-      for (const veil of lifted) left.delete(veil);
-      return { ok: true, veils: Object.fromEntries([...left].map((veil) => [veil, 'vat'])) };
-    });
-    main.answer('step-blur-lift', async () => {
-      await reading.promise;
-      return { ok: true, images: { [VEIL]: COVERED }, unread: 0 };
-    });
-  });
-  return { ...rig, left, reading };
+/** The reader has not come to the first step's picture yet. */
+async function reading() {
+  const rig = await blurring();
+  Object.assign(rig.view, { isUncertain: true });
+  const { blurs } = rig.app.stores;
+  return { ...rig, asks: () => blurs.get().gateQuestion?.start, cancel: () => blurs.get().gateQuestion?.answer(null) };
 }
 
-test.each(['read', 'edited'])(
-  'a picture that was hidden whole comes back into an SOP that is being %s',
-  async (how) => {
-    const { app, edit, saves, left, reading, clock, state } = await veiled();
-    if (how === 'read') await doneEditing(app);
-    else edit.patchDoc({ overview: 'New.' });
-    const lifted = liftVeils(app);
-    await clock.advance(0);
-    expect(
-      veiledIn(
-        app.stores.blurs.get().veils,
-        app.stores.reader.get().handback?.doc.steps ?? state().activeDoc?.steps ?? [],
-      ),
-    ).toBe(1);
-    reading.resolve();
-    await lifted;
-    expect([saves().at(-1)?.data.steps[0], left.size]).toMatchObject([{ image_data: COVERED, blurred: true }, 0]);
-    // What was typed meanwhile can still be undone, and the picture stays.
-    if (how === 'edited') expect([edit.undo(), state().activeDoc?.steps[0]?.edited_path]).not.toContain(VEIL);
-  },
-);
-
-test('a process is exported with its SOPs once their pictures are back', async () => {
-  const { app, main, left, reading, clock } = await veiled();
-  await doneEditing(app);
-  void liftVeils(app);
-  await clock.advance(0);
-  const doc = { id: 'vat', title: 'Clean the vat', version: '1.0', folder: '', lineage_id: null };
-  const step = {
-    type: 'sop',
-    refLineageId: null,
-    titleSnapshot: '',
-    versionSnapshot: '',
-    state: 'ok',
-    doc,
-    drift: null,
-  };
-  app.stores.process.loadEnded({
-    loaded: Object({ slug: 'week', folder: '', process: { id: 'week' }, steps: [step] }),
-  });
-  main.answer('process-export-signoff', () => ({ ok: true, path: `${left.size} hidden` }));
-  const exported = exportSignoff(app, { forWhom: '', format: 'pdf', mode: 'package', openFolder: false });
-  await clock.advance(0);
-  expect(main.calls('process-export-signoff')).toEqual([]);
-  reading.resolve();
-  await exported;
-  expect(app.stores.dialogs.get().toast.message).toBe('Signoff sheet exported to 0 hidden');
+test('Done waits until the pictures are read, and then goes on by itself', async () => {
+  const { app, main, view, clock, saves, asks } = await reading();
+  const done = doneEditing(app);
+  await clock.advance(60_000);
+  expect([asks(), main.calls('step-blur-bake')]).toEqual(['steps', []]);
+  view.isUncertain = false;
+  await clock.advance(700);
+  expect([await done, asks(), JSON.stringify(saves().at(-1)).includes(COVERED)]).toEqual([true, undefined, true]);
 });
 
-test('no picture is made for an SOP that is not there, until it is back', async () => {
-  const { app, main, left, reading, clock } = await veiled();
-  await doneEditing(app);
-  const file = await app.bridge.documentLoad('vat');
-  main.answer('document-load', () => failure('Not found.', 'not-found'));
-  reading.resolve();
-  for (let change = 0; change < 3; change++) {
-    const lifted = liftVeils(app);
-    await clock.advance(0);
-    await lifted;
-  }
-  expect([main.calls('step-blur-lift').length, left.size]).toEqual([0, 1]);
-  main.answer('document-load', () => file);
-  await liftVeils(app);
-  expect([main.calls('step-blur-lift').length, left.size]).toEqual([1, 0]);
-});
-
-test('a picture that can’t come back now holds nobody up, and comes as soon as the SOP can be written', async () => {
-  const { app, main, left, reading } = await veiled();
-  await doneEditing(app);
-  followVeils(app);
-  reading.resolve();
-  main.answer('document-save', () => failure('Not yet.'));
-  await unveiled(app, 'vat');
-  // As after a start without the right to write.
-  app.stores.blurs.setVeils(new Map());
-  app.stores.library.setCapabilities(capabilitiesOf('reader'));
-  await vi.waitFor(() => expect(app.stores.blurs.get().veils.size).toBe(1));
-  await unveiled(app, 'vat');
-  expect(left.size).toBe(1);
-  main.answer('document-save', () => ({ ok: true, id: 'vat', step_count: 2, savedUpdatedAt: null }));
-  app.stores.library.setCapabilities(capabilitiesOf('editor'));
-  await vi.waitFor(() => expect(left.size).toBe(0));
+test.for([
+  ['Done', doneEditing],
+  ['a wish to close the window', quitWithUnsaved],
+  ['an export', settleOpenSop],
+] as const)('who calls off the reading after %s is in the editor again, without a question', async ([, leave]) => {
+  const { app, main, view, clock, cancel, state } = await reading();
+  const left = leave(app);
+  await clock.advance(0);
+  cancel();
+  expect([(await left) ?? false, app.stores.dialogs.get().questions, main.calls('step-blur-bake')]).toEqual([
+    false,
+    [],
+    [],
+  ]);
+  expect([state().activeId, state().settling, view.rows.length]).toEqual(['vat', 0, 1]);
 });
 
 test('each blur that the file lacks is saved, also when it follows the last one at once', async () => {

@@ -2,14 +2,13 @@
 // lasts under Capture Mode, so its session serves there too.
 
 import type { BlurPhoto } from '../../../shared/requests/step-blur.ts';
-import { hasAppliedBlurs, isReadingBlurs } from '../../rules/blur/view.ts';
+import { hasAppliedBlurs } from '../../rules/blur/view.ts';
 import { versionEditRight } from '../../rules/rights.ts';
 import { stepPictureSource } from '../../sheet/picture.ts';
 import { type EditorStep, pictureOf } from '../../state/open-sop/steps.ts';
 import { watchStore } from '../../state/store.ts';
 import type { App } from '../app.ts';
 import { refreshFrames } from '../capture/frames.ts';
-import { followVeils } from './lift.ts';
 import { applyAndTell } from './panel.ts';
 
 const RESTORED = 'Your last blurs are back. They had not been written into this SOP when Ostrel ended.';
@@ -56,7 +55,7 @@ function followOpenSop(app: App): void {
   let rowCount = 0;
   function tell(): void {
     const { view, coming } = blurs.sop.get();
-    const isShown = hasAppliedBlurs(view) || isReadingBlurs(view) || blurs.get().masks.size > 0;
+    const isShown = hasAppliedBlurs(view) || view?.isUncertain || blurs.get().masks.size > 0;
     // What is on its way already covers on the screen: a window that closes now must wait for it.
     openSop.setUnwrittenBlurs(isShown || coming.length > 0);
     if ((view?.rows.length ?? 0) > rowCount) versions.showRailTab('blurs');
@@ -115,5 +114,4 @@ function followCaptureSession(app: App): void {
 export function followBlurs(app: App): void {
   followOpenSop(app);
   followCaptureSession(app);
-  followVeils(app);
 }

@@ -1,25 +1,48 @@
 // Before screenshots are sent: when their blurs are not finished, the user says whether to wait or to send anyway.
+// Before the blurs of the open SOP are written: its pictures must be read, and the user may go back to the editor.
 
 import { type Failure, failure } from '../../../shared/reply.ts';
 import type { BlurHold } from '../../../shared/requests/capture.ts';
-import type { GateAnswer } from '../../state/blurs.ts';
+import { hasUnsavedChanges } from '../../rules/save.ts';
+import type { BlurGateQuestion, GateAnswer } from '../../state/blurs.ts';
+import { untilStore } from '../../state/store.ts';
 import type { App } from '../app.ts';
 
-export async function askBlurGate({ stores: { blurs }, bridge }: App): Promise<GateAnswer> {
-  await Promise.all(blurs.capture.operations());
-  const reply = await bridge.stepBlurGate().catch(() => null);
-  // Without an answer the request itself still meets the gate.
-  if (!reply?.ok || reply.state === 'clear') return 'clear';
+function ask({ stores: { blurs } }: App, start: BlurGateQuestion['start']): Promise<GateAnswer> {
   const { promise, resolve } = Promise.withResolvers<GateAnswer>();
   blurs.get().gateQuestion?.answer(null);
   blurs.setGateQuestion({
-    start: reply.state,
+    start,
     answer(answer) {
       blurs.setGateQuestion(null);
       resolve(answer);
     },
   });
   return promise;
+}
+
+export async function askBlurGate(app: App): Promise<GateAnswer> {
+  const { stores, bridge } = app;
+  const { blurs } = stores;
+  await Promise.all(blurs.capture.operations());
+  const reply = await bridge.stepBlurGate().catch(() => null);
+  // Without an answer the request itself still meets the gate.
+  if (!reply?.ok || reply.state === 'clear') return 'clear';
+  return ask(app, reply.state);
+}
+
+/** False when the user goes back to the editor instead. */
+export async function untilStepsAreRead(app: App): Promise<boolean> {
+  const { blurs } = app.stores;
+  const isRead = () => !blurs.sop.get().view?.isUncertain;
+  await blurs.sop.refresh();
+  if (isRead()) return true;
+  // It can take minutes, in which no timer saves what was typed just before.
+  if (hasUnsavedChanges(app.stores.openSop.get())) void app.saver.save({ refreshLib: false });
+  await Promise.race([ask(app, 'steps'), untilStore(blurs.sop, isRead)]);
+  if (!isRead()) return false;
+  blurs.get().gateQuestion?.answer('clear');
+  return true;
 }
 
 const isHeld = (reply: { ok: true } | BlurHold) =>

@@ -9,7 +9,7 @@ import type { EditorDoc } from '../../state/open-sop/steps.ts';
 import { answerOf } from '../answer-of.ts';
 import type { App } from '../app.ts';
 import { haveSamePictures } from './follow.ts';
-import { noteWritten } from './lift.ts';
+import { untilStepsAreRead } from './gate.ts';
 
 /** A photo from a drive that hangs must not hold the user for ever. */
 const PATIENCE_MS = 30_000;
@@ -18,6 +18,9 @@ const ATTEMPTS = 3;
 const STILL_READING = 'Still reading the steps. Your blurs are written once every step is read.';
 const NOT_WRITTEN = 'Could not write the blurs. Nothing was changed.';
 const NOTHING_TO_TELL: BlursWritten = { refusal: null, notice: '' };
+
+/** The user has gone back to the editor. */
+const CALLED_OFF: BlursWritten = { refusal: STILL_READING, notice: '', isCalledOff: true };
 
 const refused = (refusal: string): BlursWritten => ({ refusal, notice: '' });
 
@@ -60,11 +63,13 @@ function takeIn(app: App, doc: EditorDoc, view: StepBlurView, images: Map<string
   blurs.setNotice(notice);
   if (images.size === 0) return { refusal: null, notice };
   // Until the file holds the covers, only the session's own list brings them back after a crash.
-  return { refusal: null, notice, onSaved: () => noteWritten(app) };
+  const onSaved = () => Promise.all(view.rows.map(({ id }) => blurs.sop.apply({ op: 'remove', id })));
+  return { refusal: null, notice, onSaved };
 }
 
 export async function writeEditorStepBlurs(app: App): Promise<BlursWritten> {
   const { blurs, openSop } = app.stores;
+  const { openNo } = openSop.get();
   // Those that a crash left are there before the page has seen them, and closing the SOP drops what is not written.
   const firstLook = blurs.sop.get().view ? [] : [blurs.sop.refresh()];
   if (!(await endInTime(app, [...blurs.sop.operations(), ...firstLook]))) return refused(STILL_READING);
@@ -72,7 +77,8 @@ export async function writeEditorStepBlurs(app: App): Promise<BlursWritten> {
 
   // A save that was on its way may bring other pictures while these are being covered.
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
-    const { activeDoc: given, openNo } = openSop.get();
+    if (!(await untilStepsAreRead(app))) return CALLED_OFF;
+    const { activeDoc: given } = openSop.get();
     const baked = await answerOf(blurs.sop.bake(), NOT_WRITTEN);
     const [doc, view] = [openSop.get().activeDoc, blurs.sop.get().view];
     if (openSop.get().openNo !== openNo || !given || !doc || !view) return NOTHING_TO_TELL;

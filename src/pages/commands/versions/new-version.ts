@@ -5,8 +5,7 @@ import type { NewVersionChoice, Waits } from '../../../shared/requests/versions.
 import type { DocumentView } from '../../../shared/sop-view.ts';
 import { answerOf } from '../answer-of.ts';
 import type { App } from '../app.ts';
-import { unveiled } from '../blur/lift.ts';
-import { beginMove, closeEditor, editorIsFree, renameReaderTop, settleOpenSop, whileSettling } from '../leave.ts';
+import { beginMove, closeEditor, editorIsFree, renameReaderTop, whileSettling } from '../leave.ts';
 import { refreshLibrary } from '../library.ts';
 import { enterEditor } from '../open.ts';
 
@@ -77,9 +76,6 @@ export function createSopVersion(app: App, token: string, choice: NewVersionChoi
   }
   return whileBusy(app, async () => {
     if (!(await editorIsFree(app))) return false;
-    // The version that is archived now keeps its pictures as they are.
-    if (openSop.get().activeId === token && openSop.get().unwrittenBlurs && !(await settleOpenSop(app))) return false;
-    await unveiled(app, openSop.get().activeId ?? token);
     return openSop.get().activeId === token ? whileSettling(app, fromEditor) : commitAndOpen(app, token, choice);
   });
 }

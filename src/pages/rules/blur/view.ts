@@ -7,9 +7,6 @@ import type { BlurCover, StepBlurOp, StepBlurView } from '../../../shared/reques
 type View = StepBlurView | null;
 type Point = { x: number; y: number };
 
-export const isReadingBlurs = (view: View): boolean =>
-  view !== null && !view.down && (view.loading || view.read < view.total) && view.rows.some(({ on }) => on);
-
 export const hasAppliedBlurs = (view: View): boolean =>
   view?.rows.some(({ on, steps }) => on && steps.length > 0) ?? false;
 

@@ -1,10 +1,13 @@
-// Holds a send back while the capture's blurs are not finished, could not be checked, or are damaged.
+// Holds a send back while the capture's blurs are not finished, could not be checked, or are damaged; and whatever makes
+// something lasting of the open SOP, until its pictures are read.
 
 import { useEffect, useState } from 'react';
 import { failure } from '../../../shared/reply.ts';
 import { useApp } from '../../commands/context.ts';
 import { blurGateMessage, blurGateStep, type GateCase } from '../../rules/blur/sentences.ts';
+import { photoLoadProgress } from '../../rules/blur/view.ts';
 import type { BlurGateQuestion } from '../../state/blurs.ts';
+import { useStore } from '../../state/store.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { Progress } from '../../ui/Progress.tsx';
@@ -13,6 +16,28 @@ const BLUR_GATE_POLL_MS = 400;
 const noReply = () => failure('No reply.');
 
 export default function BlurWaitDialog({ start, answer }: BlurGateQuestion) {
+  return start === 'steps' ? <StepsWait answer={answer} /> : <CaptureWait start={start} answer={answer} />;
+}
+
+function StepsWait({ answer }: Pick<BlurGateQuestion, 'answer'>) {
+  const progress = useStore(useApp().stores.blurs.sop, ({ view }) => photoLoadProgress(view));
+  return (
+    <Dialog
+      title="Reading the pictures for your blurs"
+      description="Ostrel goes on by itself once it knows where to blur."
+      buttons={
+        <Button data-autofocus onClick={() => answer(null)}>
+          Cancel
+        </Button>
+      }
+      onCancel={() => answer(null)}
+    >
+      <Progress value={progress} label="Reading the pictures for your blurs" />
+    </Dialog>
+  );
+}
+
+function CaptureWait({ start, answer }: BlurGateQuestion & { start: GateCase }) {
   const { bridge, clock } = useApp();
   const [{ shown, waiting }, setCase] = useState<{ shown: GateCase; waiting: boolean }>({
     shown: start,

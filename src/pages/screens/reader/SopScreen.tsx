@@ -1,11 +1,9 @@
 // The SOP on top of the reader's stack: a bar with what can be done, and below it the sheet, read or edited.
 
-import { ArrowLeft, Camera, Cloud, Droplet, History, Trash2, TriangleAlert } from 'lucide-react';
-import { useEffect, useMemo } from 'react';
+import { ArrowLeft, Camera, Cloud, History, Trash2, TriangleAlert } from 'lucide-react';
+import { useMemo } from 'react';
 import { allDocs } from '../../../shared/listing.ts';
 import { shownTitle } from '../../../shared/manifest.ts';
-import type { StepView } from '../../../shared/sop-view.ts';
-import { claimVeils, veiledIn } from '../../commands/blur/lift.ts';
 import { useApp, useLibraryRights } from '../../commands/context.ts';
 import { beginEdit } from '../../commands/edit.ts';
 import { backFromReader } from '../../commands/process/open.ts';
@@ -37,7 +35,6 @@ import { useReading } from './use-reading.ts';
 import './SopScreen.css';
 
 const NOTICEABLE_WAIT_MS = 300;
-const NO_STEPS: readonly StepView[] = [];
 const STILL_A_DRAFT = 'This version is still a draft. It is finalized when someone edits it and leaves it.';
 
 function waitingKind({ held, pending_publish }: { held?: boolean; pending_publish?: boolean }) {
@@ -91,7 +88,6 @@ function SopViewer({ entry, canGoBack }: { entry: NavEntry; canGoBack: boolean }
         <div className="sop-main">
           {shown?.outdated && <OutdatedBanner error={shown.error} />}
           {older && <OlderBanner id={entry.id} versions={versions} />}
-          {!older && !detached && <VeiledBanner id={entry.id} steps={shown?.doc.steps} />}
           {(editing || shown) && !older && !detached && <DuplicateNotice id={entry.id} held={entry.held === true} />}
           <div className="sop-stage">
             <Desk editing={editing !== null}>
@@ -143,27 +139,6 @@ function OutdatedBanner({ error }: { error: string | undefined }) {
       title="This SOP can’t be read any more, so this is the last version you had."
     >
       {error}
-    </Banner>
-  );
-}
-
-/** What is still being read for its blurs is hidden whole until then. */
-function VeiledBanner({ id, steps }: { id: string; steps: readonly StepView[] | undefined }) {
-  const app = useApp();
-  const { blurs, openSop } = app.stores;
-  const veils = useStore(blurs, (state) => state.veils);
-  const edited = useStore(openSop, ({ activeDoc }) => (veils.size > 0 ? activeDoc?.steps : undefined));
-  const shown = edited ?? steps ?? NO_STEPS;
-  const count = veiledIn(veils, shown);
-  useEffect(() => claimVeils(app, id, shown), [app, id, shown]);
-  if (count === 0) return null;
-  return (
-    <Banner
-      icon={Droplet}
-      title={`Looking for what you blurred on ${count === 1 ? '1 picture' : `${count} pictures`}…`}
-    >
-      {count === 1 ? 'It stays hidden until it is read, and comes' : 'They stay hidden until they are read, and come'}{' '}
-      back without you. You can go on working.
     </Banner>
   );
 }

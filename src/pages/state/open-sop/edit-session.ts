@@ -135,20 +135,11 @@ export function createEditSession({ openSop, clock, copyPicture }: EditSessionDe
     };
   }
 
-  /** For pictures that come back where nobody has edited anything. Undo finds them too. */
-  function exchangePictures(exchange: (doc: EditorDoc) => EditorDoc) {
-    const { activeDoc } = openSop.get();
-    const { snapshots, ...history } = store.get();
-    set({ ...history, snapshots: snapshots.map(exchange) });
-    const doc = activeDoc && exchange(activeDoc);
-    if (doc && doc !== activeDoc) openSop.markDocEdited(doc);
-  }
-
   /** For a change that hides something: no way leads back to a record from before it. */
   function overwrite(doc: EditorDoc) {
     set(NO_HISTORY);
     openSop.markDocEdited(doc);
   }
 
-  return { ...store, operations, overwrite, exchangePictures };
+  return { ...store, operations, overwrite };
 }

@@ -20,6 +20,8 @@ const WAIT_MS = Object.freeze({
 export interface BlursWritten {
   /** Why it was not done. */
   refusal: string | null;
+  /** It was not done because the user would rather go on editing. */
+  isCalledOff?: boolean;
   /** Where the words still stand; empty when nowhere. */
   notice: string;
   /** To be called once they are in the file. */
@@ -63,7 +65,7 @@ export function createSaver(deps: SaverDeps) {
   /** The record or the retry that the timer was last set for. */
   let timedFor: unknown = null;
   let cancelTimer: Cancel | undefined;
-  let blurRefusal: string | null = null;
+  let blurs: BlursWritten = { refusal: null, notice: '' };
 
   const isUnsaved = () => hasUnsavedChanges(openSop.get());
 
@@ -197,8 +199,8 @@ export function createSaver(deps: SaverDeps) {
     // Some of it arrives in an editor: the turn of a picture.
     if (arriving.length > 0) openSop.flushEditors(true);
     // Only now: a turn that was just handed over would otherwise replace the covered picture with a clear one.
-    const { refusal, notice, onSaved } = await deps.writeBlurs();
-    blurRefusal = refusal;
+    blurs = await deps.writeBlurs();
+    const { refusal, notice, onSaved } = blurs;
     if (saving && notice) saving.memory.toTell.push(notice);
     const saved = await settleSaves({
       isDirty: isUnsaved,
@@ -206,7 +208,7 @@ export function createSaver(deps: SaverDeps) {
       save: () => save({ finalize }),
     });
     if (saved) await onSaved?.();
-    const isWhole = saved && allArrived && blurRefusal === null;
+    const isWhole = saved && allArrived && refusal === null;
     if (closes && !isWhole) stayOpen();
     return isWhole;
   }
@@ -235,11 +237,13 @@ export function createSaver(deps: SaverDeps) {
     resetRetries() {
       if (saving) saving.retries = 0;
     },
-    lastError: () => blurRefusal ?? saving?.memory.lastError,
+    lastError: () => blurs.refusal ?? saving?.memory.lastError,
     /** What the user was told of while the last settling saved. A window that closes takes its toasts along. */
     told: () => saving?.memory.told ?? [],
     /** Whether the last settling left blurs unwritten. */
-    refusedBlurs: () => blurRefusal !== null,
+    refusedBlurs: () => blurs.refusal !== null,
+    /** Whether the user has called the last settling off, and is in the editor again. */
+    isCalledOff: () => blurs.isCalledOff === true,
     /** Whether a save of the open record has finalised its version. */
     hasFinalized: () => saving?.memory.finalized ?? false,
   };

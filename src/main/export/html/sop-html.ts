@@ -40,26 +40,36 @@ const words = ({ heading, instruction, notes }: ExportStep) =>
 const image = ({ picture, storedNumber }: ExportStep, labels: Labels) =>
   picture ? `<img src="${pictureDataUrl(picture)}" alt="${labels.step_word} ${storedNumber}">` : '';
 
-function card(step: ExportStep, labels: Labels, template: ExportTemplate): string {
+type Steps = (steps: ExportSop['steps'], labels: Labels) => string[];
+
+function card(step: ExportStep, labels: Labels, className: string): string {
   return div(
-    template === 'standard' ? 'step' : 'step step--2col',
+    className,
     div('step-header', disc(step), div('step-instruction', words(step))),
     step.picture ? div('step-image', div('img-frame-static', image(step, labels))) : '',
   );
 }
+
+const cards =
+  (className: string): Steps =>
+  (steps, labels) =>
+    steps.map((step) => (step.kind === 'section' ? divider(step) : card(step, labels, className)));
 
 function quadrantCell(step: ExportStep, labels: Labels): string {
   const head = div('quad-cell-head', disc(step), div('quad-cell-text', words(step)));
   return div('quad-cell', head, div('quad-cell-image', image(step, labels)));
 }
 
-function procedure(steps: ExportSop['steps'], labels: Labels, template: ExportTemplate): string[] {
-  if (template !== 'quadrant')
-    return steps.map((step) => (step.kind === 'section' ? divider(step) : card(step, labels, template)));
-  return quadrantRows(steps).map((row) =>
+const quadrants: Steps = (steps, labels) =>
+  quadrantRows(steps).map((row) =>
     Array.isArray(row) ? div('quad-row', ...row.map((step) => quadrantCell(step, labels))) : divider(row),
   );
-}
+
+const PROCEDURES: Record<ExportTemplate, Steps> = {
+  standard: cards('step'),
+  'two-column': cards('step step--2col'),
+  quadrant: quadrants,
+};
 
 function warningsBlock({ warnings }: ExportSop, labels: Labels): string {
   const items = warnings.map((warning) => textIn('li', warning)).join('');
@@ -88,7 +98,7 @@ export function sopBody(sop: ExportSop, branding: Branding, template: ExportTemp
     '<div class="body">',
     textIn('div', sop.overview, 'overview'),
     textIn('h2', labels.procedure_heading),
-    ...procedure(sop.steps, labels, template),
+    ...PROCEDURES[template](sop.steps, labels),
     warningsBlock(sop, labels),
     changelogBlock(sop, labels),
     '</div>',

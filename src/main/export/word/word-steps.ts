@@ -190,6 +190,13 @@ function quadrantPair(cards: Card[]): Block[] {
   return [table, new Paragraph({ spacing: { before: 0, after: QUAD.below } })];
 }
 
+/** Each gets the cards of one row. */
+const ROWS: Record<ExportTemplate, (cards: Card[], color: string) => Block[]> = {
+  standard: (cards, color) => cards.flatMap((card) => standardStep(card, color)),
+  'two-column': (cards) => cards.flatMap(twoColumnStep),
+  quadrant: quadrantPair,
+};
+
 export async function stepBlocks(
   { steps, lang }: ExportSop,
   color: string,
@@ -209,13 +216,13 @@ export async function stepBlocks(
 
   const blocks: Block[] = [];
   for (const item of template === 'quadrant' ? quadrantRows(steps) : steps) {
-    if (Array.isArray(item)) {
-      const cards: Card[] = [];
-      for (const step of item) cards.push(await cardOf(step));
-      blocks.push(...quadrantPair(cards));
-    } else if (item.kind === 'section') blocks.push(divider(item, color));
-    else if (template === 'standard') blocks.push(...standardStep(await cardOf(item), color));
-    else blocks.push(...twoColumnStep(await cardOf(item)));
+    if (!Array.isArray(item) && item.kind === 'section') {
+      blocks.push(divider(item, color));
+      continue;
+    }
+    const cards: Card[] = [];
+    for (const step of [item].flat()) cards.push(await cardOf(step));
+    blocks.push(...ROWS[template](cards, color));
   }
   return blocks;
 }

@@ -62,6 +62,26 @@ test('of a long sentence only the part comes back that nobody names', async () =
   ]);
 });
 
+test('it comes back to the step that tells the rest of its line, also where that was moved', async () => {
+  const source = [
+    '## Open it',
+    'Turn the key.',
+    'Hold the cover. The spring pushes with 200 N.',
+    '## Oil it',
+    'Oil it.',
+  ];
+  const steps: Step[] = [
+    ['Turn the key.', [2]],
+    ['Oil it and hold the cover.', [6, 3]],
+  ];
+  expect((await keep(source, steps)).shown).toEqual([
+    '== Open it',
+    'Turn the key.',
+    '== Oil it',
+    'Oil it and hold the cover. / The spring pushes with 200 N.',
+  ]);
+});
+
 const MANUAL = [
   '--- care.docx ---',
   '## Care of the press',

@@ -39,7 +39,7 @@ interface Lost {
   text: string;
   /** Nobody names any of it. */
   isWhole: boolean;
-  /** The step to which it belongs; undefined before all. */
+  /** The step to which it belongs, which tells the rest of its line if any does; undefined before all. */
   step?: NumberedStep;
 }
 
@@ -61,13 +61,17 @@ function pieceTextsOf(line: SourceLine): string[] {
 function lostIn(lines: readonly SourceLine[], steps: readonly NumberedStep[], { text, pieces, history }: Beside) {
   const found = leftOut(lines.flatMap(pieceTextsOf), steps, { text, pieces: [...pieces, ...history] });
   const lost = new Map<number, LeftOut>(found.map((one) => [one.piece, one]));
+  const tellerOf = new Map(steps.toReversed().flatMap((step) => step.from.map((piece) => [piece, step])));
   return function lostOf(line: SourceLine): Lost[] {
     const left = numbersOf(line).flatMap((number) => lost.get(number) ?? []);
     if (left.length === 0) return [];
     const isWhole = left.length === line.pieces.length && !left.some(({ isNamed }) => isNamed);
     const words = line.kind === 'fact' ? [wordsOfLine(line)] : pieceTextsOf(line);
     const part = left.map(({ piece }) => words[piece - line.first]).join('');
-    return [{ line, text: isWhole ? line.text : part.trim(), isWhole, step: steps[left[0]?.step ?? -1] }];
+    const told = numbersOf(line).filter((number) => tellerOf.has(number));
+    const nearest = told.findLast((number) => number <= (left[0]?.piece ?? 0)) ?? told[0];
+    const step = tellerOf.get(nearest ?? 0) ?? steps[left[0]?.step ?? -1];
+    return [{ line, text: isWhole ? line.text : part.trim(), isWhole, step }];
   };
 }
 
@@ -207,18 +211,21 @@ export async function keepSource(
   function keepLines(section: Written): SourceLine[] {
     return section.lines.flatMap(lostOf).flatMap(({ line, text, isWhole, step }) => {
       if (markers.has(text) || (isWhole && setAside(line))) return [];
+      if (!isWhole) {
+        if (step) addNote(step, text);
+        else kept.beside.push(text);
+        return [];
+      }
       const anchor = step && originOf.get(step) === section ? step : section;
       const here = after.get(anchor) ?? (anchor === section ? undefined : step);
-      if (isWhole && line.kind === 'step' && !explains.has(line.first)) {
+      if (line.kind === 'step' && !explains.has(line.first)) {
         const added = { instruction: wordsOfLine(line), notes: '', image_caption: '' };
         const { steps: row } = sections.find((one) => here && one.steps.includes(here)) ?? section;
         row.splice(here ? row.indexOf(here) + 1 : 0, 0, added);
         after.set(anchor, added);
         if (!here) section.first = added;
       } else if (here) addNote(here, text);
-      else if (isWhole) return line;
-      else if (step) addNote(step, text);
-      else kept.beside.push(text);
+      else return line;
       return [];
     });
   }

@@ -25,7 +25,6 @@ export const LABEL_MARKS = Object.freeze({
   pointer: ' (mouse at ',
   /** Of a picture that has its step already. */
   described: ' — its step so far: ',
-  notes: ' — its notes, which stay: ',
   note: " — the user's remark: ",
 });
 

@@ -94,8 +94,9 @@ const ROADS: Record<string, Road> = {
       return room.ask('document-merge-content', { targetId, sources });
     },
   },
+  /** The version before keeps its words. */
   'a reprocess': {
-    words: WORDS,
+    words: [],
     build: (room, targetId) =>
       room.ask('document-merge-content', { targetId, mode: 'replace', source: { kind: 'reprocess', targetId } }),
     refused: { ...MISCOUNTED, ...UNUSABLE },

@@ -11,7 +11,7 @@ import type { LogLine } from '../kit/log-file.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
 import type { Pictures } from '../pictures/frame-cache.ts';
 import { pictureSentence } from '../pictures/pixels.ts';
-import { isWritten, type KnownFacts, type ModelStep, withKnownFacts } from '../shell/ai/model-sop.ts';
+import { isWritten, type KnownFacts, withKnownFacts } from '../shell/ai/model-sop.ts';
 import { persistOriginalFrame, type SavedFrame, sessionFolderName } from './frame-files.ts';
 import { modelCopyOf } from './model-copy.ts';
 import { frameLabel } from './prompts/instructions.ts';
@@ -49,7 +49,7 @@ export type VisionProcessor = ReturnType<typeof createVisionProcessor>;
 const shownAs = (frame: SubmitFrame, number: number, jpeg: Buffer): Shown => ({
   jpeg,
   label: frameLabel(frame, number),
-  typed: frame.described || frame.annotation || '',
+  typed: frame.annotation ?? '',
 });
 
 export function createVisionProcessor({ client, pictures, voice, screenSize, clock, log }: VisionDeps) {
@@ -131,16 +131,13 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
     return { document, stepFrameIdx: written.steps.map(({ frame }) => frame) };
   }
 
-  /** New words for the pictures of an SOP, each by its place; null for one that the model did not describe. */
+  /** New words for the pictures of an SOP, one step for each. */
   async function describePictures(frames: SubmitFrame[], signal?: AbortSignal) {
-    const { told, withRemarks } = numberRemarks(frames);
-    const shown = await sideBySide([...told.entries()], FRAMES_AT_ONCE, async ([at, frame]): Promise<Shown> => {
+    const shown = await sideBySide([...frames.entries()], FRAMES_AT_ONCE, async ([at, frame]): Promise<Shown> => {
       const bytes = await unlessCancelled(signal, safeFrame(frame, at + 1));
       return shownAs(frame, at + 1, await modelCopyOf(bytes, frame));
     });
-    const { details, steps } = await writeUp(writerFor(frames, 'reprocess', signal), shown);
-    const kept = withRemarks(steps);
-    return { details, words: steps.map((step, at): ModelStep | null => (isWritten(step) && kept[at]) || null) };
+    return writeUp(writerFor(frames, 'reprocess', signal), shown);
   }
 
   async function assembleManualSession(session: Session & { items: ManualItem[] }): Promise<DraftDocument> {

@@ -10,9 +10,7 @@ import type { WrittenStep } from './write-up.ts';
 /** "Save it on the share, never on the desktop" holds two things, and the model may keep one of them. */
 const SHORTEST_CLAUSE = 15;
 
-type Remarked = Pick<SubmitFrame, 'annotation' | 'described'>;
-
-export function numberRemarks<Frame extends Remarked>(frames: readonly Frame[]) {
+export function numberRemarks<Frame extends Pick<SubmitFrame, 'annotation'>>(frames: readonly Frame[]) {
   const pieces: string[] = [];
   const frameOf: number[] = [];
   function numbered(text = '', frame: number): string {
@@ -23,11 +21,7 @@ export function numberRemarks<Frame extends Remarked>(frames: readonly Frame[]) 
     return numberPieces(own, first);
   }
   /** As the model is told of them. */
-  const told = frames.map((frame, at) => ({
-    ...frame,
-    described: numbered(frame.described, at),
-    annotation: numbered(frame.annotation, at),
-  }));
+  const told = frames.map((frame, at) => ({ ...frame, annotation: numbered(frame.annotation, at) }));
 
   /** A model that counts the screenshots in place of the pieces names those of others. They don't count. */
   const withOwnNumbers = (step: WrittenStep): WrittenStep => ({

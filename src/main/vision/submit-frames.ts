@@ -16,9 +16,8 @@ export interface SubmitFrame {
   name?: string;
   /** What the user typed beside it. */
   annotation?: string;
-  /** What the step of a picture that has one says so far, and its notes, which stay. */
+  /** What the step of a picture that has one says so far, with its notes. */
   described?: string;
-  notes?: string;
   /** "fullscreen" when missing. */
   capture_mode?: CaptureMode;
   app_name?: string;

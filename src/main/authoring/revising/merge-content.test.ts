@@ -202,11 +202,8 @@ describe('replacing', () => {
 const PHOTOS = Array.from({ length: 13 }, (_, at) => ({ instruction: `Old ${at + 1}`, picture: RED }));
 
 describe('reprocessing', () => {
-  /** Each step so far is one numbered piece. */
-  const rewriting = ({ pictures, text }: ModelRequest) => {
-    const from = text.match(/(?<=so far: \{)\d+/g) ?? [];
-    return says({ steps: pictures.map((_, at) => ({ instruction: `New ${at + 1}`, from: [from[at]] })) });
-  };
+  const rewriting = ({ pictures }: ModelRequest) =>
+    says({ steps: pictures.map((_, at) => ({ instruction: `New ${at + 1}` })) });
 
   test('the model sees what the reader sees, and only the words of photo steps change', async () => {
     const first = { instruction: 'Old', notes: 'Mine', heading: 'Start', picture: RED };
@@ -226,36 +223,30 @@ describe('reprocessing', () => {
     expect((await colorAt(sent[0] ?? '', 1, 1)).map((value) => value > 127)).toEqual([false, false, true]);
     const sop = await room.onlySop();
     expect(sop).toMatchObject({ texts: ['New 1', 'Text', 'A GIF'], shown: before.shown, overview: 'Kept' });
-    expect(sop.steps[0]).toEqual({ ...before.steps[0], instruction: 'New 1', id: expect.not.stringMatching('step-1') });
+    const words = { instruction: 'New 1', notes: '', image_caption: '' };
+    expect(sop.steps[0]).toEqual({ ...before.steps[0], ...words, id: expect.not.stringMatching('step-1') });
     expect(room.buildFolders()).toEqual([]);
   });
 
-  test('notes stay and tell the model what no photo shows, and so does a category that somebody chose', async () => {
-    const steps = [{ instruction: 'Weigh it', notes: 'The scale at the door.', picture: RED }];
-    const script = () => says({ category: 'Browser', steps: [{ instruction: 'Type 450', from: [1] }] });
-    const room = await start({ steps, category: 'Plant' }, { script });
+  test('each time the new words take the place of the old, and what stands beside the steps stays', async () => {
+    const photo = { picture: RED, image_caption: 'The gauge at 45 bar' };
+    const steps = [
+      { ...photo, instruction: 'Set 45 bar.', notes: 'Ask Ada: 45 bar is the limit.' },
+      { ...photo, instruction: PICTURE_ALONE },
+    ];
+    const script = ({ pictures }: ModelRequest, at: number) => {
+      const bar = `${at + 5}0 bar`;
+      const written = { instruction: `Set ${bar}.`, notes: 'Ask Ada.', image_caption: `The gauge at ${bar}` };
+      return says({ overview: 'Other', category: 'Browser', steps: pictures.map(() => written) });
+    };
+    const room = await start({ steps, overview: 'For hall 3.', category: 'Plant' }, { script });
     await room.merge(REPROCESS);
-    expect(room.requests[0]?.text).toMatch(/Weigh it.*notes, which stay: The scale at the door\./);
+    await room.merge({ ...REPROCESS, targetId: (await room.onlySop()).id });
+    const told = room.requests.map(({ text }) => text.match(/(?<=so far: ).*\n.*/g));
+    expect(told).toEqual([['Set 45 bar.\nAsk Ada: 45 bar is the limit.'], Array(2).fill('Set 50 bar.\nAsk Ada.')]);
     const sop = await room.onlySop();
-    expect(sop).toMatchObject({
-      category: 'Plant',
-      steps: [{ instruction: 'Type 450', notes: 'The scale at the door.' }],
-    });
-  });
-
-  test('what somebody typed as a step comes back as a note when the model leaves it out', async () => {
-    const steps = ['Save it on the share, never on the desktop!', PICTURE_ALONE].map((instruction) => ({
-      instruction,
-      picture: RED,
-    }));
-    const script = () => says([{ instruction: 'Click “Save”.', from: [1] }, 'Close it.']);
-    const room = await start({ steps }, { script });
-    await room.merge(REPROCESS);
-    const rewritten = (await room.onlySop()).steps.map(({ instruction, notes }) => [instruction, notes]);
-    expect(rewritten).toEqual([
-      ['Click “Save”.', 'never on the desktop!'],
-      ['Close it.', ''],
-    ]);
+    expect(sop).toMatchObject({ overview: 'For hall 3.', category: 'Plant', texts: ['Set 60 bar.', 'Set 60 bar.'] });
+    expect(JSON.stringify(sop.steps)).not.toMatch(/[45][05] bar/);
   });
 
   test('with one part of it, a rewrite fails', async () => {

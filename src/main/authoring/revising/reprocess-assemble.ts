@@ -3,9 +3,8 @@
 
 import { counted } from '../../../shared/counted.ts';
 import { type StoredManifest, type StoredStep, stepsOf } from '../../../shared/manifest.ts';
-import { textOr } from '../../../shared/plain.ts';
 import { resolveStepFramePaths } from '../../packages/step-image.ts';
-import type { ModelStep } from '../../shell/ai/model-sop.ts';
+import { isWritten, type ModelStep } from '../../shell/ai/model-sop.ts';
 
 /** Older files join a step to its picture by number or by place, which no longer holds once steps come or go. */
 export function withJoinedFramePaths(document: StoredManifest): StoredStep[] {
@@ -14,14 +13,11 @@ export function withJoinedFramePaths(document: StoredManifest): StoredStep[] {
   return steps.map((step, at) => (step.frame_path || !found[at] ? step : { ...step, frame_path: found[at] }));
 }
 
-/**
- * `words` are those that the model wrote for the photo of a step. Notes that a step has stay: they say what no photo
- * shows, and the model was told not to repeat them. An empty text wipes nothing.
- */
-export function withNewWords(step: StoredStep, words: ModelStep | null | undefined): StoredStep {
-  if (!words) return step;
-  const notes = [textOr(step.notes), words.notes].filter((text) => text.trim() !== '').join('\n');
-  return { ...step, instruction: words.instruction, notes, image_caption: words.image_caption || step.image_caption };
+/** The words that the model wrote for a step's photo take the place of its own, which the version before keeps. */
+export function withNewWords(step: StoredStep, words: ModelStep | undefined): StoredStep {
+  if (!words || !isWritten(words)) return step;
+  const { instruction, notes, image_caption } = words;
+  return { ...step, instruction, notes, image_caption };
 }
 
 export const reprocessChangeText = (changed: number): string =>

@@ -11,6 +11,7 @@ import type { BuildContext } from '../../capture/builds/fragments.ts';
 import { unlessCancelled } from '../../kit/cancelled.ts';
 import { isLexicallyUnder } from '../../kit/path-confine.ts';
 import { stepImageSources } from '../../packages/step-image.ts';
+import { isWritten } from '../../shell/ai/model-sop.ts';
 import type { SubmitFrame } from '../../vision/submit-frames.ts';
 import type { Workbench } from '../sources/builders.ts';
 import type { Fragment } from '../sources/fragment.ts';
@@ -51,8 +52,7 @@ function framesFor(photos: Map<StoredStep, Uint8Array>): SubmitFrame[] {
     index,
     png_bytes,
     trusted_capture: true,
-    notes: textOr(notes),
-    described: saysOnlyPicture(textOr(instruction)) ? '' : textOr(instruction),
+    described: [textOr(instruction), textOr(notes)].filter((text) => text && !saysOnlyPicture(text)).join('\n'),
   }));
 }
 
@@ -69,13 +69,16 @@ export async function buildReprocessFragment(
   if (photos.size === 0) return failure(NO_PHOTOS);
 
   const written = await around.vision.describePictures(framesFor(photos), signal);
-  const words = new Map([...photos.keys()].map((step, at) => [step, written.words[at]]));
+  const words = new Map([...photos.keys()].map((step, at) => [step, written.steps[at]]));
   const steps = originalSteps.map((step) => withNewWords(step, words.get(step)));
-  const rewritten = written.words.filter(Boolean).length;
+  const rewritten = written.steps.filter(isWritten).length;
   around.log(`[reprocess] ${slug}: ${photos.size} photo(s) re-read — ${rewritten} step(s) regenerated`);
 
+  // Only the words of the steps were to change: what somebody wrote or chose beside them stays.
   const { overview, category } = written.details;
-  const isNamed = doc.category && doc.category !== DEFAULT_GROUP;
-  const details = { overview: overview || undefined, category: isNamed ? undefined : category };
+  const details = {
+    overview: textOr(doc.overview).trim() ? undefined : overview,
+    category: doc.category && doc.category !== DEFAULT_GROUP ? undefined : category,
+  };
   return { ok: true, wd, document: { steps, original_frames: doc.original_frames, frames_dir: '', ...details } };
 }

@@ -13,14 +13,13 @@ const STEP_RULES = `- Every step has a non-empty instruction about its own scree
 - Include no picture data or other content that is not text.`;
 
 export function frameLabel(frame: SubmitFrame, number: number): string {
-  const { app_name, window_title, mouse_x, mouse_y = 0, described, notes, annotation } = frame;
+  const { app_name, window_title, mouse_x, mouse_y = 0, described, annotation } = frame;
   const marked = (mark: string, text?: string) => (text ? mark + text : '');
   return [
     LABEL_MARKS.start + number,
     app_name ? LABEL_MARKS.app + app_name + marked(LABEL_MARKS.title, window_title) : '',
     mouse_x === undefined ? '' : `${LABEL_MARKS.pointer}${mouse_x}, ${mouse_y})`,
     marked(LABEL_MARKS.described, described),
-    marked(LABEL_MARKS.notes, notes),
     marked(LABEL_MARKS.note, annotation),
   ].join('');
 }

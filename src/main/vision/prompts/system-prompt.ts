@@ -44,20 +44,18 @@ These pictures are plain files: no application, window title or cursor was recor
 - Do not invent a cursor.
 - A caption names a screen only when its name is legible.`;
 
-const PIECES = `- Each piece of it begins with its number, such as {12}. List in "from" of that step the numbers of all pieces whose content it carries, in whatever words or language. A number that you list nowhere tells that you left the piece out, and it is then put into the notes as it stands.
-- Say each piece once: what stands in the instruction does not stand in the notes as well.
-- Never copy the numbers into a text, and keep every figure, code and address as it is written.`;
-
 const REMARKS_BLOCK = `THE USER'S REMARKS
 A label may end with "the user's remark: …". The person who took the screenshot typed it there, mostly because no picture shows it. It is no label of the machine.
 - It belongs to that very step. When it says what is done in that screenshot, it is the instruction. What else it says stands in that step's "notes", word for word, or translated as closely when it is in another language.
 - Never move it to another step, and never shorten it or leave it out.
-${PIECES}`;
+- Each piece of it begins with its number, such as {12}. List in "from" of that step the numbers of all pieces whose content it carries, in whatever words or language. A number that you list nowhere tells that you left the piece out, and it is then put into the notes as it stands.
+- Say each piece once: what stands in the instruction does not stand in the notes as well.
+- Never copy the numbers into a text, and keep every figure, code and address as it is written.`;
 
 const DESCRIBED_BLOCK = `STEPS THAT ARE THERE ALREADY
-A label may say "its step so far: …". Write the step anew from the picture. What no picture can show stays in it: where a thing lies, why something is done, what to beware of.
-${PIECES}
-- A label may also say "its notes, which stay: …". They remain beside the step as they are, so do not repeat them. Into the "notes" of such a step write only what its step so far says and your instruction does not; mostly that is nothing.`;
+A label may say "its step so far: …", with its notes on the lines below. Write both anew from the picture, for yours take their place.
+- Where they differ from the picture, the picture is right: what it shows otherwise by now, such as a value, a name or a button, is told as it is now and nowhere as it was.
+- What no picture can show stays, word for word, in the "notes": where a thing lies, why something is done, whom to ask, what to beware of.`;
 
 const TITLE_AND_OVERVIEW = `TITLE AND OVERVIEW
 - The "title" names the subject and the outcome in about 3 to 8 words. Draw it from "procedure_analysis" and the whole sequence, not from the opening screen. Specific beats general.

@@ -30,7 +30,7 @@ Reply with only JSON: {${ENTRY}, "notes": "one sentence"}.
 ${RULES}`;
 
 export const TRIAGE_MULTI_SYSTEM = `${TASK}
-You are given several excerpts of one recording, each where the screen shows sustained new activity; a procedure never runs from one excerpt into another. Judge each by what it shows itself, and then compare what you found: a task that several excerpts show is marked only where it is most complete, and left out of the others, even when their lists are then empty.
+You are given several excerpts of one recording, each where the screen shows sustained new activity. Judge each on its own, as if there were no other; a procedure never runs from one excerpt into another.
 Reply with only JSON that has one entry for every excerpt, keyed excerpt_1, excerpt_2 and so on: {"excerpt_1": {${ENTRY}}, "notes": "one sentence"}.
 
 ${RULES}`;

@@ -1,6 +1,7 @@
 // Whether a settled screen was only on the way to the next one: a field that is still being filled in.
 
 import { sum } from '../../../../shared/numbers.ts';
+import type { SampleBox } from '../../../../shared/recording.ts';
 import type { Cluster, ScreenChange } from './changes.ts';
 import { innerArea, overlap, partOf, type SampleSize } from './measures.ts';
 
@@ -23,18 +24,22 @@ interface Limits extends SampleSize {
 }
 
 /**
- * Somebody types on, into the empty room after a text or in the field that they have just entered. However slowly that
- * goes, it was only half typed before.
+ * Somebody types on, into the empty room after a text or in the field that they have just entered, or at the end of each
+ * line that shows the text, such as a cell and the bar above its sheet. However slowly that goes, it was only half typed
+ * before.
  */
-function isTypedOn(state: State, { box: more, detailLeft }: State, { height }: Limits): boolean {
+function isTypedOn(state: State, next: State, { height }: Limits): boolean {
   const least = LINE.part * sum(state.clusters.map(({ n }) => n));
-  const isItsLine = ({ box, n }: Cluster) =>
-    n >= least &&
+  const goesOn = ({ box }: Cluster, more: SampleBox) =>
     box.y1 - box.y0 <= LINE.height * height &&
     more.y0 >= box.y0 - LINE.slack &&
-    more.y1 <= box.y1 + LINE.slack;
-  const goesOn = ({ box }: Cluster) => more.x0 >= box.x0 && more.x0 <= box.x1 + LINE.letterGap;
-  return detailLeft >= LINE.growth && state.clusters.some((cluster) => isItsLine(cluster) && goesOn(cluster));
+    more.y1 <= box.y1 + LINE.slack &&
+    more.x0 >= box.x0 &&
+    more.x0 <= box.x1 + LINE.letterGap;
+  const isAtEnd = ({ box }: Cluster) =>
+    state.clusters.some((line) => goesOn(line, box) && box.x0 >= line.box.x0 + LINE.slack);
+  if (next.clusters.length > 1 && next.clusters.every(isAtEnd)) return true;
+  return next.detailLeft >= LINE.growth && state.clusters.some((line) => line.n >= least && goesOn(line, next.box));
 }
 
 /** The same field is still being filled in. Where the next one comes in too, the first is done, and a step of its own. */

@@ -14,6 +14,11 @@ const small = (seed: number): Patch => [450, 50, 120, 40, writing(seed)];
 /** Each with a frame and a text of its own. */
 const fields = (...seeds: number[]): Patch[] => seeds.map((seed, at) => [340 + 140 * at, 50, 120, 20, writing(seed)]);
 const line = [350, 444, 538].map((x): Patch => [x, 50, 90, 20, (x) => (x % 4 < 2 ? 0 : 255)]);
+/** The text of a cell shows above its sheet, too. */
+const inCell = (parts: number): Patch[] => [
+  page(1),
+  ...line.slice(0, parts).flatMap(([x, , ...rest]) => [50, 200].map((y): Patch => [x, y, ...rest])),
+];
 /** Two and two lie across from each other. */
 const corners = [
   [400, 50],
@@ -46,9 +51,16 @@ test.for<[string, Patch[][], number[], object]>([
   ['a scroll down and up', [[page(1)], [page(1, 90)], [page(1, 30)]], [0], { scroll: 2 }],
   ['a scroll beside a clock', [[page(1)], [page(1, 90), [400, 40, 130, 130, () => 0]]], [0], { scroll: 1 }],
   ['a blank screen between two', [[page(1)], [], [page(2)]], [0, 4.5], { loading: 1 }],
+  [
+    'a dialog that stands long on a bare screen',
+    [[page(1)], ...Array(3).fill([small(1)]), [page(2)]],
+    [0, 2.5, 8.5],
+    {},
+  ],
   ['a pop-up that closes', [[page(1), small(1)], [page(1)]], [0], { dismissal: 1 }],
   ['edits in one place', [0, 1, 2, 3].map((seed) => [page(1), small(seed)]), [0, 6.5], { merged_in_progress: 2 }],
   ['a long text', [0, 1, 2, 3].map((parts) => [page(1), ...line.slice(0, parts)]), [0, 6.5], { merged_in_progress: 2 }],
+  ['a cell and its bar', [0, 1, 2, 3].map(inCell), [0, 6.5], { merged_in_progress: 2 }],
   ['fields side by side', [[page(1)], [page(1), ...fields(1)], [page(1), ...fields(2, 3)]], [0, 2.5, 4.5], {}],
   ['a choice that stays', [0, 1, 2].map((count) => [page(1), ...corners.slice(0, 2 * count)]), [0, 2.5, 4.5], {}],
 ])('%s', ([, screens, times, stats]) => {

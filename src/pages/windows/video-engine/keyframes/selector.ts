@@ -47,10 +47,11 @@ function verdictsOn(candidates: Candidate[], limits: Limits): ('dismissal' | 'lo
     if (!before) return 'kept';
     if (partOf(limits, candidate.box) < DISMISSAL.area && candidate.detailLeft < DISMISSAL.detailLeft)
       return 'dismissal';
+    // A screen that stands longer, such as a dialog over an empty window, was not on its way.
     const isShortLived = !next || next.t - candidate.t <= LOADING.shortLivedSeconds;
-    const neighbours = isShortLived ? Math.min(before.detail, next?.detail ?? Infinity) : 0;
+    const neighbours = Math.min(before.detail, next?.detail ?? Infinity);
     const isBare = candidate.detail < Math.max(LOADING.ofMedian * usual, LOADING.ofNeighbours * neighbours);
-    return isBare ? 'loading' : 'kept';
+    return isShortLived && isBare ? 'loading' : 'kept';
   });
 }
 

@@ -4,7 +4,7 @@ import { type ModelReply, says, startScriptedModel } from '../../../test/support
 import { describeModel, takeModelSetting } from './model.ts';
 
 const REQUEST = { model: 'asked-for', max_tokens: 9, messages: [{ role: 'user' as const, content: 'Private words' }] };
-const ONCE = { maxRetries: 0 };
+const ONCE = { patience: 0 };
 
 test('with a key the body goes on to the model, and nothing of the user', async () => {
   const model = await startScriptedModel(() => says('Hello'));
@@ -21,8 +21,12 @@ test('with a key the body goes on to the model, and nothing of the user', async 
 
 test.each<[string, ModelReply, { status: number; message: RegExp }]>([
   ['a refused key', { status: 401, body: { error: 'bad the-secret-key' } }, { status: 403, message: /refused this/ }],
-  ['a quoted key', { status: 400, body: { error: { message: 'the-secret-key?' } } }, { status: 400, message: /^…\?$/ }],
-  ['an overloaded model', { status: 529, body: { error: { message: 'Busy' } } }, { status: 529, message: /Busy/ }],
+  [
+    'a quoted key',
+    { status: 400, body: { error: 'the-secret-key?' } },
+    { status: 400, message: /did not accept this/ },
+  ],
+  ['an overload', { status: 529, body: { error: { message: 'Overloaded' } } }, { status: 529, message: /just now/ }],
   ['a success without a record', { body: 'text' }, { status: 502, message: /couldn’t be read/ }],
   ['a redirect', { status: 307, headers: { location: '/elsewhere' }, body: {} }, { status: 502, message: /reached/ }],
 ])('%s comes back as a failure, and asks nobody to sign in', async (_, reply, { status, message }) => {

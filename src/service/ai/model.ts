@@ -14,6 +14,7 @@ const VERSION = Object.freeze({ header: 'anthropic-version', usual: '2023-06-01'
 /** Not 401: that would ask the user to sign in again. */
 const KEY_REFUSED = refusal(403, 'The AI model refused this service’s key. Tell whoever runs your Ostrel service.');
 const OUT_OF_REACH = refusal(502, 'The AI model couldn’t be reached. Try again in a moment.');
+const NOT_NOW = 'The AI model can’t answer just now. Try again in a few minutes.';
 
 export interface ModelSetting {
   key: string;
@@ -68,19 +69,22 @@ export async function askModel(model: ModelSetting, { body, header, hungUp }: Fo
       redirect: 'error',
       signal: hungUp,
     });
-    const text = await response.text();
-    return passOn(response, parseJson(response.ok ? text : text.replaceAll(model.key, '…')));
+    return passOn(response, parseJson(await response.text()));
   } catch {
     // Not logged: the reason may quote a header.
     return OUT_OF_REACH;
   }
 }
 
+/** What a model's server says of a failure is for programmers, and may quote the key. */
 function passOn({ ok, status, headers }: Response, body: unknown): Answer {
+  if (ok) return isRecord(body) ? { status, body } : refusal(502, 'The AI model gave an answer that couldn’t be read.');
   if (status === 401 || status === 403) return KEY_REFUSED;
+  const isPassing = status === 408 || status === 429 || status >= 500;
+  const refused = `The AI model did not accept this (${status}). Try with less at a time, or tell whoever runs your Ostrel service.`;
   const retryAfter = headers.get('retry-after');
-  const answer = isRecord(body)
-    ? { status, body }
-    : refusal(ok ? 502 : status, 'The AI model gave an answer that couldn’t be read.');
-  return retryAfter === null ? answer : { ...answer, headers: { 'retry-after': retryAfter } };
+  return {
+    ...refusal(status, isPassing ? NOT_NOW : refused),
+    ...(retryAfter && { headers: { 'retry-after': retryAfter } }),
+  };
 }

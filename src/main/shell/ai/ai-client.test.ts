@@ -70,8 +70,9 @@ test.each([null, 'has_underscore', 'x'.repeat(65)])('pinned to %j, it names no o
 
 test.each([
   [401, 1, [['auth-required', {}]]],
-  [429, 3, [['auth-error', { code: 429 }]]],
-  [500, 3, []],
+  [429, 20, [['auth-error', { code: 429 }]]],
+  [529, 20, []],
+  [500, 6, []],
   [400, 1, []],
 ])('status %i fails after %i tries and tells the page %j', async (code, tries, expected) => {
   const { ask, events, requests } = clientOver([status(code)]);
@@ -84,7 +85,7 @@ test.each([
 });
 
 test.each([
-  [unplugged, 3, 'EAIOFFLINE', 'couldn’t be reached'],
+  [unplugged, 6, 'EAIOFFLINE', 'couldn’t be reached'],
   [late, 1, 'EAITIMEOUT', 'took too long'],
 ])('without an answer it says why (%#)', async (answer, tries, code, message) => {
   const { ask, requests } = clientOver([answer]);
@@ -92,22 +93,18 @@ test.each([
   expect(requests.length).toBe(tries);
 });
 
-test('a passing failure is tried again, after the pause that the service asks for if it is short', async () => {
-  const { ask, clock, events } = clientOver([
-    unplugged,
-    status(429, { 'retry-after': '3' }),
-    good,
-    status(429, { 'retry-after': '60' }),
-  ]);
+test('a passing failure is tried again for some minutes, after the pauses that the service asks for', async () => {
+  const hour = status(429, { 'retry-after': '3600' });
+  const { ask, clock, events } = clientOver([unplugged, status(429, { 'retry-after': '60' }), status(529), good, hour]);
   await ask();
   expect(events).toEqual([]);
   await expect(ask()).rejects.toMatchObject({ status: 429 });
-  expect(clock.pauses).toEqual([500, 3000]);
+  expect(clock.pauses).toEqual([500, 60_000, 2000]);
 });
 
 test('a caller may keep failures to itself and report one of them later', async () => {
   const { client, ask, events, requests } = clientOver([status(429)]);
-  const error = await ask({ suppressAuthEvents: true, maxRetries: 0 }).catch((failure) => failure);
+  const error = await ask({ suppressAuthEvents: true, patience: 0 }).catch((failure) => failure);
   expect([requests.length, events]).toEqual([1, []]);
   client.reportAuthError(error);
   expect(events).toEqual([['auth-error', { code: 429 }]]);

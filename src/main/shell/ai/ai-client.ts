@@ -12,7 +12,13 @@ import { unlessCancelled } from '../../kit/cancelled.ts';
 import type { MessageReply, MessageRequest } from './ai-messages.ts';
 import { bodyOf } from './request-body.ts';
 
-const LIMITS = Object.freeze({ retries: 2, firstPauseMs: 500, longestPauseMs: 10_000, timeoutMs: 600_000 });
+const LIMITS = Object.freeze({ firstPauseMs: 500, longestPauseMs: 15_000, timeoutMs: 600_000 });
+/**
+ * All pauses of a request together. Whoever waits for a long build can call it off, and would lose what is written of it;
+ * but that they are offline, or that nothing answers there, they should hear soon.
+ */
+const PATIENCE = Object.freeze({ usualMs: 20_000, busyMs: 240_000 });
+const BUSY = [429, 503, 529];
 const ORG_ID = /^[A-Za-z0-9-]{1,64}$/;
 
 const FIXED_HEADERS = {
@@ -28,7 +34,8 @@ export interface CallOptions {
   /** A failure tells the page nothing; the caller reports once for many calls, with `reportAuthError`. */
   suppressAuthEvents?: boolean;
   headers?: Record<string, string>;
-  maxRetries?: number;
+  /** For how many milliseconds it may be tried again; when missing, the failure decides. */
+  patience?: number;
   /** Milliseconds for each try. */
   timeout?: number;
   signal?: AbortSignal;
@@ -51,7 +58,7 @@ export class AiServiceError extends Error {
 
   constructor({ status, headers }: Response, body: unknown) {
     const { error } = fieldsOf(body);
-    super(textOrNull(error) ?? textOrNull(fieldsOf(error).message) ?? `The AI service answered with status ${status}.`);
+    super(textOrNull(error) ?? `The AI service answered with status ${status}.`);
     this.status = status;
     this.headers = headers;
     this.error = body;
@@ -67,14 +74,12 @@ export interface AiClientDeps {
   clock: Clock;
 }
 
-/** How long to wait before trying again; null when that would not help, or would keep the user waiting too long. */
-function pauseAfter(error: unknown, retries: number): number | null {
-  const backOff = LIMITS.firstPauseMs * 2 ** retries;
+/** How long to wait before the next try; infinite when that would not help. */
+function pauseAfter(error: unknown, retries: number): number {
+  const backOff = Math.min(LIMITS.longestPauseMs, LIMITS.firstPauseMs * 2 ** retries);
   if (errorCode(error) === 'EAIOFFLINE') return backOff;
-  if (!(error instanceof AiServiceError)) return null;
-  if (error.status !== 408 && error.status !== 429 && error.status < 500) return null;
-  const pause = Number(error.headers.get('retry-after')) * 1000 || backOff;
-  return pause <= LIMITS.longestPauseMs ? pause : null;
+  const isPassing = error instanceof AiServiceError && ([408, 429].includes(error.status) || error.status >= 500);
+  return isPassing ? Number(error.headers.get('retry-after')) * 1000 || backOff : Infinity;
 }
 
 export type AiClient = ReturnType<typeof createAiClient>;
@@ -139,12 +144,14 @@ export function createAiClient(deps: AiClientDeps) {
   }
 
   async function create(request: MessageRequest, options: CallOptions = {}): Promise<MessageReply> {
-    for (let retries = 0; ; retries++) {
+    for (let retries = 0, waited = 0; ; retries++) {
       try {
         return await post(request, options);
       } catch (error) {
-        const pause = retries < (options.maxRetries ?? LIMITS.retries) ? pauseAfter(error, retries) : null;
-        if (pause === null) {
+        const pause = pauseAfter(error, retries);
+        waited += pause;
+        const isBusy = error instanceof AiServiceError && BUSY.includes(error.status);
+        if (waited > (options.patience ?? (isBusy ? PATIENCE.busyMs : PATIENCE.usualMs))) {
           if (!options.suppressAuthEvents) reportAuthError(error);
           throw error;
         }

@@ -51,6 +51,8 @@ export async function askModel({ messages }: Asker, question: ModelQuestion): Pr
   return text;
 }
 
+/** Milliseconds: whatever waits for such a text can do without it. */
+const PATIENCE = 3000;
 const TEXT_FORM = 'Reply with valid JSON alone: {"text": "…"}. When you can’t or won’t write it, the text is empty.';
 
 /**
@@ -58,7 +60,8 @@ const TEXT_FORM = 'Reply with valid JSON alone: {"text": "…"}. When you can’
  * and that one is prose.
  */
 export async function askForText(client: Asker, question: ModelQuestion & { content: string }): Promise<string> {
-  const answer = await askModel(client, { ...question, content: `${question.content}\n\n${TEXT_FORM}` });
+  const content = `${question.content}\n\n${TEXT_FORM}`;
+  const answer = await askModel(client, { patience: PATIENCE, ...question, content });
   const text = textOr(fieldsOf(jsonValueIn(answer)).text).trim();
   if (text === '') throw codedError('EAIREPLY', question.sentences?.EAIREPLY ?? NO_ANSWER.EAIREPLY);
   return text;

@@ -37,7 +37,7 @@ export function createModel({ ai, pacer, log }: ModelDeps, link: () => RunLink) 
         outputConfig,
         signal,
         // The pacer alone tries again, and the import itself says what went wrong.
-        maxRetries: 0,
+        patience: 0,
         suppressAuthEvents: true,
       },
     ).catch((error: unknown) => {

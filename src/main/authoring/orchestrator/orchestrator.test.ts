@@ -46,13 +46,27 @@ test('by rule, the form of the lines decides', async () => {
   expect(textsOf(parent)).toEqual(['Draining', 'Open it Slowly.']);
 });
 
-test('where a text names steps that have other numbers now, it is said which they are', async () => {
-  const acid = '3. Repeat steps 1 to 2 with acid, and see step 9.';
-  const source = `## Vat\n## Empty it\n1. Open V-1.\n## Wash it\n1. Pump.\n2. Rinse.\n${acid}`;
-  expect(textsOf(await write(source)).at(-1)).toBe(`${acid.slice(3)} Steps 1 to 2: “Pump.” – “Rinse.”`);
-  const same = source.replace('1. Open V-1.', '');
-  expect(textsOf(await write(same)).at(-1)).toBe(acid.slice(3));
-  expect(textsOf(await write(same, undefined, { isAddition: true })).at(-1)).toContain('“Pump.”');
+test('a step that the text means by its number is quoted, wherever that is said', async () => {
+  const source = ['Gloves until step 2 is done!', '## Vat', '1. Open V-1.', '## Wash', '1. Pump.', '2. Rinse. Wait.'];
+  const steps = [
+    { instruction: 'Pump, then go back to [STEP 1 {3}].', from: [5] },
+    { instruction: 'Rinse the vat.', notes: 'Repeat [STEP 1 {5}] if need be, not [STEP 9 {99}].', from: [6, 7] },
+  ];
+  const answer = { title: 'Vat', overview: 'Ends with [STEP 2 {6}].', elsewhere: [1], steps };
+  const model = await startScriptedModel(() => says({ ...answer, warnings: ['Gloves until [STEP 2 {6}]!'] }));
+  const sop = await write(source.join('\n'), model.setting);
+  expect(sop).toMatchObject({ overview: 'Ends with “Rinse the vat”.', warnings: ['Gloves until “Rinse the vat”!'] });
+  expect(textsOf(sop).slice(-2)).toEqual([
+    'Pump, then go back to “Open V-1”.',
+    'Rinse the vat. Repeat “Pump, then go back to 1” if need be, not 9.',
+  ]);
+});
+
+test('by rule, only steps whose numbers come once are quoted', async () => {
+  const source = '## Wash it\n1. Pump.\n2. Rinse.\n3. Repeat steps 1 to 2 with acid, and see step 9.';
+  const quoted = 'Repeat steps 1 to 2 (“Pump” – “Rinse”) with acid, and see step 9.';
+  expect(textsOf(await write(source)).at(-1)).toBe(quoted);
+  expect(textsOf(await write(`${source}\n## Dry it\n1. Blow.`))).toContain(quoted.replace(/ \(.*\)/, ''));
 });
 
 test('a command from a file has lost the blank by which it was told from a heading', async () => {

@@ -33,7 +33,7 @@ const PLACES_RULES = `- What tells nobody to do anything is no step, and needs n
 - A top-level list "headings" holds the pieces that only head a section, marked with "#" or not: {"number": 7, "text": "Checking the seal"}. They stay above the steps of their sections by themselves: repeat them in no step. There are three exceptions: the heading that became the title belongs to "elsewhere"; one that is itself an instruction, with nothing under it that says how, is a step; and where you move the whole text of a section to another place, its heading goes there too, into the text ("Where the filters are: shelf B4") and with its number.
 - What the source numbers as one step stays one, with the parts that it letters.
 - A caution stands in the notes of the step that it is about. What it tells to do before that step ("Let it cool for an hour") is a step of its own, and then the notes tell only the danger.
-- Where the text names other steps by their numbers ("repeat steps 2 to 4"), the numbers stay as they are: where yours differ, which steps are meant is added later.
+- Where the text means another step by its number ("repeat 2 to 4", "start again with step 1 of the preparation"), a mark takes the place of that number, in every field: it holds the number and the piece in which that step begins, as in "repeat [STEP 2 {14}] to [STEP 4 {17}]". The reader sees that step's own words there, in quotes. Only a step whose piece you are not shown keeps its bare number.
 - A piece that stands in several places is named in each. A greeting, thanks, a page number, the links of a web page or the name of a file ("--- pump.docx ---") say nothing about the procedure: leave them out, and name them in a list "omitted".
 - ${HIDDEN_RULE}`;
 

@@ -6,7 +6,7 @@ import { unguardHashes } from '../../../shared/source-text.ts';
 import { type Apart, type KnownFacts, type ModelDetails, withKnownFacts } from '../../shell/ai/model-sop.ts';
 import { leftOut } from '../../shell/ai/named-pieces.ts';
 import { joined, type KeptStep, keepSource, type NumberedStep, nameOf } from './keep-source.ts';
-import { withNamedSteps } from './named-steps.ts';
+import { quotingSteps } from './named-steps.ts';
 
 export interface Aimed extends KnownFacts {
   /** The source's own revision history goes into `source_changelog_raw`, not into steps. */
@@ -23,12 +23,12 @@ export interface Written extends Apart {
 
 const says = (text: string, name: string) => text.toLowerCase().includes(name.toLowerCase());
 
-function numbered(steps: readonly KeptStep[]) {
+function numbered(steps: readonly KeptStep[], quoting: (text: string) => string) {
   let number = 0;
   return steps.map(({ instruction, notes, image_caption, is_section_header }) => ({
     step_number: is_section_header ? null : ++number,
-    instruction,
-    notes: unguardHashes(notes),
+    instruction: quoting(instruction),
+    notes: quoting(unguardHashes(notes)),
     image_caption,
     ...(is_section_header && { is_section_header }),
   }));
@@ -68,11 +68,12 @@ export async function putTogether(
   });
 
   const ownHistory = joined(...earlierLines.map(wordsOfLine), ...kept.history);
+  const quoting = quotingSteps(kept.steps, lines);
   return {
     ...known,
-    overview: joined(overview, ...kept.beside, aim.detectChangelog ? '' : ownHistory),
-    warnings: [...new Set([...warnings, ...kept.warnings])],
-    steps: numbered(withNamedSteps(kept.steps, lines, aim)),
+    overview: quoting(joined(overview, ...kept.beside, aim.detectChangelog ? '' : ownHistory)),
+    warnings: [...new Set([...warnings, ...kept.warnings].map(quoting))],
+    steps: numbered(kept.steps, quoting),
     ...(aim.detectChangelog && ownHistory && { source_changelog_raw: ownHistory }),
   };
 }

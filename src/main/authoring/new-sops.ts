@@ -1,7 +1,7 @@
 // The requests that make a new SOP from text, from documents, or from any mix of sources.
 
 import type { NewSopReply } from '../../shared/requests/capture.ts';
-import { assembleNewSop } from './assembly/assemble-new.ts';
+import { assembleNewSop, type DescribeWhole } from './assembly/assemble-new.ts';
 import { atWorkbench } from './sources/builders.ts';
 import { readSource } from './sources/read-sources.ts';
 import type { AuthoringSurroundings } from './surroundings.ts';
@@ -18,7 +18,8 @@ export function buildNewSop(
   const usesSession = sources.some((source) => source?.kind === 'capture');
   return runBuild(request, { usesSession }, (context) =>
     atWorkbench(around, context, async ({ build }): Promise<NewSopReply> => {
-      const assembled = await assembleNewSop(sources, { build, log });
+      const describe: DescribeWhole = (steps, title) => around.vision.describeWhole(steps, title, context.signal);
+      const assembled = await assembleNewSop(sources, { build, describe, log });
       if (!assembled.ok) return assembled;
       const stored = await storeNewSop(assembled, defaultTitle, context.signal);
       if (!stored.ok) return stored;

@@ -23,7 +23,7 @@ export interface AuthoringSurroundings {
   documents: Pick<Documents, 'changeContent' | 'makeNewWorkingDir' | 'resolveActionTargetFor' | 'stampMetadata'>;
   versions: Pick<Versions, 'admit' | 'ensureAdvancedToNewVersion' | 'readParent' | 'restateVersion'>;
   pictures: Pick<Pictures, 'sanitizeImage'>;
-  vision: Pick<VisionProcessor, 'describePictures'>;
+  vision: Pick<VisionProcessor, 'describePictures' | 'describeWhole'>;
   capture: Fragments & NewSops;
   clock: Clock;
   /** The capture log. */

@@ -11,7 +11,7 @@ import type { LogLine } from '../kit/log-file.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
 import type { Pictures } from '../pictures/frame-cache.ts';
 import { pictureSentence } from '../pictures/pixels.ts';
-import { isWritten, type KnownFacts, withKnownFacts } from '../shell/ai/model-sop.ts';
+import { isWritten, type KnownFacts, type ToldStep, withKnownFacts } from '../shell/ai/model-sop.ts';
 import { persistOriginalFrame, type SavedFrame, sessionFolderName } from './frame-files.ts';
 import { modelCopyOf } from './model-copy.ts';
 import { frameLabel } from './prompts/instructions.ts';
@@ -19,7 +19,7 @@ import { buildVisionSystemPrompt } from './prompts/system-prompt.ts';
 import { numberRemarks } from './remarks.ts';
 import { manualCrop, stepCrop } from './step-crop.ts';
 import { frameHasCaptureMetadata, type SubmitFrame } from './submit-frames.ts';
-import { type Shown, UNWRITTEN, type Writer, writeUp } from './write-up.ts';
+import { detailsFor, type Shown, UNWRITTEN, type Writer, writeUp } from './write-up.ts';
 
 const FRAMES_AT_ONCE = 2;
 
@@ -140,6 +140,10 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
     return writeUp(writerFor(frames, 'reprocess', signal), shown);
   }
 
+  /** The title and what else an SOP says beside its steps, where these were not written together. */
+  const describeWhole = (steps: readonly ToldStep[], title: string, signal?: AbortSignal) =>
+    detailsFor(writerFor([], 'screenshots', signal), steps, title);
+
   async function assembleManualSession(session: Session & { items: ManualItem[] }): Promise<DraftDocument> {
     const { author, department, items, signal } = session;
     const { folder, frames_dir } = placesFor(session);
@@ -165,5 +169,5 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
     return { ...blank, author, department, steps, original_frames, frames_dir, authoring_language: voice().language };
   }
 
-  return { processSession, describePictures, assembleManualSession };
+  return { processSession, describePictures, describeWhole, assembleManualSession };
 }

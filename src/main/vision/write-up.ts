@@ -15,6 +15,7 @@ import {
   type ModelStep,
   type ReadStep,
   readModelSop,
+  type ToldStep,
 } from '../shell/ai/model-sop.ts';
 import { forNumbers, withNumbers } from '../shell/ai/named-pieces.ts';
 import {
@@ -86,6 +87,7 @@ const sentencesFor = ({ kind }: Writer, context: string | undefined) =>
         EAIOVERFLOW: `The AI write-up was too long to finish${context ? ` (${context})` : ''}. This happens when a session has a lot of screenshots. Your captures have been kept — try again, or split the session into two shorter SOPs.`,
       };
 
+const OF_THE_WHOLE = ['title', 'overview', 'category', 'subcategory', 'tags'];
 type Kind = Writer['kind'] | 'overview' | 'pieces';
 
 async function ask(writer: Writer, kind: Kind, content: string | ContentBlock[], context?: string) {
@@ -136,19 +138,18 @@ async function askForSteps(
   return { details: sop.details, analysis, steps: paired };
 }
 
-async function finalizeOverview(writer: Writer, { details, steps }: WriteUp): Promise<void> {
-  if (!steps.some(isWritten)) return;
+/** What a document says beside its finished steps; `title` is that of its beginning. Empty when the model doesn't tell. */
+export async function detailsFor(writer: Writer, steps: readonly ToldStep[], title = ''): Promise<ModelDetails> {
+  if (!steps.some(isWritten)) return {};
   try {
-    const final = readModelSop(
-      await ask(writer, 'overview', [{ type: 'text', text: overviewInstruction(steps) }], 'overview'),
-    ).details;
-    for (const field of ['title', 'overview', 'category', 'subcategory'] as const) {
-      if (final[field]) details[field] = final[field];
-    }
+    const answer = await ask(writer, 'overview', overviewInstruction(steps, title), 'overview');
     writer.log('processSession: overview finalized from the complete step list');
+    const found = Object.entries(readModelSop(answer).details);
+    return Object.fromEntries(found.filter(([field, value]) => OF_THE_WHOLE.includes(field) && value.length > 0));
   } catch (error) {
     writer.signal?.throwIfAborted();
     writer.log(`processSession: overview finalize skipped (${forLog(error)}) — provisional text kept`);
+    return {};
   }
 }
 
@@ -181,7 +182,7 @@ async function writeInParts(writer: Writer, shown: Shown[]): Promise<WriteUp> {
     whole.steps.push(...own.map((_, at) => ({ ...stepOf(at), frame: span.first - 1 + at })));
   }
   if (failures.length === parts) throw failures[0];
-  await finalizeOverview(writer, whole);
+  Object.assign(whole.details, await detailsFor(writer, whole.steps, whole.details.title));
   return whole;
 }
 

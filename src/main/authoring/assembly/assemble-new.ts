@@ -2,13 +2,14 @@
 // one that fails costs only itself.
 
 import type { ContentSource } from '../../../shared/content-sources.ts';
-import { stepsOf } from '../../../shared/manifest.ts';
-import { listOf } from '../../../shared/plain.ts';
+import { type StoredManifest, stepsOf } from '../../../shared/manifest.ts';
+import { listOf, textOr } from '../../../shared/plain.ts';
 import { type Failure, failure } from '../../../shared/reply.ts';
 import { buildFailure } from '../../capture/builds/new-sop.ts';
 import { CaptureHeld } from '../../capture/builds/send-gate.ts';
 import { isCancelled } from '../../kit/cancelled.ts';
 import type { LogLine } from '../../kit/log-file.ts';
+import type { ModelDetails, ToldStep } from '../../shell/ai/model-sop.ts';
 import type { BuildFragment, Fragment } from '../sources/fragment.ts';
 import { beforeFramesOf } from '../sources/read-sources.ts';
 import { carriedForward } from './anchors.ts';
@@ -20,6 +21,8 @@ export interface Assembled extends Fragment {
   /** The later sources that gave nothing. */
   failures: { source: ContentSource; reason: string }[];
 }
+
+export type DescribeWhole = (steps: ToldStep[], title: string) => Promise<ModelDetails>;
 
 const KINDS = ['capture', 'images', 'text', 'files'];
 const MAX_SOURCES = 200;
@@ -40,9 +43,23 @@ function failureOf(error: unknown): Failure {
   return buildFailure(error);
 }
 
+/** A photo or a note at the beginning tells nothing of what follows. A document has a title of its own. */
+async function describedAsWhole(
+  document: StoredManifest,
+  { first, begun }: { first: ContentSource; begun: StoredManifest },
+  describe: DescribeWhole,
+): Promise<StoredManifest> {
+  if (first.kind === 'files') return document;
+  const steps = stepsOf(document).map((step) => ({ instruction: textOr(step.instruction), notes: textOr(step.notes) }));
+  const { overview, ...details } = await describe(steps, textOr(begun.title));
+  if (!overview || first.kind === 'text') return { ...document, ...details };
+  const added = textOr(document.overview).trim().slice(textOr(begun.overview).trim().length);
+  return { ...document, ...details, overview: overview + added };
+}
+
 export async function assembleNewSop(
   given: readonly (ContentSource | null)[],
-  { build, log }: { build: BuildFragment; log: LogLine },
+  { build, describe, log }: { build: BuildFragment; describe: DescribeWhole; log: LogLine },
 ): Promise<Assembled | Failure> {
   const [first, ...later] = given.flatMap((source) => (source && KINDS.includes(source.kind) ? source : []));
   if (!first) return failure('Add a screenshot, upload, or note first');
@@ -78,5 +95,7 @@ export async function assembleNewSop(
   if (steps.length < kinds.length) {
     document = mergeSteps(document, { ...document, steps }, { mode: 'replace', ownSteps: true }).doc;
   }
+  if (failures.length < later.length)
+    document = await describedAsWhole(document, { first, begun: base.document }, describe);
   return { ok: true, document, wd: base.wd, imagesUnmatched, failures };
 }

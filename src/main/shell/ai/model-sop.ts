@@ -11,6 +11,8 @@ const TEXT_FIELDS = ['title', 'overview', 'category', 'subcategory', 'author', '
 
 export type ModelDetails = Partial<Pick<Manifest, (typeof TEXT_FIELDS)[number] | 'tags' | 'warnings'>>;
 export type ModelStep = Required<Pick<Step, 'instruction' | 'notes' | 'image_caption'>>;
+/** As a prompt tells it. */
+export type ToldStep = Pick<ModelStep, 'instruction' | 'notes'>;
 
 /** A step with what else was asked of it. */
 export interface ReadStep extends ModelStep {

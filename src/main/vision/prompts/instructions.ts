@@ -1,7 +1,7 @@
 // What is said in each request: the label after a screenshot, and the instruction with which the request ends.
 
 import { LABEL_MARKS } from '../../../shared/prompt-kinds.ts';
-import { isWritten, type ModelStep } from '../../shell/ai/model-sop.ts';
+import { isWritten, type ToldStep } from '../../shell/ai/model-sop.ts';
 import type { FrameSpan } from '../reconcile.ts';
 import type { SubmitFrame } from '../submit-frames.ts';
 import { GENERATION_SCHEMA } from './generation-schema.ts';
@@ -51,7 +51,7 @@ ${countRule(span)}
 ${STEP_RULES}`;
 }
 
-export function laterPartInstruction(span: FrameSpan, analysis: string, written: readonly ModelStep[]): string {
+export function laterPartInstruction(span: FrameSpan, analysis: string, written: readonly ToldStep[]): string {
   return `PROCEDURE OVERVIEW
 ${analysis || FALLBACK_ANALYSIS}
 
@@ -68,16 +68,16 @@ ${STEP_RULES}
 Reply with a JSON object that holds "steps", with ${span.count} object(s) of "step_number", "instruction", "notes", "from", "image_caption" and "crop_hint", and "warnings", a list of the cautions that these screenshots add, which is mostly empty.`;
 }
 
-export function overviewInstruction(steps: readonly ModelStep[]): string {
+export function overviewInstruction(steps: readonly ToldStep[], title: string): string {
   return `What follows is the complete, finished list of the ${steps.length} steps of one procedure. No screenshots are included; the steps are final and must not change.
 
 ${renderPriorSteps(steps)}
 
-Now that the whole procedure is known, write the fields of the document itself. Reply with a JSON object with exactly the keys "title", "overview", "category" and "subcategory", and nothing else. The overview says what the whole procedure accomplishes and the state in which it ends. Return no steps.`;
+Now that the whole procedure is known, write the fields of the document itself. Reply with a JSON object with exactly the keys "title", "overview", "category", "subcategory" and "tags", and nothing else. The overview says what the whole procedure accomplishes and the state in which it ends.${title && ` After its beginning alone it was called “${title}”: keep that where it names the whole, and else find a better title.`} Return no steps.`;
 }
 
 /** One line for a written step, and one for each run of steps that are only a picture. */
-function renderPriorSteps(steps: readonly ModelStep[]): string {
+function renderPriorSteps(steps: readonly ToldStep[]): string {
   const written = steps.map(isWritten);
   const lines = steps.flatMap(({ instruction, notes }, at) => {
     if (written[at]) {

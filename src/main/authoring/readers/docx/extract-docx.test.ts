@@ -8,11 +8,42 @@ const pictures = { 'red.png': red, 'blue.tif': blue, 'chart.emf': Buffer.from('\
 const read = async (body: string, parts = {}) => extractDocx(await makeDocx(body, { pictures, ...parts }));
 
 const cell = (content: string) => `<w:tc>${content}</w:tc>`;
+const rows = (...all: string[][]) =>
+  `<w:tbl>${all.map((cells) => `<w:tr>${cells.map(cell).join('')}</w:tr>`).join('')}</w:tbl>`;
 const table = (...cells: string[]) => `<w:tbl><w:tr>${cells.join('')}</w:tr></w:tbl>`;
 const control = (content: string) => `<w:sdt><w:sdtPr/><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
 const math = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`;
 const twice = (content: string) =>
   `<mc:AlternateContent><mc:Choice>${content}</mc:Choice><mc:Fallback>${content}</mc:Fallback></mc:AlternateContent>`;
+
+const photo = paragraph('', drawing('red.png'));
+const [one, two, three, four] = ['1. A', '2. B', '3. C', '4. D'].map((text) => paragraph(text));
+
+test.each([
+  [
+    'left of the text',
+    rows([paragraph('1'), photo, paragraph('A')], [paragraph('2'), photo, paragraph('B')]),
+    '1 | A,*,2 | B,*',
+  ],
+  ['in pairs, left', rows([photo, `${one}`, photo, `${two}`]), '1. A,*,2. B,*'],
+  ['in pairs, right', rows([`${one}`, photo, `${two}`, photo]), '1. A,*,2. B,*'],
+  ['in the cells of their texts', rows([`${one}${photo}`, `${two}${photo}`]), '1. A,*,2. B,*'],
+  [
+    'in rows below',
+    rows([`${one}`, `${two}`], [photo, photo], [`${three}`, `${four}`], [photo, photo]),
+    '1. A,*,2. B,*,3. C,*,4. D,*',
+  ],
+  ['in rows above', rows([photo, photo], [`${one}`, `${two}`]), '1. A,*,2. B,*'],
+  [
+    'with captions',
+    rows([paragraph('1'), `${photo}${paragraph('Figure 1: X')}`, paragraph('A')]),
+    '1 | A,*,Figure 1: X',
+  ],
+  ['in one frame', rows([`${one}${photo}${two}${three}${photo}`]), '1. A,*,2. B,3. C,*'],
+])('in a table, each photo follows its own text: %s', async (_, body, text) => {
+  const lines = (await read(body)).text.split('\n').filter(Boolean);
+  expect(lines.map((line) => (line.startsWith('[') ? '*' : line)).join()).toBe(text);
+});
 
 const COMMANDS = `<w:p>${run('# sync')}<w:r><w:br/></w:r>${run('# swapon')}</w:p>`;
 

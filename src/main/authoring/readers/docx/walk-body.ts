@@ -1,6 +1,8 @@
 // Walks the body of a Word file and names, in reading order, its texts and the pictures that it refers to.
 
 import { type Document, Element } from '@xmldom/xmldom';
+import { isNextItem } from '../../../../shared/list-items.ts';
+import { isCaption } from '../../../../shared/source-lines.ts';
 import { symbolsShown } from '../symbol-fonts.ts';
 import { equationSigns } from './equations.ts';
 import { isHeadingParagraph } from './headings.ts';
@@ -147,20 +149,63 @@ const partsOf = (parent: Element, name: string) =>
 
 const cellsOf = (row: Element) => partsOf(row, 'w:tc');
 
-/** A row is one line, unless a picture or an inner table parts it. Many have a first cell with a number alone. */
-function* readRow(row: Element, setting: Setting): Generator<BodyPiece> {
-  const texts: string[] = [];
+/** Its texts share the row's line; its pictures, their captions and the rows of an inner table have their own. */
+type Cell = (string | BodyPiece)[];
+
+const hasText = (cell: Cell) => cell.some((piece) => typeof piece === 'string' && /\p{L}/u.test(piece));
+const isPhoto = (cell: Cell) =>
+  cell.some((piece) => typeof piece !== 'string' && 'pictureId' in piece) &&
+  cell.every((piece) => typeof piece !== 'string' && ('pictureId' in piece || isCaption(piece.text)));
+
+/** Many have a first cell with a number alone. */
+function readRow(row: Element, setting: Setting): Cell[] {
   let rowNumber = '';
-  const flush = (): BodyPiece => ({ text: texts.splice(0).join(' | ') });
-  for (const block of cellsOf(row).flatMap((cell) => unwrapped(childrenOf(cell)))) {
-    if (nameOf(block) === 'w:tbl') yield* [flush(), ...readTable(block, setting)];
-    if (nameOf(block) !== 'w:p') continue;
+  function readBlock(block: Element): Cell {
+    if (nameOf(block) === 'w:tbl') return [...readTable(block, setting)];
+    if (nameOf(block) !== 'w:p') return [];
     const { text, pictures, numberAlone } = readParagraph(block, setting);
-    if (text !== '') texts.push(`${rowNumber} ${onOneLine(text)}`.trim());
+    const line = `${rowNumber} ${onOneLine(text)}`.trim();
     rowNumber = text === '' && numberAlone !== BULLET ? numberAlone || rowNumber : '';
-    if (pictures.length > 0) yield* [flush(), ...pictures];
+    return [...(text === '' ? [] : [isCaption(text) ? { text: line } : line]), ...pictures];
   }
-  yield flush();
+  return cellsOf(row).map((cell) => unwrapped(childrenOf(cell)).flatMap(readBlock));
+}
+
+/** Photos in a row of their own belong to the texts above or below them, each to its own. */
+function joinPhotoRows(rows: readonly Cell[][]): Cell[][] {
+  const joined: Cell[][] = [];
+  for (const row of rows) {
+    const above = joined.at(-1) ?? [];
+    const [photos, texts] = row.some(isPhoto) ? [row, above] : [above, row];
+    const arePairs = photos.length === texts.length && photos.filter(isPhoto).length > 1;
+    if (arePairs && !photos.some(hasText) && !texts.some((cell) => cell.some((piece) => typeof piece !== 'string')))
+      joined[joined.length - 1] = texts.map((cell, at) => [...cell, ...(photos[at] ?? [])]);
+    else joined.push(row);
+  }
+  return joined;
+}
+
+/** A row is one line, and the photo beside it follows. Where there are several of both, each has its own. */
+function cardsOf(row: readonly Cell[]): Cell[][] {
+  const areMany = [hasText, isPhoto].every((has) => row.filter(has).length > 1);
+  const begins = row.find((cell) => isPhoto(cell) || hasText(cell)) ?? [];
+  const cards: Cell[][] = [[]];
+  for (const cell of row) {
+    if (areMany && isPhoto(cell) === isPhoto(begins) && cards.at(-1)?.some(isPhoto)) cards.push([]);
+    cards.at(-1)?.push(cell);
+  }
+  return cards;
+}
+
+function* tellCard(card: readonly Cell[]): Generator<BodyPiece> {
+  const texts: string[] = [];
+  for (const piece of card.toSorted((one, other) => Number(isPhoto(one)) - Number(isPhoto(other))).flat()) {
+    const isWhole = typeof piece !== 'string' || isNextItem(texts[0] ?? '', piece);
+    if (isWhole) yield { text: texts.splice(0).join(' | ') };
+    if (typeof piece === 'string') texts.push(piece);
+    else yield piece;
+  }
+  yield { text: texts.join(' | ') };
 }
 
 function* readTable(table: Element, setting: Setting): Generator<BodyPiece> {
@@ -171,7 +216,10 @@ function* readTable(table: Element, setting: Setting): Generator<BodyPiece> {
     const columns = Math.max(...rows.map((row) => cellsOf(row).length));
     for (let at = 0; at < columns; at++)
       for (const cell of rows.flatMap((row) => cellsOf(row)[at] ?? [])) yield* walkBody(cell, setting);
-  } else for (const row of rows) yield* readRow(row, setting);
+    return;
+  }
+  const cards = joinPhotoRows(rows.map((row) => readRow(row, setting))).flatMap(cardsOf);
+  for (const card of cards) yield* tellCard(card);
 }
 
 /** A text may be empty. */

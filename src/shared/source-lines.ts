@@ -3,6 +3,7 @@
 
 import { withoutContents } from './contents-table.ts';
 import { withListBreaks } from './list-breaks.ts';
+import { createListReader, isNextItem } from './list-items.ts';
 import { isMarkerLine } from './picture-markers.ts';
 import { piecesOf } from './pieces.ts';
 import { isStepLabel } from './section-names.ts';
@@ -144,6 +145,19 @@ function kindOf({ text: line, isCode }: RawLine): LineKind {
   return cells.length > 2 && DATE.test(text) && cells.some((cell) => VERSION.test(cell.trim())) ? 'history' : 'text';
 }
 
+/** A number that no list goes on to or from is a figure of the text, also at the beginning of a line. */
+function withoutFigures(lines: FormedLine[]): FormedLine[] {
+  const lists = createListReader();
+  const numbered = lines.filter(({ kind }) => kind === 'step');
+  const figures = new Set<FormedLine>();
+  for (const [at, line] of numbered.entries()) {
+    if (at === 0 || lists.begins(line.text, 1) || isNextItem(line.text, numbered[at + 1]?.text ?? ''))
+      lists.count(line.text);
+    else figures.add(line);
+  }
+  return lines.map((line) => (figures.has(line) ? { ...line, kind: 'text' } : line));
+}
+
 export const cellsOf = (text: string): string[] => text.split(BETWEEN_CELLS);
 
 /** A table whose rows count up holds steps where these say something. */
@@ -191,7 +205,7 @@ export function formLines(raw: readonly RawLine[], { beginning = true } = {}): F
     const isIndented = (kind === 'text' || kind === 'code') && /^\s{2}/.test(line.text);
     return { kind, text: isIndented ? line.text.trimEnd() : line.text.trim() };
   });
-  const withRows = withStepRows(lines);
+  const withRows = withStepRows(withoutFigures(lines));
   const read = beginning ? withFacts(withRows) : withRows;
   return read.map((line, at): FormedLine => {
     const headsHistory = line.kind === 'text' && cellsOf(line.text).length > 2 && lines[at + 1]?.kind === 'history';

@@ -70,7 +70,7 @@ test('what is about the whole is no step, a table of steps has one a row, and a 
   });
 });
 
-test('a numbered heading is one step with all that stands under it, and what comes before is about the whole', () => {
+test('a numbered heading is one step with all that stands under it, except over numbered lines, and what comes before is about the whole', () => {
   const outline = outlined(
     '## Weekly cleaning',
     'Document no. | LAB-031, revision 4',
@@ -100,7 +100,8 @@ test('a numbered heading is one step with all that stands under it, and what com
       'WARNING: It is sharp.',
       'Achtung: heiß!',
     ],
-    ['Clean it', '1. Rinse.', '2. Wipe.'],
+    ['Rinse.'],
+    ['Wipe.'],
     ['Write it down'],
     ['Ask Ines.'],
   ]);
@@ -109,6 +110,47 @@ test('a numbered heading is one step with all that stands under it, and what com
     beside: ['Document no.: LAB-031, revision 4', 'Owner: Ines', 'It takes an hour.'],
     warnings: ['It is sharp.', 'heiß!'],
   });
+});
+
+test('the numbered lines of the usual layout are the steps, whatever sections stand around them', () => {
+  const outline = outlined(
+    '## Tank T-4',
+    '## 1. Purpose',
+    'It stays clean.',
+    '## 2. Scope',
+    'Line 2.',
+    '## 3. Procedure',
+    'WARNING: It turns.',
+    '1. Stop it.',
+    '2. Drain it.',
+    'a) Slowly.',
+    '## 4. Records',
+    'Kept for 3 years.',
+    '## 5. Revision history',
+    '1 | 02.05.2021 | First issue',
+  );
+  expect(shown(outline)).toEqual([
+    ['Stop it.', 'WARNING: It turns.'],
+    ['Drain it.', 'a) Slowly.'],
+    ['Records', 'Kept for 3 years.'],
+  ]);
+  expect(outline.beside).toEqual(['Purpose: It stays clean.', 'Scope: Line 2.']);
+});
+
+test('a number with which no list goes on is a figure of the text', () => {
+  const figures = [
+    '1. Set the dial to',
+    '49. Then wait until',
+    '13. May.',
+    '2. Close it.',
+    '4. Go.',
+    '20. May it rest.',
+  ];
+  expect(shown(outlined(...figures))).toEqual([
+    ['Set the dial to', '49. Then wait until', '13. May.'],
+    ['Close it.'],
+    ['Go.', '20. May it rest.'],
+  ]);
 });
 
 test('a sentence ends after "No.", but not before a number or a name, or within brackets', () => {

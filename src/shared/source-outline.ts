@@ -58,17 +58,21 @@ const hasNumberedLines = ({ lines }: Section) => lines.some(({ kind }) => kind =
 const isForm = ({ lines }: Section) =>
   lines.length > 0 && lines.every(({ kind, text }) => kind === 'text' && FORM_LINE.test(text));
 
-/** The sections that are one step each: under a numbered heading, unless it stands only over further headings. */
+/** Whether it only tells a document's earlier versions. */
+export const isHistory = ({ lines }: Section): boolean =>
+  lines.length > 0 && lines.every(({ kind }) => kind === 'history');
+
+/** The sections that are one step each: under a numbered heading, unless it stands over further headings or steps. */
 function singleStepsIn(sections: readonly Section[]): Section[] {
   const numbered = sections.filter(isNumbered);
-  // Where most of them stand over numbered lines, these are the steps.
-  const haveSteps = numbered.filter(hasNumberedLines).length > numbered.length / 2;
+  // Where half of them stand over numbered lines, these are the steps.
+  const haveSteps = numbered.filter(hasNumberedLines).length >= numbered.length / 2;
   return sections.filter((section, at) => {
     if (STEP_LABEL.test(nameOf(section))) return true;
-    if (!isNumbered(section)) return section.heading && isForm(section);
+    if (!section.heading || hasNumberedLines(section)) return false;
+    if (section.lines.length > 0) return isForm(section) || (isNumbered(section) && !haveSteps);
     const next = sections[at + 1];
-    const isParent = section.lines.length === 0 && next && numberOf(next).startsWith(`${numberOf(section)}.`);
-    return !isParent && !(haveSteps && hasNumberedLines(section));
+    return isNumbered(section) && !(next && numberOf(next).startsWith(`${numberOf(section)}.`));
   });
 }
 
@@ -141,7 +145,7 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
   /** What stands before the first step of a section. */
   const waiting: Told[] = [];
   const firstSection = beginning ? firstSectionIn(sections, title) : 0;
-  const singleSteps = singleStepsIn(sections).filter((section) => sections.indexOf(section) >= firstSection);
+  const singleSteps = singleStepsIn(sections.slice(firstSection));
   /** Beside numbered steps, all other lines explain. */
   const areNumbered = sections.some((section) => hasNumberedLines(section) && !singleSteps.includes(section));
 
@@ -261,7 +265,7 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
   for (const [at, section] of sections.entries()) {
     const isNoStep = (name: SectionName) => isAbout(section, name) && !hasNumberedLines(section);
     if (isNoStep('warnings')) addBeside(section, (texts) => outline.warnings.push(...texts));
-    else if (isNoStep('changes')) addBeside(section, (texts) => outline.history.push(...texts));
+    else if (isNoStep('changes') || isHistory(section)) addBeside(section, (texts) => outline.history.push(...texts));
     else if (at < firstSection || isNoStep('about')) addOverview(section);
     else addSteps(section);
   }

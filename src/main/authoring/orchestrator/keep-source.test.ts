@@ -207,3 +207,16 @@ test('a heading that moved with its text stands only there', async () => {
   const { shown } = await keep(PUMP.slice(0, 6), [open], { text: 'Hot parts: let it cool.', pieces: [3, 4] });
   expect(shown).toEqual(['== Drain it', 'Open the valve. / The gauge: [SCREENSHOT 1]']);
 });
+
+test('a heading that a step says stands over it only where more steps follow', async () => {
+  const saw = ['## 1 Saw', '1. Stop it.', '## 1.1 Take it off', 'Turn it.', '## 1.2 Clean it', 'Rinse.', 'Wipe.'];
+  const steps: Step[] = [
+    ['Stop it.', [2]],
+    ['Take it off', [3, 4], 'Turn it.'],
+    ['Clean it', [5]],
+    ['Rinse.', [6]],
+    ['Wipe.', [7]],
+  ];
+  const shown = ['== 1 Saw', 'Stop it.', 'Take it off / Turn it.', '== 1.2 Clean it', 'Clean it', 'Rinse.', 'Wipe.'];
+  expect((await keep(saw, steps)).shown).toEqual(shown);
+});

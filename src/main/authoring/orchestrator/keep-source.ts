@@ -5,7 +5,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { markersIn } from '../../../shared/picture-markers.ts';
 import { isNamed } from '../../../shared/section-names.ts';
 import { isSameText, numbersOf, type SourceLine, wordsOfLine } from '../../../shared/source-lines.ts';
-import { outlineOf, type Section, sectionsOf, withoutNumber } from '../../../shared/source-outline.ts';
+import { isHistory, outlineOf, type Section, sectionsOf, withoutNumber } from '../../../shared/source-outline.ts';
 import type { ModelStep, ReadStep } from '../../shell/ai/model-sop.ts';
 import { type LeftOut, leftOut, pieceAt, textOf } from '../../shell/ai/named-pieces.ts';
 
@@ -156,11 +156,14 @@ function withHeadings(sections: readonly Written[], steps: readonly NumberedStep
   const waiting: SourceLine[] = [];
   let hasHeadings = false;
   const over = new Map<KeptStep, SourceLine[]>();
-  for (const { heading, first: step } of sections) {
+  for (const section of sections) {
+    const { heading, first: step } = section;
     const isFirst = !hasHeadings && waiting.length === 0;
     const isSaid =
       !heading ||
+      isHistory(section) ||
       saysNothing(heading, step) ||
+      (section.steps.length === 1 && step && isSameText(step.instruction, nameOf(heading))) ||
       (isFirst && isNamed(nameOf(heading), 'procedure')) ||
       (isTitle && isSameText(heading.text, first.text)) ||
       (named.has(heading.first) && !(step && hasHeadings)) ||

@@ -12,6 +12,42 @@ test.each([
   expect(await extractFile(bytes, name)).toBe(text);
 });
 
+const WRAPPED = [
+  'Boiler',
+  '======',
+  'Whoever is on the early shift does this before seven, and the shift',
+  'leader keeps the sheet for',
+  '1. Turn the wheel slowly to the left until the gauge of the boiler is at',
+  '49. Then wait.',
+  '   Go on.',
+  ' 2. Let it cool to',
+  '    40. Then open it.',
+  '* Gently',
+];
+const NOTES = [
+  'take out the tray and put it on the table that stands beside the door',
+  'clean it',
+  'put it back',
+  'go',
+];
+
+test('fixed line breaks end no sentence, and in quick notes each line is one', async () => {
+  expect((await extractFile(Buffer.from(WRAPPED.join('\n')), 'a.txt')).split('\n')).toEqual([
+    '## Boiler',
+    `${WRAPPED[2]} ${WRAPPED[3]}`,
+    `${WRAPPED[4]} 49. Then wait.`,
+    '   Go on.',
+    ' 2. Let it cool to 40. Then open it.',
+    '* Gently',
+  ]);
+  expect(await extractFile(Buffer.from(NOTES.join('\n')), 'a.txt')).toBe(NOTES.join('\n'));
+});
+
+test('Markdown is read without the signs that only mark a text', async () => {
+  const text = '> **Warning:** Hot.\n```\n> **x**\n```';
+  expect(await extractFile(Buffer.from(text), 'a.md')).toBe('Warning: Hot.\n```\n> **x**\n```');
+});
+
 test.each([
   ['README', '(none)'],
   ['report.', '.'],

@@ -2,6 +2,7 @@
 
 import path from 'node:path';
 import { codedError } from '../../../shared/errors.ts';
+import { plainLines } from './plain-lines.ts';
 import { rtfToText } from './rtf-to-text.ts';
 
 export const UNSUPPORTED_TYPE = 'EUNSUPPORTEDTYPE';
@@ -23,7 +24,7 @@ function extractText(bytes: Uint8Array): string {
 
 export async function extractFile(bytes: Uint8Array, filename: string): Promise<string> {
   const extension = extensionOf(filename);
-  if (extension === '.txt' || extension === '.md') return extractText(bytes);
+  if (extension === '.txt' || extension === '.md') return plainLines(extractText(bytes), extension === '.md');
   if (extension === '.rtf') return rtfToText(bytes);
   throw codedError(UNSUPPORTED_TYPE, `Unsupported file type: ${extension || '(none)'}`);
 }

@@ -34,6 +34,18 @@ test('a word that changes its font stays whole, and lines and raised figures sta
 const drawn = (texts: [number, number, string, number?][], more = '') =>
   deflateSync(texts.map(([x, y, text, size = 10]) => `BT /F ${size} Tf ${x} ${y} Td (${text}) Tj ET`).join(' ') + more);
 
+test('a line that breaks before a figure goes on, on every page, and small letters under a title are a line', async () => {
+  const item = (y: number, number: number, figure: string): [number, number, string][] => [
+    [40, y, `${number}. Turn the wheel until the gauge of the boiler shows`],
+    [54, y - 12, `${figure}. Then wait.`],
+  ];
+  const first = drawn([[40, 760, 'Press', 28], [40, 745, 'Daily.'], ...item(700, 1, '49'), ...item(670, 2, '13')]);
+  const { text } = await extractPdfWithImages(makePdf([{ packed: first }, { packed: drawn(item(700, 3, '20')) }]));
+  const read = (number: number, figure: number) =>
+    `${number}. Turn the wheel until the gauge of the boiler shows ${figure}. Then wait.`;
+  expect(text.split('\n')).toEqual(['## Press', 'Daily.', read(1, 49), read(2, 13), read(3, 20)]);
+});
+
 /** As an engine module puts a trace together again. */
 function replay(trace = '') {
   const { pages }: { pages: { t: string[]; o?: { p?: 1; e?: { n: number } }[] }[] } = JSON.parse(trace);

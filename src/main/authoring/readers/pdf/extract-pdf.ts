@@ -4,6 +4,7 @@
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { getDocument, type PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import { createListReader, type ListReader } from '../../../../shared/list-items.ts';
 import {
   createElementList,
   type ElementList,
@@ -44,9 +45,13 @@ interface Page {
   reading: Reading;
 }
 
-async function readPage(page: PDFPageProxy, readPhotos: ReturnType<typeof createPhotoReader>): Promise<Page> {
+async function readPage(
+  page: PDFPageProxy,
+  lists: ListReader,
+  readPhotos: ReturnType<typeof createPhotoReader>,
+): Promise<Page> {
   const toPage = matrixOf(page.getViewport({ scale: 1 }).transform);
-  const rows = rowsOf(await pageText(page, toPage).catch(() => []));
+  const rows = rowsOf(await pageText(page, toPage).catch(() => []), lists);
   const photos = await readPhotos(page, toPage).catch(() => 'failed' as const);
   page.cleanup();
   if (photos === 'failed') return { rows, photos: [], reading: 'text' };
@@ -101,10 +106,11 @@ export async function extractPdfWithImages(bytes: Uint8Array, wantsTrace = false
   try {
     const document = await loading.promise;
     const readPhotos = createPhotoReader(room);
+    const lists = createListReader();
     const read: Page[] = [];
     for (let number = 1; number <= document.numPages; number++) {
       const page = await document.getPage(number).catch(() => null);
-      read.push(page ? await readPage(page, readPhotos) : { rows: [], photos: [], reading: 'lost' });
+      read.push(page ? await readPage(page, lists, readPhotos) : { rows: [], photos: [], reading: 'lost' });
     }
     const pages = putTogether(read, list);
     const { imagesSkipped, ...result } = list.result();

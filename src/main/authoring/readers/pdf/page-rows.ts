@@ -1,5 +1,6 @@
 // Paragraphs and the rows of tables, by the places of the pieces of text. A PDF knows neither.
 
+import type { ListReader } from '../../../../shared/list-items.ts';
 import { isCaption } from '../../../../shared/source-lines.ts';
 import type { Piece } from './page-text.ts';
 import { type Box, sharesWidth } from './places.ts';
@@ -36,7 +37,6 @@ const NARROWEST_COLUMN = 14;
 const MARK = /[:：]\s*$|^\s*(?:\(?\d{1,3}(?:\.\d{1,3})*[.)]|\(?[a-z][.)]|[•◦▪●○–☐✓➢-])$/i;
 const ENDS_SENTENCE = /[.!?:;…。！？]["”’»)]*$/;
 const RUNS_LEFT = /[\u0590-\u08ff]/;
-const BEGINS_ITEM = /^\s*(?:\(?\d{1,3}(?:\.\d{1,3})*[.)]|\(?[a-z][.)]|[•◦▪●○–☐✓➢-])(?:\s|$)/i;
 
 export const textOfRow = ({ cells }: Row): string =>
   cells.map(({ text }) => text.replace(/\s+/g, ' ').trim()).join(' | ');
@@ -51,19 +51,24 @@ function edgesOf(pieces: readonly Piece[]): (left: number) => number {
 }
 
 /** Whether the piece is the next line of the row's last cell. */
-function goesOn({ cells }: Row, piece: Piece, edgeFrom: (left: number) => number): boolean {
+function goesOn(
+  { cells }: Pick<Row, 'cells'>,
+  piece: Piece,
+  edgeFrom: (left: number) => number,
+  lists: ListReader,
+): boolean {
   const cell = cells.at(-1);
   const drop = (piece.baseline - (cell?.bottom ?? 0)) / piece.size;
   if (!cell || drop < ONE_LINE || piece.left > cell.right || piece.right < cell.left) return false;
-  if (BEGINS_ITEM.test(piece.text) || isCaption(piece.text)) return false;
+  if (lists.begins(piece.text) || isCaption(piece.text)) return false;
   if (Math.abs(cell.size - piece.size) > SAME_SIZE || (isCaption(cell.text) && cell.font !== piece.font)) return false;
   // The next line tells where lines begin; the first may be indented, or have a mark before it.
-  const width = edgeFrom(piece.left) - piece.left;
+  const width = Math.max(edgeFrom(piece.left), edgeFrom(cell.left)) - piece.left;
   const used = cell.end - piece.left;
   // Where the next word would have had room, its writer has begun a new line, unless it is amid a sentence.
   const nextWord = ((piece.right - piece.left) * piece.text.trim().search(/\s|$/)) / piece.text.length;
   const isAmid = used > width / 2 && /^\s*\p{Ll}/u.test(piece.text) && !ENDS_SENTENCE.test(cell.text);
-  const isFull = width > NARROWEST_COLUMN * piece.size && (isAmid || used + nextWord > width);
+  const isFull = width > NARROWEST_COLUMN * piece.size && (isAmid || used + nextWord + piece.size > width);
   return drop < CLOSE_LINES
     ? isFull || cells.length > 1
     : drop < WIDE_LINES && isFull && !ENDS_SENTENCE.test(cell.text);
@@ -100,8 +105,11 @@ const cellOf = ({ baseline, right, ...piece }: Piece): Cell => ({
   raised: new Map(),
 });
 
-const isAt = (baseline: number, { baseline: own, size }: Piece, letters = size) =>
-  Math.abs(own - baseline) < ONE_LINE * Math.max(size, letters);
+/** A raised figure is still on the line, and what stands close below large letters is not. */
+function isAt(baseline: number, { baseline: own, size }: Piece, letters: number): boolean {
+  const drop = own - baseline;
+  return Math.abs(drop) < ONE_LINE * (drop < 0 ? Math.max(size, letters) : Math.min(size, letters));
+}
 
 /** A word in another font may be drawn long after its line, and goes back into it. */
 function inLines(pieces: readonly Piece[]): Piece[] {
@@ -128,20 +136,23 @@ function inLines(pieces: readonly Piece[]): Piece[] {
   return sorted;
 }
 
-/** In the order in which the page draws them: a table mostly cell by cell. */
-export function rowsOf(pieces: readonly Piece[]): Row[] {
+/** In the order in which the page draws them: a table mostly cell by cell. Lists go on from page to page. */
+export function rowsOf(pieces: readonly Piece[], lists: ListReader): Row[] {
   const rows: Row[] = [];
   const edgeFrom = edgesOf(pieces);
   for (const piece of inLines(pieces)) {
-    const row = rows.at(-1);
-    const [first, last] = [row?.cells[0], row?.cells.at(-1)];
+    const row: Pick<Row, 'cells'> = rows.at(-1) ?? { cells: [] };
+    const [first, last] = [row.cells[0], row.cells.at(-1)];
     const isOnLine = last && isAt(last.bottom, piece, last.size);
     const isBeside = first && last && isAt(first.top, piece, first.size) && piece.left >= last.right;
     const isNear = isOnLine && gapBetween(last, piece) < BETWEEN_CELLS * piece.size;
-    if (last && (isNear || (isOnLine && MARK.test(last.text)))) addTo(last, piece);
-    else if (isOnLine || isBeside) row?.cells.push(cellOf(piece));
-    else if (row && last && goesOn(row, piece, edgeFrom)) addTo(last, piece);
-    else rows.push({ ...boxOfCells([]), cells: [cellOf(piece)] });
+    const isMore = last && (isNear || (isOnLine && MARK.test(last.text)));
+    if (last && (isMore || (!isOnLine && !isBeside && goesOn(row, piece, edgeFrom, lists)))) addTo(last, piece);
+    else {
+      lists.count(piece.text);
+      if (isOnLine || isBeside) row.cells.push(cellOf(piece));
+      else rows.push({ ...boxOfCells([]), cells: [cellOf(piece)] });
+    }
   }
   return rows.map(({ cells }) => ({ ...boxOfCells(cells), cells }));
 }

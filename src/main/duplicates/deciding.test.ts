@@ -106,12 +106,15 @@ test('what was decided on an SOP is silent while it is in the Trash, and there a
   const room = await twoAlike();
   room.set.model = saying('Alike.');
   for (const name of ['dup-explain', 'dup-keep-separate'] as const) await room.ask(name, room.pair);
+  for (const _again of [1, 2]) await room.ask('dup-keep-separate', room.pair);
   const told = async () => [await room.ask('dup-activity'), readdirSync(room.store('dup-explains')).length];
+  expect(await room.audit()).toMatchObject({ threshold: 0.73 });
   await room.ask('document-delete', room.a.id);
   expect(await told()).toMatchObject([{ events: [] }, 0]);
+  expect(await room.audit()).toMatchObject({ threshold: 0.7 });
   await room.put('a', 5, { id: room.a.id });
   await room.sweep();
-  expect(await told()).toMatchObject([{ events: [{ action: 'keep-separate' }] }, 0]);
+  expect(await told()).toMatchObject([{ events: Array(3).fill({ action: 'keep-separate' }) }, 0]);
   expect(await room.pairs()).toEqual([]);
 });
 

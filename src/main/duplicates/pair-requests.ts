@@ -10,9 +10,9 @@ import type { LogLine } from '../kit/log-file.ts';
 import type { Packages } from '../packages/packages.ts';
 import type { Asker } from '../shell/ai/ask-model.ts';
 import type { DecisionStores, Lineages } from './decisions/decision-stores.ts';
-import { activityEvents, type Decision, latestVerdictByPair, liveCrossRefsFor } from './decisions/verdicts.ts';
+import { activityEvents, amongListed, latestVerdictByPair, liveCrossRefsFor } from './decisions/verdicts.ts';
 import { explainDuplicate } from './explanation.ts';
-import type { Catalogue, Stock } from './fingerprints/catalogue.ts';
+import { type Catalogue, cardsByLineage } from './fingerprints/catalogue.ts';
 import { lineageOf } from './fingerprints/described.ts';
 import { fingerprintContentHash } from './fingerprints/embed-text.ts';
 
@@ -31,8 +31,6 @@ interface Pair {
   docA: StoredManifest;
   docB: StoredManifest;
 }
-
-const cardsByLineage = ({ sops }: Stock) => new Map(sops.map(({ card }) => [card.lineageId, card]));
 
 export function createPairRequests({ resolve, resolveShown, packages, catalogue, stores, ai, log }: Deps) {
   async function readSop(token: unknown, find = resolve): Promise<{ ok: true; doc: StoredManifest } | DupFailure> {
@@ -108,10 +106,7 @@ export function createPairRequests({ resolve, resolveShown, packages, catalogue,
 
   async function activity(): Promise<ReplyOf<'dup-activity'>> {
     const cards = cardsByLineage(await catalogue.current());
-    // What was decided on a deleted SOP is told again when it is back.
-    const isListed = ({ verdict, lineageA, lineageB }: Decision) =>
-      verdict === 'merged' || (cards.has(lineageA) && cards.has(lineageB));
-    const told = activityEvents(await stores.readVerdicts()).filter(isListed);
+    const told = activityEvents(amongListed(await stores.readVerdicts(), cards));
     const events = told.map(({ verdict, by, at, similarity, ...pair }) => {
       // A merged SOP may now bear the other's title, which would then stand on both sides.
       const isOneNow = verdict === 'merged' && !cards.has(pair.lineageB);

@@ -9,9 +9,9 @@ import type { AuditPair, ModelState } from '../../shared/requests/duplicates.ts'
 import { resolveUnderRoot } from '../library/folders/folder-names.ts';
 import type { Packages } from '../packages/packages.ts';
 import type { DecisionStores } from './decisions/decision-stores.ts';
-import { deriveThresholdNudge, isSuppressed, latestVerdictByPair, pairKey } from './decisions/verdicts.ts';
+import { amongListed, deriveThresholdNudge, isSuppressed, latestVerdictByPair, pairKey } from './decisions/verdicts.ts';
 import type { Embed } from './embedding/embed-engine.ts';
-import type { Catalogue, Stock } from './fingerprints/catalogue.ts';
+import { type Catalogue, cardsByLineage, type Stock } from './fingerprints/catalogue.ts';
 import { describe } from './fingerprints/described.ts';
 import { buildEmbedText } from './fingerprints/embed-text.ts';
 import type { FingerprintCache } from './fingerprints/fingerprint-cache.ts';
@@ -49,8 +49,8 @@ export function createSearchRequests(deps: Deps) {
     });
   }
 
-  async function decided() {
-    const verdicts = await stores.readVerdicts();
+  async function decided(stock: Stock) {
+    const verdicts = amongListed(await stores.readVerdicts(), cardsByLineage(stock));
     return { latest: latestVerdictByPair(verdicts), threshold: deriveThresholdNudge(verdicts) };
   }
 
@@ -58,14 +58,15 @@ export function createSearchRequests(deps: Deps) {
   async function find(request: PlainRecord): Promise<ReplyOf<'dup-find'>> {
     const pkg = await deps.resolveShown(request.id);
     if (pkg === null) return { ok: false, reason: 'not-found' };
-    const { latest, threshold: byRule } = await decided();
+    const stock = await catalogue.current();
+    const { latest, threshold: byRule } = await decided(stock);
     const threshold = finiteOrNull(request.threshold) ?? byRule;
     const manifest = await deps.packages.readManifest(pkg).catch(() => undefined);
     if (!manifest) return { ok: false, threshold, reason: manifest === null ? 'no-manifest' : 'read-failed' };
 
     const target = { ...describe(manifest), path: pkg };
     const inScope = scopeOf(request);
-    const others = candidatesIn(await catalogue.current()).filter((other) => other.path !== pkg && inScope(other.path));
+    const others = candidatesIn(stock).filter((other) => other.path !== pkg && inScope(other.path));
     const found = { ok: true, threshold, target: target.card } as const;
     if (target.hash === null || others.length === 0) return { ...found, candidates: [] };
 
@@ -82,7 +83,8 @@ export function createSearchRequests(deps: Deps) {
 
   /** The whole library is compared whatever the scope, so that one table of scores serves every request. */
   async function auditPairs(request: PlainRecord, givenFloor: number | null, looking: Promise<Stock>) {
-    const [stock, { latest, threshold }] = await Promise.all([looking, decided()]);
+    const stock = await looking;
+    const { latest, threshold } = await decided(stock);
     const [candidates, inScope, floor] = [candidatesIn(stock), scopeOf(request), givenFloor ?? threshold];
     const vectors = candidates.map(({ vector }) => vector);
     const pairs: AuditPair[] = [];

@@ -28,6 +28,12 @@ export function readDecision(record: PlainRecord) {
 export type Decision = ReturnType<typeof readDecision>;
 export type LatestByPair = ReadonlyMap<string, Decision>;
 
+/** What was decided on a deleted SOP is told again, and counts again, when it is back. */
+export const amongListed = (verdicts: readonly Decision[], lineages: ReadonlyMap<string, unknown>): Decision[] =>
+  verdicts.filter(
+    ({ verdict, lineageA, lineageB }) => verdict === 'merged' || (lineages.has(lineageA) && lineages.has(lineageB)),
+  );
+
 /** Of two at the same time, the first stays. */
 export function latestVerdictByPair(verdicts: readonly Decision[]): LatestByPair {
   const latest = new Map<string, Decision>();

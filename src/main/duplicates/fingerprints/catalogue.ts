@@ -21,6 +21,8 @@ export interface Stock {
   away: string[];
 }
 
+export const cardsByLineage = ({ sops }: Stock) => new Map(sops.map(({ card }) => [card.lineageId, card]));
+
 interface Deps {
   library: Pick<Library, 'listedSops' | 'probe'>;
   packages: Pick<Packages, 'readManifest'>;

@@ -15,6 +15,7 @@ const failingRename =
 
 test.each<[keyof LibraryRequests, unknown, string]>([
   ['folder-create', { name: 'A' }, 'A folder with that name already exists here.'],
+  ['folder-create', { name: 'Härterei' }, 'A folder with that name already exists here.'],
   ['folder-create', { parentRel: 'Gone', name: 'x' }, 'The parent folder no longer exists.'],
   ['folder-create', { parentRel: '../', name: 'x' }, 'That folder name isn’t allowed.'],
   ['folder-create', { parentRel: 'outside', name: 'x' }, 'That location is outside the library.'],
@@ -43,6 +44,7 @@ test.each<[keyof LibraryRequests, unknown, string]>([
   const { root, library, ask, put, at } = openLibrary();
   putFiles(root, { 'A/B/.git': '', 'A/B/plan.txt': '', 'A/B/Thumbs.db': '', '.ostrel_library/versions/x': '' });
   mkdirSync(at('B'));
+  mkdirSync(at('Härterei'.normalize('NFD')));
   symlinkSync(tempFolder(), at('outside'));
   symlinkSync(at('.ostrel_library'), at('hidden'));
   await put('report', { id: 'sop' });

@@ -100,10 +100,17 @@ export function createFolders({ root, onMoved, log, files = diskFiles }: Deps) {
     return { ok: true, ...done };
   }
 
+  /** A Mac can spell "ä" with two characters. Elsewhere that is a name of its own, which looks the same. */
+  async function isTaken(place: string): Promise<boolean> {
+    const wanted = path.basename(place).normalize();
+    const names = await files.readdir(path.dirname(place)).catch(() => []);
+    return names.some((name) => name.normalize() === wanted) || (await pathExists(place, files));
+  }
+
   async function relocate(folder: FolderPlace, rel: string, whenTaken: string): Promise<FolderReply<{ rel: string }>> {
     if (rel === folder.rel) return { ok: true, rel };
     const target = path.resolve(root(), rel);
-    return (await pathExists(target, files)) ? failure(whenTaken) : move(folder.abs, target, 'folder', { rel });
+    return (await isTaken(target)) ? failure(whenTaken) : move(folder.abs, target, 'folder', { rel });
   }
 
   async function createFolder(parentRel: unknown, name: unknown): Promise<FolderReply<{ rel: string }>> {
@@ -112,7 +119,9 @@ export function createFolders({ root, onMoved, log, files = diskFiles }: Deps) {
     const parent = await existing(parentRel, 'The parent folder no longer exists.');
     if (!parent.ok) return parent;
     const rel = joinRel(parent.rel, valid.name);
-    const made = await onDisk(() => files.mkdir(path.join(parent.abs, valid.name)).then(() => ({ ok: true, rel })));
+    const place = path.join(parent.abs, valid.name);
+    if (await isTaken(place)) return failure(SAYS.taken);
+    const made = await onDisk(() => files.mkdir(place).then(() => ({ ok: true, rel })));
     return !made.ok && made.code === 'EEXIST' ? failure(SAYS.taken) : made;
   }
 
@@ -155,7 +164,7 @@ export function createFolders({ root, onMoved, log, files = diskFiles }: Deps) {
     if (dir === folder.abs) return { ok: true, rel: folder.rel, slug: name };
 
     const placeOf = (stem: string) => path.join(folder.abs, stem + ext);
-    const slug = await nextFreeStem(stemAfterMove(name), (stem) => pathExists(placeOf(stem), files));
+    const slug = await nextFreeStem(stemAfterMove(name), (stem) => isTaken(placeOf(stem)));
     return move(path.resolve(file), placeOf(slug), 'document', { rel: folder.rel, slug });
   }
 

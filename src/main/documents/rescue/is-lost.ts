@@ -3,6 +3,7 @@
 import path from 'node:path';
 import type { StoredManifest, VersionHistoryEntry } from '../../../shared/manifest.ts';
 import { fieldsOf, listOf, textOr, textOrNull, type Untested } from '../../../shared/plain.ts';
+import { pathExists } from '../../kit/files.ts';
 import { confinedRealFile, isLexicallyUnder } from '../../kit/path-confine.ts';
 import { isValidDocId } from '../../packages/ids.ts';
 import { detectPackageState } from '../../storage/cloud/sync-state.ts';
@@ -40,7 +41,7 @@ const withHistory = (disk: StoredManifest): Untested<VersionHistoryEntry>[] => [
 ];
 
 export function createLossTest(around: DocumentsSurroundings) {
-  const { library, packages, review, root } = around;
+  const { library, packages, review, root, files } = around;
 
   /** Null while the package is away, still syncing or in another library. */
   async function readable(pkg: string): Promise<Package | null> {
@@ -82,6 +83,8 @@ export function createLossTest(around: DocumentsSurroundings) {
     const risk = riskOf(working, baseline);
     if (risk === null) return 'safe';
     if (risk !== 'own-save') return (await isKeptElsewhere(around, working, baseline, disk)) ? 'safe' : 'lost';
+    // Where nothing lies in its place, ours was deleted, or is away for a while. A copy elsewhere tells nothing of it.
+    if (!(await pathExists(baseline.pkgPath, files))) return 'waiting';
     // The version is known, so its file is on its way.
     if (!ours && withHistory(disk).some((one) => one.version_id === working.id)) return 'waiting';
     // A version that is nowhere in the SOP was lost by a sync client, unless somebody took it out. A copy has a file to

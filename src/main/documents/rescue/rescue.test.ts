@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { copyFileSync, readdirSync, readFileSync, renameSync, unlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { sopsIn, startRoom, stepsSaying, textsIn } from '../../../../test/support/documents-room.ts';
@@ -120,6 +120,19 @@ describe('the next start', () => {
     writeFileSync(file.replace('guide', 'guide (1)'), readFileSync(file));
     await room.library.index.refresh();
     expect(await room.ask('document-delete', libraryCopyToken('', 'guide (1)'))).toEqual({ ok: true });
+    oldFileReturns();
+    await restart();
+    expect(await copies()).toEqual(OVERWRITTEN);
+  });
+
+  test('leaves what was deleted outside deleted, though a copy lies elsewhere, until an older file takes its place', async () => {
+    const { room, file, id, save, oldFileReturns, restart, copies } = await scene();
+    copyFileSync(file, file.replace('guide', 'put away'));
+    await save();
+    unlinkSync(file);
+    await room.library.index.refresh();
+    await room.open(id);
+    expect(await textsIn((await restart()).root)).toEqual({ 'put away.ostrel': ['first'] });
     oldFileReturns();
     await restart();
     expect(await copies()).toEqual(OVERWRITTEN);

@@ -144,8 +144,10 @@ export interface Manifest {
   pre_merge_changelog?: ChangelogEntry[];
   keeper_origin_changelog?: ChangelogEntry[];
 
-  /** The run that moved the version to where it lies, or the end of the name under which it was approved. */
+  /** The run that moved the version to where it lies. */
   placed_by?: string;
+  /** A sign of where the program last wrote the file. A copy that somebody has made lies elsewhere. */
+  place?: string;
 
   parent_updated_at?: string | null;
   parent_content_sha256?: string;

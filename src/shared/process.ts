@@ -77,6 +77,8 @@ export interface Process {
   author: string;
   /** Oldest first. */
   history: ProcessHistoryEntry[];
+  /** A sign of where the program has put the file. A copy that somebody has made lies elsewhere. */
+  place?: string;
   _newerFormat?: true;
   /** The file holds more than was read, so writing this record would lose some of it. */
   _readOnly?: ReadOnlyReason;

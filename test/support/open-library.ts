@@ -11,7 +11,7 @@ import { tempFolder } from './temp-folder.ts';
 export function openLibrary(options: Partial<LibraryOptions> = {}) {
   const root = tempFolder();
   const { guardedHandle, ask } = fakeGate();
-  const { readManifest } = createPackages();
+  const { readManifest, stampManifest } = createPackages({ libraryRoot: () => options.root?.() ?? root });
   const lines: string[] = [];
   const manifestsRead: string[] = [];
   const library = createLibrary({
@@ -21,6 +21,7 @@ export function openLibrary(options: Partial<LibraryOptions> = {}) {
         manifestsRead.push(path.relative(root, file));
         return readManifest(file);
       },
+      stampManifest,
     },
     root: () => root,
     isDefaultRoot: () => false,
@@ -45,6 +46,8 @@ export function openLibrary(options: Partial<LibraryOptions> = {}) {
     at,
     fileOf,
     put: (name: string, draft?: SopDraft) => writeSop(at(`${name}.ostrel`), draft),
+    /** As the program writes it: with a sign of where it lies. */
+    stamp: (name: string) => stampManifest(at(`${name}.ostrel`), () => ({})),
     /** The listed SOP rows, each under its folder and stem. */
     async rows() {
       const listed = allDocs((await ask('library-list')).tree);

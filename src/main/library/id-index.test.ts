@@ -1,9 +1,8 @@
-import { cpSync, mkdirSync, readdirSync, renameSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, renameSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
+import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { openLibrary } from '../../../test/support/open-library.ts';
-import { tempFolder } from '../../../test/support/temp-folder.ts';
-import { createHomes } from './homes.ts';
 import { createIdIndex } from './id-index.ts';
 import type { ReadPackage } from './listing/library-walk.ts';
 import { factsOf } from './listing/package-facts.ts';
@@ -21,68 +20,23 @@ test('an id in two files goes to the one named after its title, and saving the o
   expect(lines).toEqual(['[id-index] 1 duplicate id(s) — deterministic winner chosen: same']);
 });
 
-describe('a folder that somebody copies', () => {
-  async function copied() {
-    const userDataDir = tempFolder();
-    const scene = openLibrary({ userDataDir });
-    const { root, library, put, at } = scene;
-    await put('Plant/vat', { id: 'v', lineage_id: 'L', title: 'Vat' });
-    await library.index.refresh();
-    await expect.poll(() => readdirSync(userDataDir)).toEqual(['sop-homes.json']);
-    cpSync(at('Plant'), at('Archive'), { recursive: true });
-    const restart = () => openLibrary({ root: () => root, userDataDir }).library.index;
-    return { ...scene, index: library.index, restart };
-  }
-
-  test('holds copies, also when it is first seen by the next start', async () => {
-    const { index, at, restart } = await copied();
-    const next = restart();
-    for (const one of [index, next]) await one.refresh();
-    expect([index, next].map((one) => one.pathOf('v'))).toEqual([at('Plant/vat.ostrel'), at('Plant/vat.ostrel')]);
-  });
-
-  test('still does when the library’s drive was away', async () => {
-    const { index, root, at } = await copied();
-    await index.refresh();
-    renameSync(root, `${root}-away`);
-    await index.refresh();
-    renameSync(`${root}-away`, root);
-    await index.refresh();
-    expect(index.pathOf('v')).toBe(at('Plant/vat.ostrel'));
-  });
-
-  test('still does when the SOP’s folder could not be read for a while', async () => {
-    const { index, at } = await copied();
-    await index.refresh();
-    renameSync(at('Plant'), at('.aside'));
-    // Whatever is asked about a link to itself fails.
-    symlinkSync('Plant', at('Plant'));
-    await index.refresh();
-    unlinkSync(at('Plant'));
-    renameSync(at('.aside'), at('Plant'));
-    await index.refresh();
-    expect(index.pathOf('v')).toBe(at('Plant/vat.ostrel'));
-  });
-
-  test('still does when the SOP has moved, or was in the cloud for a while', async () => {
-    const { index, at, put } = await copied();
-    renameSync(at('Plant'), at('Works'));
-    index.moved(at('Plant'), at('Works'));
-    await index.refresh();
-    expect(index.pathOf('v')).toBe(at('Works/vat.ostrel'));
-    renameSync(at('Works'), at('Yard'));
-    await index.refresh();
-    expect(index.pathOf('v')).toBe(at('Yard/vat.ostrel'));
-    renameSync(at('Yard'), at('Works'));
-    await index.refresh();
-
-    writeFileSync(at('Works/vat.ostrel'), '');
-    await index.refresh();
-    expect(index.pathOf('v')).toBe(at('Archive/vat.ostrel'));
-    await put('Works/vat', { id: 'v', lineage_id: 'L', title: 'Vat' });
-    await index.refresh();
-    expect(index.pathOf('v')).toBe(at('Works/vat.ostrel'));
-  });
+test('a folder that somebody copies holds copies for everybody, also after the SOP has moved', async () => {
+  const { root, library, ask, put, at, stamp } = openLibrary();
+  await put('Plant/vat', { id: 'v', lineage_id: 'L', title: 'Vat' });
+  await stamp('Plant/vat');
+  cpSync(at('Plant'), at('Old'), { recursive: true });
+  const seen = async () => {
+    const colleague = openLibrary({ root: () => root }).library;
+    for (const { index } of [library, colleague]) await index.refresh();
+    return [library, colleague].map(({ index }) => path.relative(root, index.pathOf('v') ?? ''));
+  };
+  const everybodySees = (place: string) => expect.poll(seen).toEqual([place, place]);
+  await everybodySees('Plant/vat.ostrel');
+  await ask('folder-rename', { rel: 'Plant', newName: 'Plant Works' });
+  await everybodySees('Plant Works/vat.ostrel');
+  mkdirSync(at('Plant Yard'));
+  await ask('doc-move', { slug: 'v', destRel: 'Plant Yard' });
+  await everybodySees('Plant Yard/vat.ostrel');
 });
 
 test('an id in two files goes to the one that was written from the other, whatever their names', async () => {
@@ -153,7 +107,6 @@ describe('while a walk is under way', () => {
     const walks: PromiseWithResolvers<ReadPackage[]>[] = [];
     const index = createIdIndex({
       root: () => state.root,
-      homes: createHomes(tempFolder()),
       log: (line) => state.lines.push(line),
       readPackage: async () => null,
       readPackages() {

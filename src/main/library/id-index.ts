@@ -10,7 +10,6 @@ import { confinedRealFile } from '../kit/path-confine.ts';
 import { OSTREL_EXT } from '../storage/library-names.ts';
 import { versionsLineageSourceDirs } from '../storage/library-store.ts';
 import type { LibraryChange } from '../storage/watcher/burst.ts';
-import type { Homes } from './homes.ts';
 import { buildIndexTables, type Duplicate, type IndexTables, type Sibling } from './index-tables.ts';
 import { createLastKnown } from './last-known.ts';
 import type { Member } from './listing/lineage-roles.ts';
@@ -20,7 +19,6 @@ interface Deps {
   readPackages: (root: string) => Promise<Member[]>;
   /** Null for a file that cannot be read now. */
   readPackage: (file: string) => Promise<Member | null>;
-  homes: Homes;
   log: LogLine;
 }
 
@@ -34,17 +32,16 @@ interface Walk {
   spoiled: boolean;
 }
 
-export function createIdIndex({ root, readPackages, readPackage, homes, log }: Deps) {
+export function createIdIndex({ root, readPackages, readPackage, log }: Deps) {
   let tables = buildIndexTables([]);
   const lastKnown = createLastKnown();
   let running: { walk: Walk; ended: Promise<void>; next?: Promise<void> } | null = null;
   let loggedDuplicates = '';
   let building: Promise<void> | null = null;
 
-  function adopt(fresh: IndexTables, walked: string): void {
+  function adopt(fresh: IndexTables): void {
     tables = fresh;
     lastKnown.learn(fresh);
-    homes.learn(walked, fresh);
     const ids = fresh.duplicates.map(({ id }) => id).join(', ');
     if (ids && ids !== loggedDuplicates) {
       log(`[id-index] ${fresh.duplicates.length} duplicate id(s) — deterministic winner chosen: ${ids}`);
@@ -60,9 +57,9 @@ export function createIdIndex({ root, readPackages, readPackage, homes, log }: D
       found = await readPackages(walk.root);
     } while (walk.spoiled);
     if (running?.walk !== walk || walk.root !== root()) return;
-    const fresh = buildIndexTables(found, homes.rankIn(walk.root));
+    const fresh = buildIndexTables(found);
     for (const patch of walk.patches) patch(fresh);
-    adopt(fresh, walk.root);
+    adopt(fresh);
   }
 
   /**
@@ -95,10 +92,7 @@ export function createIdIndex({ root, readPackages, readPackage, homes, log }: D
     const known = tables.lineages.get(lineageId);
     if (!known?.siblings.some((sibling) => sibling.path === file)) return false;
     const read = await Promise.all(known.siblings.map((sibling) => readPackage(sibling.path)));
-    const fresh = buildIndexTables(
-      read.filter((member) => member !== null),
-      homes.rankIn(root()),
-    );
+    const fresh = buildIndexTables(read.filter((member) => member !== null));
     const lineage = fresh.lineages.get(lineageId);
     const isAsKnown = ({ id, path }: Sibling) =>
       fresh.paths.get(id) === path && !tables.duplicates.some((duplicate) => duplicate.id === id);
@@ -129,7 +123,6 @@ export function createIdIndex({ root, readPackages, readPackage, homes, log }: D
       for (const sibling of siblings) sibling.path = follow(sibling.path);
     }
     lastKnown.moved(follow);
-    homes.moved(root(), follow);
     if (running) running.walk.spoiled = true;
   }
 

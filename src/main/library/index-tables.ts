@@ -1,7 +1,7 @@
 // The tables of the id index, made from the packages that one walk could read.
 
 import { byIndexPreference } from './current-version.ts';
-import { byStanding, type Member, type RankOf } from './listing/lineage-roles.ts';
+import { type Member, ownerAmong } from './listing/lineage-roles.ts';
 
 export interface Sibling {
   path: string;
@@ -28,13 +28,13 @@ export interface IndexTables {
   merged: Map<string, readonly string[]>;
 }
 
-export function buildIndexTables(found: Member[], rankOf?: RankOf): IndexTables {
+export function buildIndexTables(found: Member[]): IndexTables {
   const packages = found.filter(({ facts }) => facts.id !== null);
   const titles = new Map(packages.map(({ abs, facts }) => [abs, facts.title]));
   const tables: IndexTables = { paths: new Map(), duplicates: [], lineages: new Map(), titles, merged: new Map() };
 
   for (const [id, holders] of Map.groupBy(packages, ({ facts }) => facts.id)) {
-    const [owner] = holders.sort((a, b) => byStanding(a, b, rankOf));
+    const owner = ownerAmong(holders);
     if (id === null || !owner) continue;
     tables.paths.set(id, owner.abs);
     if (holders.length === 1) continue;
@@ -48,7 +48,8 @@ export function buildIndexTables(found: Member[], rankOf?: RankOf): IndexTables 
       created_at,
       ...(deletedUnseen.length > 0 && { deletedUnseen }),
     }));
-    const [best] = members.sort((a, b) => byIndexPreference(a.facts, b.facts) || byStanding(a, b, rankOf));
+    const [first] = members.toSorted((a, b) => byIndexPreference(a.facts, b.facts));
+    const best = ownerAmong(members.filter(({ facts }) => facts.id === first?.facts.id));
     const preferred = siblings.find(({ path }) => path === best?.abs);
     if (lineageId === null || !best || !preferred) continue;
     tables.lineages.set(lineageId, { preferred, siblings });

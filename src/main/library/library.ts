@@ -10,25 +10,27 @@ import { failure } from '../../shared/reply.ts';
 import type { GuardedHandle } from '../gate/handle.ts';
 import type { Files } from '../kit/files.ts';
 import type { LogLine } from '../kit/log-file.ts';
+import { isLexicallyUnder } from '../kit/path-confine.ts';
+import { sideBySide } from '../kit/side-by-side.ts';
 import { stemOfPackage } from '../packages/ids.ts';
 import type { Packages } from '../packages/packages.ts';
+import { placeFields } from '../packages/place.ts';
 import { readdirEntries } from '../storage/cloud/cloud-entries.ts';
 import { FOLDER_GONE } from '../storage/storage-root.ts';
 import { findCopyPath, findPackagePath } from './find-package.ts';
 import { createActiveFolder } from './folders/active-folder.ts';
 import { type DocumentAccess, registerFolderRequests } from './folders/folder-requests.ts';
 import { createFolders } from './folders/folders.ts';
-import { createHomes } from './homes.ts';
 import { createIdIndex } from './id-index.ts';
 import { keepDownloadedNote } from './keep-downloaded-note.ts';
 import { createLister } from './listing/library-listing.ts';
-import { isRead, probePackages, walkFolders } from './listing/library-walk.ts';
+import { FILES_AT_ONCE, isRead, probePackages, walkFolders } from './listing/library-walk.ts';
 import { type Member, pickMain } from './listing/lineage-roles.ts';
 import { createPackageProbe } from './listing/package-probe.ts';
 
 export interface LibraryOptions extends DocumentAccess {
   guardedHandle: GuardedHandle;
-  packages: Pick<Packages, 'readManifest'>;
+  packages: Pick<Packages, 'readManifest' | 'stampManifest'>;
   root: () => string;
   isDefaultRoot: () => boolean;
   userDataDir: string;
@@ -52,17 +54,12 @@ const DEFAULT_ROOT_NAME = 'All SOPs';
 const NOT_LISTED = 'The library couldn’t be read. Try again in a moment.';
 
 export function createLibrary(options: LibraryOptions) {
-  const { guardedHandle, root, isDefaultRoot, userDataDir, log, startupLog, platform = process.platform } = options;
+  const { guardedHandle, packages, root, isDefaultRoot, userDataDir, log, startupLog } = options;
+  const { platform = process.platform } = options;
 
   let withoutLineage: string[] = [];
-  const probe = createPackageProbe(options.packages.readManifest, platform);
-  const index = createIdIndex({
-    root,
-    readPackages,
-    readPackage,
-    homes: createHomes(userDataDir),
-    log: startupLog,
-  });
+  const probe = createPackageProbe(packages.readManifest, platform);
+  const index = createIdIndex({ root, readPackages, readPackage, log: startupLog });
   const lister = createLister({ probe, pathOfId: index.pathOf, log, platform });
   const folders = createFolders({
     root,
@@ -86,8 +83,12 @@ export function createLibrary(options: LibraryOptions) {
 
   async function readPackage(abs: string): Promise<Member | null> {
     const { facts } = await probe(abs);
-    return typeof facts === 'object' && facts.id ? { abs, stem: stemOfPackage(abs), facts } : null;
+    const folder = path.relative(root(), path.dirname(abs)).split(path.sep).join('/');
+    return typeof facts === 'object' && facts.id ? { abs, folder, stem: stemOfPackage(abs), facts } : null;
   }
+
+  const readEach = async (files: Iterable<string>): Promise<Member[]> =>
+    (await Promise.all([...files].map(readPackage))).filter((member) => member !== null);
 
   async function list(): Promise<LibraryListing> {
     const { departments, tree } = await lister.getLibrary(root());
@@ -117,7 +118,7 @@ export function createLibrary(options: LibraryOptions) {
   async function listedRoleOf(file: string, siblingPaths: readonly string[]): Promise<'main' | 'copy' | null> {
     const paths = new Set([file, ...siblingPaths].map((given) => path.resolve(given)));
     if (paths.size === 1) return 'main';
-    const members = (await Promise.all([...paths].map(readPackage))).filter((member) => member !== null);
+    const members = await readEach(paths);
     const own = members.find(({ abs }) => abs === path.resolve(file));
     if (!own) return null;
     return own === pickMain(members, index.pathOf) ? 'main' : 'copy';
@@ -134,7 +135,36 @@ export function createLibrary(options: LibraryOptions) {
     };
   }
 
-  registerFolderRequests({ ...options, folders, activeFolder, lineageAt: index.lastKnownLineageAt, inTurn });
+  /** Writes into an SOP that was moved where it lies now, or a copy elsewhere could pass for it. Downloads nothing. */
+  async function notePlace(pkg: string): Promise<void> {
+    const { place } = placeFields(root(), pkg);
+    try {
+      if (await readPackage(pkg)) await packages.stampManifest(pkg, (sop) => (sop.place === place ? null : {}));
+    } catch (error) {
+      log(`[library] a moved SOP could not note its place: ${errorMessage(error)}`);
+    }
+  }
+
+  /** A folder can hold hundreds, so only those note their new place for which a copy would pass without that. */
+  async function notePlacesBelow(rel: string): Promise<void> {
+    const folder = path.join(root(), rel);
+    const moved = [...index.currents()].filter(([, { path: pkg }]) => isLexicallyUnder(pkg, folder));
+    await sideBySide(moved, FILES_AT_ONCE, async ([lineageId, { path: pkg }]) => {
+      const files = index.pathsOfLineage(lineageId);
+      if (files.length < 2 || pickMain(await readEach(files), () => null)?.abs === pkg) return;
+      await options.underLineageLock(lineageId, () => notePlace(pkg));
+    });
+  }
+
+  registerFolderRequests({
+    ...options,
+    folders,
+    activeFolder,
+    lineageAt: index.lastKnownLineageAt,
+    inTurn,
+    notePlace,
+    notePlacesBelow,
+  });
   guardedHandle('library-list', () =>
     list().catch((error: unknown) => {
       log(`[library-list] failed: ${errorMessage(error)}`);

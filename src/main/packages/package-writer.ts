@@ -15,6 +15,7 @@ import { isReadOnlyFile, writeFileSafely } from '../kit/write-file.ts';
 import { type StatSignature, signatureChanged } from '../storage/cloud/package-integrity.ts';
 import { assertWritableSize } from './package-limits.ts';
 import type { PackageFile, PackageReader } from './package-reader.ts';
+import { placeFields } from './place.ts';
 import { rewriteTempPathFor } from './rewrite-tmp.ts';
 import { writeZip, type ZipPlan } from './zip/zip-writer.ts';
 
@@ -174,5 +175,10 @@ export function createPackageWriter({ reader, libraryRoot, files, clock, willWri
     return replace(target, expect, 0, write, { of, check: verify && check });
   }
 
-  return { writePackage, replacePackage };
+  return {
+    writePackage,
+    replacePackage,
+    /** What a package says of the place where it is written. */
+    placeOf: (target: string) => placeFields(libraryRoot(), target),
+  };
 }

@@ -153,7 +153,7 @@ export function createSealer({ writer, packedPictures, shadowCheck, files }: Dep
       ...picture,
       cover: await options.coverOf?.(picture.file),
     }));
-    const text = Buffer.from(manifestText(manifest));
+    const text = Buffer.from(manifestText({ ...manifest, ...writer.placeOf(destination) }));
 
     const sizes = pictures.map(({ name, stats, cover }) => ({ name, size: cover?.length ?? stats.size }));
     assertWritableEntries(sizes, text);

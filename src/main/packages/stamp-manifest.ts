@@ -33,8 +33,10 @@ export function createStamper(deps: { reader: PackageReader; writer: PackageWrit
     { verify }: { verify?: true } = {},
   ) {
     const { manifest, others } = seen;
-    const stamped = { ...manifest, ...fields };
-    stamped.manifest_rev = Math.max(integerOrNull(stamped.manifest_rev) ?? 0, 0) + 1;
+    const stamped = { ...manifest, ...fields, ...writer.placeOf(target) };
+    // With its place alone, an SOP has not changed for whoever writes on it.
+    if (Object.keys(fields).length > 0)
+      stamped.manifest_rev = Math.max(integerOrNull(stamped.manifest_rev) ?? 0, 0) + 1;
     const text = Buffer.from(manifestText(stamped));
     shadowCheck(stamped, 'stamp', [...others.map(({ name }) => name), MANIFEST_NAME]);
     assertWritableEntries(others, text);

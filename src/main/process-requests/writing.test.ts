@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -24,6 +25,7 @@ import { tempFolder } from '../../../test/support/temp-folder.ts';
 import { failWith } from '../../../test/support/watched-files.ts';
 import { addNote, beginProcessEdit, moveStep, removeStep, writeNote } from '../../pages/rules/process/process-edit.ts';
 import { buildProcessSave, formOfProcess, newNoteStep } from '../../pages/rules/process/process-form.ts';
+import { allProcesses } from '../../shared/listing.ts';
 import type { ProcessPlace } from '../../shared/requests/processes.ts';
 import { TOO_MANY_STEPS } from '../processes/rebase-steps.ts';
 import { PROCESS_READ_ONLY_MESSAGE } from '../processes/serialize-process.ts';
@@ -281,6 +283,27 @@ test('a title that is blurred in an SOP leaves its processes, but for one that c
   writeProcess(root, 'long', { steps: Array(5001).fill(sopStep(sop)) });
   expect(await room.processes.keepsOldTitle(blurred)).toBe(true);
 });
+
+test.each(['this', 'an earlier'])(
+  'a copied process stays a copy, whatever is done with the two (%s release)',
+  async (by) => {
+    const { room, root, ask, edited } = await start();
+    mkdirSync(path.join(root, 'Plant'));
+    mkdirSync(path.join(root, 'Operations'));
+    await ask('process-save', { title: 'Week', folderRel: 'Plant', steps: [noteStep('first')] });
+    const { id, place, ...rest } = readProcess(root, 'Plant/week');
+    writeProcess(root, 'Plant/week', { ...rest, id, ...(by === 'this' && { place }) });
+    cpSync(path.join(root, 'Plant'), path.join(root, 'Plant - Copy'), { recursive: true });
+    const copies = async () =>
+      allProcesses((await room.library.getLibrary()).tree).flatMap(({ copy, folder }) => (copy ? folder : []));
+
+    const copy = { id, slug: 'week', folderRel: 'Plant - Copy' };
+    const sent = await edited(copy, (edit) => addNote(edit, 0, newNoteStep('t')));
+    expect([await ask('process-update', sent), await copies()]).toMatchObject([{ ok: true }, ['Plant - Copy']]);
+    const moved = await ask('process-move', { id, slug: 'week', folderRel: 'Plant', destRel: 'Operations' });
+    expect([moved, await copies()]).toMatchObject([{ ok: true }, ['Plant - Copy']]);
+  },
+);
 
 test('a copy that a sync client has made gets an ordinary name, and its open page still saves it', async () => {
   const { room, root, ask, edited, processFiles } = await start();

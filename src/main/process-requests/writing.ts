@@ -3,6 +3,7 @@
 import path from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { codedError } from '../../shared/errors.ts';
+import { allProcesses } from '../../shared/listing.ts';
 import { isOneOf, textOr, type Untested } from '../../shared/plain.ts';
 import type { Process } from '../../shared/process.ts';
 import { failure, type Reply } from '../../shared/reply.ts';
@@ -18,6 +19,7 @@ import type { BlurredSop } from '../documents/in-review.ts';
 import { retryBusy, retryBusyResult } from '../kit/busy-retry.ts';
 import { pathExists } from '../kit/files.ts';
 import { deriveStem, nextFreeStem } from '../packages/ids.ts';
+import { placeFields } from '../packages/place.ts';
 import { readProcessFile, writeProcessFile } from '../processes/process-file.ts';
 import { editedProcess, type Moment, mintNewProcess } from '../processes/process-records.ts';
 import { retitled } from '../processes/retitle.ts';
@@ -56,7 +58,8 @@ export function createWriter(
     const isTaken = (stem: string) => pathExists(fileOf(stem), files);
     for (;;) {
       const slug = await nextFreeStem(deriveStem(process.title), isTaken);
-      const written = await writeProcessFile(fileOf(slug), process, { createOnly: true, files, clock });
+      const placed = { ...process, ...placeFields(root(), fileOf(slug)) };
+      const written = await writeProcessFile(fileOf(slug), placed, { createOnly: true, files, clock });
       if (written.ok) return savedAs(process, slug, folder.rel);
       // Another computer may have taken the name meanwhile.
       if (!(await isTaken(slug))) return written;
@@ -74,8 +77,13 @@ export function createWriter(
     return library.inTurn(() => writeUnderFreeName(process, folder));
   }
 
-  const edit = async (prior: Process, sent: Untested<ProcessUpdatePayload>) =>
-    editedProcess(prior, sent, await moment());
+  /** A copy says where its original lies, or it would pass for that with the later text. */
+  async function edit(prior: Process, sent: Untested<ProcessUpdatePayload>): Promise<Process> {
+    const now = await moment();
+    const original = allProcesses(now.tree).find(({ id, copy }) => id === prior.id && !copy);
+    const { place } = original ? placeFields(root(), path.join(root(), original.folder, original.filename)) : prior;
+    return { ...editedProcess(prior, sent, now), place };
+  }
 
   /**
    * A colleague's file can land, or ours can go, while the library is listed and the new text is written.
@@ -128,8 +136,16 @@ export function createWriter(
     locked(place.id, async () => {
       const found = await finder.find(place);
       if (!found.ok) return found;
-      const moveIt = () => library.inTurn(() => library.moveDocument(found.abs, destRel));
-      return retryBusyResult(moveIt, { what: 'moving the process', target: root(), clock });
+      const { abs, process } = found;
+      const moveIt = () => library.inTurn(() => library.moveDocument(abs, destRel));
+      const moved = await retryBusyResult(moveIt, { what: 'moving the process', target: root(), clock });
+      // A copy of which it is known goes on saying where its original lies.
+      if (moved.ok && [undefined, placeFields(root(), abs).place].includes(process.place)) {
+        const now = path.join(root(), moved.rel, moved.slug + PROCESS_EXT);
+        const beforeRename = () => requireUnchanged(now, process);
+        await writeProcessFile(now, { ...process, ...placeFields(root(), now) }, { beforeRename, files, clock });
+      }
+      return moved;
     });
 
   const remove = (place: Untested<ProcessPlace>) =>

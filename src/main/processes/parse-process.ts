@@ -53,6 +53,7 @@ export function parseProcess(text: string): Process {
     updated_at: textOr(file.updated_at),
     author: textOr(file.author),
     history,
+    ...(typeof file.place === 'string' && { place: file.place }),
   };
   const process = withUnknownFields(known, file, reading);
 

@@ -3,6 +3,7 @@
 
 import path from 'node:path';
 import type { Clock } from '../../../shared/clock.ts';
+import { isLibraryCopyToken } from '../../../shared/listing.ts';
 import { fieldsOf } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { ArgsOf } from '../../../shared/requests/declared.ts';
@@ -31,6 +32,9 @@ interface Deps extends DocumentAccess {
   activeFolder: ActiveFolder;
   lineageAt: (file: string) => string | null;
   inTurn: <T>(work: () => Promise<T>) => Promise<T>;
+  /** These never fail. */
+  notePlace(pkg: string): Promise<void>;
+  notePlacesBelow(rel: string): Promise<void>;
   clock?: Clock;
 }
 
@@ -53,9 +57,18 @@ export function registerFolderRequests(deps: Deps): void {
     // A save that has just looked at the file would otherwise put it back in its old place.
     return deps.underLineageLock(lockKey, async () => {
       const moved = await patiently('moving the SOP', () => folders.moveDocument(file, destRel));
-      if (moved.ok) await deps.onSopMoved?.(path.join(root(), moved.rel, moved.slug + OSTREL_EXT));
+      if (!moved.ok) return moved;
+      const pkg = path.join(root(), moved.rel, moved.slug + OSTREL_EXT);
+      if (!isLibraryCopyToken(slug)) await deps.notePlace(pkg);
+      await deps.onSopMoved?.(pkg);
       return moved;
     });
+  }
+
+  async function moveFolder(what: string, work: () => Promise<FolderReply<{ rel: string }>>) {
+    const moved = await patiently(what, work);
+    if (moved.ok) await deps.notePlacesBelow(moved.rel);
+    return moved;
   }
 
   guardedHandle('folder-create', (_message, payload) => {
@@ -64,11 +77,11 @@ export function registerFolderRequests(deps: Deps): void {
   });
   guardedHandle('folder-rename', (_message, payload) => {
     const { rel, newName } = payloadOf<'folder-rename'>(payload);
-    return patiently('renaming the folder', () => folders.renameFolder(rel, newName));
+    return moveFolder('renaming the folder', () => folders.renameFolder(rel, newName));
   });
   guardedHandle('folder-move', (_message, payload) => {
     const { rel, destParentRel } = payloadOf<'folder-move'>(payload);
-    return patiently('moving the folder', () => folders.moveFolder(rel, destParentRel));
+    return moveFolder('moving the folder', () => folders.moveFolder(rel, destParentRel));
   });
   guardedHandle('folder-delete', async (_message, payload) => {
     const { rel } = payloadOf<'folder-delete'>(payload);

@@ -187,7 +187,7 @@ describe('several files of one SOP', () => {
     [
       'copies that share an id among themselves are told apart',
       { report: first, report_01: kept, 'report_01 (1)': kept },
-      { report: 'a', report_01: 'place: Copy from Zoë ONeil', 'report_01 (1)': 'b: Copy from Zoë ONeil' },
+      { report: 'a', report_01: 'b: Copy from Zoë ONeil', 'report_01 (1)': 'place: Copy from Zoë ONeil' },
     ],
     [
       'without a lineage, the id makes the family',

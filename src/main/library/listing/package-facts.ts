@@ -60,7 +60,7 @@ export function factsOf(manifest: StoredManifest) {
     /** Not finished yet. */
     pending: Boolean(manifest.version_pending),
     ...keptCopyFields(manifest),
-    placed_by: shownText(manifest.placed_by),
+    place: shownText(manifest.place),
     /** The states from which it was last written on. */
     sessions: listOf(manifest.edit_sessions).slice(-SESSIONS_KNOWN).map(shownText),
     merged: listOf(manifest.merge_layers).length > 0 || absorbed.length > 0,

@@ -4,26 +4,26 @@ import type { ProcessRow } from '../../../shared/listing.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { shownText } from '../../kit/shown-text.ts';
 import { sideBySide } from '../../kit/side-by-side.ts';
-import { deriveStem } from '../../packages/ids.ts';
 import { detectProcessFileState, type ProcessFileState } from '../../processes/process-file.ts';
-import { copyLabel, isConflictName } from '../../storage/cloud/conflict-names.ts';
+import { copyLabel } from '../../storage/cloud/conflict-names.ts';
 import { PROCESS_EXT } from '../../storage/library-names.ts';
 import { FILES_AT_ONCE, filesIn, type WalkedFile, type WalkedFolder } from './library-walk.ts';
+import { originalsFirst } from './originals.ts';
 import { isoTime } from './sop-rows.ts';
 
 export async function processRows(folders: WalkedFolder[], log: LogLine, platform: NodeJS.Platform) {
   const files = folders.flatMap((folder) => filesIn(folder, PROCESS_EXT));
-  const rows = await sideBySide(files, FILES_AT_ONCE, async (file) => {
+  const found = await sideBySide(files, FILES_AT_ONCE, async (file) => {
     const state = await detectProcessFileState(file.abs, { cloud: file.cloud, hasStub: file.hasStub, platform, log });
     const row = rowOf(file, state);
     if (row.unreadable) log(`[walk] ${row.filename}: materialized but unparseable — surfacing as an unreadable row`);
     if (row.syncing && !state.syncing) {
       log(`[walk] ${row.filename}: ${state.reason} — surfacing as a cloud row (fail-open) rather than dropping it`);
     }
-    return row;
+    return { row, place: state.process?.place ?? '' };
   });
-  markCopies(rows);
-  return rows;
+  markCopies(found);
+  return found.map(({ row }) => row);
 }
 
 function rowOf({ stem, folder }: WalkedFile, state: ProcessFileState): ProcessRow {
@@ -45,21 +45,11 @@ function rowOf({ stem, folder }: WalkedFile, state: ProcessFileState): ProcessRo
   };
 }
 
-/**
- * The same on every computer, whatever its language. A copy that was renamed no longer tells that it is one; and where
- * the name says nothing, as after a move that met an edit, the later text counts.
- */
-function byOriginality(a: ProcessRow, b: ProcessRow): number {
-  const naming = ({ title, slug }: ProcessRow) => 2 * Number(isConflictName(slug)) + Number(slug !== deriveStem(title));
-  const place = ({ folder, slug }: ProcessRow) => [folder, slug].join('\0');
-  const later = a.updated_at === b.updated_at ? place(a) < place(b) : a.updated_at > b.updated_at;
-  return naming(a) - naming(b) || (later ? -1 : 1);
-}
-
-function markCopies(rows: ProcessRow[]): void {
-  for (const [id, sharing] of Map.groupBy(rows, (row) => row.id)) {
+function markCopies(found: { row: ProcessRow; place: string }[]): void {
+  for (const [id, sharing] of Map.groupBy(found, ({ row }) => row.id)) {
     if (id === null) continue;
-    for (const row of sharing.sort(byOriginality).slice(1)) {
+    const twins = sharing.map(({ row, place }) => ({ ...row, stem: row.slug, place, row }));
+    for (const { row } of originalsFirst(twins).slice(1)) {
       row.copy = true;
       row.copyLabel = copyLabel(row.slug);
     }

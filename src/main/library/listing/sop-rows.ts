@@ -6,7 +6,7 @@ import { keptCopyLabel } from '../../packages/kept-copy.ts';
 import { copyLabel } from '../../storage/cloud/conflict-names.ts';
 import { libraryCopyToken } from '../find-package.ts';
 import { isRead, type ReadPackage, type WalkedPackage } from './library-walk.ts';
-import { byStanding, type PathOfId, pickMain } from './lineage-roles.ts';
+import { ownerAmong, type PathOfId, pickMain } from './lineage-roles.ts';
 import type { ArchivedVersions } from './version-archive.ts';
 
 export interface ListedSop {
@@ -77,7 +77,7 @@ function ownersOfSharedIds(packages: ReadPackage[], indexed: PathOfId): Map<stri
   const owners = new Map<string, string>();
   for (const [id, holders] of Map.groupBy(packages, ({ facts }) => facts.id)) {
     if (id === null || holders.length === 1) continue;
-    const owner = holders.find(({ abs }) => abs === indexed(id)) ?? holders.sort((a, b) => byStanding(a, b))[0];
+    const owner = holders.find(({ abs }) => abs === indexed(id)) ?? ownerAmong(holders);
     if (owner) owners.set(id, owner.abs);
   }
   return owners;

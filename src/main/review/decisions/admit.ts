@@ -11,7 +11,7 @@ import { retryBusy } from '../../kit/busy-retry.ts';
 import { isSymlinkAsync } from '../../kit/path-confine.ts';
 import { noted, tidying } from '../../kit/plan-trace.ts';
 import { step } from '../../kit/step-timing.ts';
-import { deriveStem, nextFreeStem, stemOfPackage } from '../../packages/ids.ts';
+import { deriveStem, nextFreeStem } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import type { Source } from '../../packages/package-writer.ts';
 import { signatureChanged, statSignature } from '../../storage/cloud/package-integrity.ts';
@@ -71,12 +71,9 @@ function withoutRuleNotice({ overview, warnings }: StoredManifest): StoredManife
  */
 async function addFinished(area: Area, seen: SeenPackage, dest: string, identity: StoredManifest): Promise<void> {
   const finished = { ...finalizeVersion({ tipManifest: seen.manifest }), ...withoutRuleNotice(seen.manifest) };
-  // Only what follows the title in the name: somebody may blur that later.
-  const placed_by = `_${stemOfPackage(dest).slice(deriveStem(seen.manifest.title).length)}`;
-  const fields = { ...finished, ...identity, placed_by };
   const run = startRun(area);
   const signature = await step('copy', () =>
-    noted('copy', () => run.packages.stampInto(dest, seen, fields, 'absent', { verify: true })),
+    noted('copy', () => run.packages.stampInto(dest, seen, { ...finished, ...identity }, 'absent', { verify: true })),
   );
   try {
     await step('recycle held', () => noted('trash', () => removeApproved(area, seen)));

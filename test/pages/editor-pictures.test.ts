@@ -110,8 +110,8 @@ test('a photo is replaced and removed, and Undo brings back the file that the pa
   expect(lastSaved()).toMatchObject({ image_data: dataUrlOf(LIST), replaces_photo: true });
 });
 
-test('pictures are fetched again for a colleague’s version, but not after one’s own saves', async () => {
-  const { main, step, file, field, saved, saves } = await openEditor({
+test('pictures are fetched again when the SOP is opened again, but not after one’s own saves', async () => {
+  const { step, button, field, saved, saves } = await openEditor({
     steps: [{ frame_path: '/frames/portal-list.png' }],
   });
   const address = () => step(1).getByRole('img', { name: 'Step 1' }).getAttribute('src');
@@ -121,10 +121,8 @@ test('pictures are fetched again for a colleague’s version, but not after one�
   await saved();
   expect(await address()).toBe(first);
 
-  const held = main.hold('document-save');
-  await field('Step 1 tip').fill('Mine again.');
-  await held.next();
-  file.doc = { ...file.doc, updated_at: '2040-01-01T00:00:00.000Z' };
-  held.end();
-  await expect.poll(address).not.toBe(first);
+  await button('Done').click();
+  await button('Edit').click();
+  await field('Title').waitFor();
+  expect(await address()).not.toBe(first);
 });

@@ -228,6 +228,25 @@ describe('a disk that will not take the save', () => {
   });
 });
 
+test('a save writes only the picture that it brings, and answers what opening the SOP would', async () => {
+  const { room, view, id } = await sopInRoom({ steps: [{ picture: pngPicture(8) }, { picture: pngPicture(9) }] });
+  const written = new Set<string>();
+  room.set.onFileCall = ({ file, writes }) => {
+    const [, name] = /(\w+)\.png/.exec(file) ?? [];
+    if (writes && name) written.add(name);
+  };
+  const photo = { replaces_photo: true, image_data: `data:image/png;base64,${pngPicture(10).toString('base64')}` };
+  const [first, ...others] = view.steps;
+  const brought = await room.save(view, { steps: [{ ...first, ...photo }, ...others] });
+  expect([...written]).toEqual([expect.stringMatching(/^edited_/)]);
+
+  written.clear();
+  if (!brought.ok || !brought.record) throw new Error('not saved');
+  const typed = await room.save(brought.record, { overview: 'More.' });
+  expect([...written]).toEqual([]);
+  expect(typed).toMatchObject({ record: await room.open(id) });
+});
+
 describe('kept copies', () => {
   test('say who made them and from what, and take the rest of the edit', async () => {
     const { room, view, id, theirsArrives } = await sopInRoom({ steps: [{ picture: pngPicture() }], manifest_rev: 3 });

@@ -46,10 +46,9 @@ export function createEditSession({ openSop, clock, copyPicture }: EditSessionDe
   function keepForUndo(lost: EditorStep) {
     if (lost.image_data || !pictureOf(lost)) return;
     const { historyNo } = openSop.get();
-    const keeping = copyPicture(lost).then((dataUrl) => {
+    void copyPicture(lost).then((dataUrl) => {
       if (dataUrl && openSop.get().historyNo === historyNo) set(keepPicture(store.get(), lost, dataUrl));
     });
-    void openSop.convert(keeping);
   }
 
   /** Each operation says whether it changed the SOP. `index` is where the caller last saw the step. */

@@ -72,7 +72,6 @@ export function createOpenSop() {
   });
   const flushes = new Set<Flush>();
   const arriving = new Set<Promise<unknown>>();
-  const conversions = new Set<Promise<unknown>>();
   let flushing = false;
 
   const nextRecord = () => ({ docStatus: 'saved' as const, openNo: get().openNo + 1, historyNo: get().historyNo + 1 });
@@ -86,11 +85,6 @@ export function createOpenSop() {
       if (counted) set({ [counter]: get()[counter] - 1 });
       counted = false;
     };
-  }
-
-  function keepWhileRunning<T>(works: Set<Promise<unknown>>, work: Promise<T>): Promise<T> {
-    works.add(work);
-    return work.finally(() => works.delete(work));
   }
 
   return {
@@ -145,11 +139,15 @@ export function createOpenSop() {
     },
 
     /** Work that will still change the record or its file. Leaving waits for it. */
-    expect: <T>(work: Promise<T>) => keepWhileRunning(arriving, work).finally(count('pendingInputs')),
+    expect<T>(work: Promise<T>): Promise<T> {
+      const uncount = count('pendingInputs');
+      arriving.add(work);
+      return work.finally(() => {
+        arriving.delete(work);
+        uncount();
+      });
+    },
     expected: () => [...arriving],
-    /** Work that reads a picture file which the next save would remove. Saves wait for it. */
-    convert: <T>(work: Promise<T>) => keepWhileRunning(conversions, work),
-    converting: () => [...conversions],
   };
 }
 

@@ -80,9 +80,9 @@ test('a late reply leaves the SOP that is open by then alone', async () => {
   expect([state().activeId, state().saving, type('b')]).toEqual(['other', false, false]);
 });
 
-test('a save stays saved when the file cannot be read back', async () => {
+test('a save whose answer brings no record is a save all the same, and the page keeps its own', async () => {
   const { type, clock, main, state, toasts } = await editing();
-  main.answer('document-load', () => Promise.reject(new Error('gone')));
+  main.answer('document-save', () => WROTE);
   type('a');
   await clock.advance(600);
   expect([state().docStatus, state().activeDoc?.steps[0]?.instruction, toasts]).toEqual(['saved', 'Drain.a', []]);
@@ -149,7 +149,6 @@ test('a save that went into a copy moves the editor there, with all of its pictu
     steps: [{ frame_path: '/vat/a.png' }, { image_data: PHOTO }],
   });
   const steps = file.doc.steps.map((step) => ({ ...step, frame_path: step.frame_path.replace('vat', 'copy') }));
-  main.library.sops.push({ ...file, doc: { ...file.doc, id: 'copy', updated_at: 'forked', steps } });
   const forked = {
     ...WROTE,
     forked: true,

@@ -11,7 +11,6 @@ const WAIT_MS = Object.freeze({
   /** Who types without a pause is saved too. */
   afterFirstEdit: 10_000,
   forEditBegin: 5000,
-  forConversions: 2000,
   /** A photo from a drive that hangs must not hold the user for ever; they are asked instead. */
   forArrivingWork: 30_000,
   beforeSayingSo: 1000,
@@ -161,11 +160,10 @@ export function createSaver(deps: SaverDeps) {
 
   const wantsRefresh = (own: Saving) => own.again?.refreshLib === true;
 
-  /** Cancel can only put back a file that was kept before the first write, and Undo a picture that was read in time. */
+  /** Cancel can only put back a file that was kept before the first write. */
   async function waitUntilSendable(own: Saving) {
     if (own.begun) await within(WAIT_MS.forEditBegin, [own.begun]);
     own.begun = undefined;
-    await within(WAIT_MS.forConversions, openSop.converting());
   }
 
   /** False when the time ran out first. */

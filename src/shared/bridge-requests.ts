@@ -169,6 +169,7 @@ function captureMembers(kit: BridgeKit) {
     captureFrameReorder: passes('capture-frame-reorder'),
     captureModeSet: passes('capture-mode-set'),
     captureFrameAnnotate: passes('capture-frame-annotate'),
+    captureKeepTyped: passes('capture-keep-typed'),
     captureFrameSetCrop: passes('capture-frame-set-crop'),
     captureSubmit: passes('capture-submit'),
     captureBuildManual: passes('capture-build-manual'),

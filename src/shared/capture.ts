@@ -52,6 +52,16 @@ export interface CaptureFrame {
   cover_of?: unknown;
 }
 
+/** What was typed for a new SOP, beside the remarks on its screenshots. */
+export interface TypedTexts {
+  /** To be written up as it is. */
+  text: string;
+  /** Notes, and the keys of the screenshots between which they stand. */
+  staged: (string | { frame: string })[];
+  /** The names of the files that were chosen with it, whose content is not kept. */
+  files: string[];
+}
+
 export interface CaptureState {
   active: boolean;
   /** The start in UTC, as YYYYMMDD_HHMMSS. */
@@ -93,6 +103,7 @@ export interface SessionView {
   frame_count: number;
   frames: FrameView[];
   recoverable: RestoreOffer | null;
+  typed: TypedTexts;
 }
 
 /** Sent once the session holds the frame. */

@@ -120,6 +120,7 @@ const NOT_LIBRARY_WRITES = {
     'capture-frame-reorder',
     'capture-mode-set',
     'capture-frame-annotate',
+    'capture-keep-typed',
     'capture-frame-set-crop',
     'step-blur-open',
     'step-blur-photos',

@@ -169,10 +169,11 @@ describe('an edit that is not saved when the sign-in ends', () => {
   });
 });
 
-test('signing out asks about typed text, and leaves none of it to the next person', async () => {
-  const { app, settle, gate } = await startedApp();
+test('signing out asks about chosen files, and keeps what was typed for nobody else', async () => {
+  const { app, main, settle, gate } = await startedApp();
   const { capture, dialogs } = app.stores;
   capture.setTextValue('First I opened the valve.');
+  capture.setTextFiles([new File([], 'valve.pdf')]);
   for (const given of ['cancel', 'confirm'] as const) {
     const leaving = signOut(app);
     await settle();
@@ -182,6 +183,7 @@ test('signing out asks about typed text, and leaves none of it to the next perso
       given === 'cancel' ? [null, 'First I opened the valve.'] : ['sign-in', ''],
     );
   }
+  expect(main.capture.session.typed).toMatchObject({ text: 'First I opened the valve.', files: ['valve.pdf'] });
 });
 
 test('at the gate for newer terms, signing out asks about an unsaved process above the gate', async () => {

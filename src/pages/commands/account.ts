@@ -12,11 +12,7 @@ import { leavePlace } from './leave.ts';
 import { couldLoseWork, forgetWork } from './open-work.ts';
 
 const SESSION_ENDED = 'Your sign-in has ended. Sign in again to go on where you were.';
-const SIGNING_OUT = {
-  description: 'The notes, text and files that you added will be lost. Your screenshots are kept.',
-  confirmLabel: 'Sign out and lose them',
-  cancelLabel: 'Stay signed in',
-};
+const SIGNING_OUT = { leave: 'Sign out', confirmLabel: 'Sign out', cancelLabel: 'Stay signed in' };
 const OTHERS_STAY = 'Other devices may still be signed in. Sign in and try again.';
 
 /** Shows the sign-in form. Checks and loads still under way belong to the old sign-in and are dropped. */

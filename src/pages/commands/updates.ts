@@ -6,6 +6,7 @@ import { type ReleaseChannel, releaseChannelOf, SET_BY_ORGANIZATION } from '../.
 import { answerOf } from './answer-of.ts';
 import type { App } from './app.ts';
 import { holdsUnbuiltWork } from './capture/ending.ts';
+import { keepTyped } from './capture/typed.ts';
 import { leavePlace } from './leave.ts';
 import { changeSettings, SETTING_IS_LOCKED, saveSettings } from './settings.ts';
 import { runsOn } from './under-way.ts';
@@ -50,6 +51,7 @@ function whyNotNow(app: App): string | null {
 export async function installUpdate(app: App) {
   app.stores.overlays.close();
   if (!(await leavePlace(app))) return;
+  await keepTyped(app);
   const reason = whyNotNow(app);
   if (reason) return app.toast(reason, LONG_TOAST_MS);
   await saveSettings(app);

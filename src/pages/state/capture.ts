@@ -22,6 +22,8 @@ export interface CaptureState {
   textFiles: readonly File[];
   /** A draft that the user left while it was being built. New SOP brings back what of it was not built. */
   setAside: AiProcessDraft | null;
+  /** What was typed, as it stands in the session's file; null until it has come back from there. */
+  keptTyped: string | null;
   /** Grows when the material is somebody else's from now on: what was built of the old is not theirs to see. */
   materialNo: number;
 }
@@ -40,6 +42,7 @@ export function createCaptureStore() {
     textValue: '',
     textFiles: [],
     setAside: null,
+    keptTyped: null,
     materialNo: 0,
   });
 
@@ -52,8 +55,17 @@ export function createCaptureStore() {
     setTextFiles: (textFiles: readonly File[]) => set({ textFiles }),
     forgetAnchors: () => set({ frameAnchors: {} }),
     setDraftAside: (setAside: AiProcessDraft | null) => set({ setAside }),
-    /** All that lives only in this page. */
-    forgetMaterial: () => set({ textValue: '', textFiles: [], setAside: null, materialNo: store.get().materialNo + 1 }),
+    typedCameBack: (textValue: string, setAside: AiProcessDraft | null) => set({ textValue, setAside, keptTyped: '' }),
+    typedKept: (keptTyped: string) => set({ keptTyped }),
+    /** What was typed stays in the session's file. */
+    forgetMaterial: () =>
+      set({
+        textValue: '',
+        textFiles: [],
+        setAside: null,
+        keptTyped: null,
+        materialNo: store.get().materialNo + 1,
+      }),
 
     sessionRuns(sessionId: string, captureType: CaptureMode, frames: FrameView[] = []) {
       const isSame = sessionId === store.get().sessionId;

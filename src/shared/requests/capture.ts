@@ -1,6 +1,6 @@
 // Requests and events of a capture session, and the requests that build a new SOP.
 
-import type { CaptureFrameEvent, CaptureMode, CapturePurpose, SessionView } from '../capture.ts';
+import type { CaptureFrameEvent, CaptureMode, CapturePurpose, SessionView, TypedTexts } from '../capture.ts';
 import type { ContentSource, SequenceItem, UploadedFile } from '../content-sources.ts';
 import type { CropHint } from '../manifest.ts';
 import type { Failure, Reply } from '../reply.ts';
@@ -60,6 +60,8 @@ export interface CaptureRequests {
   'capture-frame-delete': { args: [index: number]; reply: Counted };
   'capture-frame-reorder': { args: [from: number, to: number]; reply: Counted };
   'capture-frame-annotate': { args: [index: number, text: string]; reply: Reply };
+  /** Takes the place of all that was typed before. */
+  'capture-keep-typed': { args: [typed: TypedTexts]; reply: Reply };
   'capture-frame-set-crop': { args: [index: number, crop: CropHint]; reply: Reply<{ crop_hint: CropHint }> };
 
   /** Null when the user cancelled, or the session ended meanwhile. */

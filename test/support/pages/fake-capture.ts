@@ -1,6 +1,6 @@
 // How the fake main process keeps a capture session.
 
-import type { CapturePurpose, FrameView, RestoreOffer } from '../../../src/shared/capture.ts';
+import type { CapturePurpose, FrameView, RestoreOffer, TypedTexts } from '../../../src/shared/capture.ts';
 import { DEFAULT_SHORTCUTS } from '../../../src/shared/preferences.ts';
 import { failure } from '../../../src/shared/reply.ts';
 import type { Events } from '../../../src/shared/requests/declared.ts';
@@ -12,6 +12,7 @@ export interface FakeSession {
   purpose: CapturePurpose;
   frames: FrameView[];
   recoverable: RestoreOffer | null;
+  typed: TypedTexts;
 }
 
 type Emit = <Name extends 'capture-frame' | 'session-started' | 'session-stopped'>(
@@ -20,7 +21,8 @@ type Emit = <Name extends 'capture-frame' | 'session-started' | 'session-stopped
 ) => void;
 
 export function fakeCapture(emit: Emit) {
-  const session: FakeSession = { active: false, session_id: '', purpose: 'new', frames: [], recoverable: null };
+  const typed = { text: '', staged: [], files: [] };
+  const session: FakeSession = { active: false, session_id: '', purpose: 'new', frames: [], recoverable: null, typed };
   let [started, taken] = [0, 0];
 
   function setFrames(frames: FrameView[]) {
@@ -87,6 +89,10 @@ export function fakeCapture(emit: Emit) {
     'capture-frame-reorder': (from, to) =>
       setFrames(session.frames.toSpliced(from - 1, 1).toSpliced(to - 1, 0, ...session.frames.slice(from - 1, from))),
     'capture-frame-annotate': (index, annotation) => change(index, { annotation }),
+    'capture-keep-typed': (texts) => {
+      session.typed = texts;
+      return { ok: true };
+    },
     'capture-frame-set-crop': (index, crop_hint) => ({ ...change(index, { crop_hint }), crop_hint }),
   };
 

@@ -6,6 +6,7 @@ import {
   type CaptureState,
   capturePurpose,
   readCaptureMode,
+  type TypedTexts,
 } from '../../../shared/capture.ts';
 import {
   fieldsOf,
@@ -53,11 +54,25 @@ function readFrame(stored: PlainRecord, at: number): CaptureFrame {
   };
 }
 
-/** Null for anything that is not a session. */
+export function readTyped(stored: unknown): TypedTexts {
+  const { text, staged, files } = fieldsOf(stored);
+  return {
+    text: textOr(text),
+    staged: listOf(staged).flatMap((entry): TypedTexts['staged'] => {
+      const { frame } = fieldsOf(entry);
+      if (typeof entry === 'string') return [entry];
+      return typeof frame === 'string' ? [{ frame }] : [];
+    }),
+    files: listOf(files).flatMap((name) => textOrNull(name) ?? []),
+  };
+}
+
+/** Null for anything that is not a session. What was typed belongs to none of them. */
 export function readState(stored: unknown): CaptureState | null {
   if (!isRecord(stored) || !Array.isArray(stored.frames)) return null;
+  const { typed: _, ...session } = stored;
   return {
-    ...stored,
+    ...session,
     active: stored.active === true,
     session_id: optionalText(stored.session_id),
     mode: stored.mode === undefined ? undefined : readCaptureMode(stored.mode),

@@ -12,6 +12,7 @@ import { failure } from '../../../shared/reply.ts';
 import type { GuardedHandle } from '../../gate/handle.ts';
 import { orFailure } from '../../shell/or-failure.ts';
 import { sanitizeUserCrop } from '../../vision/crop-geometry.ts';
+import { readTyped } from './read-state.ts';
 import { renumbered, type SessionStore } from './session-store.ts';
 import type { Sessions, SessionsDeps } from './sessions.ts';
 
@@ -54,6 +55,7 @@ function sessionView(store: SessionStore): SessionView {
     frame_count: frames.length,
     frames: frames.map(frameView),
     recoverable,
+    typed: store.typed(),
   };
 }
 
@@ -83,6 +85,7 @@ export function registerSessionRequests(handle: GuardedHandle, { store, sessions
   handle('capture-discard', () => orFailure(() => ({ ok: true, ...sessions.discard() })));
   handle('capture-status', () => sessionView(store));
 
+  handle('capture-keep-typed', (_, typed) => done(() => store.keepTyped(readTyped(typed))));
   handle('capture-mode-set', (_, given) =>
     orFailure(() => {
       const mode = readCaptureMode(given);

@@ -4,11 +4,11 @@
 
 import { chmodSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import path from 'node:path';
-import type { CaptureFrame, CaptureState } from '../../../shared/capture.ts';
+import type { CaptureFrame, CaptureState, TypedTexts } from '../../../shared/capture.ts';
 import { fieldsOf, listOf, textOrNull } from '../../../shared/plain.ts';
 import { storedIn } from '../../kit/state-file.ts';
 import { writeFileSafelySync } from '../../kit/write-file.ts';
-import { readState } from './read-state.ts';
+import { readState, readTyped } from './read-state.ts';
 
 export const CAPTURE_STATE = 'capture_state.json';
 const OWNER_ONLY = Object.freeze({ mode: 0o600 });
@@ -43,6 +43,7 @@ export function createSessionStore(firstFile: string) {
   }
 
   const read = (): CaptureState => readState(storedIn(file)) ?? { active: false, frames: [] };
+  const typed = (): TypedTexts => readTyped(fieldsOf(storedIn(file)).typed);
   /** The one on offer and those behind it, each to be offered in its turn. */
   function backups(): CaptureState[] {
     const stored = readState(storedIn(backupFile));
@@ -57,8 +58,9 @@ export function createSessionStore(firstFile: string) {
     writeFileSafelySync(target, JSON.stringify(record), OWNER_ONLY);
   }
 
+  /** What was typed outlasts every session, until it is in an SOP or the user takes it away. */
   function replace(state: CaptureState): void {
-    put(file, state);
+    put(file, { ...state, typed: fieldsOf(storedIn(file)).typed });
     for (const listener of listeners) listener();
   }
 
@@ -133,6 +135,8 @@ export function createSessionStore(firstFile: string) {
 
   return {
     read,
+    typed,
+    keepTyped: (texts: TypedTexts): void => put(file, { ...read(), typed: texts }),
     readBackup,
     offered,
     write,

@@ -168,7 +168,7 @@ test.each([1, 2, 3])('a kill before rename %i of a restore over a live session l
   expect([killed, [store.read().session_id, store.offered()?.session_id].sort()]).toEqual([true, ['kept', 'live']]);
 });
 
-test('the next user finds no screenshot of the last one, also on a full disk', () => {
+test('the next user finds nothing of the last one, also on a full disk, and what was typed outlasts its session', () => {
   const store = createSessionStore(path.join(tempFolder(), 'capture.json'));
   store.belongTo('ann');
   const frame = {
@@ -178,6 +178,8 @@ test('the next user finds no screenshot of the last one, also on a full disk', (
     captured_at: '',
     capture_mode: 'window',
   } as const;
+  const typed = { text: 'Hers', staged: [{ frame: '/a.png' }, 'Wear gloves.'], files: ['a.pdf'] };
+  store.keepTyped(typed);
   store.write({ active: true, session_id: 'hers', frames: [frame] });
   vi.spyOn(fs, 'renameSync').mockImplementation(() => {
     throw codedError('ENOSPC', 'no space left on device');
@@ -189,7 +191,9 @@ test('the next user finds no screenshot of the last one, also on a full disk', (
     vi.restoreAllMocks();
     syncBuiltinESMExports();
   }
-  expect(store.read().frames).toEqual([]);
+  expect([store.read().frames, store.typed().text]).toEqual([[], '']);
   store.belongTo('ann');
   expect(store.read()).toMatchObject({ active: false, frames: [{ image_path: '/a.png' }] });
+  store.reset();
+  expect(store.typed()).toEqual(typed);
 });

@@ -9,7 +9,7 @@ import { openSop } from '../open.ts';
 import { submitCaptureSession, submitNewDraft } from './build.ts';
 import { annotateCaptureFrame, deleteCaptureFrame, refreshFrames } from './frames.ts';
 import { discardCaptureSession } from './session.ts';
-import { addDraftNote, moveDraftEntry, setDraftNoteText } from './staging.ts';
+import { addDraftFiles, addDraftNote, moveDraftEntry, setDraftNoteText } from './staging.ts';
 
 const BUILT = { ok: true, id: 'printer', slug: 'printer', title: 'Printer' } as const;
 const KEPT = { frame_count: 20, started_at: '', purpose: 'new' } as const;
@@ -19,11 +19,12 @@ async function capturing(prepare: (main: FakeMain) => unknown = () => {}) {
   main.answer('capture-submit', () => BUILT);
   main.answer('capture-build-mixed', () => BUILT);
   prepare(main);
-  const { app, settle } = await startedApp(main);
+  const { app, settle, clock } = await startedApp(main);
   const { dialogs, capture, places } = app.stores;
   return {
     app,
     main,
+    clock,
     settle,
     session: main.capture.session,
     draft: () => places.get().aiProcess,
@@ -172,6 +173,29 @@ test('whoever leaves during a build is not called back, and after a failure find
   submit.release();
   await building;
   expect([rig.toast(), app.stillOpen('printer')]).toEqual(['SOP generated successfully', false]);
+});
+
+test('after a kill during a build, what was typed is in its place, and the files are named', async () => {
+  const rig = await capturing();
+  const { app, main, clock } = rig;
+  await startNewSop(app);
+  main.capture.shoot();
+  writeNote(rig);
+  main.capture.shoot();
+  addDraftFiles(app, [new File([], 'pump.pdf')]);
+  app.stores.capture.setTextValue('First I opened the valve.');
+  const building = main.hold('capture-build-mixed');
+  void submitNewDraft(app);
+  await building.next();
+  await clock.advance(1000);
+
+  const again = await startedApp(main);
+  await again.clock.advance(1000);
+  const { places, capture, dialogs } = again.app.stores;
+  const { order = [], items = [] } = places.get().aiProcess ?? {};
+  expect([order.map(({ t }) => t), items]).toMatchObject([['frame', 'item', 'frame'], [{ text: 'Wear gloves.' }]]);
+  expect(capture.get().textValue).toBe('First I opened the valve.');
+  expect(dialogs.get().toast.message).toContain('“pump.pdf”');
 });
 
 test.each([

@@ -8,6 +8,7 @@ import { watchStore } from '../../state/store.ts';
 import type { ConfirmRequest } from '../../ui/question.ts';
 import type { App } from '../app.ts';
 import { outdateStatus } from './frames.ts';
+import { isTypedKept, keepTyped, typedIn } from './typed.ts';
 
 export const DISCARD_CAPTURES_CONFIRM: ConfirmRequest = {
   title: 'Discard these captures?',
@@ -141,33 +142,33 @@ export const holdsStaged = ({ stores: { places, capture } }: App): boolean =>
   isStaged(places.get().aiProcess) || capture.get().frames.length > 0;
 export const holdsText = ({ textValue, textFiles }: Pick<CaptureState, 'textValue' | 'textFiles'>) =>
   textValue.trim() !== '' || textFiles.length > 0;
-const holdsMaterial = (capture: CaptureState) => capture.processing || isStaged(capture.setAside) || holdsText(capture);
 
-/** Screenshots wait on disk for the next start; notes, typed text and chosen files live only in this page. */
-export const holdsUnbuiltWork = ({ stores: { places, capture } }: App): boolean =>
-  isStaged(places.get().aiProcess) || holdsMaterial(capture.get());
-
-export function watchUnbuiltWork({ stores: { places, capture } }: App, react: () => void): void {
-  watchStore(places, ({ aiProcess }) => isStaged(aiProcess), react);
-  watchStore(capture, holdsMaterial, react);
+/** Screenshots and what was typed wait on disk for the next start; chosen files live only in this page. */
+export function holdsUnbuiltWork(app: App): boolean {
+  const { places, capture } = app.stores;
+  const hasMarks = Boolean(places.get().aiProcess?.deletedRefs.length);
+  return capture.get().processing || hasMarks || typedIn(app).files.length > 0 || !isTypedKept(app);
 }
 
-const CLOSING = {
-  description: 'The notes, text and files that you added will be lost. Your screenshots are kept.',
-  confirmLabel: 'Close and lose them',
-  cancelLabel: 'Keep Ostrel open',
-};
+export function watchUnbuiltWork(app: App, react: () => void): void {
+  watchStore(app.stores.places, () => holdsUnbuiltWork(app), react);
+  watchStore(app.stores.capture, () => holdsUnbuiltWork(app), react);
+}
+
+const CLOSING = { leave: 'Close', confirmLabel: 'Close Ostrel', cancelLabel: 'Keep Ostrel open' };
 
 /** Before this page's memory goes. True when nothing would be lost, or the user gives it up. */
-export async function mayAbandonUnbuiltWork(app: App, words = CLOSING): Promise<boolean> {
+export async function mayAbandonUnbuiltWork(app: App, { leave, ...labels } = CLOSING): Promise<boolean> {
+  if (!isTypedKept(app)) await keepTyped(app);
   if (!holdsUnbuiltWork(app)) return true;
-  const { places, capture } = app.stores;
-  const draft = places.get().aiProcess;
-  const marksOnly = draft && !hasStagedWork(draft) && !holdsMaterial(capture.get());
+  const { processing } = app.stores.capture.get();
+  const lost = [isTypedKept(app) ? [] : 'notes and text', typedIn(app).files.length > 0 ? 'files' : []].flat();
+  const kept = processing ? 'What you gathered for it is kept.' : NOTHING_REMOVED;
   const answer = await app.ask({
-    title: capture.get().processing ? 'Your SOP is still being built' : 'Your steps aren’t built yet',
-    ...words,
-    ...(marksOnly && { description: NOTHING_REMOVED, confirmLabel: 'Close Ostrel' }),
+    title: processing ? 'Your SOP is still being built' : 'Your steps aren’t built yet',
+    description: lost.length > 0 ? `The ${lost.join(' and ')} that you added will be lost. All else is kept.` : kept,
+    ...labels,
+    ...(lost.length > 0 && { confirmLabel: `${leave} and lose them` }),
     danger: true,
     first: true,
   });

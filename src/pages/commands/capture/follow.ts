@@ -9,7 +9,8 @@ import { watchStore } from '../../state/store.ts';
 import type { App } from '../app.ts';
 import { leavePlace } from '../leave.ts';
 import { outdateStatus, refreshFrames } from './frames.ts';
-import { captureRestoreOnStart } from './restore.ts';
+import { captureRestoreOnStart, restoreTyped } from './restore.ts';
+import { watchTyped } from './typed.ts';
 
 const POLL_MS = 1500;
 const FAILURE_MS = 8000;
@@ -90,9 +91,9 @@ function followGates(app: App): void {
   let hasRestored = false;
   watchStore(app.stores.session, isReady, (ready) => {
     if (!ready && app.stores.capture.get().sessionActive) app.captureBridge.stopSession().catch(ignore);
-    if (!ready || hasRestored) return;
+    if (!ready) return;
+    (hasRestored ? restoreTyped(app) : captureRestoreOnStart(app)).catch(ignore);
     hasRestored = true;
-    captureRestoreOnStart(app).catch(ignore);
   });
 }
 
@@ -111,4 +112,5 @@ export function followCapture(app: App): void {
   keepDraftOrder(app);
   followModes(app);
   followGates(app);
+  watchTyped(app);
 }

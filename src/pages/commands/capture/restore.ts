@@ -2,11 +2,15 @@
 
 import type { RestoreOffer } from '../../../shared/capture.ts';
 import { counted } from '../../../shared/counted.ts';
+import { hasStagedWork } from '../../rules/capture/draft.ts';
 import type { App } from '../app.ts';
 import { leavePlace } from '../leave.ts';
-import { openDraft } from './staging.ts';
+import { draftOfNotes, openDraft } from './staging.ts';
+import { keepTyped } from './typed.ts';
 
 const TOAST_DELAY_MS = 600;
+const LONG_TOAST_MS = 8000;
+const TYPED_KEPT = 'What you typed for a new SOP is kept. “New SOP” leads back to it.';
 
 async function offerBackup(app: App, { frame_count }: RestoreOffer): Promise<void> {
   const answer = await app.ask({
@@ -30,8 +34,23 @@ async function offerBackup(app: App, { frame_count }: RestoreOffer): Promise<voi
   app.toast(`${counted(reply.frame_count, 'capture')} restored`);
 }
 
+/** Lays what was typed where New SOP finds it. Answers the names of the files, whose content was only in the page. */
+export async function restoreTyped(app: App): Promise<string[]> {
+  const { capture } = app.stores;
+  if (capture.get().keptTyped !== null) return [];
+  const status = await app.bridge.captureStatus();
+  if (!status.ok) return [];
+  const { text, staged, files } = status.typed;
+  const draft = draftOfNotes(staged);
+  capture.typedCameBack(text, hasStagedWork(draft) ? draft : null);
+  await keepTyped(app);
+  return files;
+}
+
 export async function captureRestoreOnStart(app: App): Promise<void> {
   const isUndisturbed = app.latest('move');
+  const files = (await restoreTyped(app)).map((name) => `“${name}”`).join(', ');
+  const toldFiles = files && `Add ${files} again: files are not kept.`;
   const status = await app.bridge.captureStatus();
   if (!status.ok || app.stores.capture.get().sessionActive) return;
   const { frames, recoverable } = status;
@@ -40,11 +59,13 @@ export async function captureRestoreOnStart(app: App): Promise<void> {
   // What was captured for an SOP's edit has lost its place with that edit, but can still become a new SOP.
   if (frames.length > 0 && mayCreate && isUndisturbed()) {
     await openDraft(app);
-    app.clock.after(TOAST_DELAY_MS, () =>
-      app.toast(`${counted(frames.length, 'capture')} from your last session restored`),
-    );
+    const restored = `${counted(frames.length, 'capture')} from your last session restored`;
+    app.clock.after(TOAST_DELAY_MS, () => app.toast([restored, toldFiles].filter(Boolean).join('. '), LONG_TOAST_MS));
     return;
   }
+  const { setAside, textValue } = app.stores.capture.get();
+  const told = [setAside || textValue ? TYPED_KEPT : '', toldFiles].filter(Boolean).join(' ');
+  if (told) app.toast(told, LONG_TOAST_MS);
   if (status.active) await app.captureBridge.stopSession();
   if (frames.length === 0 && recoverable && mayCreate) await offerBackup(app, recoverable);
 }

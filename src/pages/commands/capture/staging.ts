@@ -1,5 +1,6 @@
 // Opening a draft, and putting material into it.
 
+import type { TypedTexts } from '../../../shared/capture.ts';
 import {
   type AiProcessDraft,
   type AiProcessItem,
@@ -7,7 +8,7 @@ import {
   isUploadFile,
   NEW_DRAFT,
 } from '../../rules/capture/draft.ts';
-import { moveListItem } from '../../rules/capture/staged-order.ts';
+import { moveListItem, type StagedEntry } from '../../rules/capture/staged-order.ts';
 import type { App } from '../app.ts';
 import { releasePreviews } from './ending.ts';
 import { ensureSession, takeSessionScreenshot } from './session.ts';
@@ -61,10 +62,17 @@ export function addDraftNote(app: App): void {
   app.stores.places.changeDraft((draft) => ({ items: [...draft.items, { ...stamp(draft), kind: 'note', text: '' }] }));
 }
 
-export const draftOfNotes = (texts: readonly string[]): AiProcessDraft => ({
-  ...NEW_DRAFT,
-  items: texts.map((text) => ({ ...stamp(NEW_DRAFT), kind: 'note', text })),
-});
+/** The notes as they stood between screenshots. */
+export function draftOfNotes(staged: TypedTexts['staged']): AiProcessDraft {
+  const items: AiProcessItem[] = [];
+  const order = staged.map((entry): StagedEntry => {
+    if (typeof entry !== 'string') return { t: 'frame', k: entry.frame };
+    const item = { ...stamp(NEW_DRAFT), kind: 'note', text: entry } as const;
+    items.push(item);
+    return { t: 'item', id: item.id };
+  });
+  return { ...NEW_DRAFT, items, order };
+}
 
 export function setDraftNoteText(app: App, id: string, text: string): void {
   app.stores.places.changeDraft(({ items }) => ({

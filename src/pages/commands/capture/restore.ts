@@ -10,6 +10,7 @@ import { keepTyped } from './typed.ts';
 
 const TOAST_DELAY_MS = 600;
 const LONG_TOAST_MS = 8000;
+const MOST_NAMED = 3;
 const TYPED_KEPT = 'What you typed for a new SOP is kept. “New SOP” leads back to it.';
 
 async function offerBackup(app: App, { frame_count }: RestoreOffer): Promise<void> {
@@ -49,8 +50,9 @@ export async function restoreTyped(app: App): Promise<string[]> {
 
 export async function captureRestoreOnStart(app: App): Promise<void> {
   const isUndisturbed = app.latest('move');
-  const files = (await restoreTyped(app)).map((name) => `“${name}”`).join(', ');
-  const toldFiles = files && `Add ${files} again: files are not kept.`;
+  const files = await restoreTyped(app);
+  const named = files.length > MOST_NAMED ? `your ${files.length} files` : files.map((name) => `“${name}”`).join(', ');
+  const toldFiles = named && `Add ${named} again: files are not kept.`;
   const status = await app.bridge.captureStatus();
   if (!status.ok || app.stores.capture.get().sessionActive) return;
   const { frames, recoverable } = status;

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { failure } from '../../src/shared/reply.ts';
 import { dialogs } from '../support/locators.ts';
-import { fakeStep } from '../support/pages/sample-library.ts';
 import { openEditor, textWithCaret } from './editor-window.ts';
 
 test('a save that comes back moves neither text nor caret, even when the file tidied the text', async () => {
@@ -23,24 +22,33 @@ test('a save that comes back moves neither text nor caret, even when the file ti
   expect(await textWithCaret(field('Title'))).toBe('New hire| day');
 });
 
-test('a step that a colleague has added leaves the caret where it is, and one of my own takes it', async () => {
-  const { page, main, file, field, button, step, expectFocusIn } = await openEditor();
-  const reread = main.hold('document-load');
-  await field('Title').click();
-  await page.keyboard.type('!');
-  const read = await reread.next();
-  const steps = [...file.doc.steps, fakeStep('Theirs.', 2)];
-  read.release({ ...file.doc, steps, updated_at: '2040-01-01T00:00:00.000Z' });
-  await step(3).waitFor();
-  await expectFocusIn('Title');
+test('whatever was done last is undone first, a phrase at a time, and the caret goes to where the text changes', async () => {
+  const { page, field, button, step, expectFocusIn } = await openEditor({ steps: ['Drain.', 'Rinse.', 'Dry.'] });
+  const [first, second] = [field('Step 1 instruction'), field('Step 2 instruction')];
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await first.press('Home');
+  await page.keyboard.type('Stop. Wait. ');
+  await press('Backspace');
+  await step(3).getByRole('button', { name: 'Delete step' }).click();
+  await second.click();
+  await press('Control+z');
+  await expectFocusIn('Step 3 instruction');
+  await press('Control+z', 'Control+z');
+  await expectFocusIn('Step 1 instruction');
+  expect(await textWithCaret(first)).toBe('Stop. |Drain.');
+  await press('Control+Shift+z', 'Control+y');
+  expect(await textWithCaret(first)).toBe('Stop. Wait.|Drain.');
+  await button('Undo').click();
+  await page.keyboard.type('Then ');
+  expect(await textWithCaret(first)).toBe('Stop. Wait. Then |Drain.');
+  expect(await button('Redo').count()).toBe(0);
 
-  await page.keyboard.type('!');
-  const readAgain = await reread.next();
-  const reworded = steps.map((one) => ({ ...one, instruction: 'Reworded.' }));
-  readAgain.release({ ...file.doc, steps: reworded, updated_at: '2041-01-01T00:00:00.000Z' });
-  await expect.poll(() => field('Step 1 instruction').inputValue()).toBe('Reworded.');
-  await button('+ Text').last().click();
-  await expectFocusIn('Step 4 instruction');
+  await button('+ Add tag').click();
+  await page.keyboard.type('x');
+  await press('Control+z');
+  expect([await field('New tag').inputValue(), await first.inputValue()]).toEqual(['', 'Stop. Wait. Then Drain.']);
 });
 
 test('a date can be typed anew, and one left empty comes back', async () => {
@@ -81,6 +89,8 @@ test('a save that comes back in the middle of Japanese input doubles nothing', a
   await input.send('Input.insertText', { text: '日本' });
   expect(await textWithCaret(field('Step 1 instruction'))).toBe('日本|');
   await expect.poll(() => file.doc.steps[0]?.instruction).toBe('日本');
+  await page.keyboard.press('Control+z');
+  expect(await field('Step 1 instruction').inputValue()).toBe('');
 });
 
 test.for(['Title', 'Step 2 instruction'])(
@@ -172,12 +182,7 @@ test('each key has one effect, and only where the focus is', async () => {
       ['Control+z', 'Escape'],
       {},
     ],
-    [
-      'the page',
-      () => page.getByText('Procedure', { exact: true }).click(),
-      ['Escape', 'Delete', 'Control+Shift+z'],
-      {},
-    ],
+    ['the page', () => page.getByText('Procedure', { exact: true }).click(), ['Escape', 'Delete'], {}],
   ];
   for (const [where, go, keys, change] of table) {
     await go();

@@ -5,13 +5,7 @@ import type { AppBridge } from '../../shared/bridge-objects.ts';
 import type { Clock } from '../../shared/clock.ts';
 import type { Rect } from '../../shared/rects.ts';
 import type { BlurGateState, BlurMode } from '../../shared/requests/step-blur.ts';
-import {
-  type HeldPaths,
-  heldPhrasesByPath,
-  type MaskChange,
-  type PhrasesByPath,
-  type TextBlurPath,
-} from '../rules/blur/text-blurs.ts';
+import { type HeldPaths, heldPhrasesByPath, type MaskChange, type PhrasesByPath } from '../rules/blur/text-blurs.ts';
 import { createBlurSession } from './blur-session.ts';
 import { createStore, watchStore } from './store.ts';
 
@@ -35,8 +29,6 @@ export interface BlursState {
   held: HeldPaths;
   /** What `held` and the rows come to. It stays the same record while that does not change. */
   masks: PhrasesByPath;
-  /** Each hold, with the editor's newest undo step at that time. */
-  holdUndo: readonly { rowId: string; after: unknown }[];
   /** What the last writing of blurs could not hide. */
   notice: string;
 
@@ -55,7 +47,6 @@ export function createBlursStore(bridge: AppBridge, clock: Clock) {
     gateQuestion: null,
     held: new Map(),
     masks: new Map(),
-    holdUndo: [],
     notice: '',
     queued: [],
     replaced: new Map(),
@@ -67,19 +58,19 @@ export function createBlursStore(bridge: AppBridge, clock: Clock) {
   let isWriting = false;
 
   /** Holds end with their rows. */
-  function keepHeld(isKept: (rowId: string) => boolean, from = store.get().held): void {
+  function setHeld(from: HeldPaths): void {
     const rows = sop.get().view?.rows ?? [];
-    const held = new Map([...from].filter(([id]) => isKept(id) && rows.some((row) => row.id === id)));
+    const held = new Map([...from].filter(([id]) => rows.some((row) => row.id === id)));
     const masks = heldPhrasesByPath(held, rows);
     if (held.size === 0 && store.get().held.size === 0) return;
     const isSame = JSON.stringify([...masks]) === JSON.stringify([...store.get().masks]);
-    set({ held, holdUndo: store.get().holdUndo.filter(({ rowId }) => held.has(rowId)), ...(!isSame && { masks }) });
+    set({ held, ...(!isSame && { masks }) });
   }
 
   watchStore(
     sop,
     ({ view }) => view,
-    () => keepHeld(() => true),
+    () => setHeld(store.get().held),
   );
 
   return {
@@ -101,13 +92,7 @@ export function createBlursStore(bridge: AppBridge, clock: Clock) {
       set({ places: new Map(places).set(rowId, key), mark: box ? { key, box, n: (mark?.n ?? 0) + 1 } : null });
     },
 
-    hold(rowId: string, paths: Iterable<TextBlurPath>, after: unknown) {
-      const { held, holdUndo } = store.get();
-      set({ holdUndo: [...holdUndo, { rowId, after }] });
-      keepHeld(() => true, new Map(held).set(rowId, [...new Set([...(held.get(rowId) ?? []), ...paths])]));
-    },
-    release: (rowId: string) => keepHeld((id) => id !== rowId),
-    releaseAll: () => keepHeld(() => false),
+    setHeld,
 
     /** What changes meanwhile are pictures that the session itself has made. */
     whileWriting(work: () => void): void {

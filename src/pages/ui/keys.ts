@@ -31,9 +31,12 @@ export function walkTabs(event: ReactKeyboardEvent<HTMLElement>): void {
   tabs.at((at + way.x + way.y) % tabs.length)?.focus();
 }
 
-type Chord = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>;
+type Chord = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>;
 
-export function historyKeyOf({ key, metaKey, ctrlKey, altKey, shiftKey }: Chord): 'undo' | 'redo' | null {
-  if (!(metaKey || ctrlKey) || altKey || key.toLowerCase() !== 'z') return null;
-  return shiftKey ? 'redo' : 'undo';
+export function historyKeyOf({ key, code, metaKey, ctrlKey, altKey, shiftKey }: Chord): 'undo' | 'redo' | null {
+  if (!(metaKey || ctrlKey) || altKey) return null;
+  // A Greek or Russian layout has no such letters, and leaves it to the key's place.
+  const letter = /^[a-z]$/i.test(key) ? key.toUpperCase() : code.replace('Key', '');
+  if (letter === 'Z') return shiftKey ? 'redo' : 'undo';
+  return letter === 'Y' && !IS_MAC && !shiftKey ? 'redo' : null;
 }

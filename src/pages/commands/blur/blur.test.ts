@@ -13,7 +13,7 @@ import { doneEditing } from '../edit.ts';
 import { quitWithUnsaved, settleOpenSop } from '../leave.ts';
 import { openSop } from '../open.ts';
 import { followBlurs } from './follow.ts';
-import { addCaptureText, holdTextBlur, undoWithBlurs } from './panel.ts';
+import { addCaptureText, holdTextBlur } from './panel.ts';
 
 const COVERED = 'data:image/png;base64,Y292ZXJlZA==';
 
@@ -205,18 +205,20 @@ test('what a blur did not reach and what the save has to say are told together, 
   expect(main.calls('quit-unsaved-decision')).toEqual([['cancel']]);
 });
 
-test('Undo takes back a replacement before the edit that came before it, and after one that came after', async () => {
+test('replacing words in the texts is undone and redone in its turn among the edits', async () => {
   const { app, edit, hold, state } = await blurring();
   edit.patchDoc({ overview: 'First.' });
   hold();
   edit.patchDoc({ overview: 'Second.' });
-  const undo = () => {
-    undoWithBlurs(app, edit);
+  const after = (step: () => boolean) => {
+    step();
     return [state().activeDoc?.overview, app.stores.blurs.get().masks.size];
   };
-  expect([undo(), undo()]).toEqual([
+  expect([after(edit.undo), after(edit.undo), after(edit.redo), after(edit.redo)]).toEqual([
     ['First.', 1],
     ['First.', 0],
+    ['First.', 1],
+    ['Second.', 1],
   ]);
 });
 

@@ -14,7 +14,6 @@ import {
 } from '../../rules/blur/text-blurs.ts';
 import { frameKey } from '../../rules/capture/staged-order.ts';
 import type { BlurSession } from '../../state/blur-session.ts';
-import type { EditorApi } from '../../state/open-sop/edit-session.ts';
 import type { App } from '../app.ts';
 import { annotateCaptureFrame } from '../capture/frames.ts';
 import { setDraftNoteText } from '../capture/staging.ts';
@@ -63,17 +62,16 @@ export function stepThrough({ stores: { blurs } }: App, row: BlurPanelRow, direc
 }
 
 export function holdTextBlur({ stores: { blurs, openSop }, editor }: App, row: BlurPanelRow): void {
-  const { activeDoc } = openSop.get();
+  const { activeDoc, openNo } = openSop.get();
   if (!activeDoc || !row.sopId) return;
-  blurs.hold(row.sopId, countTextBlurHits(listTextPaths(activeDoc), row).paths, editor.get().snapshots.at(-1));
+  const { held } = blurs.get();
+  const paths = new Set([...(held.get(row.sopId) ?? []), ...countTextBlurHits(listTextPaths(activeDoc), row).paths]);
+  editor.operations(openNo).hold(new Map(held).set(row.sopId, [...paths]));
 }
 
-/** A hold that was made since the editor's last step is undone first. */
-export function undoWithBlurs({ stores: { blurs, openSop }, editor }: App, edit: EditorApi): void {
-  const hold = blurs.get().holdUndo.at(-1);
-  const newest = editor.get().snapshots.at(-1);
-  if (hold && (!newest || newest === hold.after) && openSop.takesEdits()) blurs.release(hold.rowId);
-  else edit.undo();
+export function releaseTextBlur({ stores: { blurs, openSop }, editor }: App, { sopId }: BlurPanelRow): void {
+  const held = [...blurs.get().held].filter(([id]) => id !== sopId);
+  editor.operations(openSop.get().openNo).hold(new Map(held));
 }
 
 /** The notes that go to the model with the screenshots. */

@@ -56,7 +56,7 @@ function whatIsLeft({ stores }: App, doc: EditorDoc, view: StepBlurView): string
 function takeIn(app: App, doc: EditorDoc, view: StepBlurView, images: Map<string, string>): BlursWritten {
   const { blurs } = app.stores;
   const written = withCovers(applyTextBlurs(doc, blurs.get().masks), images);
-  blurs.releaseAll();
+  blurs.setHeld(new Map());
   if (written === doc) return NOTHING_TO_TELL;
   blurs.whileWriting(() => app.editor.overwrite(written));
   const notice = whatIsLeft(app, written, view);

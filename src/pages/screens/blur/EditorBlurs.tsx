@@ -1,7 +1,7 @@
 // The blurs of the SOP in the editor, for its rail.
 
 import { useDeferredValue, useMemo } from 'react';
-import { holdTextBlur } from '../../commands/blur/panel.ts';
+import { holdTextBlur, releaseTextBlur } from '../../commands/blur/panel.ts';
 import { stepNumberIn } from '../../commands/blur/write.ts';
 import { useApp } from '../../commands/context.ts';
 import { type BlurPanelRow, mergeBlurRows } from '../../rules/blur/rows.ts';
@@ -29,7 +29,7 @@ export default function EditorBlurs() {
   const texts = {
     hitsOf: ({ sopId = '' }: BlurPanelRow) => hits.get(sopId) ?? { n: 0, heldN: 0 },
     onReplace: (row: BlurPanelRow) => holdTextBlur(app, row),
-    onUndo: ({ sopId = '' }: BlurPanelRow) => blurs.release(sopId),
+    onUndo: (row: BlurPanelRow) => releaseTextBlur(app, row),
   };
   return (
     <div inert={settling}>

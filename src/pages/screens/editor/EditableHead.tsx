@@ -20,8 +20,8 @@ export function EditableTitle({ edit }: HeadProps) {
 
   /** The file keeps its title when a blank one is saved, so the sheet must not go on showing none. */
   function refillWhenBlank() {
-    const { storedTitle } = openSop.get();
-    edit.patchDoc(({ title }) => (title.trim() || title === storedTitle ? null : { title: storedTitle }), true);
+    const { activeDoc: doc, storedTitle } = openSop.get();
+    if (doc && !doc.title.trim() && openSop.takesEdits()) openSop.amend({ ...doc, title: storedTitle });
   }
 
   return (
@@ -31,7 +31,7 @@ export function EditableTitle({ edit }: HeadProps) {
         path="title"
         placeholder={BLANK_TITLE}
         read={(doc) => doc.title}
-        onChange={(title) => edit.patchDoc({ title }, true)}
+        onChange={(title, phrase) => edit.patchDoc({ title }, phrase)}
         onLeave={refillWhenBlank}
         autoFocus={openSop.get().focusTitle}
         selectOnFocus
@@ -53,7 +53,7 @@ export function EditableFacts({ edit }: HeadProps) {
           label="Author"
           placeholder="Name"
           read={(doc) => doc.author}
-          onChange={(text) => edit.patchDoc({ author: text }, true)}
+          onChange={(author, phrase) => edit.patchDoc({ author }, phrase)}
         />
       </Fact>
       <Fact label="Dept">
@@ -62,11 +62,11 @@ export function EditableFacts({ edit }: HeadProps) {
           label="Department"
           placeholder="Department"
           read={(doc) => doc.department}
-          onChange={(text) => edit.patchDoc({ department: text }, true)}
+          onChange={(department, phrase) => edit.patchDoc({ department }, phrase)}
         />
       </Fact>
       <Fact label="Created">
-        <DateField stamp={createdAt} onChange={(created_at) => edit.patchDoc({ created_at }, true)} />
+        <DateField stamp={createdAt} onChange={(created_at) => edit.patchDoc({ created_at }, 'created_at')} />
       </Fact>
       <Fact label="Version">
         <span className="sheet-version" title="Managed automatically — use “+ Version” to advance">
@@ -120,7 +120,7 @@ export function EditableOverview({ edit }: HeadProps) {
           path="overview"
           placeholder="Add an overview of this procedure"
           read={(doc) => doc.overview}
-          onChange={(text) => edit.patchDoc({ overview: text }, true)}
+          onChange={(overview, phrase) => edit.patchDoc({ overview }, phrase)}
         />
       </div>
     </Overview>

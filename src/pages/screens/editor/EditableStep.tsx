@@ -97,7 +97,7 @@ function StepText({ field, stepId, index, edit, ...look }: StepTextProps) {
       ofStep={index}
       path={textBlurKey(stepId, field)}
       read={({ steps }) => steps[stepIndex(steps, stepId, index)]?.[field]}
-      onChange={(text) => edit.patchStep(stepId, { [field]: text }, true, index)}
+      onChange={(text, phrase) => edit.patchStep(stepId, { [field]: text }, phrase, index)}
     />
   );
 }

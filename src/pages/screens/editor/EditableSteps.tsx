@@ -1,11 +1,9 @@
 // The procedure while it is edited: its rows, and between them the lines that add new ones.
 
 import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { useApp } from '../../commands/context.ts';
 import { SheetNote, StepList } from '../../sheet/Sheet.tsx';
 import type { EditorApi } from '../../state/open-sop/edit-session.ts';
 import type { EditorStep, StepKind } from '../../state/open-sop/steps.ts';
-import { useStore } from '../../state/store.ts';
 import { Button } from '../../ui/Button.tsx';
 import { classes } from '../../ui/classes.ts';
 import { EditableStep, type EditableStepProps } from './EditableStep.tsx';
@@ -89,18 +87,15 @@ function InsertLine({ edit, afterIndex, isLast }: { edit: EditorApi; afterIndex:
   );
 }
 
-/** One step that was inserted, or brought back by Undo, is where the user goes on. A colleague’s is not. */
+/** One step that was inserted, or brought back by Undo, is where the user goes on. */
 function useFocusOnNewStep(ids: string[]) {
-  const historyNo = useStore(useApp().stores.openSop, (openSop) => openSop.historyNo);
-  const before = useRef({ ids, historyNo });
+  const before = useRef(ids);
   useLayoutEffect(() => {
-    const known = new Set(before.current.ids);
-    const isColleagues = historyNo !== before.current.historyNo;
-    before.current = { ids, historyNo };
-    if (isColleagues) return;
+    const known = new Set(before.current);
+    before.current = ids;
     const [added, another] = ids.filter((id) => !known.has(id));
     const row = added && !another ? document.querySelector(`[data-step-id="${CSS.escape(added)}"]`) : null;
     row?.querySelector('textarea')?.focus({ preventScroll: true });
     row?.closest('.edit-row')?.scrollIntoView({ block: 'nearest' });
-  }, [ids, historyNo]);
+  }, [ids]);
 }

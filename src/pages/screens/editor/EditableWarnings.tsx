@@ -11,8 +11,8 @@ import { useOpenDoc } from './use-open-doc.ts';
 
 export function EditableWarnings({ edit }: { edit: EditorApi }) {
   const count = useOpenDoc((doc) => doc.warnings.length) ?? 0;
-  const change = (to: (warnings: string[]) => string[], coalesce = false) =>
-    edit.patchDoc((doc) => ({ warnings: to(doc.warnings) }), coalesce);
+  const change = (to: (warnings: string[]) => string[], phrase?: object) =>
+    edit.patchDoc((doc) => ({ warnings: to(doc.warnings) }), phrase);
 
   function add({ currentTarget }: MouseEvent) {
     flushSync(() => change((now) => [...now, '']));
@@ -45,7 +45,7 @@ export function EditableWarnings({ edit }: { edit: EditorApi }) {
             placeholder="Warning text"
             path="warnings"
             read={(doc) => doc.warnings[index]}
-            onChange={(text) => change((now) => now.with(index, text), true)}
+            onChange={(text, phrase) => change((now) => now.with(index, text), phrase)}
           />
         </WarningRow>
       ))}

@@ -1,12 +1,13 @@
 // A text on the sheet that is typed in where it stands. It takes font and colour from its place and grows with its text.
 
-import { type ChangeEvent, type FocusEvent, useLayoutEffect, useRef } from 'react';
+import { type ChangeEvent, type FocusEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useApp } from '../../commands/context.ts';
 import type { TextBlurPath } from '../../rules/blur/text-blurs.ts';
 import type { EditorDoc } from '../../state/open-sop/steps.ts';
 import { classes } from '../../ui/classes.ts';
 import { joinLines, refuseEnter } from '../../ui/one-line.ts';
 import { useMask } from '../blur/use-shown.ts';
+import { createPhrases } from './phrases.ts';
 
 interface InlineTextFieldProps {
   /** Finds its text in the open record; undefined when that is gone. */
@@ -15,8 +16,8 @@ interface InlineTextFieldProps {
   ofStep?: number;
   /** While a blur holds it, its words are masked, except when the field has the focus: masks are never typed over. */
   path?: TextBlurPath;
-  /** Told the whole text on every change; false when it was not taken. */
-  onChange(text: string): boolean;
+  /** Told the whole text on every change, and the phrase that the change is part of; false when it was not taken. */
+  onChange(text: string, phrase: object): boolean;
   /** The focus has gone on to something else in this window. */
   onLeave?(): void;
   label: string;
@@ -33,6 +34,7 @@ export function InlineTextField(props: InlineTextFieldProps) {
   const { openSop } = useApp().stores;
   const mask = useMask();
   const field = useRef<HTMLTextAreaElement>(null);
+  const [phrases] = useState(createPhrases);
   // Coming back from another window, the next letter must not replace the whole text.
   const windowWasLeft = useRef(false);
 
@@ -56,9 +58,9 @@ export function InlineTextField(props: InlineTextFieldProps) {
     if (autoFocus) field.current?.focus();
   }, [autoFocus]);
 
-  function report({ target }: ChangeEvent<HTMLTextAreaElement>) {
+  function report({ target, nativeEvent }: ChangeEvent<HTMLTextAreaElement>) {
     if (!multiline) joinLines(target);
-    if (!onChange(target.value)) showRecord();
+    if (!onChange(target.value, phrases.phraseOf(nativeEvent, target))) showRecord();
   }
 
   function onFocus({ currentTarget }: FocusEvent<HTMLTextAreaElement>) {
@@ -81,6 +83,7 @@ export function InlineTextField(props: InlineTextFieldProps) {
       aria-multiline={multiline}
       autoComplete="off"
       onChange={report}
+      onCompositionStart={phrases.beginComposing}
       onKeyDown={multiline ? undefined : refuseEnter}
       onFocus={onFocus}
       onBlur={onBlur}

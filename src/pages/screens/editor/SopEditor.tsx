@@ -1,20 +1,16 @@
 // The open SOP on the reader's own sheet, with fields in place of its texts.
 
-import { Undo2 } from 'lucide-react';
-import { lazy, Suspense, useEffect, useMemo } from 'react';
-import { undoWithBlurs } from '../../commands/blur/panel.ts';
+import { lazy, Suspense, useMemo } from 'react';
 import { useApp } from '../../commands/context.ts';
 import { showTagged } from '../../commands/show-tagged.ts';
 import { useLightbox, useOpenedStep } from '../../sheet/lightbox/use-lightbox.tsx';
 import { SopPage } from '../../sheet/SopPage.tsx';
-import type { EditorApi } from '../../state/open-sop/edit-session.ts';
 import { useStore } from '../../state/store.ts';
-import { Button } from '../../ui/Button.tsx';
-import { historyKeyOf, isTypingInField, UNDO_KEYS } from '../../ui/keys.ts';
 import { EditableFacts, EditableOverview, EditableTitle } from './EditableHead.tsx';
 import { EditableSteps } from './EditableSteps.tsx';
 import { EditableWarnings } from './EditableWarnings.tsx';
 import { FirstEditHint, ProposalBar, ViewOnlyBanner } from './EditorBanners.tsx';
+import { UndoAndRedo } from './UndoAndRedo.tsx';
 import { useCaretReturn } from './use-caret-return.ts';
 import { useOpenDoc } from './use-open-doc.ts';
 import './SopEditor.css';
@@ -56,7 +52,7 @@ export function SopEditor({ openNo }: { openNo: number }) {
     // biome-ignore lint/a11y/noStaticElementInteractions: it only notes which field has the focus
     <div className="edit-surface" inert={settling} onFocus={onFocus}>
       <SopPage doc={doc} slots={slots} />
-      <Undo edit={edit} />
+      <UndoAndRedo edit={edit} />
     </div>
   );
 }
@@ -70,34 +66,4 @@ export function ViewOnlySop() {
 
   const slots = { beforeHeader: isViewOnly ? <ViewOnlyBanner /> : <ProposalBar />, overlay };
   return <SopPage doc={doc} slots={slots} onOpenImage={onOpenImage} onTagClick={(tag) => showTagged(app, tag)} />;
-}
-
-function Undo({ edit }: { edit: EditorApi }) {
-  const app = useApp();
-  const hasSteps = useStore(app.editor, (history) => history.snapshots.length > 0);
-  const hasHolds = useStore(app.stores.blurs, (blurs) => blurs.holdUndo.length > 0);
-
-  // Dialogs keep their keys to themselves, and a text field has an undo of its own.
-  useEffect(() => {
-    const onKeyDown = (event: KeyboardEvent) => {
-      if (historyKeyOf(event) !== 'undo' || isTypingInField(event.target)) return;
-      event.preventDefault();
-      undoWithBlurs(app, edit);
-    };
-    window.addEventListener('keydown', onKeyDown);
-    return () => window.removeEventListener('keydown', onKeyDown);
-  }, [app, edit]);
-
-  return (
-    <div className="edit-undo" data-bottom-bar>
-      <Button
-        icon={Undo2}
-        title={`Undo (${UNDO_KEYS})`}
-        disabled={!hasSteps && !hasHolds}
-        onClick={() => undoWithBlurs(app, edit)}
-      >
-        Undo
-      </Button>
-    </div>
-  );
 }

@@ -7,11 +7,12 @@ import { type EditorDoc, newPhotoPatch } from './steps.ts';
 
 const KEPT = 'data:image/png;base64,kept';
 const NEW = 'data:image/png;base64,new';
+const NO_HOLDS = { get: () => ({ held: new Map() }), setHeld() {} };
 
 function session(steps: NonNullable<Parameters<typeof fakeSop>[2]>['steps'] = ['a', 'b', 'c']) {
   const openSop = createOpenSop();
   const clock = fakeClock();
-  const editor = createEditSession({ openSop, clock, copyPicture: async () => KEPT });
+  const editor = createEditSession({ openSop, holds: NO_HOLDS, clock, copyPicture: async () => KEPT });
   const { doc: loaded } = fakeSop('vat', 'Vat', { steps });
   openSop.openRecord('vat', loaded);
   const doc = (): EditorDoc => openSop.get().activeDoc ?? loaded;
@@ -21,7 +22,7 @@ function session(steps: NonNullable<Parameters<typeof fakeSop>[2]>['steps'] = ['
     doc,
     loaded,
     edit: editor.operations(openSop.get().openNo),
-    undoCount: () => editor.get().snapshots.length,
+    undoCount: () => editor.get().undo.length,
     outline: () => doc().steps.map((step) => `${step.step_number || '§'}${step.instruction}`),
   };
 }
@@ -56,15 +57,19 @@ test('what changes nothing records nothing', () => {
   expect([results.includes(true), undoCount(), openSop.get().docStatus]).toEqual([false, 0, 'saved']);
 });
 
-test('typing is undone in pieces of 800 ms, and ten pieces are kept', async () => {
-  const { edit, clock, undoCount } = session();
-  const counts = [];
-  for (let key = 1; key <= 120; key++) {
-    edit.patchDoc({ title: 'x'.repeat(key) }, true);
-    await clock.advance(100);
-    counts.push(undoCount());
-  }
-  expect([counts[8], counts[9], counts[29], counts[119]]).toEqual([1, 2, 4, 10]);
+test('changes of one run are undone together, unless something came between them', () => {
+  const { edit, doc } = session();
+  const type = (title: string) => edit.patchDoc({ title }, 'typing');
+  type('O');
+  type('Ot');
+  edit.patchDoc({ overview: 'New.' });
+  type('Oth');
+  edit.undo();
+  type('Ott');
+  type('Otter');
+  const titles = [doc().title];
+  while (edit.undo()) titles.push(doc().title);
+  expect(titles).toEqual(['Otter', 'Ot', 'Ot', 'Vat']);
 });
 
 test('undo leaves what belongs to the file as it is now', () => {

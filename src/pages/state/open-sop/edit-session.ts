@@ -2,12 +2,15 @@
 // The operations belong to one opening of one SOP: whoever still holds them afterwards changes nothing.
 
 import type { Clock } from '../../../shared/clock.ts';
+import type { HeldPaths } from '../../rules/blur/text-blurs.ts';
+import type { BlursState } from '../blurs.ts';
 import { createStore, watchStore } from '../store.ts';
-import { type EditHistory, keepPicture, NO_HISTORY, recordChange, undoChange } from './history.ts';
+import { type EditHistory, followPicture, NO_HISTORY, recordChange, travel } from './history.ts';
 import type { OpenSopStore } from './open-sop.ts';
 import {
   type EditorDoc,
   type EditorStep,
+  fileOfPicture,
   newPhotoPatch,
   newStep,
   newStepId,
@@ -15,6 +18,7 @@ import {
   removedPhotoPatch,
   type StepKind,
   stepIndex,
+  withLostFiles,
   withStepDeleted,
   withStepInserted,
   withStepMoved,
@@ -26,6 +30,7 @@ type Patch<Target, Fields> = Fields | ((target: Target) => Fields | null);
 
 export interface EditSessionDeps {
   openSop: OpenSopStore;
+  holds: { get(): Pick<BlursState, 'held'>; setHeld(held: HeldPaths): void };
   clock: Clock;
   /** The picture file that a step shows, as a data URL; null when it cannot be read. */
   copyPicture(step: EditorStep): Promise<string | null>;
@@ -34,7 +39,7 @@ export interface EditSessionDeps {
 export type EditSession = ReturnType<typeof createEditSession>;
 export type EditorApi = ReturnType<EditSession['operations']>;
 
-export function createEditSession({ openSop, clock, copyPicture }: EditSessionDeps) {
+export function createEditSession({ openSop, holds, clock, copyPicture }: EditSessionDeps) {
   const { set, ...store } = createStore<EditHistory>(NO_HISTORY);
   watchStore(
     openSop,
@@ -42,12 +47,16 @@ export function createEditSession({ openSop, clock, copyPicture }: EditSessionDe
     () => set(NO_HISTORY),
   );
 
-  /** The next save drops the file from the package, so Undo needs a copy of its own. */
-  function keepForUndo(lost: EditorStep) {
-    if (lost.image_data || !pictureOf(lost)) return;
+  function install(doc: EditorDoc) {
+    const before = openSop.get().activeDoc?.steps ?? [];
+    openSop.markDocEdited(doc);
+    for (const step of withLostFiles(before, doc.steps)) keepForHistory(step);
+  }
+
+  function keepForHistory(lost: EditorStep) {
     const { historyNo } = openSop.get();
-    void copyPicture(lost).then((dataUrl) => {
-      if (dataUrl && openSop.get().historyNo === historyNo) set(keepPicture(store.get(), lost, dataUrl));
+    void copyPicture(lost).then((image_data) => {
+      if (image_data && openSop.get().historyNo === historyNo) set(followPicture(store.get(), lost, { image_data }));
     });
   }
 
@@ -56,11 +65,22 @@ export function createEditSession({ openSop, clock, copyPicture }: EditSessionDe
     const ownDoc = () =>
       openSop.get().openNo === openNo && !openSop.get().isViewOnly ? openSop.get().activeDoc : null;
     const editableDoc = () => (openSop.takesEdits() ? ownDoc() : null);
+    const stateOf = (doc: EditorDoc) => ({ doc, held: holds.get().held });
 
-    function change(doc: EditorDoc, fields: Partial<EditorDoc> | null, coalesce = false): boolean {
+    function change(doc: EditorDoc, fields: Partial<EditorDoc> | null, run?: unknown): boolean {
       if (!fields) return false;
-      set(recordChange(store.get(), doc, clock.elapsed(), coalesce));
-      openSop.markDocEdited({ ...doc, ...fields });
+      set(recordChange(store.get(), stateOf(doc), run));
+      install({ ...doc, ...fields });
+      return true;
+    }
+
+    function go(way: 'undo' | 'redo'): boolean {
+      const doc = editableDoc();
+      const gone = doc && travel(store.get(), stateOf(doc), way);
+      if (!gone) return false;
+      set(gone.history);
+      holds.setHeld(gone.state.held);
+      install(gone.state.doc);
       return true;
     }
 
@@ -73,24 +93,23 @@ export function createEditSession({ openSop, clock, copyPicture }: EditSessionDe
     function patchFound(
       found: ReturnType<typeof findStep>,
       patch: Patch<EditorStep, Partial<EditorStep>>,
-      coalesce = false,
+      run?: unknown,
     ): boolean {
       const fields = found && (typeof patch === 'function' ? patch(found.step) : patch);
       if (!found || !fields) return false;
       const { doc, step, index } = found;
-      change(doc, { steps: doc.steps.with(index, { ...step, ...fields }) }, coalesce);
-      if (fields.replaces_photo || fields.photo_removed) keepForUndo(step);
-      return true;
+      return change(doc, { steps: doc.steps.with(index, { ...step, ...fields }) }, run);
     }
 
     return {
-      patchDoc(patch: Patch<EditorDoc, DocFields>, coalesce = false): boolean {
+      /** Changes that follow each other in one `run` are undone together. */
+      patchDoc(patch: Patch<EditorDoc, DocFields>, run?: unknown): boolean {
         const doc = editableDoc();
-        return doc !== null && change(doc, typeof patch === 'function' ? patch(doc) : patch, coalesce);
+        return doc !== null && change(doc, typeof patch === 'function' ? patch(doc) : patch, run);
       },
 
-      patchStep: (stepId: string, patch: Patch<EditorStep, Partial<EditorStep>>, coalesce = false, index?: number) =>
-        patchFound(findStep(editableDoc(), stepId, index), patch, coalesce),
+      patchStep: (stepId: string, patch: Patch<EditorStep, Partial<EditorStep>>, run?: unknown, index?: number) =>
+        patchFound(findStep(editableDoc(), stepId, index), patch, run),
 
       /** `afterIndex` −1 is the top. */
       insertHere(afterIndex: number, kind: StepKind): boolean {
@@ -107,10 +126,7 @@ export function createEditSession({ openSop, clock, copyPicture }: EditSessionDe
 
       deleteStep(stepId: string, index?: number): boolean {
         const found = findStep(editableDoc(), stepId, index);
-        if (!found) return false;
-        change(found.doc, { steps: withStepDeleted(found.doc.steps, found.index) });
-        keepForUndo(found.step);
-        return true;
+        return found !== null && change(found.doc, { steps: withStepDeleted(found.doc.steps, found.index) });
       },
 
       deletePhoto: (stepId: string, index?: number) =>
@@ -123,15 +139,27 @@ export function createEditSession({ openSop, clock, copyPicture }: EditSessionDe
         return editableDoc() ? openSop.expect(reading.then(put)) : Promise.resolve(false);
       },
 
-      undo(): boolean {
+      /** Masks the words of blurs in these texts, until the blurs are written. */
+      hold(held: HeldPaths): boolean {
         const doc = editableDoc();
-        const undone = doc && undoChange(store.get(), doc);
-        if (!undone) return false;
-        set(undone.history);
-        openSop.markDocEdited(undone.doc);
+        if (!doc) return false;
+        set(recordChange(store.get(), stateOf(doc), undefined));
+        holds.setHeld(held);
         return true;
       },
+
+      undo: () => go('undo'),
+      redo: () => go('redo'),
     };
+  }
+
+  /** A save has given the record's pictures other files, or made files of them. */
+  function followSave(sent: EditorDoc, stored: EditorDoc) {
+    const now = new Map(stored.steps.map((step) => [step.id, step]));
+    for (const step of sent.steps) {
+      const saved = now.get(step.id);
+      if (saved && pictureOf(saved) !== pictureOf(step)) set(followPicture(store.get(), step, fileOfPicture(saved)));
+    }
   }
 
   /** For a change that hides something: no way leads back to a record from before it. */
@@ -140,5 +168,5 @@ export function createEditSession({ openSop, clock, copyPicture }: EditSessionDe
     openSop.markDocEdited(doc);
   }
 
-  return { ...store, operations, overwrite };
+  return { ...store, operations, followSave, overwrite };
 }

@@ -1,56 +1,64 @@
-// The undo history of the open SOP. Records are never changed in place, so a snapshot is the record itself.
+// The one undo history of the open SOP. Records are never changed in place, so a state holds the record itself.
 
-import { type EditorDoc, type EditorStep, pictureOf } from './steps.ts';
+import type { HeldPaths } from '../../rules/blur/text-blurs.ts';
+import { type EditorDoc, type EditorStep, fileOfPicture, pictureOf } from './steps.ts';
 
-const EDIT_HISTORY_LIMIT = 10;
-const EDIT_COALESCE_MS = 800;
+/** Typing has no other history, so this must reach far back. */
+const EDIT_HISTORY_LIMIT = 200;
+
+/** All that an edit can change. */
+export interface EditState {
+  doc: EditorDoc;
+  /** The texts in which blurs hold their words. */
+  held: HeldPaths;
+}
 
 export interface EditHistory {
-  /** Oldest first. */
-  snapshots: readonly EditorDoc[];
-  lastRecordedAt: number;
+  /** What the next undo goes back to stands last; so with redo. */
+  undo: readonly EditState[];
+  redo: readonly EditState[];
+  /** What the newest change was part of. */
+  run: unknown;
 }
 
-export const NO_HISTORY: EditHistory = { snapshots: [], lastRecordedAt: 0 };
+export const NO_HISTORY: EditHistory = { undo: [], redo: [], run: undefined };
 
-/** The history after a change to `before`. A run of typing adds one snapshot in 800 ms. */
-export function recordChange(history: EditHistory, before: EditorDoc, now: number, coalesce: boolean): EditHistory {
-  const { snapshots, lastRecordedAt } = history;
-  if (coalesce && snapshots.length > 0 && now - lastRecordedAt <= EDIT_COALESCE_MS) return history;
-  return { snapshots: [...snapshots, before].slice(-EDIT_HISTORY_LIMIT), lastRecordedAt: now };
+/** The history after a change to `before`. Changes that follow each other in one `run` are undone together. */
+export function recordChange(history: EditHistory, before: EditState, run: unknown): EditHistory {
+  if (run !== undefined && run === history.run) return history;
+  return { undo: [...history.undo, before].slice(-EDIT_HISTORY_LIMIT), redo: [], run };
 }
 
-/** Gives the step's picture file, which the next save drops from the package, to every snapshot that shows it. */
-export function keepPicture(history: EditHistory, lost: EditorStep, dataUrl: string): EditHistory {
-  const shows = (step: EditorStep) => step.id === lost.id && pictureOf(step) === pictureOf(lost);
-  const snapshots = history.snapshots.map((doc) => ({
-    ...doc,
-    steps: doc.steps.map((step) => (shows(step) ? { ...step, image_data: dataUrl } : step)),
-  }));
-  return { ...history, snapshots };
-}
-
-export function undoChange(history: EditHistory, live: EditorDoc): { history: EditHistory; doc: EditorDoc } | null {
-  const snapshot = history.snapshots.at(-1);
-  if (!snapshot) return null;
-  // Only what the user writes goes back. Versions, flags and the change log belong to the file as it is now.
-  const { title, overview, warnings, tags, author, department, category, created_at } = snapshot;
-  const now = new Map(live.steps.map((step) => [step.id, step]));
-  const steps = snapshot.steps.map((step) => restoredStep(step, now.get(step.id)));
-  return {
-    // Typing that follows an undo starts a run of its own.
-    history: { snapshots: history.snapshots.slice(0, -1), lastRecordedAt: Number.NEGATIVE_INFINITY },
-    doc: { ...live, title, overview, warnings, tags, author, department, category, created_at, steps },
+/** Tells every state that shows the step's picture where that is found from now on. */
+export function followPicture(history: EditHistory, shown: EditorStep, found: Partial<EditorStep>): EditHistory {
+  const isShown = (step: EditorStep) => step.id === shown.id && pictureOf(step) === pictureOf(shown);
+  const follow = (state: EditState) => {
+    const steps = state.doc.steps.map((step) => (isShown(step) ? { ...step, ...found } : step));
+    return { ...state, doc: { ...state.doc, steps } };
   };
+  return { ...history, undo: history.undo.map(follow), redo: history.redo.map(follow) };
+}
+
+export function travel(history: EditHistory, live: EditState, way: 'undo' | 'redo') {
+  const state = history[way].at(-1);
+  if (!state) return null;
+  const back = way === 'undo' ? 'redo' : 'undo';
+  const moved = { ...history, [way]: history[way].slice(0, -1), [back]: [...history[back], live], run: undefined };
+  return { history: moved, state: { doc: restored(state.doc, live.doc), held: state.held } };
+}
+
+/** Only what the user writes goes back. Versions, flags and the change log belong to the file as it is now. */
+function restored(then: EditorDoc, live: EditorDoc): EditorDoc {
+  const { title, overview, warnings, tags, author, department, category, created_at } = then;
+  const now = new Map(live.steps.map((step) => [step.id, step]));
+  const steps = then.steps.map((step) => restoredStep(step, now.get(step.id)));
+  return { ...live, title, overview, warnings, tags, author, department, category, created_at, steps };
 }
 
 /** A save keeps a step's stored picture unless told otherwise, so an undone picture change has to say so. */
 function restoredStep(then: EditorStep, now: EditorStep | undefined): EditorStep {
   if (then === now) return then;
-  if (now && pictureOf(now) === pictureOf(then)) {
-    const { frame_path, edited_path, image_edited, photo_removed, replaces_photo, blurred } = now;
-    return { ...then, frame_path, edited_path, image_edited, photo_removed, replaces_photo, blurred };
-  }
+  if (now && pictureOf(now) === pictureOf(then)) return { ...then, ...fileOfPicture(now) };
   if (then.image_data) return { ...then, replaces_photo: true };
   return pictureOf(then) ? then : { ...then, photo_removed: true };
 }

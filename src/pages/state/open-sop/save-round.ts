@@ -27,6 +27,8 @@ export interface RoundDeps {
   writer: DocumentWriter;
   toast(message: string, durationMs?: number): void;
   refreshLibrary(): void;
+  /** The record's pictures may have other files now. */
+  onStored(sent: EditorDoc, stored: EditorDoc): void;
 }
 
 /** What saving knows about one opened record. It ends with that record, so a late reply cannot reach the next. */
@@ -94,7 +96,7 @@ export async function saveRound(deps: RoundDeps, memory: SaveMemory, finalize: b
     memory.stored = null;
     openSop.markDocEdited({ ...(openSop.get().activeDoc ?? sent) });
   }
-  showOutcome(openSop, memory, sent, reply);
+  showOutcome(deps, memory, sent, reply);
   return true;
 }
 
@@ -143,7 +145,7 @@ function noteWritten(
   memory.told.push(...notices);
 }
 
-function showOutcome(openSop: OpenSopStore, memory: SaveMemory, sent: EditorDoc, reply: Written) {
+function showOutcome({ openSop, onStored }: RoundDeps, memory: SaveMemory, sent: EditorDoc, reply: Written) {
   const { activeDoc, isClosing } = openSop.get();
   const live = activeDoc ?? sent;
   const { record } = reply;
@@ -154,6 +156,7 @@ function showOutcome(openSop: OpenSopStore, memory: SaveMemory, sent: EditorDoc,
     openSop.markSaved({ ...sent, updated_at: reply.savedUpdatedAt ?? sent.updated_at });
   } else {
     memory.stored = adoptOwnSave(sent, record, Boolean(reply.dropped_tags?.length));
+    onStored(sent, memory.stored);
     openSop.markSaved(memory.stored);
   }
 }

@@ -134,13 +134,16 @@ test('a photo travels once, and again when a failure leaves the working copy in 
   expect(saves().map(({ data }) => data.steps[1]?.image_data)).toEqual([PHOTO, undefined, PHOTO]);
 });
 
-test('a large photo that is saved is held as its path from then on', async () => {
-  const { edit, clock, main, file, state } = await editing();
+test('a large photo that is saved is held as its path from then on, also in what Undo gives back', async () => {
+  const { edit, type, clock, main, file, state } = await editing();
   const asPath = { image_data: null, edited_path: '/vat/edited.png', image_edited: true };
   const record = { ...file.doc, steps: file.doc.steps.map((step) => ({ ...step, ...asPath })) };
   main.answer('document-save', () => ({ ...WROTE, record }));
   edit.patchStep('step-2', newPhotoPatch(PHOTO + 'A'.repeat(4_000_000)));
+  type('x');
   await clock.advance(600);
+  expect(state().activeDoc?.steps[1]).toMatchObject(asPath);
+  edit.undo();
   expect(state().activeDoc?.steps[1]).toMatchObject(asPath);
 });
 

@@ -44,6 +44,21 @@ export function pictureOf(step: EditorStep): string {
   return step.image_data || step.edited_path || step.frame_path;
 }
 
+/** Where a step's picture is found, and what the next save must be told of it. */
+export function fileOfPicture(step: EditorStep) {
+  const { image_data, frame_path, edited_path, image_edited, photo_removed, replaces_photo, blurred } = step;
+  return { image_data, frame_path, edited_path, image_edited, photo_removed, replaces_photo, blurred };
+}
+
+/** The steps whose picture file is shown no more: the next save drops it from the package. */
+export function withLostFiles(before: readonly EditorStep[], after: readonly EditorStep[]): EditorStep[] {
+  const stillShows = (step: EditorStep) => (other: EditorStep) =>
+    other.id === step.id && pictureOf(other) === pictureOf(step);
+  return before.filter(
+    (step, at) => step !== after[at] && !step.image_data && pictureOf(step) && !after.some(stillShows(step)),
+  );
+}
+
 export function newStepId(now: number, random: () => number = Math.random): string {
   return `s${now.toString(36)}${random().toString(36).slice(2, 8).padEnd(6, '0')}`;
 }

@@ -62,10 +62,12 @@ export function createApp(bridge: AppBridge, clock: Clock = systemClock, capture
       toast: (...told) => stores.session.get().authState !== 'unauthenticated' && stores.dialogs.toast(...told),
       writeBlurs: () => writeEditorStepBlurs(app),
       refreshLibrary: () => void refreshLibrary(app),
+      onStored: (sent, stored) => app.editor.followSave(sent, stored),
       scheduleLibraryRefresh: () => scheduleLibraryRefresh(app),
     }),
     editor: createEditSession({
       openSop: stores.openSop,
+      holds: stores.blurs,
       clock,
       copyPicture: (step) => stepPictureToDataUrl(stepPictureSource(step, stores.openSop.get().pictureStamp)),
     }),

@@ -41,7 +41,7 @@ export function PictureEditor({ step, index, src, stage, ref, api, onClose }: Pi
   const turned = session.turned.get(edit.turns);
   const size = turned ?? unturned;
 
-  const commit = () => session.commit((patch) => api.patchStep(step.id, patch, false, index));
+  const commit = () => session.commit((patch) => api.patchStep(step.id, patch, undefined, index));
   const { leave, isLeaving } = useAfterTurn(session, () => void (commit() && saver.save()));
   const reframe = (update: (framing: Framing | null) => Framing | null) =>
     session.change((now) => ({ ...now, framing: update(now.framing) }));

@@ -11,13 +11,14 @@ import { retryBusy } from '../../kit/busy-retry.ts';
 import { isSymlinkAsync } from '../../kit/path-confine.ts';
 import { noted, tidying } from '../../kit/plan-trace.ts';
 import { step } from '../../kit/step-timing.ts';
+import { placeNew } from '../../kit/write-file.ts';
 import { deriveStem, nextFreeStem } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
 import type { Source } from '../../packages/package-writer.ts';
 import { signatureChanged, statSignature } from '../../storage/cloud/package-integrity.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { finalizeVersion } from '../../versions/changes/change-log.ts';
-import { removeSeen, startRun } from '../../versions/store.ts';
+import { manifestOrNull, removeSeen, startRun } from '../../versions/store.ts';
 import { type HeldPackage, isHoldable, isNamedRightly, isPlainFile } from '../arrivals/held-sops.ts';
 import { CHANGED_SINCE_SEEN, NOT_WAITING } from '../replies.ts';
 import type { Area } from '../surroundings.ts';
@@ -45,12 +46,18 @@ export async function removeApproved(area: Area, { file: held, signature }: Sour
   if (!aside) return;
   const { file, putBack } = aside;
   if (signatureChanged(signature, await statSignature(file))) return putBack();
+  // In the Trash, people know it by its title.
+  const titled = path.join(path.dirname(file), deriveStem((await manifestOrNull(area, file))?.title) + OSTREL_EXT);
+  const left = await placeNew(file, titled, files).then(
+    () => titled,
+    () => file,
+  );
   const patiently = { what, target: held, clock };
-  await retryBusy(() => trash(file), patiently)
-    .catch(() => retryBusy(() => files.unlink(file), patiently))
+  await retryBusy(() => trash(left), patiently)
+    .catch(() => retryBusy(() => files.unlink(left), patiently))
     .catch(async (error: unknown) => {
-      if (!(await statSignature(file))) return;
-      await putBack();
+      if (!(await statSignature(left))) return;
+      await putBack(left);
       throw error;
     });
 }

@@ -41,6 +41,7 @@ test('a contributor sends an SOP, and an editor approves it into its folder, fin
     warnings: ['It is hot.'],
   });
   expect(readdirSync(dir).sort()).toEqual([`${id}.done.json`, 'owner.json'].sort());
+  expect(ann.trashed.map((file) => path.basename(file))).toEqual(['vat.ostrel']);
   expect([(await ann.open(id)).held, ann.review.notes.get(id)]).toEqual([undefined, null]);
   expect(await cy.discard(id)).toMatchObject({ error: 'Already approved by Ann.' });
 });

@@ -9,11 +9,11 @@ import type { Area } from '../surroundings.ts';
 export interface Aside {
   file: string;
   /** Never fails: what cannot be put back now is put back by the sweep. */
-  putBack(): Promise<void>;
+  putBack(from?: string): Promise<void>;
 }
 
 export async function moveAside({ files, clock, machine }: Area, held: string, what: string): Promise<Aside> {
   const file = `${held}.discarding.m${machine}.${clock.now()}`;
   await retryBusy(() => files.rename(held, file), { what, target: held, clock });
-  return { file, putBack: () => tidying('undo', () => placeNew(file, held, files)).catch(() => {}) };
+  return { file, putBack: (from = file) => tidying('undo', () => placeNew(from, held, files)).catch(() => {}) };
 }

@@ -1,38 +1,52 @@
-// Where an item of a list begins: at a sign, a letter, or a number with which a list begins or goes on counting. In "Set
-// the dial to / 49. Then wait", no item begins.
+// Where an item of a list begins: at a sign, a letter, "Step 3:", or a number that goes on counting. In "Set the dial to /
+// 49. Then wait", none begins.
 
-const SIGN = /^\s*(?:\(?[a-z][.)]|[•◦▪●○–☐✓➢*+-])(?:\s|$)/i;
-const NUMBER = /^\s*\(?((?:\d{1,3}\.)*)(\d{1,3})[.)](?:\s|$)/;
+import { STEP_LABEL } from './section-names.ts';
 
-const numberOf = (text: string) => {
-  const [, within = '', digits] = NUMBER.exec(text) ?? [];
-  return digits === undefined ? undefined : { within, number: Number(digits) };
-};
+interface Item {
+  /** "3. " */
+  mark: string;
+  /** Undefined behind a sign or a letter. */
+  number?: number;
+  /** "2." in "2.1" */
+  within: string;
+  /** "2.5 ml" may be an amount. */
+  isSure: boolean;
+}
 
-type Numbered = NonNullable<ReturnType<typeof numberOf>>;
+export const BULLET = /^\s*[•◦▪●○☐✓➢–*+-](?:\s+|$)/;
+const LETTER = /^\s*\(?(?:[a-z]|[ivx]{2,5})[.)](?:\s+|$)/i;
+const NUMBER = /^\s*\(?((?:\d{1,3}\.)*)(\d{1,3})([.)]|(?<=\.\d+))(?:\s+(?!\|)|$)/;
+
+export function itemOf(text: string): Item | undefined {
+  const [label] = STEP_LABEL.exec(text) ?? [];
+  if (label) return { mark: label, number: Number(/\d+/.exec(label)), within: 'step', isSure: true };
+  const [mark, within = '', digits, end] = NUMBER.exec(text) ?? BULLET.exec(text) ?? LETTER.exec(text) ?? [];
+  return mark === undefined
+    ? undefined
+    : { mark, within, isSure: end !== '', ...(digits && { number: Number(digits) }) };
+}
 
 /** With some slack, one number may be missing or be there twice. */
-const comesAfter = (before: Numbered, { within, number }: Numbered, slack = 0) =>
-  within === before.within && Math.abs(number - before.number - 1) <= slack;
+const comesAfter = (before: Item | undefined, item: Item | undefined, slack = 0) =>
+  before?.within === item?.within && Math.abs((item?.number ?? Number.NaN) - (before?.number ?? 0) - 1) <= slack;
 
 /** Whether the second is the next item in the list of the first. */
-export function isNextItem(first: string, second: string): boolean {
-  const [before, next] = [numberOf(first), numberOf(second)];
-  return before !== undefined && next !== undefined && comesAfter(before, next);
-}
+export const isNextItem = (first: string, second: string): boolean => comesAfter(itemOf(first), itemOf(second));
 
 export function createListReader() {
   /** The last item of each list that may still go on, the innermost last. */
-  let lists: Numbered[] = [];
+  let lists: Item[] = [];
   return {
     begins(text: string, slack?: number): boolean {
-      const item = numberOf(text);
-      return item ? item.number <= 1 || lists.some((last) => comesAfter(last, item, slack)) : SIGN.test(text);
+      const item = itemOf(text);
+      const isFirst = item?.isSure && (item.within === 'step' || (item.number ?? 0) <= 1);
+      return isFirst || lists.some((last) => comesAfter(last, item, slack));
     },
     /** Each item, and each number that stands on a line of its own for another reason. */
     count(text: string): void {
-      const item = numberOf(text);
-      if (!item) return;
+      const item = itemOf(text);
+      if (item?.number === undefined) return;
       const at = lists.findLastIndex((last) => comesAfter(last, item));
       lists = [...lists.slice(0, at === -1 ? undefined : at), item];
     },

@@ -97,6 +97,10 @@ const BETWEEN = named(
   'e',
   '[-–—~至到和と、]',
 );
+/** Whether it says no more than what a section is for. */
+export const isSectionName = (heading: string): boolean =>
+  Object.values(FORMS).some((form) => form.test(heading.trim()));
+
 /** "steps 1 to 4", wherever it stands in a text. */
 export const NAMED_STEPS = new RegExp(
   `(?<!\\p{L})${STEP}\\p{L}{0,2}\\s*(\\d{1,3})(?:\\s*${BETWEEN}\\s*(\\d{1,3}))?(?![\\d.]*\\d)`,
@@ -104,5 +108,5 @@ export const NAMED_STEPS = new RegExp(
 );
 
 /** "Step 3", or the beginning of "Step 3: Open the lid". */
-export const STEP_LABEL = new RegExp(`^${STEP}\\s*\\d{1,3}(?:\\s*[:.–—-]\\s*|$)`, 'iu');
+export const STEP_LABEL = new RegExp(`^${STEP}\\s*\\d{1,3}(?:\\s*[:.–—-](?!\\d)\\s*|$)`, 'iu');
 export const isStepLabel = (line: string): boolean => STEP_LABEL.exec(line.trim())?.[0] === line.trim();

@@ -3,17 +3,17 @@
 
 import { withoutContents } from './contents-table.ts';
 import { withListBreaks } from './list-breaks.ts';
-import { createListReader, isNextItem } from './list-items.ts';
+import { BULLET, createListReader, isNextItem, itemOf } from './list-items.ts';
 import { isMarkerLine } from './picture-markers.ts';
 import { piecesOf } from './pieces.ts';
-import { isStepLabel } from './section-names.ts';
-import { fileNamedIn, HEADING_RE, isAuthorNote, NUMBERED_RE } from './source-text.ts';
+import { isSectionName, isStepLabel } from './section-names.ts';
+import { fileNamedIn, HEADING_RE, isAuthorNote } from './source-text.ts';
 
 export type LineKind =
   | 'heading'
-  /** "1. Open the lid" */
+  /** "1. Open the lid", "2.1 Wait", "Step 3: Close it" */
   | 'step'
-  /** An item of a list without such a number, or with an inner one: "•", "2.1.", "b)". */
+  /** An item of a list without a number: "•", "b)". */
   | 'item'
   | 'warning'
   /** "Owner | Ines Duarte" before the text begins. */
@@ -44,9 +44,6 @@ export interface SourceLine extends FormedLine {
 }
 
 const BETWEEN_CELLS = ' | ';
-const BULLET = /^[-–*+•◦▪]\s+/;
-/** "2.1.", "b)", "(3)" and "iv." number the items within a step. */
-const INNER_NUMBER = /^\(?(?:\d{1,3}(?=\))|\d{1,3}(?:\.\d{1,3})+|[a-z]|[ivx]{2,5})[.)]\s+/i;
 /** In the languages in which SOPs are written. */
 const WARNING_WORDS =
   'warning|caution|danger|warnung|achtung|vorsicht|gefahr|avertissement|attention|advertencia|atención|precaución|peligro|' +
@@ -135,11 +132,11 @@ function kindOf({ text: line, isCode }: RawLine): LineKind {
   if (isMarkerLine(text)) return 'picture';
   if (fileNamedIn(text) !== undefined) return 'file';
   if (isAuthorNote(text)) return 'remark';
-  if (HEADING_RE.test(line) || isStepLabel(text)) return 'heading';
+  if (HEADING_RE.test(line) || isStepLabel(text) || isSectionName(withoutMark(text))) return 'heading';
   if (isCaption(text)) return 'caption';
   if (withoutWarning(text) !== text.replace(BULLET, '')) return 'warning';
-  if (NUMBERED_RE.test(text)) return 'step';
-  if (BULLET.test(text) || INNER_NUMBER.test(text)) return 'item';
+  const item = itemOf(text);
+  if (item) return item.number === undefined ? 'item' : 'step';
   if (OWN_VERSION.test(text)) return 'history';
   const cells = text.split(BETWEEN_CELLS);
   return cells.length > 2 && DATE.test(text) && cells.some((cell) => VERSION.test(cell.trim())) ? 'history' : 'text';
@@ -151,7 +148,11 @@ function withoutFigures(lines: FormedLine[]): FormedLine[] {
   const numbered = lines.filter(({ kind }) => kind === 'step');
   const figures = new Set<FormedLine>();
   for (const [at, line] of numbered.entries()) {
-    if (at === 0 || lists.begins(line.text, 1) || isNextItem(line.text, numbered[at + 1]?.text ?? ''))
+    if (
+      (at === 0 && itemOf(line.text)?.isSure) ||
+      lists.begins(line.text, 1) ||
+      isNextItem(line.text, numbered[at + 1]?.text ?? '')
+    )
       lists.count(line.text);
     else figures.add(line);
   }
@@ -266,11 +267,12 @@ export function sentencesOf(text: string): string[] {
 const factsIn = (text: string) =>
   cellsOf(text).reduce((told, cell, at) => `${told}${at % 2 === 0 ? '\n' : ': '}${cell}`);
 
+const withoutMark = (text: string) => text.slice(itemOf(text)?.mark.length);
+
 /** The line without what only marks it as a heading, an item or a warning. */
 export function wordsOfLine({ kind, text }: FormedLine): string {
   if (kind === 'heading') return text.replace(/^#+\s+/, '');
-  if (kind === 'step') return text.replace(STEP_ROW, '').replace(NUMBERED_RE, '').trim();
-  if (kind === 'item') return text.replace(BULLET, '').replace(INNER_NUMBER, '');
+  if (kind === 'step' || kind === 'item') return withoutMark(text.replace(STEP_ROW, '')).trim();
   if (kind === 'warning') return withoutWarning(text);
   if (kind === 'fact') return factsIn(text);
   return kind === 'remark' ? text.slice(text.indexOf(':') + 1, -1).trim() : text;

@@ -137,6 +137,22 @@ test('the numbered lines of the usual layout are the steps, whatever sections st
   expect(outline.beside).toEqual(['Purpose: It stays clean.', 'Scope: Line 2.']);
 });
 
+test.each([
+  ['Step 1: Ring', 'Step 2 – Ask', 'Schritt 3. Note it'],
+  ['1.0 Ring', '1.1 Ask', '1.2 Note it'],
+  ['5.1 Ring', '5.2 Ask', '2.5 ml are enough.', '5.3 Note it'],
+])('a printed label and a number of more parts begin a step: %s', (...lines) => {
+  const steps = shown(outlined(...lines, 'Be polite. Wait.'));
+  expect(steps.map(([instruction]) => instruction)).toEqual(['Ring', 'Ask', 'Note it']);
+  expect(steps.flat()).toContain('Be polite. Wait.');
+});
+
+test('what is only the usual name of a section is a heading, also where its writer made it none', () => {
+  const outline = outlined('Saw', '1. Purpose', 'Safe work.', '2. Tools:', '• Key', '3. Steps', '1. Stop.', '2. Go.');
+  expect([outline.title, outline.beside]).toEqual(['Saw', ['Purpose: Safe work.', 'Tools: • Key']]);
+  expect(shown(outline)).toEqual([['Stop.'], ['Go.']]);
+});
+
 test('a number with which no list goes on is a figure of the text', () => {
   const figures = [
     '1. Set the dial to',

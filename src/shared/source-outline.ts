@@ -3,7 +3,8 @@
 
 import { isMarkerLine } from './picture-markers.ts';
 import { PICTURE_ALONE } from './prompt-kinds.ts';
-import { isNamed, type SectionName, STEP_LABEL } from './section-names.ts';
+import { itemOf } from './list-items.ts';
+import { isNamed, isSectionName, type SectionName, STEP_LABEL } from './section-names.ts';
 import { cellsOf, numbersOf, type SourceLine, sentencesOf, wordsOfLine } from './source-lines.ts';
 import { fileNamedIn } from './source-text.ts';
 
@@ -40,8 +41,6 @@ const NUMBERED_HEADING = new RegExp(
   `^(?:\\d{1,3}[.)]\\s+(?=\\S)|\\d{1,3}\\s+(?=\\p{Lu})|[A-Z\\d]{1,3}(?:\\.\\d{1,3})+\\.?\\s+(?=\\S))|${STEP_LABEL.source}`,
   'u',
 );
-/** "1.1." is a step of its own; "a)" and "•" say more about the one above. */
-const INNER_STEP = /^\(?\d/;
 /** A row of a table, or blanks to fill in. */
 const FORM_LINE = / \| |_{3}/;
 /** They say more about the step before them. */
@@ -90,7 +89,8 @@ export function sectionsOf(lines: readonly SourceLine[]): Section[] {
 function titleLineOf(lines: readonly SourceLine[]): SourceLine | undefined {
   const [first, ...others] = lines.filter(({ kind }) => kind !== 'file' && kind !== 'remark');
   const next = others.find(({ kind }) => kind !== 'text' && kind !== 'warning');
-  const begins = others[0]?.kind === 'fact' || (next?.kind === 'step' && /^1\D/.test(next.text));
+  const begins =
+    ['fact', 'heading'].includes(others[0]?.kind ?? '') || (next?.kind === 'step' && itemOf(next.text)?.number === 1);
   return first?.kind === 'text' && begins && sentencesOf(first.text).length === 1 ? first : undefined;
 }
 
@@ -136,7 +136,7 @@ function toldInCells(line: SourceLine, heads: readonly string[]): { instruction:
 export function outlineOf(all: readonly SourceLine[], { beginning = true } = {}): Outline {
   const titleLine = beginning ? titleLineOf(all) : undefined;
   const sections = sectionsOf(all.filter((line) => line !== titleLine));
-  const firstNamed = sections.find(({ heading }) => heading);
+  const firstNamed = sections.find((section) => section.heading && !isSectionName(withoutNumber(nameOf(section))));
   const file = all.map(({ text }) => fileNamedIn(text)).find(Boolean);
   const firstName = firstNamed && withoutNumber(nameOf(firstNamed));
   const title = titleLine?.text.replace(/:$/, '') ?? (firstName || file?.replace(/\.\w+$/, '')) ?? '';
@@ -196,7 +196,7 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
   }
 
   function addOverview(section: Section): void {
-    const name = withoutNumber(nameOf(section));
+    const name = withoutNumber(nameOf(section)).replace(/:$/, '');
     addBeside(section, (texts) => {
       const [first = '', ...others] = texts;
       if (name === '' || name === title || texts.length === 0) outline.beside.push(...texts);
@@ -244,7 +244,7 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
       const { kind, text } = line;
       const isRow = kind === 'text' && FORM_LINE.test(text);
       const isHead = isRow && lines[at + 1]?.kind === 'step' && cellsOf(lines[at + 1]?.text ?? '').length > 1;
-      const isInner = kind === 'text' || (kind === 'item' && !INNER_STEP.test(text));
+      const isInner = kind === 'text' || kind === 'item';
       if (kind === 'history') addHistory(line);
       else if (kind === 'warning') addWarning(line, step);
       else if (kind === 'fact' || kind === 'remark') addOverview({ lines: [line] });

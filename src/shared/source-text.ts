@@ -6,7 +6,6 @@ export const HEADING_RE = /^(?:#\s+(?![a-z/])|#{2,6}\s+)\S/;
 /** The files' readers put a blank before a line's own "#", and it goes again from what was written from their text. */
 export const guardHashes = (text: string): string => text.replace(/^#/gm, ' #');
 export const unguardHashes = (text: string): string => text.replace(/^ #/gm, '#');
-export const NUMBERED_RE = /^\s*\d{1,3}[.)](?:\s|$)/;
 
 export const fileLine = (filename: string): string => `--- ${filename} ---`;
 export const fileNamedIn = (line: string): string | undefined => /^--- (.+) ---$/.exec(line)?.[1];

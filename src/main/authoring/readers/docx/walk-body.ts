@@ -101,7 +101,8 @@ function readParagraph(paragraph: Element, setting: Setting): Paragraph {
     ['page', 'column'].includes(attributeOf(element, 'w', 'type')) ? addBlank() : texts.push('\n');
   function addText(text: string): void {
     if (number !== '' && text.trim() !== '') {
-      texts.push(`${number} `);
+      // A number alone could be an amount.
+      texts.push(/^\d+$/.test(number) && !isHeadingParagraph(paragraph, styles) ? `${number}. ` : `${number} `);
       number = '';
     }
     texts.push(text);

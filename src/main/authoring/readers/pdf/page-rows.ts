@@ -1,6 +1,6 @@
 // Paragraphs and the rows of tables, by the places of the pieces of text. A PDF knows neither.
 
-import type { ListReader } from '../../../../shared/list-items.ts';
+import { itemOf, type ListReader } from '../../../../shared/list-items.ts';
 import { isCaption } from '../../../../shared/source-lines.ts';
 import type { Piece } from './page-text.ts';
 import { type Box, sharesWidth } from './places.ts';
@@ -33,10 +33,15 @@ const SAME_SIZE = 0.8;
 const RAISED = 0.75;
 const NARROWEST_COLUMN = 14;
 
-/** "3." and "Date:" belong to what follows, with any gap between the two. */
-const MARK = /[:：]\s*$|^\s*(?:\(?\d{1,3}(?:\.\d{1,3})*[.)]|\(?[a-z][.)]|[•◦▪●○–☐✓➢-])$/i;
 const ENDS_SENTENCE = /[.!?:;…。！？]["”’»)]*$/;
 const RUNS_LEFT = /[\u0590-\u08ff]/;
+
+/** How far what follows may be, in sizes of the letters: "3." and "Date:" belong to it in any case. */
+function reachOf(text: string): number {
+  const item = itemOf(text.trim());
+  if (/[:：]\s*$/.test(text) || (item?.mark === text.trim() && item.isSure)) return Number.POSITIVE_INFINITY;
+  return item?.mark === text.trim() ? BEHIND_MARK : BETWEEN_CELLS;
+}
 
 export const textOfRow = ({ cells }: Row): string =>
   cells.map(({ text }) => text.replace(/\s+/g, ' ').trim()).join(' | ');
@@ -117,7 +122,7 @@ function inLines(pieces: readonly Piece[]): Piece[] {
   const lines = new Map<number, Piece[]>();
   for (const piece of pieces) {
     const line = lines.get(Math.round(piece.baseline)) ?? [];
-    const reach = piece.size * (MARK.test(piece.text) ? BEHIND_MARK : BETWEEN_WORDS);
+    const reach = piece.size * (reachOf(piece.text) > BETWEEN_CELLS ? BEHIND_MARK : BETWEEN_WORDS);
     const isNear = (gap: number) => gap > -BETWEEN_WORDS && gap < reach;
     const next = line.find(({ left }) => isNear(left - piece.right));
     const before = line.find(({ right }) => isNear(piece.left - right));
@@ -145,9 +150,8 @@ export function rowsOf(pieces: readonly Piece[], lists: ListReader): Row[] {
     const [first, last] = [row.cells[0], row.cells.at(-1)];
     const isOnLine = last && isAt(last.bottom, piece, last.size);
     const isBeside = first && last && isAt(first.top, piece, first.size) && piece.left >= last.right;
-    const isNear = isOnLine && gapBetween(last, piece) < BETWEEN_CELLS * piece.size;
-    const isMore = last && (isNear || (isOnLine && MARK.test(last.text)));
-    if (last && (isMore || (!isOnLine && !isBeside && goesOn(row, piece, edgeFrom, lists)))) addTo(last, piece);
+    const isNear = isOnLine && gapBetween(last, piece) < reachOf(last.text) * piece.size;
+    if (last && (isNear || (!isOnLine && !isBeside && goesOn(row, piece, edgeFrom, lists)))) addTo(last, piece);
     else {
       lists.count(piece.text);
       if (isOnLine || isBeside) row.cells.push(cellOf(piece));

@@ -34,6 +34,12 @@ const comesAfter = (before: Item | undefined, item: Item | undefined, slack = 0)
 /** Whether the second is the next item in the list of the first. */
 export const isNextItem = (first: string, second: string): boolean => comesAfter(itemOf(first), itemOf(second));
 
+/** Whether a cell holds the next item beside that of the first: "1. Open it | 2. Rinse it", or "1 | Open it | 2 | …". */
+export function beginsBeside(cells: readonly string[], text: string): boolean {
+  const [first = '', next] = [cells[0], text].map((cell = '') => (/^\d+$/.test(cell) ? `${cell}.` : cell));
+  return cells.some((cell) => /\p{L}/u.test(cell)) && isNextItem(first, next ?? '');
+}
+
 export function createListReader() {
   /** The last item of each list that may still go on, the innermost last. */
   let lists: Item[] = [];

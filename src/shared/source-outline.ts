@@ -85,12 +85,13 @@ export function sectionsOf(lines: readonly SourceLine[]): Section[] {
   return sections;
 }
 
-/** "Forklift check", when "Owner: Ines" comes next, or "1. Walk around it" after what is said about the whole. */
+/** "Forklift check", when "Owner: Ines" or "Purpose" comes next, or "1. Walk around it" after what is said about the whole. */
 function titleLineOf(lines: readonly SourceLine[]): SourceLine | undefined {
   const [first, ...others] = lines.filter(({ kind }) => kind !== 'file' && kind !== 'remark');
   const next = others.find(({ kind }) => kind !== 'text' && kind !== 'warning');
-  const begins =
-    ['fact', 'heading'].includes(others[0]?.kind ?? '') || (next?.kind === 'step' && itemOf(next.text)?.number === 1);
+  const [second] = others;
+  const isBegun = second?.kind === 'fact' || (second && isSectionName(withoutNumber(wordsOfLine(second))));
+  const begins = isBegun || (next?.kind === 'step' && itemOf(next.text)?.number === 1);
   return first?.kind === 'text' && begins && sentencesOf(first.text).length === 1 ? first : undefined;
 }
 

@@ -7,7 +7,7 @@ import { childrenOf } from './word-xml.ts';
 const EMU_PER_MM = 36_000;
 const POINTS_PER_MM = 72 / 25.4;
 const SMALLEST_PHOTO_MM = 7;
-const OWN_DISC = /^circle\d+$/;
+const OWN_DISC = /^circle(\d+)$/;
 
 /** The drawing's frame in the text, which holds its size and its name. */
 const inFrame = (drawing: Element, name: string) =>
@@ -29,8 +29,9 @@ function sideOf(holder: Element): number {
 /** `holder` is what holds a picture: a drawing, or one of the older kinds. */
 export const isSign = (holder: Element): boolean => sideOf(holder) < SMALLEST_PHOTO_MM;
 
-/** Whether a step of an exported SOP begins with the paragraph. */
-export const holdsOwnDisc = (paragraph: Element): boolean =>
+/** The number of the step of an exported SOP that begins with the paragraph; empty for all others. */
+export const ownDiscOf = (paragraph: Element): string =>
   childrenOf(paragraph)
     .flatMap(childrenOf)
-    .some((holder) => OWN_DISC.test(inFrame(holder, 'docPr')?.getAttribute('name') ?? ''));
+    .flatMap((holder) => OWN_DISC.exec(inFrame(holder, 'docPr')?.getAttribute('name') ?? '')?.[1] ?? [])
+    .join('');

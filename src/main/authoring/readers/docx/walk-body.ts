@@ -1,13 +1,14 @@
 // Walks the body of a Word file and names, in reading order, its texts and the pictures that it refers to.
 
 import { type Document, Element } from '@xmldom/xmldom';
-import { isNextItem } from '../../../../shared/list-items.ts';
+import { beginsBeside } from '../../../../shared/list-items.ts';
+import { isStepLabel } from '../../../../shared/section-names.ts';
 import { isCaption } from '../../../../shared/source-lines.ts';
 import { symbolsShown } from '../symbol-fonts.ts';
 import { equationSigns } from './equations.ts';
 import { isHeadingParagraph } from './headings.ts';
 import { BULLET } from './list-numbers.ts';
-import { holdsOwnDisc, isSign } from './signs.ts';
+import { isSign, ownDiscOf } from './signs.ts';
 import type { StyleChain } from './styles.ts';
 import { attributeOf, branchOf, childOf, childrenOf, isOn, nameOf, unwrapped, valOf } from './word-xml.ts';
 
@@ -201,7 +202,7 @@ function cardsOf(row: readonly Cell[]): Cell[][] {
 function* tellCard(card: readonly Cell[]): Generator<BodyPiece> {
   const texts: string[] = [];
   for (const piece of card.toSorted((one, other) => Number(isPhoto(one)) - Number(isPhoto(other))).flat()) {
-    const isWhole = typeof piece !== 'string' || isNextItem(texts[0] ?? '', piece);
+    const isWhole = typeof piece !== 'string' || beginsBeside(texts, piece);
     if (isWhole) yield { text: texts.splice(0).join(' | ') };
     if (typeof piece === 'string') texts.push(piece);
     else yield piece;
@@ -212,7 +213,7 @@ function* tellCard(card: readonly Cell[]): Generator<BodyPiece> {
 function* readTable(table: Element, setting: Setting): Generator<BodyPiece> {
   const rows = partsOf(table, 'w:tr');
   const first = rows.flatMap(cellsOf).flatMap((cell) => partsOf(cell, 'w:p'))[0];
-  if (first && holdsOwnDisc(first)) {
+  if (first && ownDiscOf(first)) {
     // The steps of an exported SOP, side by side: each column has the text above its picture.
     const columns = Math.max(...rows.map((row) => cellsOf(row).length));
     for (let at = 0; at < columns; at++)
@@ -231,8 +232,10 @@ export function* walkBody(body: Element, setting: Setting): Generator<BodyPiece>
       continue;
     }
     const { text, pictures } = readParagraph(block, setting);
-    const heading = holdsOwnDisc(block) || isHeadingParagraph(block, setting.styles);
-    if (nameOf(block) === 'w:p') yield { text: heading ? onOneLine(text) : text, heading };
+    const disc = ownDiscOf(block);
+    const heading = disc !== '' || isHeadingParagraph(block, setting.styles);
+    const label = disc === '' || isStepLabel(text) ? '' : `Step ${disc}: `;
+    if (nameOf(block) === 'w:p') yield { text: heading ? label + onOneLine(text) : text, heading };
     yield* pictures;
   }
 }

@@ -1,6 +1,6 @@
 // Paragraphs and the rows of tables, by the places of the pieces of text. A PDF knows neither.
 
-import { itemOf, type ListReader } from '../../../../shared/list-items.ts';
+import { beginsBeside, itemOf, type ListReader } from '../../../../shared/list-items.ts';
 import { isCaption } from '../../../../shared/source-lines.ts';
 import type { Piece } from './page-text.ts';
 import { type Box, sharesWidth } from './places.ts';
@@ -75,7 +75,7 @@ function goesOn(
   const isAmid = used > width / 2 && /^\s*\p{Ll}/u.test(piece.text) && !ENDS_SENTENCE.test(cell.text);
   const isFull = width > NARROWEST_COLUMN * piece.size && (isAmid || used + nextWord + piece.size > width);
   return drop < CLOSE_LINES
-    ? isFull || cells.length > 1
+    ? isFull || (cells.length > 1 && cell.font === piece.font)
     : drop < WIDE_LINES && isFull && !ENDS_SENTENCE.test(cell.text);
 }
 
@@ -141,6 +141,17 @@ function inLines(pieces: readonly Piece[]): Piece[] {
   return sorted;
 }
 
+/** Steps that stand side by side are rows of their own. */
+function partedCells(cells: readonly Cell[]): Cell[][] {
+  const parts: Cell[][] = [[]];
+  for (const cell of cells) {
+    const texts = parts.at(-1)?.map(({ text }) => text.trim()) ?? [];
+    if (beginsBeside(texts, cell.text.trim())) parts.push([]);
+    parts.at(-1)?.push(cell);
+  }
+  return parts;
+}
+
 /** In the order in which the page draws them: a table mostly cell by cell. Lists go on from page to page. */
 export function rowsOf(pieces: readonly Piece[], lists: ListReader): Row[] {
   const rows: Row[] = [];
@@ -158,7 +169,7 @@ export function rowsOf(pieces: readonly Piece[], lists: ListReader): Row[] {
       else rows.push({ ...boxOfCells([]), cells: [cellOf(piece)] });
     }
   }
-  return rows.map(({ cells }) => ({ ...boxOfCells(cells), cells }));
+  return rows.flatMap(({ cells }) => partedCells(cells).map((own) => ({ ...boxOfCells(own), cells: own })));
 }
 
 /** What is drawn late, such as a box, goes to its height. A second column stays behind the first. */
@@ -196,5 +207,9 @@ export function placeAmong(rows: readonly Row[], picture: Box): number {
   const nearest = nearestOf(rows.filter((row) => sharesWidth(row, picture))) ?? nearestOf(rows);
   const column = nearest ? columns[rows.indexOf(nearest)] : 0;
   const next = rows.findIndex((row, at) => columns[at] === column && row.top >= picture.bottom);
-  return next === -1 ? columns.lastIndexOf(column ?? 0) + 1 : next;
+  const place = next === -1 ? columns.lastIndexOf(column ?? 0) + 1 : next;
+  // Beside the text above the picture, others may stand, each with a picture of its own.
+  const above = rows.findLastIndex((row, at) => at < place && sharesWidth(row, picture));
+  const areBeside = rows.slice(above + 1, place).every((row) => above !== -1 && !sharesWidth(row, rows[above] ?? row));
+  return areBeside ? above + 1 : place;
 }

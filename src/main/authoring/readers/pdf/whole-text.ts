@@ -10,7 +10,8 @@ const BEGINS_WITHIN = /^\p{Ll}/u;
 const ENDS = /[.!?:;…。！？]["”’»)]*$/;
 /** Compared with most letters. */
 const HEADING_SIZE = 1.12;
-const LONGEST_HEADING = 120;
+/** No long text, and no sentence. */
+const HEADING = /^.{0,119}[^.。]$/su;
 
 const sizeOf = ({ cells }: Row) => Math.max(...cells.map(({ size }) => size));
 
@@ -57,6 +58,6 @@ export function wholeText(drawn: readonly Row[][]): Row[][] {
   const pages = withoutRunningHeads(drawn).map((rows) => withoutFootnotes(inReadingOrder(rows), usual));
   for (const [at, rows] of pages.entries()) if (takesRest(pages[at - 1]?.at(-1), rows[0])) rows.shift();
   const isHeading = (row: Row) =>
-    row.cells.length === 1 && sizeOf(row) > usual * HEADING_SIZE && textOfRow(row).length <= LONGEST_HEADING;
+    row.cells.length === 1 && sizeOf(row) > usual * HEADING_SIZE && HEADING.test(textOfRow(row));
   return pages.map((rows) => rows.map((row) => ({ ...row, isHeading: isHeading(row) })));
 }

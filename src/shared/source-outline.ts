@@ -1,9 +1,9 @@
 // What can be made of a text without understanding it: a title, steps and warnings, by the form of its lines. A service
 // without a model answers with it, and the program takes from it what a model has left out.
 
+import { itemOf } from './list-items.ts';
 import { isMarkerLine } from './picture-markers.ts';
 import { PICTURE_ALONE } from './prompt-kinds.ts';
-import { itemOf } from './list-items.ts';
 import { isNamed, isSectionName, type SectionName, STEP_LABEL } from './section-names.ts';
 import { cellsOf, numbersOf, type SourceLine, sentencesOf, wordsOfLine } from './source-lines.ts';
 import { fileNamedIn } from './source-text.ts';

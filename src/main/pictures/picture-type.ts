@@ -25,3 +25,14 @@ export function pixelsToUnpack(head: Buffer): number {
 /** Of a cleaned picture, which is one of these two. */
 export const mediaTypeOf = (bytes: Uint8Array): 'image/jpeg' | 'image/png' =>
   sniffImageType(bytes) === 'jpeg' ? 'image/jpeg' : 'image/png';
+
+/** A PNG that is no larger can stay one, whatever it shows. */
+const SMALL_BYTES = 100_000;
+export const PHOTO_JPEG = Object.freeze({ quality: 92, chromaSubsampling: '4:4:4' });
+
+/**
+ * A photo takes a fraction of the room as a JPEG. A screenshot doesn't, and stays as sharp as it is. As a PNG the one
+ * takes over a byte a pixel and the other a tenth.
+ */
+export const isPhoto = (clean: Uint8Array, { width, height }: { width: number; height: number }): boolean =>
+  sniffImageType(clean) === 'jpeg' || clean.length > Math.max(SMALL_BYTES, (width * height) / 2);

@@ -2,18 +2,15 @@
 
 import type { Color, Sharp } from 'sharp';
 import { loadSharp } from '../../pictures/load-sharp.ts';
+import { isPhoto, PHOTO_JPEG } from '../../pictures/picture-type.ts';
 import { annotationOverlay } from './annotation-svg.ts';
-import { type Letterbox, letterboxOf, type Size } from './letterbox.ts';
-import { pictureEnding } from './picture-bytes.ts';
+import { type Letterbox, letterboxOf } from './letterbox.ts';
 
 const sharp = await loadSharp();
 
 const CLEAR = Object.freeze({ r: 0, g: 0, b: 0, alpha: 0 });
-const JPEG = Object.freeze({ quality: 92, chromaSubsampling: '4:4:4' });
 /** A sixth faster than by default, for a twentieth more room. */
 const PNG = Object.freeze({ compressionLevel: 4 });
-/** A PNG that is no larger can stay one, whatever it shows. */
-const SMALL_BYTES = 100_000;
 
 /** One chain, so that neither an intermediate file nor a canvas of the full size is ever made. */
 function onCanvas(picture: Sharp, { canvas, shown }: Letterbox, background: Color): Sharp {
@@ -23,13 +20,6 @@ function onCanvas(picture: Sharp, { canvas, shown }: Letterbox, background: Colo
   const cut = picture.extract(shown.from).resize(width, height, { fit: 'fill' });
   return Object.values(margins).some(Boolean) ? cut.extend({ ...margins, background }) : cut;
 }
-
-/**
- * A photo takes a fraction of the room as a JPEG. A screenshot doesn't, and stays as sharp as it is. As a PNG the one
- * takes over a byte a pixel and the other a tenth.
- */
-const isPhoto = (clean: Uint8Array, { width, height }: Size) =>
-  pictureEnding(clean) === 'jpg' || clean.length > Math.max(SMALL_BYTES, (width * height) / 2);
 
 /** `clean` has been through the sandboxed decoder. The result is of 16:9. */
 export async function framePicture(
@@ -45,5 +35,5 @@ export async function framePicture(
   const asPhoto = isPhoto(clean, size);
   const framed = onCanvas(picture, letterbox, asPhoto ? 'white' : CLEAR);
   const marked = overlay ? framed.composite([overlay]) : framed;
-  return (asPhoto ? marked.flatten({ background: 'white' }).jpeg(JPEG) : marked.png(PNG)).toBuffer();
+  return (asPhoto ? marked.flatten({ background: 'white' }).jpeg(PHOTO_JPEG) : marked.png(PNG)).toBuffer();
 }

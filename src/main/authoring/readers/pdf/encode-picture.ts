@@ -1,7 +1,8 @@
-// Makes a PNG of the pixels that the PDF library has decoded. Large pictures are thinned out first.
+// Makes a PNG of the pixels that the PDF library has decoded, or a JPEG of a photo. Large pictures are thinned out first.
 
 import { fieldsOf, integerOrNull } from '../../../../shared/plain.ts';
 import { loadSharp } from '../../../pictures/load-sharp.ts';
+import { isPhoto, PHOTO_JPEG } from '../../../pictures/picture-type.ts';
 import { IMPORT_IMAGE_CAPS, IMPORT_PDF_MAX_IMAGE_PIXELS } from '../import-records.ts';
 import type { EncodingTrace } from './read-trace.ts';
 
@@ -58,8 +59,8 @@ function thinnedOut(source: Pixels): Pixels {
 }
 
 /** Null for what is no usable picture, or too large. */
-export async function encodeImageToPng(picture: unknown, trace: EncodingTrace = {}): Promise<Buffer | null> {
-  const pixels = readPixels(picture);
+export async function encodePicture(painted: unknown, trace: EncodingTrace = {}): Promise<Buffer | null> {
+  const pixels = readPixels(painted);
   if (!pixels) return null;
   const { data, width, height, channels } = thinnedOut(pixels);
   trace.d = [width, height];
@@ -67,6 +68,9 @@ export async function encodeImageToPng(picture: unknown, trace: EncodingTrace = 
   const sharp = await loadSharp();
   const raw = sharp(data.subarray(0, width * height * channels), { raw: { width, height, channels } });
   const png = await raw.png().toBuffer();
-  trace.n = png.length;
-  return png.length <= IMPORT_IMAGE_CAPS.pdf.maxImageBytes ? png : null;
+  const picture = isPhoto(png, { width, height })
+    ? await raw.flatten({ background: 'white' }).jpeg(PHOTO_JPEG).toBuffer()
+    : png;
+  trace.n = picture.length;
+  return picture.length <= IMPORT_IMAGE_CAPS.pdf.maxImageBytes ? picture : null;
 }

@@ -3,7 +3,8 @@ import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { makePdf, plainPixels } from '../../../../../test/support/office-files.ts';
 import { colorAt } from '../../../../../test/support/pictures.ts';
-import { encodeImageToPng } from './encode-picture.ts';
+import { mediaTypeOf } from '../../../pictures/picture-type.ts';
+import { encodePicture } from './encode-picture.ts';
 import { extractPdfWithImages } from './extract-pdf.ts';
 
 test('each line of a page is one, followed by the pictures below it; a scan in black and white is one too', async () => {
@@ -158,6 +159,13 @@ test('past the cap the text is still read', async () => {
   expect([images.length, imagesSkipped, text.endsWith('Page 99\nPage 100')]).toEqual([80, 1, true]);
 });
 
+test('a photo becomes a JPEG, and a screenshot stays as sharp as it is', async () => {
+  const noise = Uint8Array.from({ length: 400 * 300 * 3 }, (_, at) => ((at * 7919) % 251) ^ (at >> 3));
+  const photo = await encodePicture({ width: 400, height: 300, data: noise });
+  const screen = await encodePicture({ width: 400, height: 300, data: new Uint8Array(noise.length) });
+  expect([photo, screen].map((bytes) => bytes && mediaTypeOf(bytes))).toEqual(['image/jpeg', 'image/png']);
+});
+
 test.each([
   [{ width: 4400, height: 10 }, [2200, 5]],
   [{ width: 4401, height: 10 }, [1467, 3]],
@@ -166,7 +174,7 @@ test.each([
   [{ width: 1000, height: 100, kind: 3 }, null],
   [{ width: 10, height: 10, kind: 7 }, null],
 ])('the picture %o becomes a PNG of %o', async (picture, size) => {
-  const png = await encodeImageToPng({ ...picture, data: new Uint8Array(picture.width * picture.height) });
+  const png = await encodePicture({ ...picture, data: new Uint8Array(picture.width * picture.height) });
   const made = png && (await sharp(png).metadata());
   expect(made && [made.width, made.height]).toEqual(size);
 });

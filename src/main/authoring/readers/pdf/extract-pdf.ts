@@ -1,10 +1,11 @@
-// Reads a PDF into its paragraphs, with a marker at the place of each picture, and its pictures as PNG.
+// Reads a PDF into its paragraphs, with a marker at the place of each picture, and its pictures.
 // Runs in the reader's process only. Once the file is open, nothing in it makes the reading fail.
 
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { getDocument, type PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { createListReader, type ListReader } from '../../../../shared/list-items.ts';
+import { mediaTypeOf } from '../../../pictures/picture-type.ts';
 import {
   createElementList,
   type ElementList,
@@ -65,7 +66,7 @@ function photosByPage(pages: readonly Page[]): Photo[][] {
     all.flatMap((photos) => [...new Set(photos.map(nameOfPhoto))]),
     (name) => name,
   );
-  const isLogo = (photo: Photo) => photo.png && areMost(counts.get(nameOfPhoto(photo))?.length ?? 0, pages.length);
+  const isLogo = (photo: Photo) => photo.bytes && areMost(counts.get(nameOfPhoto(photo))?.length ?? 0, pages.length);
   return all.map((photos) => photos.filter((photo) => !isLogo(photo)));
 }
 
@@ -91,7 +92,7 @@ function putTogether(pages: readonly Page[], list: ElementList): PageTrace[] {
     const parts = inOrder(texts[at] ?? [], photos[at] ?? []);
     for (const part of parts) {
       if ('cells' in part) list.addText(textOfRow(part), part.isHeading);
-      else if (part.png) list.addPicture(part.png, 'image/png');
+      else if (part.bytes) list.addPicture(part.bytes, mediaTypeOf(part.bytes));
     }
     const told = parts.map((part) => ('cells' in part ? `${part.isHeading ? '## ' : ''}${textOfRow(part)}` : part.met));
     return tracePage(told, reading);

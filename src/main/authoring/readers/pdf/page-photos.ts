@@ -1,15 +1,16 @@
-// The photos of a PDF's pages as PNG, each with its place, as long as there is room for more.
+// The photos of a PDF's pages, each with its place, as long as there is room for more.
 
 import type { PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import { mediaTypeOf } from '../../../pictures/picture-type.ts';
 import type { ElementList } from '../import-records.ts';
-import { encodeImageToPng } from './encode-picture.ts';
+import { encodePicture } from './encode-picture.ts';
 import { paintedPictures } from './painted-pictures.ts';
 import type { Box, Matrix } from './places.ts';
 import { describePicture, type PictureTrace } from './read-trace.ts';
 
 export interface Photo extends Box {
   /** Null where it gave no picture, or there was no room for it. */
-  png: Buffer | null;
+  bytes: Buffer | null;
   met: PictureTrace;
 }
 
@@ -29,8 +30,8 @@ function resolveImageObject(page: PDFPageProxy, name: string): Promise<unknown> 
 const isPhoto = ({ left, right, top, bottom }: Box) => Math.max(right - left, bottom - top) >= SMALLEST_PHOTO;
 
 /** The same picture at the same place of every page is a logo. */
-export const nameOfPhoto = ({ left, top, png }: Photo): string =>
-  `${Math.round(left)} ${Math.round(top)} ${png?.length} ${png?.subarray(-64, -12).toString('latin1')}`;
+export const nameOfPhoto = ({ left, top, bytes }: Photo): string =>
+  `${Math.round(left)} ${Math.round(top)} ${bytes?.length} ${bytes?.subarray(-64, -12).toString('latin1')}`;
 
 /** `room` counts them. A logo that is on every page counts once. */
 export function createPhotoReader(room: ElementList) {
@@ -40,11 +41,11 @@ export function createPhotoReader(room: ElementList) {
   const isFull = () => !room.hasRoomFor(1);
 
   /** `picture` is the name of an image object, or an inline picture itself. */
-  async function pngOf(page: PDFPageProxy, picture: unknown, met: PictureTrace): Promise<Buffer | null> {
+  async function encodedOf(page: PDFPageProxy, picture: unknown, met: PictureTrace): Promise<Buffer | null> {
     function encode(pixels: unknown): Promise<Buffer | null> {
       met.m = describePicture(pixels);
       met.e = {};
-      return encodeImageToPng(pixels, met.e);
+      return encodePicture(pixels, met.e);
     }
     met.p = 1;
     if (typeof picture !== 'string') return encode(picture);
@@ -65,15 +66,15 @@ export function createPhotoReader(room: ElementList) {
     const photos: Photo[] = [];
     for (const { picture, ...box } of (await paintedPictures(page, toPage)).filter(isPhoto)) {
       const met: PictureTrace = typeof picture === 'string' ? { x: 0, n: picture } : { x: 1 };
-      const photo: Photo = { ...box, met, png: null };
+      const photo: Photo = { ...box, met, bytes: null };
       photos.push(photo);
       if (isFull()) {
         room.skipPicture();
         continue;
       }
-      photo.png = await pngOf(page, picture, met).catch(() => null);
+      photo.bytes = await encodedOf(page, picture, met).catch(() => null);
       const name = nameOfPhoto(photo);
-      if (photo.png && !known.has(name)) room.addPicture(photo.png, 'image/png');
+      if (photo.bytes && !known.has(name)) room.addPicture(photo.bytes, mediaTypeOf(photo.bytes));
       known.add(name);
     }
     return photos;

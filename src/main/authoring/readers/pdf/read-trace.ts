@@ -2,7 +2,7 @@
 
 import { fieldsOf, finiteOrNull } from '../../../../shared/plain.ts';
 
-/** `d` is the size after thinning out, and `n` the length of the PNG, -1 when it could not be encoded. */
+/** `d` is the size after thinning out, and `n` the length of what was encoded, -1 when it could not be. */
 export interface EncodingTrace {
   d?: [width: number, height: number];
   n?: number;

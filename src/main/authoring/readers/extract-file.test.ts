@@ -9,7 +9,7 @@ test.each([
   ['other-end.md', Buffer.from('\ufeff# Größe', 'utf16le').swap16(), '# Größe'],
   ['a-path.txt', Buffer.from(import.meta.filename), import.meta.filename],
 ])('%s is its own text', async (name, bytes, text) => {
-  expect(await extractFile(bytes, name)).toBe(text);
+  expect(await extractFile(bytes, name)).toEqual({ text, imagesUnshown: 0 });
 });
 
 const WRAPPED = [
@@ -32,7 +32,7 @@ const NOTES = [
 ];
 
 test('fixed line breaks end no sentence, and in quick notes each line is one', async () => {
-  expect((await extractFile(Buffer.from(WRAPPED.join('\n')), 'a.txt')).split('\n')).toEqual([
+  expect((await extractFile(Buffer.from(WRAPPED.join('\n')), 'a.txt')).text.split('\n')).toEqual([
     '## Boiler',
     `${WRAPPED[2]} ${WRAPPED[3]}`,
     `${WRAPPED[4]} 49. Then wait.`,
@@ -40,12 +40,12 @@ test('fixed line breaks end no sentence, and in quick notes each line is one', a
     ' 2. Let it cool to 40. Then open it.',
     '* Gently',
   ]);
-  expect(await extractFile(Buffer.from(NOTES.join('\n')), 'a.txt')).toBe(NOTES.join('\n'));
+  expect((await extractFile(Buffer.from(NOTES.join('\n')), 'a.txt')).text).toBe(NOTES.join('\n'));
 });
 
 test('Markdown is read without the signs that only mark a text', async () => {
   const text = '> **Warning:** Hot.\n```\n> **x**\n```';
-  expect(await extractFile(Buffer.from(text), 'a.md')).toBe('Warning: Hot.\n```\n> **x**\n```');
+  expect((await extractFile(Buffer.from(text), 'a.md')).text).toBe('Warning: Hot.\n```\n> **x**\n```');
 });
 
 test.each([
@@ -70,13 +70,18 @@ test.each([
   [String.raw`Open{\footnote \pard {\super\chftn} Hot.\par Wear gloves.\par}!`, 'Open (Hot. Wear gloves.)!'],
   [String.raw`a{\shp{\*\shpinst{\sp{\sn x}}{\shptxt Box\par}}{\shprslt{\*\do{\dptxbxtext Box}}}}b`, 'a\nBox\nb'],
   [String.raw`{\header{\shp{\*\shpinst{\shptxt Draft}}}}{\leveltext 1.}a`, 'a'],
-  [String.raw`{\field{\*\fldinst HYPERLINK "x"}{\fldrslt link}}{\pict\bin4 {{}}}a\cell b\row`, 'linka\tb\n'],
+  [String.raw`{\field{\*\fldinst HYPERLINK "x"}{\fldrslt link}}{\pict\bin4 {{}}}a\cell b\cell\row`, 'linka | b\n'],
 ])('the RTF %s', async (body, text) => {
   const file = Buffer.from(`{\\rtf1\\ansi\\ansicpg1252${FONTS}${body}}\0 rest`, 'latin1');
-  expect((await extractFile(file, 'a.rtf')).trimStart()).toBe(text);
+  expect((await extractFile(file, 'a.rtf')).text.trimStart()).toBe(text);
+});
+
+test('the pictures of an RTF file are counted once, whatever newer and older readers find', async () => {
+  const text = String.raw`{\rtf1 a{\*\shppict{\pict 00}}{\nonshppict{\pict 00}}{\pict 00}{\header{\pict 00}}}`;
+  expect(await extractFile(Buffer.from(text), 'a.rtf')).toEqual({ text: 'a', imagesUnshown: 2 });
 });
 
 test('an RTF file that was cut off keeps its text up to there', async () => {
   const file = Buffer.from(String.raw`{\rtf1\ansi{\fonttbl{\f0 Calibri;}}\f0 Close it.\par Then wa`);
-  expect(await extractFile(file, 'a.rtf')).toBe('Close it.\nThen wa');
+  expect((await extractFile(file, 'a.rtf')).text).toBe('Close it.\nThen wa');
 });

@@ -2,6 +2,7 @@
 
 import path from 'node:path';
 import { codedError } from '../../../shared/errors.ts';
+import type { PlainFile } from './import-records.ts';
 import { plainLines } from './plain-lines.ts';
 import { rtfToText } from './rtf-to-text.ts';
 
@@ -22,9 +23,10 @@ function extractText(bytes: Uint8Array): string {
   return lost > signs.length / 2 ? new TextDecoder('windows-1252').decode(bytes) : text;
 }
 
-export async function extractFile(bytes: Uint8Array, filename: string): Promise<string> {
+export async function extractFile(bytes: Uint8Array, filename: string): Promise<PlainFile> {
   const extension = extensionOf(filename);
-  if (extension === '.txt' || extension === '.md') return plainLines(extractText(bytes), extension === '.md');
+  if (extension === '.txt' || extension === '.md')
+    return { text: plainLines(extractText(bytes), extension === '.md'), imagesUnshown: 0 };
   if (extension === '.rtf') return rtfToText(bytes);
   throw codedError(UNSUPPORTED_TYPE, `Unsupported file type: ${extension || '(none)'}`);
 }

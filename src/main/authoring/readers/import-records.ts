@@ -28,6 +28,9 @@ export interface ImportResult {
   trace?: string;
 }
 
+/** What is read of a file without its pictures. */
+export type PlainFile = Pick<ImportResult, 'text' | 'imagesUnshown'>;
+
 const MIB = 2 ** 20;
 
 export const IMPORT_IMAGE_CAPS = Object.freeze({

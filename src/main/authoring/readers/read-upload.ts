@@ -19,7 +19,7 @@ export async function readUpload(bytes: Uint8Array, filename: string, sandbox: S
   const sandboxed = kindFor(filename) !== undefined;
   try {
     if (sandboxed) return await extractImport(bytes, filename, sandbox);
-    return { text: await extractFile(bytes, filename), images: [], imagesSkipped: 0, imagesUnshown: 0 };
+    return { images: [], imagesSkipped: 0, ...(await extractFile(bytes, filename)) };
   } catch (error) {
     if (errorCode(error) === UNSUPPORTED_TYPE || isCancelled(error)) throw error;
     throw new Error(`Couldn’t read “${filename}”. ${sentenceFor(error, sandboxed)}`, { cause: error });

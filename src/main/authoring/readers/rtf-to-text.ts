@@ -1,6 +1,7 @@
-// The plain text of an RTF file. It works on bytes, for each font may have a code page of its own.
+// The plain text of an RTF file, and how many pictures are left out of it. It works on bytes, for each font may have a code page of its own.
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { PlainFile } from './import-records.ts';
 import { isSymbolFont, symbolsShown } from './symbol-fonts.ts';
 
 const LIMITS = Object.freeze({ deepest: 2000, tokensPerTurn: 10_000 });
@@ -14,6 +15,8 @@ const NOT_TEXT = new Set([
   'stylesheet',
   'info',
   'pict',
+  'nonshppict',
+  'listpicture',
   'object',
   'fldinst',
   'header',
@@ -41,6 +44,7 @@ const ASIDES = new Map<string, Aside>([
   ['dptxbxtext', textBox],
 ]);
 
+const BETWEEN_CELLS = ' | ';
 const SIGNS = new Map(
   Object.entries({
     par: '\n',
@@ -52,8 +56,8 @@ const SIGNS = new Map(
     '\n': '\n',
     '\r': '\n',
     tab: '\t',
-    cell: '\t',
-    nestcell: '\t',
+    cell: BETWEEN_CELLS,
+    nestcell: BETWEEN_CELLS,
     emspace: ' ',
     enspace: ' ',
     '~': '\u00a0',
@@ -152,7 +156,8 @@ function createOutput(fontInUse: () => FontInUse) {
       const text = pieces.splice(from).join('').trim();
       if (text) pieces.push(tell(text));
     },
-    text: () => pieces.join(''),
+    /** Each cell ends with a sign, also the last of a row. */
+    text: () => pieces.join('').replace(/(?: \| )+(?=\n)/g, ''),
   };
 }
 
@@ -164,6 +169,7 @@ function createConverter() {
   let group: Group = { hidden: false, unseen: {}, inFontTable: false, font: null, standIns: 1 };
   let atGroupStart = false;
   let toPassOver = 0;
+  let pictures = 0;
   const output = createOutput(() => {
     const font = group.font ?? file.defaultFont;
     return { name: fontNames.get(font) ?? '', charset: charsets.get(font), ...file };
@@ -188,6 +194,7 @@ function createConverter() {
 
   /** Of a group, by its first word. */
   function begin(word: string): void {
+    if (word === 'pict' && group.hidden !== true) pictures++;
     if (NOT_TEXT.has(word)) group.hidden = true;
     else if (word === '*') {
       group.hidden ||= 'newer';
@@ -230,10 +237,10 @@ function createConverter() {
     toPassOver = word === 'u' ? group.standIns : 0;
   }
 
-  return { brace, bytes, control, output, isInGroup: () => outer.length > 0 };
+  return { brace, bytes, control, output, pictures: () => pictures, isInGroup: () => outer.length > 0 };
 }
 
-export async function rtfToText(file: Uint8Array): Promise<string> {
+export async function rtfToText(file: Uint8Array): Promise<PlainFile> {
   const source = Buffer.from(file.buffer, file.byteOffset, file.length).toString('latin1');
   const lastBrace = source.lastIndexOf('}');
   const tokens = new RegExp(TOKEN);
@@ -252,5 +259,5 @@ export async function rtfToText(file: Uint8Array): Promise<string> {
     if (count % LIMITS.tokensPerTurn === 0) await nextTurn();
   }
   converter.output.flush();
-  return converter.output.text();
+  return { text: converter.output.text(), imagesUnshown: converter.pictures() };
 }

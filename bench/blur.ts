@@ -78,7 +78,9 @@ async function asking(scratchDir: string): Promise<Line[]> {
     normalise: async (bytes) => bytes,
     readPhoto: async () => ({ lines, clarity: { clear: true } }),
   });
-  await session.setPhotos(Array.from({ length: 200 }, (_, at) => ({ key: `s${at}`, load: async () => png })));
+  await session.setPhotos(
+    Array.from({ length: 200 }, (_, at) => ({ key: `s${at}`, name: `s${at}`, load: async () => png })),
+  );
   for (let at = 0; at < 50; at++) session.addText(`name ${at}`);
   while (!session.allRead()) await clock.sleep(10);
   const fixed = session.view();

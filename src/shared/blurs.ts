@@ -1,4 +1,4 @@
-// A blur, and the form in which a capture stores it. Boxes are in pixels of their photo.
+// A blur, and the form in which it is stored. Places are in pixels of their photo as it lay at first, before any turn.
 
 import { countLettersAndDigits, keyOf } from './find-words.ts';
 import { fieldsOf, listOf, textOr, textOrNull } from './plain.ts';
@@ -28,14 +28,10 @@ export interface TextBlur extends Common {
 export interface BoxBlur extends Common {
   kind: 'box';
   mode: BlurMode;
+  /** The photo that it was drawn on. Another photo under that key is covered at the same place. */
   key: string;
-  /** The id of the picture that it was drawn on, in whose pixels it is; '' in a list that names none. */
-  of: string;
-  /** Of a stored one: other pictures that show the same, with the quarter turns that lead to each. */
-  lies?: readonly (readonly [picture: string, quarters: number])[];
+  /** In fractions of that photo. Older lists have it in pixels: see `inFractions`. */
   box: Rect;
-  /** In fractions of the picture, until that is open and `box` can be told. */
-  drawn?: Rect | undefined;
   /** The texts under it have been looked for. */
   aimed: boolean;
   texts: string[];
@@ -70,11 +66,8 @@ const boxesIn = (value: unknown): Rect[] => listOf(value).filter(isBox);
 const isStoredText = (value: unknown): value is string =>
   !!textOrNull(value) && textOr(value).length <= MAX_STORED_TEXT;
 
-const isLying = (value: unknown): value is [string, number] =>
-  Array.isArray(value) && typeof value[0] === 'string' && Number.isInteger(value[1]);
-
 function savedBlur(stored: unknown): Blur | null {
-  const { id, kind, text, mode, key, of, lies, box, drawn, on, aimed, texts, places, off } = fieldsOf(stored);
+  const { id, kind, text, mode, key, box, on, aimed, texts, places, off } = fieldsOf(stored);
   if (!/^b\d{1,6}$/.test(textOr(id))) return null;
   const common = { ...newBlur(textOr(id)), on: on !== false };
   for (const [photo, boxes] of Object.entries(fieldsOf(places))) {
@@ -87,9 +80,7 @@ function savedBlur(stored: unknown): Blur | null {
   if (kind === 'text') return isStoredText(text) ? { ...common, kind, text: text.normalize() } : null;
   if (kind !== 'box' || !textOrNull(key) || !isBox(box)) return null;
   const aim = { aimed: aimed === true, texts: listOf(texts).filter(isStoredText) };
-  const drawnOn = { key: textOr(key), of: textOr(of), lies: listOf(lies).filter(isLying) };
-  const place = { box, ...(isBox(drawn) && { drawn }) };
-  return { ...common, kind, mode: mode === 'here' ? mode : 'everywhere', ...drawnOn, ...place, ...aim };
+  return { ...common, kind, mode: mode === 'here' ? mode : 'everywhere', key: textOr(key), box, ...aim };
 }
 
 /** `whole`: it was a list, and nothing of it had to be dropped. */
@@ -106,9 +97,8 @@ export function toSavedBlur(blur: Blur) {
   const { id, on, known, off } = blur;
   const places = { places: Object.fromEntries(known), ...(off.size > 0 && { off: Object.fromEntries(off) }) };
   if (blur.kind === 'text') return { id, kind: blur.kind, text: blur.text, on, ...places };
-  const { kind, mode, key, of, lies = [], box, drawn, aimed, texts } = blur;
-  const drawnOn = { ...(of && { of }), ...(lies.length > 0 && { lies }) };
-  return { id, kind, mode, key, ...drawnOn, box, ...(drawn && { drawn }), on, aimed, texts, ...places };
+  const { kind, mode, key, box, aimed, texts } = blur;
+  return { id, kind, mode, key, box, on, aimed, texts, ...places };
 }
 
 /**
@@ -139,7 +129,6 @@ export function blursWithout(
           kind: 'box',
           mode: 'here',
           key,
-          of: '',
           box,
           aimed: false,
           texts: [],

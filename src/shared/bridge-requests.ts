@@ -185,7 +185,7 @@ function captureMembers(kit: BridgeKit) {
     stepBlurState: packs('step-blur-state', 'scope'),
     stepBlurOp: (scope: BlurScope, op: StepBlurOp) => ask('step-blur-op', { ...op, scope }),
     stepBlurPreview: packs('step-blur-preview', 'scope', 'key'),
-    stepBlurBake: packs('step-blur-bake', 'scope'),
+    stepBlurBake: packs('step-blur-bake', 'scope', 'anyway'),
     stepBlurGate: (o?: { reread?: boolean }) => ask('step-blur-gate', { scope: 'capture', reread: Boolean(o?.reread) }),
     stepBlurDiscardLost: () => ask('step-blur-discard-lost', { scope: 'capture' }),
     stepBlurClose: packs('step-blur-close', 'scope'),

@@ -80,7 +80,7 @@ export function startBlurs(home = tempFolder(), makeReader?: StepBlursDeps['make
       open: () => ask('step-blur-open', { scope: name, sop: 'vat' }),
       give: (photos?: unknown) => ask('step-blur-photos', { scope: name, photos }),
       op: (op: StepBlurOp) => ask('step-blur-op', { scope: name, ...op }),
-      bake: () => ask('step-blur-bake', { scope: name }),
+      bake: (anyway?: boolean) => ask('step-blur-bake', { scope: name, anyway }),
     };
   }
 

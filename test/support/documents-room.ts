@@ -51,7 +51,7 @@ interface RoomOptions extends Partial<Switches> {
   /** Made before the room starts, for the start finishes what was left. */
   eventLog?(given: Omit<EventLogDeps, 'appVersion' | 'clock' | 'isShared' | 'mayWrite'>): EventLog;
   shadow?: Pick<Shadow, 'saveOpinion' | 'writeOpinions'>;
-  blurs?: Partial<Pick<StepBlurs, 'blursLeft' | 'coversLeft' | 'coverOf'>>;
+  blurs?: Pick<StepBlurs, 'unwritten'>;
 }
 
 const noDecoder = () => Promise.reject(new Error('There is no decoder here.'));
@@ -152,9 +152,7 @@ export async function startRoom({
         versions.beforeHistoryGoes(lineageId),
         set.duplicates?.sopDeleted(lineageId),
       ]),
-    blursLeft: blurs?.blursLeft,
-    coversLeft: blurs?.coversLeft,
-    coverOf: blurs?.coverOf,
+    unwrittenBlurs: blurs?.unwritten,
     onBlurred: async (lineageId) => lineageId && set.duplicates?.dropExplanations(lineageId),
     saveOpinion: shadow?.saveOpinion,
     scheduleFingerprint: (pkg) => void fingerprinted.push(pkg),

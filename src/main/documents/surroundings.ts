@@ -14,17 +14,6 @@ import type { Packages } from '../packages/packages.ts';
 import type { BlurredSop, InReview } from './in-review.ts';
 import type { SaveOpinion } from './saving/verdict.ts';
 
-export interface PictureToCover {
-  key: string;
-  load(): Promise<Uint8Array>;
-}
-
-export interface LeftCover {
-  png: Buffer;
-  /** What must be hidden on it could not be told, so nothing of it shows. */
-  hidesAll: boolean;
-}
-
 export interface DocumentsSurroundings {
   packages: Packages;
   library: Library;
@@ -63,15 +52,11 @@ export interface DocumentsSurroundings {
   onSopDeleted?(lineageId: string): Promise<unknown>;
   /** Hears that something was blurred in an SOP, and drops what was made from it before. Must not fail. */
   onBlurred?(lineageId: string | null): Promise<unknown>;
-  /**
-   * The picture that came with an edit and whose SHA-256 begins so, under its blurs; null for one that shows none.
-   * Waits until they are known.
-   */
-  coverOf?(digest: string): Promise<Buffer | null>;
-  /** The blurs that an edit left unwritten, of the first SOP whose token fits; undefined without any. */
-  blursLeft?(fits: (token: string) => boolean): unknown;
-  /** Finds such blurs on pictures again, and answers those that they cover. */
-  coversLeft?(blurs: unknown, photos: PictureToCover[]): Promise<Map<string, LeftCover>>;
+  /** The blurs that an edit left unwritten, by the token of their SOP. Its next edit begins with them. */
+  unwrittenBlurs?: {
+    find(fits: (token: string) => boolean): unknown;
+    keep(token: string, blurs: unknown): Promise<void>;
+  };
   /** Gives an SOP's blurred title to the processes that use it. True when one keeps the old. Must not fail. */
   keepsOldTitle?(sop: Omit<BlurredSop, 'token'>): Promise<boolean>;
   saveOpinion?: SaveOpinion;

@@ -74,17 +74,6 @@ describe('what goes into the package', () => {
     expect(sealed).toEqual({ signature: await statSignature(file), dropped: [] });
   });
 
-  test('a picture lies under its cover for as long as it has one', async () => {
-    const { file, pictures, seal } = await openedSop();
-    const cover = Buffer.from('covered');
-    const first = async () => [...(await readSop(file)).pictures.values()][0];
-    const coverOf = async (name: string) => (name.endsWith('shot_1.png') ? cover : null);
-    const { signature } = await seal({}, { coverOf });
-    expect(await first()).toEqual(cover);
-    await seal({}, { expect: signature, coverOf: async () => null });
-    expect(await first()).toEqual(pictures[0]);
-  });
-
   test('a photo enters without what it says beside its pixels, and so does one of an older file', async () => {
     const { home, file, workingDir, seal } = await openedSop();
     const photo = sharp({ create: { width: 9, height: 5, channels: 3, background: '#cde' } });

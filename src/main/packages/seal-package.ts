@@ -30,8 +30,6 @@ export interface SealOptions {
   manifest?: StoredManifest;
   /** Only for a new SOP: a folder that was renamed or deleted meanwhile must not come back. */
   createFolder?: boolean;
-  /** What is packed in place of a picture that nobody else may see as it is; null for any other. */
-  coverOf?(file: string): Promise<Buffer | null>;
   /** Is shown the manifest as it is stored, and what has become of each picture reference. */
   onPacked?(manifestText: string, taken: TakenPicture[]): void;
 }
@@ -65,7 +63,6 @@ interface Picture {
   name: string;
   /** Where the package that is being replaced already holds it. */
   packed?: ZipEntry;
-  cover?: Buffer | null;
 }
 
 type Located = Omit<Picture, 'name'> | DroppedFrame['reason'];
@@ -133,8 +130,7 @@ export function createSealer({ writer, packedPictures, shadowCheck, files }: Dep
     };
   }
 
-  async function packPicture({ file, name, packed, cover }: Picture) {
-    if (cover) return packEntry(name, cover);
+  async function packPicture({ file, name, packed }: Picture) {
     return packed ? carryEntry(packed, name) : packEntry(name, withoutData(await files.readFile(file)));
   }
 
@@ -148,14 +144,10 @@ export function createSealer({ writer, packedPictures, shadowCheck, files }: Dep
     const manifest = options.manifest
       ? structuredClone(options.manifest)
       : parseManifest(await files.readFile(path.join(workingDir, `${stem}.json`)));
-    const { pictures: found, dropped, taken } = await takePictures(manifest, workingDir, options);
-    const pictures = await sideBySide(found, AT_ONCE, async (picture) => ({
-      ...picture,
-      cover: await options.coverOf?.(picture.file),
-    }));
+    const { pictures, dropped, taken } = await takePictures(manifest, workingDir, options);
     const text = Buffer.from(manifestText({ ...manifest, ...writer.placeOf(destination) }));
 
-    const sizes = pictures.map(({ name, stats, cover }) => ({ name, size: cover?.length ?? stats.size }));
+    const sizes = pictures.map(({ name, stats }) => ({ name, size: stats.size }));
     assertWritableEntries(sizes, text);
     shadowCheck(manifest, 'seal', [...pictures.map(({ name }) => name), MANIFEST_NAME]);
 
@@ -168,7 +160,7 @@ export function createSealer({ writer, packedPictures, shadowCheck, files }: Dep
     const signature = await writer.writePackage(destination, options.expect, plan);
 
     const written = pictures.flatMap((picture, index) => {
-      const entry = picture.cover ? undefined : plan.entries[index];
+      const entry = plan.entries[index];
       return entry ? [{ ...picture, entry }] : [];
     });
     packedPictures.remember(workingDir, signature, written, startedAt);

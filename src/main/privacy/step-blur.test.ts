@@ -13,7 +13,6 @@ import { loadableUrl } from '../../shared/page-address.ts';
 import type { Rect } from '../../shared/rects.ts';
 import { failure } from '../../shared/reply.ts';
 import { captureWithoutUsed } from '../capture/session/sessions.ts';
-import { digestOfBytes } from '../kit/file-digest.ts';
 import { withoutData } from '../pictures/picture-data.ts';
 import { createStepBlur } from './session/session.ts';
 
@@ -200,14 +199,15 @@ describe('the pictures of an SOP', () => {
     rig.reader.mood = 'blank';
     const { sop, baked } = await editing([{ key: 's', src: asDataUrl(upright) }], rig);
     await sop.op(boxOn('s', 'here'));
-    for (const [degrees, turned] of [
-      [180, 2],
-      [0, undefined],
-      [90, 1],
-    ]) {
-      await sop.give([
-        { key: 's', src: asDataUrl(degrees ? await sharp(upright).rotate(degrees).toBuffer() : upright), turned },
-      ]);
+    for (const turns of [2, 0, 1]) {
+      const src = asDataUrl(
+        turns
+          ? await sharp(upright)
+              .rotate(90 * turns)
+              .toBuffer()
+          : upright,
+      );
+      await sop.give([{ key: 's', src, turns }]);
       expect(await redIn(await baked())).toEqual([false]);
     }
   });
@@ -223,14 +223,14 @@ describe('the pictures of an SOP', () => {
       rig.reader.mood = 'blank';
       const { sop, baked } = await editing([], rig);
       const others = await Promise.all([210, 220, 230].map(async (width) => asDataUrl(await secretPicture(width))));
-      const list = (src: string, turned?: number) => [
+      const list = (src: string, turns?: number) => [
         ...others.map((other, at) => ({ key: `k${at}`, src: other })),
-        { key: 's', src, turned },
+        { key: 's', src, turns },
       ];
       const turns = [90, 180].map((degrees) => sharp(upright).rotate(degrees).toBuffer());
       const [once, twice] = (await Promise.all(turns)).map(asDataUrl);
       const said = [sop.give(list(first(upright))), sop.op(boxOn('s', 'here'))];
-      said.push(sop.give(list(once ?? '', 1)), sop.give(list(twice ?? '', 1)));
+      said.push(sop.give(list(once ?? '', 1)), sop.give(list(twice ?? '', 2)));
       let view = await sop.view();
       while (view.loading) {
         expect([view.rows.length, Object.keys(view.covers)]).toEqual([1, ['s']]);
@@ -266,63 +266,23 @@ describe('the pictures of an SOP', () => {
     await sop.give([{ key: 's', src: asDataUrl(replaced) }, other]);
     expect(await redIn(await baked())).toEqual(Array(covered).fill(false));
     const turned = await sharp(replaced).rotate(90).toBuffer();
-    await sop.give([{ key: 's', src: asDataUrl(turned), turned: 1 }, other]);
+    await sop.give([{ key: 's', src: asDataUrl(turned), turns: 1 }, other]);
     expect(await redIn(await baked())).toEqual(Array(covered).fill(false));
+    await sop.give([{ key: 's', src: asDataUrl(replaced) }, other]);
     await sop.give([s, other]);
     expect([await redIn(await baked()), (await sop.view()).covers.s?.length]).toEqual([Array(covered).fill(false), 1]);
-  });
-
-  test('that came with the edit go into its file under their covers, and whole under one until they are read', async () => {
-    const png = await secretPicture();
-    const old = await secretPicture(210);
-    const rig = startBlurs();
-    putFiles(rig.home, { 'known.png': old });
-    const { sop, coverOf } = await editing([{ key: 'old', src: loadableUrl('ostrel://frame/known') }], rig);
-    await sop.op({ op: 'text', text: 'acme' });
-    const reading = Promise.withResolvers<void>();
-    rig.reader.before = () => reading.promise;
-    await sop.give([{ key: 'new', src: asDataUrl(png) }]);
-    const inFile = async (picture: Buffer) => coverOf((await digestOfBytes(picture)).slice(0, 20));
-    const colours = async () => (await sharp((await inFile(png)) ?? png).stats()).channels.map(({ min }) => min > 100);
-    expect([await colours(), (await sop.view()).isFileBehind]).toEqual([[true, true, true], false]);
-    reading.resolve();
-    await expect.poll(sop.view).toMatchObject({ isFileBehind: true });
-    expect([await hasRedPixel((await inFile(png)) ?? png), await inFile(old)]).toEqual([false, null]);
-    // The next autosave has it from here.
-    expect([await inFile(png), (await sop.view()).isFileBehind]).toEqual([await inFile(png), false]);
-
-    await sop.op({ op: 'eye', id: 'b1', on: false });
-    expect([(await sop.view()).isFileBehind, await inFile(png), (await sop.view()).isFileBehind]).toEqual([
-      true,
-      null,
-      false,
-    ]);
-  });
-
-  test('are in the file as they are when an edit ends before they are open, and no blur concerns them', async () => {
-    const [png, blurred] = [await secretPicture(), { key: 's', src: asDataUrl(await secretPicture(210)) }];
-    const { sop, coverOf, pictures } = await editing([blurred]);
-    await sop.op(boxOn('s', 'here'));
-    pictures.reencodePng = () => new Promise(() => {});
-    void sop.give([blurred, { key: 'new', src: asDataUrl(png) }]);
-    const baked = await sop.bake();
-    // Also what hides the other for good, of which the session is told no more.
-    const cover = Buffer.from((baked.ok && baked.images?.s?.split(',')[1]) || '', 'base64');
-    const inFile = [png, cover].map(async (picture) => coverOf((await digestOfBytes(picture)).slice(0, 20)));
-    expect([cover.length > 0, ...(await Promise.all(inFile))]).toEqual([true, null, null]);
   });
 
   test('stay JPEGs where they were: a PNG of a photo is many times as large', async () => {
     const photo = await sharp(await secretPicture())
       .jpeg()
       .toBuffer();
-    const { sop, coverOf } = await editing([{ key: 's', src: `data:image/jpeg;base64,${photo.toString('base64')}` }]);
+    const { sop } = await editing([{ key: 's', src: `data:image/jpeg;base64,${photo.toString('base64')}` }]);
     await sop.op(boxOn('s', 'here'));
     const reply = await sop.bake();
     const [type, data = ''] = ((reply.ok && reply.images?.s) || '').split(',');
     const cover = Buffer.from(data, 'base64');
     expect([type, withoutData(cover).equals(cover)]).toEqual(['data:image/jpeg;base64', true]);
-    expect(await coverOf((await digestOfBytes(cover)).slice(0, 20))).toBeNull();
   });
 
   test('get back what was blurred and not written when the program ended, and nothing once it is written', async () => {
@@ -353,10 +313,10 @@ describe('the pictures of an SOP', () => {
     await sop.op(boxOn('s', 'here'));
     expect((await sop.bake()).ok).toBe(true);
     await sop.op({ op: 'text', text: 'acme' });
-    expect([await sop.bake(), (await sop.view()).isUncertain]).toEqual([failure('Still reading the steps.'), true]);
+    expect(await sop.bake()).toEqual(failure('Still reading the steps.'));
+    expect(await sop.bake(true)).toMatchObject({ ok: true, images: { s: expect.anything() } });
     reading.resolve();
-    await expect.poll(async () => (await sop.view()).isUncertain).toBe(false);
-    expect((await sop.bake()).ok).toBe(true);
+    await expect.poll(async () => (await sop.bake()).ok).toBe(true);
   });
 
   test('are not written when somebody has drawn a box on one that can’t be opened', async () => {
@@ -368,10 +328,9 @@ describe('the pictures of an SOP', () => {
       normalise: () => Promise.reject(new Error('The disk is full.')),
       readPhoto: async () => undefined,
     });
-    void session.setPhotos([{ key: 's', load: secretPicture }]);
+    void session.setPhotos([{ key: 's', name: 's', load: secretPicture }]);
     session.addBox('s', [0.1, 0.1, 0.5, 0.5], 'here');
-    await expect.poll(session.unread).toEqual(['s']);
-    expect([session.isUncertain(), session.isOutOfReach()]).toEqual([false, true]);
+    expect([session.isSearching(), await session.covered()]).toEqual([false, null]);
   });
 
   test('hide what lay under a box also when its step is deleted at once', async () => {
@@ -385,7 +344,7 @@ describe('the pictures of an SOP', () => {
     await rig.sop.op(boxOn('s'));
     void rig.sop.give([second]);
     reading.resolve();
-    await expect.poll(async () => (await rig.sop.view()).isUncertain).toBe(false);
+    await expect.poll(async () => (await rig.sop.bake()).ok).toBe(true);
     const baked = await rig.sop.bake();
     const cover = Buffer.from((baked.ok && baked.images?.t?.split(',')[1]) || '', 'base64');
     expect(await redIn([cover])).toEqual([false]);

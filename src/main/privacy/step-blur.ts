@@ -1,8 +1,7 @@
 // The door of step blurring: the page's requests, and the gate that a capture passes before it is sent.
 //
 // Blurs are laid over when drawing and enter the record only in the saver's `settle`: whatever leaves the editor passes it.
-// A picture that came with the edit is sealed under them before that, by `coverOf`, and in work that the rescue returns
-// by `withLeftBlurs`. A box keeps the picture that it was drawn on, and `kin.ts` knows which others show the same.
+// Until then the file holds its pictures as they are, and what was not written before a crash waits in `unwritten.ts`.
 
 import { fieldsOf, isOneOf, textOr } from '../../shared/plain.ts';
 import { type Failure, failure, type Reply } from '../../shared/reply.ts';
@@ -14,9 +13,7 @@ import { loadSharp } from '../pictures/load-sharp.ts';
 import { sniffImageType } from '../pictures/picture-type.ts';
 import { orFailure } from '../shell/or-failure.ts';
 import type { StepBlur } from './session/session.ts';
-import type { PhotoItem } from './session/state.ts';
 import { applyOp, okKey, photoFrom, UNKNOWN_STEP } from './steps/from-page.ts';
-import { leftCovers } from './steps/left-covers.ts';
 import { createScopes, type Scopes, type ScopesDeps } from './steps/scopes.ts';
 import { createSendGate } from './steps/send-gate.ts';
 
@@ -37,15 +34,15 @@ export interface StepBlursDeps extends ScopesDeps {
 
 type Baked = Reply<{ images?: Record<string, string> }>;
 
-/** An export may have left a cleaned copy of a clear picture in the cache: that goes now. */
-async function bakeSop(session: StepBlur, { pictures }: StepBlursDeps): Promise<Baked> {
-  if (session.isUncertain()) return STILL_READING;
-  if (session.isOutOfReach()) return OUT_OF_REACH;
-  await session.named();
-  const images = await sideBySide(session.covered(), 4, async (key) => {
+/** `anyway`: without what nobody has read. An export may have left a clean copy of a clear picture in the cache: it goes. */
+async function bakeSop(session: StepBlur, { pictures }: StepBlursDeps, anyway: boolean): Promise<Baked> {
+  if (!anyway && session.isSearching()) return STILL_READING;
+  const keys = await session.covered();
+  if (!keys) return OUT_OF_REACH;
+  const images = await sideBySide(keys, 4, async (key) => {
     const cover = await session.bake(key, 'as it was');
     if (!cover) return [];
-    await Promise.all([pictures.forget(cover.digest), session.noteFinished(cover.picture)]);
+    await pictures.forget(cover.digest);
     return [[key, `data:image/${sniffImageType(cover.picture)};base64,${cover.picture.toString('base64')}`] as const];
   });
   return { ok: true, images: Object.fromEntries(images.flat()) };
@@ -122,7 +119,9 @@ export function createStepBlurs(deps: StepBlursDeps) {
   handle('step-blur-op', (_, payload) => inSession(payload, (session) => applyOp(session, payload)));
   handle('step-blur-preview', (_, payload) => inSession(payload, (session) => preview(session, fieldsOf(payload).key)));
   handle('step-blur-bake', (_, payload) =>
-    inSession(payload, (session, scope) => (scope === 'sop' ? bakeSop(session, deps) : bakeCapture(session, scopes))),
+    inSession(payload, (session, scope) =>
+      scope === 'sop' ? bakeSop(session, deps, fieldsOf(payload).anyway === true) : bakeCapture(session, scopes),
+    ),
   );
   handle('step-blur-gate', (_, payload) => look(fieldsOf(payload).reread === true));
   handle('step-blur-discard-lost', () => inScope({ scope: 'capture' }, () => liveCapture().acceptLoss()));
@@ -130,10 +129,7 @@ export function createStepBlurs(deps: StepBlursDeps) {
   return {
     gate,
     shutDown: scopes.shutDown,
-    /** For the SOP's file: see the session. */
-    coverOf: async (digest: string) => scopes.session('sop')?.coverOf(digest) ?? null,
     /** For an edit that the program's end cut off. */
-    blursLeft: deps.unwritten.find,
-    coversLeft: (blurs: unknown, photos: PhotoItem[]) => leftCovers(blurs, photos, scopes.withSession),
+    unwritten: deps.unwritten,
   };
 }

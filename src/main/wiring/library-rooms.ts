@@ -122,9 +122,10 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
       ]),
     onBlurred: (lineageId) =>
       Promise.allSettled([pictures.clearCache(), lineageId && later.duplicates().dropExplanations(lineageId)]),
-    coverOf: (digest) => later.stepBlur().coverOf(digest),
-    blursLeft: (fits) => later.stepBlur().blursLeft(fits),
-    coversLeft: (blurs, photos) => later.stepBlur().coversLeft(blurs, photos),
+    unwrittenBlurs: {
+      find: (fits) => later.stepBlur().unwritten.find(fits),
+      keep: (token, blurs) => later.stepBlur().unwritten.keep(token, blurs),
+    },
     keepsOldTitle: (sop) => later.processes().keepsOldTitle(sop),
     saveOpinion: shadow?.saveOpinion,
     scheduleFingerprint,

@@ -29,6 +29,8 @@ interface ComingOp {
 interface Activation {
   opened: Promise<boolean>;
   operations: Set<Promise<unknown>>;
+  /** By key, as the session was told last. */
+  turns: Map<string, number>;
   /** Rises with all that the page says. A view that was asked for before that is out of date. */
   saidNo: number;
   viewText: string;
@@ -101,7 +103,12 @@ export function createBlurSession(scope: BlurScope, bridge: AppBridge, clock: Cl
 
   /** A turned picture has its covers in the same paint. */
   function turnCovers(own: Activation, photos: readonly BlurPhoto[]): void {
-    const turns = new Map(photos.flatMap(({ key, turned }) => (turned ? [[key, turned]] : [])));
+    const turns = new Map<string, number>();
+    for (const { key, turns: now = 0 } of photos) {
+      const before = own.turns.get(key) ?? now;
+      if (now !== before) turns.set(key, now - before);
+      own.turns.set(key, now);
+    }
     if (turns.size === 0) return;
     const { view, coming } = store.get();
     const covers = Object.entries(view?.covers ?? {}).map(([key, on]) => {
@@ -129,7 +136,7 @@ export function createBlurSession(scope: BlurScope, bridge: AppBridge, clock: Cl
     close();
     const reply = bridge.stepBlurOpen(scope, sop).catch(() => null);
     const opened = reply.then((answer) => answer?.ok === true);
-    current = { opened, operations: new Set(), saidNo: 0, viewText: '', isFetchingPreviews: false };
+    current = { opened, operations: new Set(), turns: new Map(), saidNo: 0, viewText: '', isFetchingPreviews: false };
     setPhotos(photos);
     void poll(current);
     const answer = await reply;
@@ -165,6 +172,6 @@ export function createBlurSession(scope: BlurScope, bridge: AppBridge, clock: Cl
     apply,
     /** The operations that are on their way. */
     operations: () => [...(current?.operations ?? [])],
-    bake: () => bridge.stepBlurBake(scope),
+    bake: (anyway = false) => bridge.stepBlurBake(scope, anyway),
   };
 }

@@ -53,8 +53,6 @@ export function createBlursStore(bridge: AppBridge, clock: Clock) {
   });
   const capture = createBlurSession('capture', bridge, clock);
   const sop = createBlurSession('sop', bridge, clock);
-  /** By the data of a turned picture that the session has not been given yet. */
-  const turns = new Map<string, number>();
   let isWriting = false;
 
   /** Holds end with their rows. */
@@ -101,12 +99,5 @@ export function createBlursStore(bridge: AppBridge, clock: Clock) {
       isWriting = false;
     },
     isWriting: () => isWriting,
-
-    tellTurn: (picture: string, quarters: number) => void turns.set(picture, quarters),
-    takeTurn(picture: string): number | undefined {
-      const quarters = turns.size > 0 ? turns.get(picture) : undefined;
-      if (quarters !== undefined) turns.clear();
-      return quarters;
-    },
   };
 }

@@ -42,16 +42,12 @@ export interface StepBlurView {
   down: boolean;
   downReason: string;
   reading: boolean;
-  /** It can't be told yet what is hidden on some picture: "sop" writes no blur until then. */
-  isUncertain: boolean;
   unread: string[];
   keys: string[];
   rows: BlurRow[];
   covers: Record<string, BlurCover[]>;
   /** Of each picture in `covers`: changes when the picture does. */
   sigs: Record<string, string>;
-  /** The SOP's file holds a picture that came with this edit, and not as it is covered now: it must be saved again. */
-  isFileBehind?: boolean;
   /** Rises whenever the capture's cover files have changed. */
   baked: number;
 }
@@ -59,8 +55,8 @@ export interface StepBlurView {
 export interface BlurPhoto {
   key: string;
   src: string;
-  /** The quarter turns by which it was made from the key's picture before it, where the page knows. */
-  turned?: number;
+  /** The quarter turns clockwise that its photo has made since the session began: its boxes turn with it. */
+  turns?: number;
 }
 
 export type StepBlurOp =
@@ -86,8 +82,8 @@ export interface StepBlurRequests {
   'step-blur-op': { args: Scoped<StepBlurOp>; reply: BlurOpReply };
   /** A JPEG as base64, only for showing. */
   'step-blur-preview': { args: Scoped<{ key: string }>; reply: Reply<{ image: string | null }> };
-  /** "sop": each covered picture as a PNG data URL, by its key. */
-  'step-blur-bake': { args: Scoped; reply: Reply<{ images?: Record<string, string> }> };
+  /** "sop": each covered picture as a data URL, by its key. `anyway`: also while some of them are not read. */
+  'step-blur-bake': { args: Scoped<{ anyway?: boolean }>; reply: Reply<{ images?: Record<string, string> }> };
   'step-blur-gate': { args: Scoped<{ reread: boolean }>; reply: BlurGateReply };
   'step-blur-discard-lost': { args: Scoped; reply: Reply };
   'step-blur-close': { args: Scoped; reply: Reply };

@@ -22,7 +22,6 @@ export const blurView = (more: Partial<StepBlurView> = {}): StepBlurView => ({
   down: false,
   downReason: '',
   reading: false,
-  isUncertain: false,
   unread: [],
   keys: ['step-1'],
   rows: [ACME],

@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, renameSync, symlinkSync, utimesSync, writeFile
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { sopInRoom } from '../../../../test/support/sop-in-room.ts';
-import { readSop, SOP_TIME, writeSop, writeZip } from '../../../../test/support/sop-package.ts';
+import { SOP_TIME, writeSop, writeZip } from '../../../../test/support/sop-package.ts';
 import { failWith } from '../../../../test/support/watched-files.ts';
 import { allDocs } from '../../../shared/listing.ts';
 import { DISK_FULL } from '../../kit/disk-sentences.ts';
@@ -189,21 +189,4 @@ test('a file that is nested without end is damaged, not busy', async () => {
   const nested = `{"id":"${randomUUID()}","title":"Deep","steps":[],"more":${'['.repeat(depth)}${']'.repeat(depth)}}`;
   await writeZip(file, { 'manifest.json': nested });
   expect(await room.ask('document-load', 'guide')).toMatchObject({ ok: false, error: DAMAGED_PACKAGE_MESSAGE });
-});
-
-test('a new photo lies covered in the package, and clear in the folder while its blur can be taken off', async () => {
-  const { id, file, restart } = await sopInRoom();
-  const [clear, cover] = [Buffer.from('clear'), Buffer.from('cover')];
-  let isBlurred = true;
-  const room = await restart({
-    blurs: { coverOf: async () => (isBlurred ? cover : null) },
-  });
-  const image_data = `data:image/png;base64,${clear.toString('base64')}`;
-  const view = await room.open(id);
-  const reply = await room.save(view, { steps: [{ id: 'new', image_data, has_screenshot: true }] });
-  const inPackage = async () => [...(await readSop(file)).pictures.values()].map(String);
-  expect(await inPackage()).toEqual(['cover']);
-  isBlurred = false;
-  if (reply.ok && reply.record) await room.save(reply.record, { overview: 'Nothing is blurred.' });
-  expect(await inPackage()).toEqual(['clear']);
 });

@@ -52,19 +52,21 @@ export function withOwnPaths(manifest: StoredManifest, folder: string): StoredMa
 }
 
 /** With where to ask for blurs that are in no file yet. */
-export type Keeper = Disk & Pick<DocumentsSurroundings, 'blursLeft'>;
+export type Keeper = Disk & Pick<DocumentsSurroundings, 'unwrittenBlurs'>;
 
 /** Those of the SOP that a working folder belongs to. An edit that went on in a copy keeps them under the first id. */
-export function blursLeftOn(folder: string, doc: StoredManifest | null, { blursLeft }: Keeper): unknown {
+export function blursLeftOn(folder: string, doc: StoredManifest | null, { unwrittenBlurs }: Keeper): unknown {
   const slot = path.basename(folder).slice(0, SLOT_LENGTH);
   const firstId = doc?.kept_copy ? doc.parent_version_id : null;
-  return blursLeft?.((sop) => path.basename(openDir('', sop)) === slot || sop === firstId) ?? null;
+  return unwrittenBlurs?.find((sop) => path.basename(openDir('', sop)) === slot || sop === firstId) ?? null;
 }
 
-/** Those with which the folder was set aside: a later edit of its SOP may have settled them since. */
-export async function blursKeptWith(folder: string, doc: StoredManifest, keeper: Keeper): Promise<unknown> {
+/** The work has come back as the SOP of this token: its next edit begins with the blurs that it was set aside with. */
+export async function returnBlurs(token: string, folder: string, doc: StoredManifest, keeper: Keeper): Promise<void> {
   const record = await readRecord(path.join(folder, RECORD), keeper.files);
-  return record && 'blurs' in record ? record.blurs : blursLeftOn(folder, doc, keeper);
+  // A later edit of the first SOP may have written its own since.
+  const blurs = record && 'blurs' in record ? record.blurs : blursLeftOn(folder, doc, keeper);
+  if (blurs) await keeper.unwrittenBlurs?.keep(token, blurs);
 }
 
 /** Answers the folder's new place. The one rename decides; what follows it only helps, and a full disk must not undo the rescue. */

@@ -17,7 +17,7 @@ import { type Baseline, hasUnsealedEdits, readBaseline } from '../working/baseli
 import { EXPORT_DIR, OPEN_DIR } from '../working/working-area.ts';
 import type { WorkingFolders } from '../working/working-folders.ts';
 import { type WorkingManifest, workingManifestIn } from '../working/working-manifest.ts';
-import { assessWorkingCopy, blursLeftOn, riskOf, setAside } from './at-risk.ts';
+import { assessWorkingCopy, returnBlurs, riskOf, setAside } from './at-risk.ts';
 import { isKeptElsewhere } from './kept-elsewhere.ts';
 import { listPending } from './kept-folders.ts';
 import { wipeWorkingArea, workingCopiesIn } from './wipe.ts';
@@ -67,13 +67,12 @@ export function createRescue(around: DocumentsSurroundings, folders: WorkingFold
   async function keepAsCopy({ wd, pkg, baseline, disk }: Replaced, working: WorkingManifest): Promise<string | null> {
     if (!mayForkVisible(capabilities())) return 'no permission to add a version';
     if (library.index.pathOf(textOr(disk.id)) !== pkg) return 'not the listed file';
-    // Finding them on its pictures again takes longer than an open may.
-    if (blursLeftOn(wd, working.doc, around)) return 'its blurs are not written yet';
     try {
       const copy = { wd, pkg, ...working };
       const kept = await asWrite('a kept copy', () => fork(copy, { baseline, theirs: disk }));
       const what = "the file was replaced by one that did not build on this computer's last save";
       log(`[kept-edit] ${working.slug}: ${what}; that save was kept as ${stemOfPackage(kept.pkg)}`);
+      await returnBlurs(kept.id, wd, working.doc, around);
     } catch (error) {
       return errorMessage(error);
     }

@@ -4,17 +4,16 @@
 import type { StoredManifest } from '../../../shared/manifest.ts';
 import { mayForkVisible } from '../../gate/library-rights.ts';
 import { createLocks } from '../../kit/locks.ts';
-import { liesInReview, placeInReview, type SealInto } from '../in-review.ts';
+import { liesInReview, placeInReview } from '../in-review.ts';
 import { type Fork, KEPT_DIVERGED_CHANGE, KEPT_UNSAVED_CHANGE } from '../saving/fork.ts';
 import type { SopWriter } from '../saving/sop-writer.ts';
 import { codeOf } from '../sentences.ts';
 import type { DocumentsSurroundings } from '../surroundings.ts';
 import { type Baseline, readBaseline } from '../working/baseline.ts';
 import { workingManifestIn } from '../working/working-manifest.ts';
-import { riskOf, tagOf, withOwnPaths } from './at-risk.ts';
+import { returnBlurs, riskOf, tagOf, withOwnPaths } from './at-risk.ts';
 import { createLossTest, type KeptWork } from './is-lost.ts';
 import { isKeptFolder, listPending, savesToDiscard } from './kept-folders.ts';
-import { withLeftBlurs } from './left-blurs.ts';
 
 type Outcome = 'safe' | 'returned' | 'waiting' | 'broken';
 
@@ -26,10 +25,10 @@ export function createEditReturner(around: DocumentsSurroundings, fork: Fork, wr
 
   /** Work on a draft comes back to Review, whatever the role. */
   async function returnDraft(wd: string, { working, baseline }: KeptWork): Promise<Outcome> {
-    const seal: SealInto = async (dest, doc) =>
-      writer.sealerOf(wd, 'rescue')(dest, await withLeftBlurs(wd, doc, around));
+    const seal = writer.sealerOf(wd, 'rescue');
     const beside = await review().returnBeside(baseline.pkgPath, withOwnPaths(working, wd), seal);
     if (beside === null) return 'waiting';
+    await returnBlurs(beside, wd, working, around);
     log(`returned edits of a draft ${tagOf(wd)} to Review`);
     return 'returned';
   }
@@ -38,9 +37,10 @@ export function createEditReturner(around: DocumentsSurroundings, fork: Fork, wr
     if (!mayForkVisible(capabilities())) return 'waiting';
     const risk = riskOf(copy.doc, baseline);
     const change = risk === 'unsealed-edits' ? KEPT_UNSAVED_CHANGE : KEPT_DIVERGED_CHANGE;
-    const doc = await withLeftBlurs(copy.wd, withOwnPaths(copy.doc, copy.wd), around);
+    const doc = withOwnPaths(copy.doc, copy.wd);
     try {
       const { id } = await fork({ ...copy, doc }, { baseline, theirs, change });
+      await returnBlurs(id, copy.wd, copy.doc, around);
       log(`returned edits that were not saved before Ostrel closed ${tagOf(copy.wd)} as copy ${id} (${risk})`);
       return 'returned';
     } catch (error) {

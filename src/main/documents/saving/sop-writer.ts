@@ -7,7 +7,6 @@ import { deriveStem, nextFreeStem, stemOfPackage } from '../../packages/ids.ts';
 import type { Expected } from '../../packages/package-writer.ts';
 import type { Sealed } from '../../packages/seal-package.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
-import { digestIn } from '../content/edited-picture.ts';
 import type { SealInto } from '../in-review.ts';
 import type { DocumentsSurroundings } from '../surroundings.ts';
 import type { WorkingManifest } from '../working/working-manifest.ts';
@@ -19,12 +18,7 @@ type Source = WorkingManifest & { wd: string };
 
 export type SealedSop = Sealed & { pkg: string };
 
-export function createSopWriter({ packages, frameRoots, userDataDir, coverOf, log, files }: DocumentsSurroundings) {
-  async function coverOfPicture(file: string): Promise<Buffer | null> {
-    const digest = digestIn(file);
-    return digest === null ? null : ((await coverOf?.(digest)) ?? null);
-  }
-
+export function createSopWriter({ packages, frameRoots, userDataDir, log, files }: DocumentsSurroundings) {
   /** `context` names the caller in the log. */
   async function sealDocumentPackage(
     { wd, slug, doc }: Source,
@@ -36,7 +30,6 @@ export function createSopWriter({ packages, frameRoots, userDataDir, coverOf, lo
       ...placing,
       ...pictures,
       manifest: doc,
-      coverOf: coverOfPicture,
     });
     if (dropped.length > 0) {
       const list = dropped.map((one) => `${one.reason}: ${one.path}`).join(' | ');

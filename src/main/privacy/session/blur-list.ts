@@ -2,12 +2,12 @@
 
 import { type Blur, newBlur, refusedText, textBlurFor } from '../../../shared/blurs.ts';
 import { collapseSpaces } from '../../../shared/find-words.ts';
-import { clampBox, type Rect, same, scaleBox } from '../../../shared/rects.ts';
+import { clampBox, type Rect, same, scaleBox, turnBox } from '../../../shared/rects.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { BlurMode, BlurOpReply } from '../../../shared/requests/step-blur.ts';
-import { type BlurPlacement, offBoxes } from './placement.ts';
+import { type BlurPlacement, UNOPENED } from './placement.ts';
 import { MAX_BLURS, type ReadingQueue } from './reading-queue.ts';
-import type { GivenPhoto, SessionState } from './state.ts';
+import type { Photo, SessionState } from './state.ts';
 
 export const NO_STEP = failure('That step is not here any more.');
 const NO_BLUR = failure('That blur is not here any more.');
@@ -16,16 +16,29 @@ const TOO_MANY = failure(`No more than ${MAX_BLURS} blurs in one SOP.`);
 interface Deps {
   queue: ReadingQueue;
   placement(): BlurPlacement;
-  openFirst(given: GivenPhoto): void;
+  openFirst(photo: Photo): void;
 }
+
+/** From fractions of the picture that the key shows now to those of its photo as it lay at first. */
+const asAtFirst = (box: Rect, { turns }: Photo): Rect => turnBox(box, UNOPENED, -turns);
 
 export function createBlurList(state: SessionState, { queue, placement, openFirst }: Deps) {
   const find = (id: string) => state.blurs.find((blur) => blur.id === id);
-  const placeOf = (blur: Blur, key: string, box: Rect) =>
-    placement()
+  const photoOf = (key: string) => (state.keys.has(key) ? state.photos.get(key) : undefined);
+
+  /** The blur's place that the page has shown there. */
+  function placeAt(id: string, key: string, shown: Rect) {
+    const [blur, photo] = [find(id), photoOf(key)];
+    const { size = null, picture } = photo ?? {};
+    if (!blur) return NO_BLUR;
+    if (!photo || !size || !picture) return NO_STEP;
+    const near = scaleBox(asAtFirst(shown, photo), size.w, size.h);
+    const place = placement()
       .at.get(blur)
       ?.get(key)
-      ?.find((place) => same(place, box));
+      ?.find((box) => same(box, near));
+    return { blur, sig: picture.sig, near, place, off: blur.off.get(key)?.boxes ?? [] };
+  }
 
   function done(more: { id?: string; existing?: true; box?: Rect } = {}): BlurOpReply {
     state.changed('blurs');
@@ -41,18 +54,17 @@ export function createBlurList(state: SessionState, { queue, placement, openFirs
   }
 
   return {
-    /** In fractions of the photo that the key has now. */
+    /** In fractions of the picture that the key shows now. */
     addBox(key: string, drawn: Rect, mode: BlurMode = 'everywhere'): BlurOpReply {
-      const given = state.given.get(key);
-      if (!given || (given.isTried && !given.photo)) return NO_STEP;
-      const common = { ...newBlur(state.nextId()), kind: 'box', mode, key, aimed: false, texts: [] } as const;
-      if (!given.photo) {
-        openFirst(given);
-        return insert({ ...common, texts: [], of: given.token, box: [0, 0, 0, 0], drawn });
-      }
-      const { w, h, id } = given.photo;
-      const box = clampBox(scaleBox(drawn, w, h), given.photo);
-      return box ? insert({ ...common, texts: [], of: id, box }) : failure('Draw a bigger box.');
+      const photo = photoOf(key);
+      if (!photo || (photo.isTried && !photo.picture)) return NO_STEP;
+      const { size } = photo;
+      const box = asAtFirst(drawn, photo);
+      if (size && !clampBox(scaleBox(box, size.w, size.h), size)) return failure('Draw a bigger box.');
+      const blur: Blur = { ...newBlur(state.nextId()), kind: 'box', mode, key, box, aimed: false, texts: [] };
+      state.under.set(blur, photo);
+      if (!photo.picture) openFirst(photo);
+      return insert(blur);
     },
 
     addText(typed: string): BlurOpReply {
@@ -70,14 +82,13 @@ export function createBlurList(state: SessionState, { queue, placement, openFirs
       if (!blur) return NO_BLUR;
       state.removed.set(id, { blur, position: state.blurs.indexOf(blur) });
       state.blurs = state.blurs.filter((other) => other !== blur);
-      if (blur.kind === 'box') state.reaim.delete(blur);
       return done();
     },
 
     unremove(id: string): BlurOpReply {
       const kept = state.removed.get(id);
       if (!kept) return failure('That blur cannot be brought back.');
-      return kept.blur.kind === 'box' && !state.photos.has(kept.blur.key) ? NO_STEP : insert(kept.blur, kept.position);
+      return kept.blur.kind === 'box' && !photoOf(kept.blur.key) ? NO_STEP : insert(kept.blur, kept.position);
     },
 
     setOn(id: string, on: boolean): BlurOpReply {
@@ -87,24 +98,23 @@ export function createBlurList(state: SessionState, { queue, placement, openFirs
       return done();
     },
 
-    removeAt(id: string, key: string, near: Rect): BlurOpReply {
-      const [blur, photo] = [find(id), state.photos.get(key)];
-      if (!blur) return NO_BLUR;
-      const box = placeOf(blur, key, near);
-      if (!box || !photo) return failure('That blur is not there any more.');
-      blur.off.set(key, { sig: photo.sig, boxes: [...offBoxes(state, blur, key), box] });
-      return done({ box });
+    removeAt(id: string, key: string, shown: Rect): BlurOpReply {
+      const found = placeAt(id, key, shown);
+      if ('error' in found) return found;
+      const { blur, sig, place, off } = found;
+      if (!place) return failure('That blur is not there any more.');
+      blur.off.set(key, { sig, boxes: [...off, place] });
+      return done({ box: place });
     },
 
-    restoreAt(id: string, key: string, near: Rect): BlurOpReply {
-      const [blur, photo] = [find(id), state.photos.get(key)];
-      const boxes = blur ? offBoxes(state, blur, key) : [];
-      const at = boxes.findIndex((box) => same(box, near));
-      if (at === -1)
-        return blur && placeOf(blur, key, near) ? { ok: true } : failure('That place cannot be brought back.');
-      const left = boxes.toSpliced(at, 1);
-      if (left.length === 0 || !photo) blur?.off.delete(key);
-      else blur?.off.set(key, { sig: photo.sig, boxes: left });
+    restoreAt(id: string, key: string, shown: Rect): BlurOpReply {
+      const found = placeAt(id, key, shown);
+      if ('error' in found) return found;
+      const { blur, sig, near, place, off } = found;
+      const left = off.filter((box) => !same(box, near));
+      if (left.length === off.length) return place ? { ok: true } : failure('That place cannot be brought back.');
+      if (left.length > 0) blur.off.set(key, { sig, boxes: left });
+      else blur.off.delete(key);
       return done();
     },
   };

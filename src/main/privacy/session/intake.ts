@@ -1,33 +1,33 @@
-// Takes lists of photos into a session. Which picture each key has now is known at once; the pictures are then opened one
-// by one, each copied once as an upright PNG, and one that fails is tried again.
+// Takes lists of photos into a session. What each key shows now is known at once; the pictures are then opened one by one,
+// each copied once as an upright PNG, and one that fails is tried again.
 
 import { randomBytes } from 'node:crypto';
 import fs from 'node:fs/promises';
 import path from 'node:path';
-import type { BoxBlur } from '../../../shared/blurs.ts';
 import type { Clock } from '../../../shared/clock.ts';
 import { errorMessage } from '../../../shared/errors.ts';
-import { clampBox, type Rect, scaleBox, turnBox } from '../../../shared/rects.ts';
+import { scaleBox } from '../../../shared/rects.ts';
 import { digestOfBytes } from '../../kit/file-digest.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { sniffImageType } from '../../pictures/picture-type.ts';
 import { greyCopy } from '../spot-carry.ts';
-import { keepBoxes } from './placement.ts';
-import type { ReadingQueue } from './reading-queue.ts';
+import { placesOn } from './placement.ts';
+import { aimAgain, type ReadingQueue } from './reading-queue.ts';
 import {
+  byUrgency,
   everyBlur,
-  type GivenPhoto,
-  ID_LENGTH,
   isSettled,
-  newToken,
+  type Photo,
   type PhotoItem,
+  type Picture,
+  photosListed,
   type SessionState,
-  type StepPhoto,
-  sightsOf,
+  sizeAfter,
 } from './state.ts';
 
 const MAX_PHOTOS = 1000;
-const LEAST_PIXELS = 2;
+/** As long as the digest in the name of a picture that a page sent. */
+const ID_LENGTH = 20;
 
 export interface IntakeDeps {
   scratchDir: string;
@@ -39,95 +39,109 @@ export interface IntakeDeps {
   log: LogLine;
 }
 
-const isToOpen = (given: GivenPhoto | undefined) => given?.isTried === false;
-
 export function createIntake(state: SessionState, queue: ReadingQueue, deps: IntakeDeps) {
   const { clock, log } = deps;
-  /** Photos on which somebody waits, the most urgent last. Also those that their keys no longer have. */
-  let awaited: GivenPhoto[] = [];
+  const underWay = new Map<Photo, Promise<void>>();
   let opening: Promise<void> | null = null;
   let cancelTimer: (() => void) | null = null;
-  const naming = new Set<Promise<void>>();
-  /** By key, the picture that was opened last. */
-  const latest = new Map<string, StepPhoto>();
 
-  const missing = () => [...state.given].flatMap(([key, { isTried, photo }]) => (isTried && !photo ? [key] : []));
+  const missing = () => photosListed(state).filter(({ isTried, picture }) => isTried && !picture);
 
-  async function copyOf(id: string, digest: string, bytes: Uint8Array): Promise<StepPhoto> {
+  async function copyOf(digest: string, bytes: Uint8Array): Promise<Picture> {
     const picture = await deps.normalise(bytes);
     const grey = await greyCopy(picture);
     const png = path.join(deps.scratchDir, `p-${randomBytes(8).toString('hex')}.png`);
     await fs.writeFile(png, picture, { mode: 0o600 });
     const unread = { state: 'queued' as const, lines: [], sameAreas: new Map() };
-    const isPhoto = sniffImageType(bytes) === 'jpeg';
-    return { id, digest, sig: digest.slice(0, 32), png, isPhoto, grey, w: grey.w, h: grey.h, ...unread };
+    const isJpeg = sniffImageType(bytes) === 'jpeg';
+    return { digest, sig: digest.slice(0, 32), png, isJpeg, grey, w: grey.w, h: grey.h, ...unread };
   }
 
-  async function pictureOf({ load, isBrought, ...item }: PhotoItem): Promise<StepPhoto> {
-    if (isBrought && item.id) state.brought.add(item.id);
-    const known = item.id && state.pictures.get(item.id);
-    if (known) return known;
+  async function pictureOf({ load }: PhotoItem): Promise<Picture> {
     const bytes = await load();
     const digest = await digestOfBytes(bytes);
-    const id = item.id ?? digest.slice(0, ID_LENGTH);
-    if (isBrought) state.brought.add(id);
-    return state.pictures.get(id) ?? copyOf(id, digest, bytes);
+    const picture = state.pictures.get(digest.slice(0, ID_LENGTH)) ?? (await copyOf(digest, bytes));
+    state.pictures.set(digest.slice(0, ID_LENGTH), picture);
+    return picture;
   }
 
-  async function open(given: GivenPhoto): Promise<void> {
-    const photo = await pictureOf(given.item).catch((error) => {
+  async function openNow(photo: Photo): Promise<void> {
+    const picture = await pictureOf(photo.item).catch((error) => {
       if (!state.closed) log(`[blur] a step photo could not be opened: ${errorMessage(error).slice(0, 120)}`);
       return null;
     });
     if (state.closed) return;
-    Object.assign(given, { photo, isTried: true });
-    if (photo) takeIn(given, photo);
-  }
-
-  function takeIn({ item, token }: GivenPhoto, photo: StepPhoto): void {
-    state.pictures.set(photo.id, photo);
-    state.kin.link(token, photo.id, 0);
-    if (!state.first.has(item.key)) state.first.set(item.key, photo.id);
-    for (const blur of everyBlur(state)) {
-      if (blur.kind !== 'box') continue;
-      // From a list that names no pictures, or of a screenshot, which lies as it always did.
-      if (blur.key === item.key) blur.of ||= photo.id;
-      if (blur.key === item.key && item.turned === 0) state.kin.link(blur.of, photo.id, 0);
-      place(blur, photo);
-    }
-    const before = latest.get(item.key);
-    latest.set(item.key, photo);
-    if (before) keepBoxes(state, item.key, before, photo);
-    showGiven();
+    photo.isTried = true;
+    if (picture) takeIn(photo, picture);
     state.changed('read');
     queue.resume();
   }
 
-  /** A box that was drawn before any of the pictures was open that show the same. */
-  function place(blur: BoxBlur, photo: StepPhoto): void {
-    const quarters = state.kin.turnsBetween(blur.of, photo.id);
-    if (!blur.drawn || quarters === null) return;
-    const [x, y, w, h] = scaleBox(turnBox(blur.drawn, { w: 1, h: 1 }, quarters), photo.w, photo.h);
-    const box: Rect = [x, y, Math.max(w, LEAST_PIXELS), Math.max(h, LEAST_PIXELS)];
-    Object.assign(blur, { of: photo.id, box: clampBox(box, photo) ?? box, drawn: undefined });
+  function open(photo: Photo): Promise<void> {
+    const now = underWay.get(photo) ?? openNow(photo).finally(() => underWay.delete(photo));
+    underWay.set(photo, now);
+    return now;
   }
 
-  /** For a key whose new photo is not open yet stands one that shows the same, or the one before it. */
-  function showGiven(): void {
-    state.photos = new Map(
-      [...state.given].flatMap(([key, given]) => {
-        const [same] = sightsOf(state, given.token);
-        const photo = given.photo ?? (isToOpen(given) ? (same?.photo ?? state.photos.get(key)) : null);
-        return photo ? [[key, photo]] : [];
-      }),
-    );
+  function takeIn(photo: Photo, picture: Picture): void {
+    const { key } = photo.item;
+    const size = sizeAfter(picture, photo.turns);
+    Object.assign(photo, { picture, size });
+    for (const blur of everyBlur(state)) {
+      const { sig = '' } = blur.off.get(key) ?? {};
+      if (sig && sig !== picture.sig) blur.off.delete(key);
+      if (blur.kind === 'box' && blur.key === key && blur.box[2] > 1)
+        blur.box = scaleBox(blur.box, 1 / size.w, 1 / size.h);
+    }
   }
 
-  const next = () => awaited.findLast(isToOpen) ?? state.given.values().find(isToOpen);
+  /** What was found on the photo stays there when it is turned, for text on its side is not read; another has its own. */
+  function passOn(before: Photo | undefined, photo: Photo): void {
+    const { item, turns } = photo;
+    const isTurned = before !== undefined && before.turns !== turns;
+    const isAnother = before !== undefined && !isTurned && item.isNew === true;
+    for (const blur of everyBlur(state)) {
+      const off = blur.off.get(item.key);
+      if (isTurned && before.size) blur.known.set(item.key, placesOn(before, blur, state));
+      if (isTurned && off) off.sig = '';
+      if (isAnother) for (const places of [blur.known, blur.off]) places.delete(item.key);
+      if (blur.kind !== 'box' || blur.key !== item.key) continue;
+      const under = state.under.get(blur);
+      if (!under || (under === before && !isAnother)) state.under.set(blur, photo);
+    }
+    aimAgain(state, (under) => under === photo);
+  }
+
+  /** A crash may come before or after the file has the turned picture. */
+  async function noteTurn({ item, turns }: Photo): Promise<void> {
+    const id = item.id ?? (await digestOfBytes(await item.load())).slice(0, ID_LENGTH);
+    state.turned.set(id, turns);
+    if (!state.closed) state.changed('blurs');
+  }
+
+  function give(item: PhotoItem): Photo {
+    const before = state.photos.get(item.key);
+    const { turns: sinceStart = 0 } = item;
+    const atStart = before ? before.turns - (before.item.turns ?? 0) : (state.turned.get(item.id ?? '') ?? 0);
+    const turns = (atStart + sinceStart + 4) % 4;
+    const isMissing = before?.isTried && !before.picture;
+    if (before && !isMissing && before.turns === turns && before.item.name === item.name) return before;
+
+    const photo: Photo = { item, turns, size: before?.size ?? null, picture: null, isTried: false };
+    passOn(before, photo);
+    if (before && before.turns !== turns) noteTurn(photo).catch(() => {});
+    const picture = state.pictures.get(item.id ?? '');
+    if (picture) {
+      photo.isTried = true;
+      takeIn(photo, picture);
+    }
+    return photo;
+  }
+
+  const next = () => byUrgency(state).find(({ isTried }) => !isTried);
 
   async function openAll(): Promise<void> {
-    for (let given = next(); given && !state.closed; given = next()) await open(given);
-    awaited = [];
+    for (let photo = next(); photo && !state.closed; photo = next()) await open(photo);
     opening = null;
     if (!state.closed) state.changed('photos');
   }
@@ -137,37 +151,11 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     await opening;
   }
 
-  /** Long before it is open: a save gives a picture that the page sent another address, and a kill ends the session. */
-  function name({ item, token }: GivenPhoto): void {
-    const named = (async () => {
-      const id = item.id ?? (await digestOfBytes(await item.load())).slice(0, ID_LENGTH);
-      state.kin.link(token, id, 0);
-      if (item.isBrought) state.brought.add(id);
-      if (!state.closed) state.changed('blurs');
-    })().catch(() => {});
-    naming.add(named);
-    void named.then(() => naming.delete(named));
-  }
-
-  function give(item: PhotoItem): GivenPhoto {
-    const before = state.given.get(item.key);
-    const isFailed = before?.isTried && !before.photo;
-    if (before && !isFailed && item.name !== undefined && before.item.name === item.name) return before;
-    const given: GivenPhoto = { item, token: newToken(), photo: null, isTried: false };
-    if (item.isBrought || state.brought.has(item.id ?? '')) state.brought.add(given.token);
-    if (before && item.turned !== undefined) state.kin.link(before.token, given.token, item.turned);
-    if (item.id) state.kin.link(given.token, item.id, 0);
-    else if (item.isBrought) name(given);
-    // Until its covers are known, its file shows nothing of it.
-    if (item.isBrought) awaited.push(given);
-    if (item.isBrought) queue.need(item.key);
-    return given;
-  }
-
   async function retry(): Promise<void> {
-    const keys = missing();
-    if (state.closed || keys.length === 0) return;
-    for (const key of keys) Object.assign(state.given.get(key) ?? {}, { isTried: false });
+    const photos = missing();
+    if (state.closed || photos.length === 0) return;
+    for (const photo of photos) photo.isTried = false;
+    aimAgain(state, (under) => photos.includes(under));
     await openRest();
   }
 
@@ -187,34 +175,33 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     /** Ends once all of them are open. */
     async setPhotos(items: readonly PhotoItem[]): Promise<void> {
       if (state.closed) return;
-      const given = new Map<string, GivenPhoto>();
-      for (const item of items.slice(0, MAX_PHOTOS)) if (!given.has(item.key)) given.set(item.key, give(item));
-      state.given = given;
-      showGiven();
+      state.keys = new Set();
+      for (const item of items.slice(0, MAX_PHOTOS)) {
+        if (!state.keys.has(item.key)) state.photos.set(item.key, give(item));
+        state.keys.add(item.key);
+      }
       state.changed('photos');
       queue.resume();
       await openRest();
       armRetry(0);
     },
     /** A box was drawn on it. The next save may remove its file. */
-    openFirst(given: GivenPhoto): void {
-      const bytes = given.item.load();
+    openFirst(photo: Photo): void {
+      const bytes = photo.item.load();
       bytes.catch(() => {});
-      given.item = { ...given.item, load: () => bytes };
-      awaited.push(given);
-      name(given);
+      photo.item = { ...photo.item, load: () => bytes };
+      queue.need(photo.item.key);
       void openRest();
     },
-    /** Ends once it is known which pictures are the same. */
-    named: () => Promise.all(naming),
+    open: (photo: Photo) => (photo.isTried ? undefined : open(photo)),
     retry,
     missing,
     isLoading: () => opening !== null,
     isRetrying: () => cancelTimer !== null,
     load() {
-      const given = [...state.given.values()];
-      const doneOf = ({ isTried, photo }: GivenPhoto) => (!isTried ? 0 : photo && !isSettled(photo) ? 1 : 2);
-      return { done: given.reduce((done, one) => done + doneOf(one), 0), of: 2 * given.length };
+      const photos = photosListed(state);
+      const doneOf = (photo: Photo) => (!photo.isTried ? 0 : isSettled(photo) ? 2 : 1);
+      return { done: photos.reduce((done, photo) => done + doneOf(photo), 0), of: 2 * photos.length };
     },
     stop: () => cancelTimer?.(),
   };

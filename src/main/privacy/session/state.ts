@@ -1,80 +1,69 @@
 // What the parts of one blur session share. They change it only between their waits.
 
-import { randomUUID } from 'node:crypto';
-import { type Blur, type BoxBlur, isSearching } from '../../../shared/blurs.ts';
+import type { Blur, BoxBlur } from '../../../shared/blurs.ts';
 import type { TextLine } from '../../../shared/reading.ts';
-import type { Size } from '../../../shared/rects.ts';
+import { type Rect, type Size, turnBox } from '../../../shared/rects.ts';
 import type { GreyCopy } from '../spot-carry.ts';
-import type { Kin } from './kin.ts';
 
-/** One picture. It stays when its step gets another, for boxes were drawn on it, and Undo brings it back. */
-export interface StepPhoto extends Size {
-  /** The beginning of the digest of the picture itself, also where its file shows it under covers. */
-  id: string;
+/** One picture that was opened. It stays when its step gets another, for Undo brings it back. */
+export interface Picture extends Size {
   /** The SHA-256 of the source bytes, and its first half. */
   digest: string;
   sig: string;
   /** The upright copy in the scratch folder. */
   png: string;
   /** Its source is a JPEG, and so should be what takes its place: a PNG of a photo is many times as large. */
-  isPhoto: boolean;
+  isJpeg: boolean;
   grey: GreyCopy;
   state: 'queued' | 'reading' | 'read' | 'unread';
   lines: TextLine[];
-  /** Whether it looks as another photo does in one of its areas, by that photo and the area. */
+  /** Whether it looks as another picture does in one of its areas, by that picture and the area. */
   sameAreas: Map<string, boolean>;
 }
-
-/** As long as the digest in the name of a picture that a page sent. */
-export const ID_LENGTH = 20;
 
 export interface PhotoItem {
   key: string;
   /** Gives the source bytes; fails for a picture that can't be had. */
   load(): Promise<Uint8Array>;
   /** Equal names mean the same picture, so that nothing is loaded twice. */
-  name?: string;
-  /** The beginning of the picture's digest, where its file's name tells it. */
-  id?: string;
-  /** By how many quarters it was turned from the key's picture before it, where that is known. */
-  turned?: number;
-  /** It comes from the page, not from a file. */
-  isBrought?: boolean;
+  name: string;
+  /** The beginning of the digest of a picture that an edit made, where its file's name tells it. */
+  id?: string | undefined;
+  /** The edit has just made it, and its file does not have it yet. */
+  isNew?: boolean;
+  /** The quarter turns clockwise that its photo has made since the session began. */
+  turns?: number;
 }
 
-/** What a key was given. Until it is opened, the picture before it tells what is covered. */
-export interface GivenPhoto {
+/** What a key shows. A turn makes another picture of the same photo, and leaves the places on it as they are. */
+export interface Photo {
   item: PhotoItem;
-  /** Names the picture until its digest does. */
-  token: string;
+  /** Since its blurs were first drawn, which may have been before a crash. */
+  turns: number;
+  /** As it lay at first; null until it was opened once. */
+  size: Size | null;
   /** Null until it is opened, and when it can't be. */
-  photo: StepPhoto | null;
+  picture: Picture | null;
   isTried: boolean;
 }
-
-const TOKEN = 'given ';
-export const isToken = (name: string): boolean => name.startsWith(TOKEN);
-/** A stored list may name one of an earlier session. */
-export const newToken = (): string => TOKEN + randomUUID();
 
 export type SessionChange = 'photos' | 'read' | 'blurs' | 'reread' | 'retried';
 
 export interface SessionState {
-  /** The last list, in its order. */
-  given: Map<string, GivenPhoto>;
-  /** By key: the photo that was opened last, so perhaps the one before that which is given. */
-  photos: Map<string, StepPhoto>;
-  /** Every picture that was opened here, by its id. */
-  pictures: Map<string, StepPhoto>;
-  kin: Kin;
-  /** By key, the id of the first picture that it had here: what a stored list remembers is of that one. */
-  first: Map<string, string>;
-  /** The ids and the tokens of the pictures that the page itself brought in: they came with this edit. */
-  brought: Set<string>;
+  /** The keys of the last list, in its order. */
+  keys: Set<string>;
+  /** By key, also of keys that are in the list no more. */
+  photos: Map<string, Photo>;
+  /** By digest. */
+  pictures: Map<string, Picture>;
+  /** What each box was drawn on: its texts are looked for there, also when its step has gone or shows another photo. */
+  under: Map<BoxBlur, Photo>;
+  /** The keys that somebody waits for, the most urgent last. */
+  needed: string[];
+  /** How the pictures lie that turns have made, by the beginning of their digests. */
+  turned: Map<string, number>;
   blurs: Blur[];
   removed: Map<string, { blur: Blur; position: number }>;
-  /** Boxes to aim again once their photo has been read anew. */
-  reaim: Set<BoxBlur>;
   nextId(): string;
   /** Why the reader does not start; null while it does. */
   down: string | null;
@@ -84,27 +73,22 @@ export interface SessionState {
   changed(what: SessionChange): void;
 }
 
-export const isSettled = ({ state }: StepPhoto): boolean => state === 'read' || state === 'unread';
+export const photosListed = ({ keys, photos }: SessionState): Photo[] =>
+  [...keys].flatMap((key) => photos.get(key) ?? []);
 
-export const awaitsAim = (blur: Blur): blur is BoxBlur =>
-  blur.kind === 'box' && blur.mode === 'everywhere' && !blur.aimed;
+/** Nothing more will be found out about it. */
+export const isSettled = ({ isTried, picture }: Photo): boolean =>
+  isTried && (picture === null || picture.state === 'read' || picture.state === 'unread');
 
-/** The picture itself, and all others that show the same, with the turns that lead from each to it. */
-export function sightsOf({ kin, pictures }: SessionState, id: string): { photo: StepPhoto; quarters: number }[] {
-  return kin.kinOf(id).flatMap(([other, quarters]) => {
-    const photo = pictures.get(other);
-    return photo ? [{ photo, quarters: (4 - quarters) % 4 }] : [];
-  });
-}
+/** Its texts are still to be looked for. */
+export const awaitsAim = ({ under }: SessionState, blur: Blur): blur is BoxBlur =>
+  blur.kind === 'box' && blur.mode === 'everywhere' && !blur.aimed && under.has(blur);
 
-/** What the blurs hide on the key's photo can't be told yet, perhaps because a box still has to learn what it hides. */
-export function isUncertain({ given, blurs }: SessionState, key: string): boolean {
-  const { photo, isTried } = given.get(key) ?? { isTried: true };
-  const concerned = blurs.filter((blur) => blur.on && (isSearching(blur) || (blur.kind === 'box' && blur.key === key)));
-  // One that can't be opened shows what no blur can find there, but never what somebody has covered by hand.
-  if (isTried && !photo) return concerned.some((blur) => blur.kind === 'box' && blur.key === key);
-  if (concerned.length === 0) return false;
-  return !photo || (concerned.some(isSearching) && (!isSettled(photo) || concerned.some(awaitsAim)));
+/** What somebody looks at, then what lies under a new box, then all others. */
+export function byUrgency(state: SessionState): Photo[] {
+  const needed = state.needed.toReversed().flatMap((key) => state.photos.get(key) ?? []);
+  const underBoxes = state.blurs.flatMap((blur) => (awaitsAim(state, blur) && state.under.get(blur)) || []);
+  return [...needed, ...underBoxes, ...photosListed(state)];
 }
 
 /** Also those that wait to be brought back. */
@@ -112,3 +96,11 @@ export const everyBlur = ({ blurs, removed }: SessionState): Blur[] => [
   ...blurs,
   ...[...removed.values()].map(({ blur }) => blur),
 ];
+
+export const sizeAfter = ({ w, h }: Size, turns: number): Size => (turns % 2 ? { w: h, h: w } : { w, h });
+
+/** From the pixels of the photo as it lay at first to those of its picture, and back. */
+export const boxOnPicture = (box: Rect, picture: Size, { turns }: Pick<Photo, 'turns'>): Rect =>
+  turnBox(box, sizeAfter(picture, turns), turns);
+export const boxOnPhoto = (box: Rect, picture: Size, { turns }: Pick<Photo, 'turns'>): Rect =>
+  turnBox(box, picture, -turns);

@@ -25,11 +25,10 @@ import {
 const BAKE_DELAY_MS = 300;
 const BAKE_AT_MOST_MS = 1500;
 const CHUNK = 8;
-export const RETRY_MS = Object.freeze([400, 1200, 3000]);
 
 export interface CaptureCoversDeps {
   store: Pick<SessionStore, 'read' | 'write'>;
-  openSession(own: Pick<StepBlurDeps, 'restore' | 'retryMs' | 'onChange'>): StepBlur;
+  openSession(own: Pick<StepBlurDeps, 'restore' | 'onChange'>): StepBlur;
   clock: Clock;
   log: LogLine;
 }
@@ -75,7 +74,6 @@ export function openCaptureCovers({ store, openSession, clock, log }: CaptureCov
   update(withLossKept);
   const session = openSession({
     restore: opening.blurs,
-    retryMs: RETRY_MS,
     onChange(what) {
       try {
         if (what !== 'read') update(withBlurs);
@@ -97,7 +95,7 @@ export function openCaptureCovers({ store, openSession, clock, log }: CaptureCov
     const key = keyOfFrame(frame);
     const boxes = session.boxesOn(key);
     if (boxes.length === 0) return false;
-    return frame.cover_of !== session.photo(key)?.sig || String(coveredBoxes(frame)) !== String(boxes);
+    return frame.cover_of !== session.picture(key)?.sig || String(coveredBoxes(frame)) !== String(boxes);
   }
 
   async function writeCover(frame: CaptureFrame, number: number): Promise<[string, Cover][]> {
@@ -126,7 +124,7 @@ export function openCaptureCovers({ store, openSession, clock, log }: CaptureCov
   }
 
   function staleCovers(): Map<string, Cover> {
-    const isBare = (key: string) => session.photo(key) && session.boxesOn(key).length === 0;
+    const isBare = (key: string) => session.picture(key) && session.boxesOn(key).length === 0;
     const stale = framesOfCapture(store.read()).filter(
       (frame) => hasCover(frame) && frame.blurred_image_path !== brushOf(frame) && isBare(keyOfFrame(frame)),
     );
@@ -137,7 +135,7 @@ export function openCaptureCovers({ store, openSession, clock, log }: CaptureCov
   /** Lets a capture leave after a restart without being read again. */
   function withSearchDone(state: CaptureState): CaptureState {
     if (state.blurs === undefined || !session.scanned() || session.opened() === 0) return state;
-    const keys = framesOfCapture(state).map(keyOfFrame).filter(session.given);
+    const keys = framesOfCapture(state).map(keyOfFrame).filter(session.isListed);
     const unread = session.unread().filter((key) => keys.includes(key));
     return { ...state, blur_done: { sig: blursSig(state.blurs), keys, unread } };
   }
@@ -181,8 +179,7 @@ export function openCaptureCovers({ store, openSession, clock, log }: CaptureCov
   async function takeFrames(): Promise<number> {
     const items = framesOfCapture(store.read()).map((frame) => {
       const file = brushOf(frame) ?? frame.image_path;
-      // What was brushed over lies as the screenshot did.
-      return { key: keyOfFrame(frame), name: file, turned: 0, load: () => readFile(file) };
+      return { key: keyOfFrame(frame), name: file, load: () => readFile(file) };
     });
     await session.setPhotos(items);
     return items.length;
@@ -194,7 +191,7 @@ export function openCaptureCovers({ store, openSession, clock, log }: CaptureCov
     bake,
     bakeQuietly,
     takeFrames,
-    hasAllFrames: () => framesOfCapture(store.read()).map(keyOfFrame).every(session.given),
+    hasAllFrames: () => framesOfCapture(store.read()).map(keyOfFrame).every(session.isListed),
     isClean: () => cleanRev === session.rev(),
     isBaking: () => running !== null || waiting !== null,
     baked: () => baked,

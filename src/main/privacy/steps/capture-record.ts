@@ -6,7 +6,7 @@ import { type Blur, isSearching, savedBlurs } from '../../../shared/blurs.ts';
 import type { CaptureFrame, CaptureState } from '../../../shared/capture.ts';
 import { captureKey } from '../../../shared/capture-key.ts';
 import { fieldsOf, listOf } from '../../../shared/plain.ts';
-import { isBox, type Rect, same, within } from '../../../shared/rects.ts';
+import { isBox, type Rect, within } from '../../../shared/rects.ts';
 import type { BlurGateState } from '../../../shared/requests/step-blur.ts';
 import type { StepBlur } from '../session/session.ts';
 
@@ -51,7 +51,7 @@ export const blursDamaged = ({ blurs, blurs_lost }: CaptureState): boolean =>
 function searchResult(state: CaptureState, keys: string[], live?: LiveBlurs): unknown[] | null {
   if (live) {
     const { session } = live;
-    return session.scanned() && session.opened() > 0 && keys.every(session.given) ? session.unread() : null;
+    return session.scanned() && session.opened() > 0 && keys.every(session.isListed) ? session.unread() : null;
   }
   const { sig, keys: searched, unread } = fieldsOf(state.blur_done);
   const isDone = sig === blursSig(state.blurs) && keys.every((key) => listOf(searched).includes(key));
@@ -61,12 +61,9 @@ function searchResult(state: CaptureState, keys: string[], live?: LiveBlurs): un
 /** Of a box whose screenshot was never open: no cover holds it. */
 const NOT_PLACED: Rect = [0, 0, Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
 
-/** Only a live session can tell that a box was switched off on its own photo, for that needs the photo's signature. */
-function wantedBoxes(blur: Blur, key: string, isLive: boolean): Rect[] {
-  const places = blur.known.get(key) ?? [];
-  if (blur.kind === 'text' || blur.key !== key) return places;
-  const isOff = isLive && blur.off.get(key)?.boxes.some((box) => same(box, blur.box));
-  return isOff ? places : [blur.drawn ? NOT_PLACED : blur.box, ...places];
+function wantedBoxes(blur: Blur, key: string): Rect[] {
+  const isPlaced = blur.kind === 'text' || blur.key !== key || blur.known.has(key) || blur.off.has(key);
+  return isPlaced ? (blur.known.get(key) ?? []) : [NOT_PLACED];
 }
 
 export function captureBlurState(
@@ -86,7 +83,7 @@ export function captureBlurState(
   if (!unread || live?.isClean() === false) return 'blurring';
   for (const frame of frames) {
     const covered = coveredBoxes(frame);
-    const wanted = blurs.flatMap((blur) => wantedBoxes(blur, keyOfFrame(frame), live !== undefined));
+    const wanted = blurs.flatMap((blur) => wantedBoxes(blur, keyOfFrame(frame)));
     if (!wanted.every((box) => covered.some((cover) => within(box, cover)))) return 'blurring';
   }
   return keys.some((key) => unread.includes(key)) ? 'unread' : 'clear';

@@ -3,12 +3,11 @@
 import { readFile } from 'node:fs/promises';
 import { programUrl } from '../../../shared/page-address.ts';
 import { fieldsOf, isOneOf, textOr } from '../../../shared/plain.ts';
-import { isBox, type Rect, scaleBox } from '../../../shared/rects.ts';
-import { type Failure, failure } from '../../../shared/reply.ts';
+import { isBox, type Rect } from '../../../shared/rects.ts';
+import { failure } from '../../../shared/reply.ts';
 import type { BlurOpReply } from '../../../shared/requests/step-blur.ts';
 import { digestIn } from '../../documents/content/edited-picture.ts';
 import { withoutData } from '../../pictures/picture-data.ts';
-import { NO_STEP } from '../session/blur-list.ts';
 import type { StepBlur } from '../session/session.ts';
 import type { PhotoItem } from '../session/state.ts';
 
@@ -29,7 +28,6 @@ function inlineBytes(src: string): Buffer {
   return withoutData(Buffer.from(base64, 'base64'));
 }
 
-/** A new picture's file keeps the name that the clear one gave it, also where it shows the picture under covers. */
 function idInName(address: string): string | undefined {
   const [file = ''] =
     address
@@ -41,7 +39,7 @@ function idInName(address: string): string | undefined {
 
 /** An entry that can't be used stays in the list and fails to open, so that the user is told of it. */
 export function photoFrom(entry: unknown, resolveFrameUrl: (url: string) => string | null): PhotoItem {
-  const { key, src, turned } = fieldsOf(entry);
+  const { key, src, turns } = fieldsOf(entry);
   const address = textOr(src).startsWith('data:') ? null : programUrl(textOr(src));
   async function load(): Promise<Uint8Array> {
     if (!okKey(key)) throw new Error('its step has no usable id');
@@ -55,21 +53,12 @@ export function photoFrom(entry: unknown, resolveFrameUrl: (url: string) => stri
     load,
     name: address ?? textOr(src),
     id: address === null ? undefined : idInName(address),
-    isBrought: address === null,
-    turned: isOneOf([1, 2, 3], turned) ? turned : undefined,
+    isNew: address === null,
+    turns: isOneOf([1, 2, 3], turns) ? turns : 0,
   };
 }
 
 const isPlace = (box: unknown): box is Rect => isBox(box) && box.every((value) => value >= -1 && value <= 2);
-
-function placeFrom(session: StepBlur, payload: unknown): { key: string; box: Rect } | Failure {
-  const { key, box } = fieldsOf(payload);
-  if (!okKey(key)) return UNKNOWN_STEP;
-  const photo = session.photo(key);
-  if (!photo) return NO_STEP;
-  if (!isPlace(box)) return failure('Unknown place.');
-  return { key, box: scaleBox(box, photo.w, photo.h) };
-}
 
 export function applyOp(session: StepBlur, payload: unknown): BlurOpReply {
   const { op, id, key, box, text, mode, on } = fieldsOf(payload);
@@ -88,6 +77,7 @@ export function applyOp(session: StepBlur, payload: unknown): BlurOpReply {
   if (typeof id !== 'string') return failure('Unknown blur.');
   if (op === 'eye') return session.setOn(id, Boolean(on));
   if (op === 'remove' || op === 'unremove') return session[op](id);
-  const place = placeFrom(session, payload);
-  return 'error' in place ? place : session[op === 'remove-at' ? 'removeAt' : 'restoreAt'](id, place.key, place.box);
+  if (!okKey(key)) return UNKNOWN_STEP;
+  if (!isPlace(box)) return failure('Unknown place.');
+  return session[op === 'remove-at' ? 'removeAt' : 'restoreAt'](id, key, box);
 }

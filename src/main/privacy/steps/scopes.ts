@@ -1,5 +1,5 @@
-// At most one blur session for the capture and one for the open SOP, and short ones for edits that a crash left. They share
-// one text reader, and each has a folder of clear copies that lives no longer than it does.
+// At most one blur session for the capture and one for the open SOP. They share one text reader, and each has a folder of
+// clear copies that lives no longer than it does.
 
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
@@ -14,10 +14,11 @@ import { sniffImageType } from '../../pictures/picture-type.ts';
 import { NOT_ACCEPTED, pictureError } from '../../pictures/pixels.ts';
 import type { TextReader } from '../../text-reading/reader.ts';
 import { createStepBlur, type StepBlur, type StepBlurDeps } from '../session/session.ts';
-import { type CaptureCovers, openCaptureCovers, RETRY_MS, sidOf } from './capture-covers.ts';
+import { type CaptureCovers, openCaptureCovers, sidOf } from './capture-covers.ts';
 import type { UnwrittenBlurs } from './unwritten.ts';
 
 const MAX_PIXELS = 120_000_000;
+const RETRY_MS = Object.freeze([400, 1200, 3000]);
 
 export interface ScopesDeps {
   store: Pick<SessionStore, 'read' | 'write' | 'onChange'>;
@@ -29,6 +30,9 @@ export interface ScopesDeps {
   clock: Clock;
   log: LogLine;
 }
+
+/** What a scope alone knows of its session. */
+type OwnDeps = Pick<StepBlurDeps, 'restore' | 'turned' | 'onChange'>;
 
 interface Opened {
   session: StepBlur;
@@ -68,31 +72,13 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
     return scope === 'capture' && type === 'png' ? bytes : pictures.reencodePng(bytes, { maxPixels: MAX_PIXELS });
   }
 
-  function makeSession(scope: BlurScope, own: Pick<StepBlurDeps, 'restore' | 'retryMs' | 'onChange'>): Opened {
+  function openSession(scope: BlurScope, own: OwnDeps): StepBlur {
     mkdirSync(scratchRoot, { recursive: true, mode: 0o700 });
     const scratchDir = mkdtempSync(path.join(scratchRoot, 'ostrel-blur-'));
-    const shared = { scratchDir, readPhoto, clock, log };
-    return {
-      session: createStepBlur({ ...own, ...shared, normalise: (bytes) => normalise(scope, bytes) }),
-      scratchDir,
-    };
-  }
-
-  function dismiss({ session, scratchDir }: Opened): void {
-    session.close();
-    rm(scratchDir, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
-  }
-
-  function openSession(...how: Parameters<typeof makeSession>): StepBlur {
-    const opened = makeSession(...how);
-    open.set(how[0], opened);
-    return opened.session;
-  }
-
-  /** For pictures of an SOP that nobody has open. */
-  async function withSession<T>(restore: unknown, work: (session: StepBlur) => Promise<T>): Promise<T> {
-    const opened = makeSession('sop', { restore, retryMs: [] });
-    return work(opened.session).finally(() => dismiss(opened));
+    const shared = { scratchDir, readPhoto, clock, log, retryMs: RETRY_MS };
+    const session = createStepBlur({ ...own, ...shared, normalise: (bytes) => normalise(scope, bytes) });
+    open.set(scope, { session, scratchDir });
+    return session;
   }
 
   /** False when it is not open. */
@@ -100,13 +86,14 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
     const ending = open.get(scope);
     if (!ending) return false;
     open.delete(scope);
-    dismiss(ending);
+    ending.session.close();
+    rm(ending.scratchDir, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
     return true;
   }
 
   async function close(scope: BlurScope): Promise<void> {
     if (!endSession(scope)) return;
-    if (scope === 'sop') return unwritten.keep(edited, []);
+    if (scope === 'sop') return unwritten.keep(edited, null);
     covers?.stop();
     covers = undefined;
   }
@@ -119,11 +106,10 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
 
   /** Gives how many blurs it begins with. A page that left another SOP open has crashed: that one's blurs stay kept. */
   function openSop(sop: string): number {
-    const restore = unwritten.of(sop);
     endSession('sop');
     edited = sop;
-    const keep = () => void unwritten.keep(sop, session.snapshot());
-    const session = openSession('sop', { restore, retryMs: RETRY_MS, onChange: (what) => what !== 'read' && keep() });
+    const keep = () => void unwritten.keepOf(sop, session);
+    const session = openSession('sop', { ...unwritten.of(sop), onChange: (what) => what !== 'read' && keep() });
     keep();
     return session.count();
   }
@@ -131,8 +117,8 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
   /** A window that was forced shut has written nothing. What was typed in it is rescued, so what it hid stays kept. */
   function leaveSop(): Promise<void> {
     const session = open.get('sop')?.session;
-    if (!session || (session.allRead() && session.covered().length === 0)) return close('sop');
-    const kept = unwritten.keep(edited, session.snapshot());
+    if (!session || (!session.isSearching() && !session.isHiding())) return close('sop');
+    const kept = unwritten.keepOf(edited, session);
     endSession('sop');
     return kept;
   }
@@ -148,7 +134,6 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
     openSop,
     close,
     live,
-    withSession,
     session: (scope: BlurScope) => open.get(scope)?.session,
     baked: (scope: BlurScope) => (scope === 'capture' && covers?.baked()) || 0,
     async shutDown(): Promise<void> {

@@ -50,14 +50,13 @@ test('no autosave writes a blur; settling does, after a pending turn, and leaves
   const turned = 'data:image/png;base64,dHVybmVk';
   const stop = app.stores.openSop.registerFlush(() => {
     stop();
-    app.stores.blurs.tellTurn(turned, 2);
-    edit.patchStep('step-1', { image_data: turned, replaces_photo: true });
+    edit.patchStep('step-1', { image_data: turned, replaces_photo: true, turns: 2 });
   });
   expect(await settleOpenSop(app)).toBe(true);
   expect(main.calls('step-blur-photos').flatMap(([{ photos }]) => photos)).toContainEqual({
     key: 'step-1',
     src: turned,
-    turned: 2,
+    turns: 2,
   });
   const last = JSON.stringify(saves().at(-1));
   expect([COVERED, '"blurred":true', 'Call █████.', 'Acme'].map((text) => last.includes(text))).toEqual([
@@ -128,7 +127,7 @@ test.each(['leaves', 'stays, for it could not be saved'])(
 /** The reader has not come to the first step's picture yet. */
 async function reading() {
   const rig = await blurring();
-  Object.assign(rig.view, { isUncertain: true });
+  rig.view.rows = [{ ...ACME, matching: true }];
   const { blurs } = rig.app.stores;
   return { ...rig, asks: () => blurs.get().gateQuestion?.start, cancel: () => blurs.get().gateQuestion?.answer(null) };
 }
@@ -138,9 +137,21 @@ test('Done waits until the pictures are read, and then goes on by itself', async
   const done = doneEditing(app);
   await clock.advance(60_000);
   expect([asks(), main.calls('step-blur-bake')]).toEqual(['steps', []]);
-  view.isUncertain = false;
+  view.rows = [ACME];
   await clock.advance(700);
   expect([await done, asks(), JSON.stringify(saves().at(-1)).includes(COVERED)]).toEqual([true, undefined, true]);
+});
+
+test.for([
+  ['anyway', true, [true]],
+  [null, false, []],
+] as const)('who is told that a picture could not be read may go on (%j)', async ([answer, isDone, baked]) => {
+  const { app, main, view, clock } = await blurring();
+  view.unread = ['step-1'];
+  const done = doneEditing(app);
+  await clock.advance(0);
+  app.stores.blurs.get().gateQuestion?.answer(answer);
+  expect([await done, main.calls('step-blur-bake').map(([{ anyway }]) => anyway)]).toEqual([isDone, baked]);
 });
 
 test.for([
@@ -158,18 +169,6 @@ test.for([
     [],
   ]);
   expect([state().activeId, state().settling, view.rows.length]).toEqual(['vat', 0, 1]);
-});
-
-test('each blur that the file lacks is saved, also when it follows the last one at once', async () => {
-  const { app, clock, saves, view } = await blurring();
-  const savesBefore = saves().length;
-  for (const width of [0.1, 0.2]) {
-    const covers = { 'step-1': [{ id: 'b1', on: true, box: [0, 0, width, 0.1] }] };
-    Object.assign(view, { isFileBehind: true, covers });
-    await app.stores.blurs.sop.refresh();
-    await clock.advance(1000);
-  }
-  expect(saves().length - savesBefore).toBe(2);
 });
 
 test('a text that cannot be blurred is refused before there is a screenshot, too', async () => {

@@ -2,7 +2,7 @@
 // lasts under Capture Mode, so its session serves there too.
 
 import type { BlurPhoto } from '../../../shared/requests/step-blur.ts';
-import { hasAppliedBlurs } from '../../rules/blur/view.ts';
+import { hasAppliedBlurs, isReadingBlurs } from '../../rules/blur/view.ts';
 import { versionEditRight } from '../../rules/rights.ts';
 import { stepPictureSource } from '../../sheet/picture.ts';
 import { type EditorStep, pictureOf } from '../../state/open-sop/steps.ts';
@@ -25,7 +25,7 @@ function photosOf({ stores }: App): BlurPhoto[] {
   const { activeDoc, pictureStamp } = stores.openSop.get();
   return (activeDoc?.steps ?? []).flatMap((step) => {
     const src = stepPictureSource(step, pictureStamp);
-    return src ? [{ key: step.id, src, turned: stores.blurs.takeTurn(src) }] : [];
+    return src ? [{ key: step.id, src, turns: step.turns }] : [];
   });
 }
 
@@ -55,22 +55,13 @@ function followOpenSop(app: App): void {
   let rowCount = 0;
   function tell(): void {
     const { view, coming } = blurs.sop.get();
-    const isShown = hasAppliedBlurs(view) || view?.isUncertain || blurs.get().masks.size > 0;
+    const isShown = hasAppliedBlurs(view) || isReadingBlurs(view) || blurs.get().masks.size > 0;
     // What is on its way already covers on the screen: a window that closes now must wait for it.
     openSop.setUnwrittenBlurs(isShown || coming.length > 0);
     if ((view?.rows.length ?? 0) > rowCount) versions.showRailTab('blurs');
     rowCount = view?.rows.length ?? 0;
   }
   blurs.sop.subscribe(tell);
-  watchStore(
-    blurs.sop,
-    // A next blur may come before the page has heard that a save caught up with the last one.
-    ({ view }) => (view?.isFileBehind ? JSON.stringify(view.covers) : null),
-    (missing) => {
-      const { activeDoc } = openSop.get();
-      if (missing && activeDoc && openSop.takesEdits()) openSop.markDocEdited({ ...activeDoc });
-    },
-  );
   blurs.subscribe(tell);
 }
 

@@ -3,21 +3,25 @@
 
 import { type Failure, failure } from '../../../shared/reply.ts';
 import type { BlurHold } from '../../../shared/requests/capture.ts';
+import { hasUnreadPictures, isReadingBlurs } from '../../rules/blur/view.ts';
 import { hasUnsavedChanges } from '../../rules/save.ts';
 import type { BlurGateQuestion, GateAnswer } from '../../state/blurs.ts';
 import { untilStore } from '../../state/store.ts';
 import type { App } from '../app.ts';
 
-function ask({ stores: { blurs } }: App, start: BlurGateQuestion['start']): Promise<GateAnswer> {
+/** `isClear`: answers by itself. */
+function ask({ stores: { blurs } }: App, start: BlurGateQuestion['start'], isClear?: Promise<void>) {
   const { promise, resolve } = Promise.withResolvers<GateAnswer>();
   blurs.get().gateQuestion?.answer(null);
-  blurs.setGateQuestion({
+  const question: BlurGateQuestion = {
     start,
     answer(answer) {
-      blurs.setGateQuestion(null);
+      if (blurs.get().gateQuestion === question) blurs.setGateQuestion(null);
       resolve(answer);
     },
-  });
+  };
+  blurs.setGateQuestion(question);
+  void isClear?.then(() => question.answer('clear'));
   return promise;
 }
 
@@ -31,18 +35,15 @@ export async function askBlurGate(app: App): Promise<GateAnswer> {
   return ask(app, reply.state);
 }
 
-/** False when the user goes back to the editor instead. */
-export async function untilStepsAreRead(app: App): Promise<boolean> {
+/** "anyway": without the pictures that nobody could read. Null: the user goes back to the editor, where nothing is lost. */
+export async function untilStepsAreRead(app: App): Promise<GateAnswer> {
   const { blurs } = app.stores;
-  const isRead = () => !blurs.sop.get().view?.isUncertain;
+  const isRead = () => !isReadingBlurs(blurs.sop.get().view) && !hasUnreadPictures(blurs.sop.get().view);
   await blurs.sop.refresh();
-  if (isRead()) return true;
+  if (isRead()) return 'clear';
   // It can take minutes, in which no timer saves what was typed just before.
   if (hasUnsavedChanges(app.stores.openSop.get())) void app.saver.save({ refreshLib: false });
-  await Promise.race([ask(app, 'steps'), untilStore(blurs.sop, isRead)]);
-  if (!isRead()) return false;
-  blurs.get().gateQuestion?.answer('clear');
-  return true;
+  return ask(app, 'steps', untilStore(blurs.sop, isRead));
 }
 
 const isHeld = (reply: { ok: true } | BlurHold) =>

@@ -2,8 +2,8 @@
 // other input is in the record and nothing can be edited.
 
 import type { StepBlurView } from '../../../shared/requests/step-blur.ts';
-import { readerNote } from '../../rules/blur/sentences.ts';
 import { applyTextBlurs, stillShownNotices } from '../../rules/blur/text-blurs.ts';
+import type { GateAnswer } from '../../state/blurs.ts';
 import type { BlursWritten } from '../../state/open-sop/saver.ts';
 import type { EditorDoc } from '../../state/open-sop/steps.ts';
 import { answerOf } from '../answer-of.ts';
@@ -46,11 +46,8 @@ function withCovers(doc: EditorDoc, images: Map<string, string>): EditorDoc {
 function whatIsLeft({ stores }: App, doc: EditorDoc, view: StepBlurView): string {
   const { history } = stores.versions.get();
   const phrases = view.rows.flatMap(({ on, texts }) => (on ? texts : []));
-  const notices = [
-    readerNote(view, 'step', (key) => stepNumberIn(doc, key)) ?? [],
-    stillShownNotices(doc, phrases, history ? history.versions.length > 1 : doc.parent_version_id !== null),
-  ];
-  return notices.flat().join(' ');
+  const hasEarlier = history ? history.versions.length > 1 : doc.parent_version_id !== null;
+  return stillShownNotices(doc, phrases, hasEarlier).join(' ');
 }
 
 function takeIn(app: App, doc: EditorDoc, view: StepBlurView, images: Map<string, string>): BlursWritten {
@@ -75,11 +72,13 @@ export async function writeEditorStepBlurs(app: App): Promise<BlursWritten> {
   if (!(await endInTime(app, [...blurs.sop.operations(), ...firstLook]))) return refused(STILL_READING);
   if (!blurs.sop.get().view?.rows.some(({ on }) => on)) return NOTHING_TO_TELL;
 
+  let answer: GateAnswer = 'clear';
   // A save that was on its way may bring other pictures while these are being covered.
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
-    if (!(await untilStepsAreRead(app))) return CALLED_OFF;
+    if (answer === 'clear') answer = await untilStepsAreRead(app);
+    if (!answer) return CALLED_OFF;
     const { activeDoc: given } = openSop.get();
-    const baked = await answerOf(blurs.sop.bake(), NOT_WRITTEN);
+    const baked = await answerOf(blurs.sop.bake(answer === 'anyway'), NOT_WRITTEN);
     const [doc, view] = [openSop.get().activeDoc, blurs.sop.get().view];
     if (openSop.get().openNo !== openNo || !given || !doc || !view) return NOTHING_TO_TELL;
     if (!baked.ok) return refused(baked.error);

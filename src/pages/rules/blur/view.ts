@@ -10,6 +10,13 @@ type Point = { x: number; y: number };
 export const hasAppliedBlurs = (view: View): boolean =>
   view?.rows.some(({ on, steps }) => on && steps.length > 0) ?? false;
 
+/** Where some blur has to cover can't be told yet. One that hides its own place alone needs no reading. */
+export const isReadingBlurs = (view: View): boolean => view?.rows.some(({ on, matching }) => on && matching) ?? false;
+
+/** There are pictures that nobody could read, and something is to be hidden wherever it stands. */
+export const hasUnreadPictures = (view: View): boolean =>
+  view !== null && view.unread.length > 0 && view.rows.some(({ on, mode }) => on && mode === 'everywhere');
+
 /** From 0 to 1; null when nothing is being loaded or read. */
 export function photoLoadProgress(view: View): number | null {
   if (!view || (!view.loading && view.load.done >= view.load.of)) return null;

@@ -3,9 +3,10 @@
 
 import { useEffect, useState } from 'react';
 import { failure } from '../../../shared/reply.ts';
+import { stepNumberIn } from '../../commands/blur/write.ts';
 import { useApp } from '../../commands/context.ts';
-import { blurGateMessage, blurGateStep, type GateCase } from '../../rules/blur/sentences.ts';
-import { photoLoadProgress } from '../../rules/blur/view.ts';
+import { blurGateMessage, blurGateStep, type GateCase, readerNote } from '../../rules/blur/sentences.ts';
+import { isReadingBlurs, photoLoadProgress } from '../../rules/blur/view.ts';
 import type { BlurGateQuestion } from '../../state/blurs.ts';
 import { useStore } from '../../state/store.ts';
 import { Button } from '../../ui/Button.tsx';
@@ -13,6 +14,9 @@ import { Dialog } from '../../ui/Dialog.tsx';
 import { Progress } from '../../ui/Progress.tsx';
 
 const BLUR_GATE_POLL_MS = 400;
+/** Without any progress. */
+const LONG_MS = 30_000;
+const READING = 'Reading the pictures for your blurs';
 const noReply = () => failure('No reply.');
 
 export default function BlurWaitDialog({ start, answer }: BlurGateQuestion) {
@@ -20,19 +24,39 @@ export default function BlurWaitDialog({ start, answer }: BlurGateQuestion) {
 }
 
 function StepsWait({ answer }: Pick<BlurGateQuestion, 'answer'>) {
-  const progress = useStore(useApp().stores.blurs.sop, ({ view }) => photoLoadProgress(view));
+  const { clock, stores } = useApp();
+  const view = useStore(stores.blurs.sop, (state) => state.view);
+  const progress = photoLoadProgress(view);
+  const [isStuck, setStuck] = useState(false);
+  useEffect(() => {
+    setStuck(false);
+    return clock.after(LONG_MS, () => setStuck(true));
+  }, [clock, progress]);
+
+  const isReading = isReadingBlurs(view);
+  const unread = isReading
+    ? null
+    : readerNote(view, 'step', (key) => stepNumberIn(stores.openSop.get().activeDoc, key));
   return (
     <Dialog
-      title="Reading the pictures for your blurs"
-      description="Ostrel goes on by itself once it knows where to blur."
+      title={isReading ? READING : 'Some pictures couldn’t be read'}
+      description={
+        isReading && !isStuck
+          ? 'Ostrel goes on by itself once it knows where to blur.'
+          : `${unread ?? 'This takes unusually long.'} Go back and draw a box on what must be hidden, or go on: then those pictures stay as they are.`
+      }
       buttons={
-        <Button data-autofocus onClick={() => answer(null)}>
-          Cancel
-        </Button>
+        <>
+          <Button data-autofocus onClick={() => answer(null)}>
+            {isReading && !isStuck ? 'Cancel' : 'Keep editing'}
+          </Button>
+          {!isReading && <Button onClick={() => void stores.blurs.sop.apply({ op: 'reread' })}>Read again</Button>}
+          {(!isReading || isStuck) && <Button onClick={() => answer('anyway')}>Go on anyway</Button>}
+        </>
       }
       onCancel={() => answer(null)}
     >
-      <Progress value={progress} label="Reading the pictures for your blurs" />
+      {isReading && <Progress value={progress} label={READING} />}
     </Dialog>
   );
 }

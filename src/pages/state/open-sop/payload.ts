@@ -61,9 +61,9 @@ export function adoptOwnSave(sent: EditorDoc, fresh: EditorDoc, tagsWereDropped:
   const steps = adopted.steps.map((step) => {
     const own = mine.get(step.id);
     const image_data = (!step.edited_path && own?.image_data) || null;
-    return own && own.image_data === image_data && sameData({ ...own, image_data: null }, step)
+    return own && own.image_data === image_data && sameData({ ...own, image_data: null, turns: undefined }, step)
       ? own
-      : { ...step, image_data };
+      : { ...step, image_data, ...(own?.turns && { turns: own.turns }) };
   });
   return { ...adopted, steps };
 }

@@ -3,7 +3,10 @@
 import { WHOLE_PICTURE } from '../../../shared/framing.ts';
 import type { DocumentView, PictureFlags, StepView } from '../../../shared/sop-view.ts';
 
-export type EditorStep = StepView & PictureFlags;
+export interface EditorStep extends StepView, PictureFlags {
+  /** The quarter turns clockwise that its photo has made since the SOP was opened. Its blurs turn with it. */
+  turns?: number;
+}
 
 export interface EditorDoc extends DocumentView {
   steps: EditorStep[];

@@ -2,6 +2,8 @@
 
 import { Redo2, RotateCw, Undo2 } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { useApp } from '../../../commands/context.ts';
+import { isReadingBlurs } from '../../../rules/blur/view.ts';
 import { useStore } from '../../../state/store.ts';
 import { Button, IconButton } from '../../../ui/Button.tsx';
 import { REDO_KEYS, UNDO_KEYS } from '../../../ui/keys.ts';
@@ -26,6 +28,10 @@ interface ToolBarProps {
 export function ToolBar({ session, onRotate, onCancel, onDone, isLeaving, toPicture }: ToolBarProps) {
   const edit = useStore(session, (state) => state.edit);
   const turning = useStore(session, (state) => state.turning);
+  const isReading = useStore(
+    useApp().stores.blurs.sop,
+    ({ view, coming }) => isReadingBlurs(view) || coming.length > 0,
+  );
   return (
     <div className="picture-bar">
       <h3>Edit</h3>
@@ -51,8 +57,8 @@ export function ToolBar({ session, onRotate, onCancel, onDone, isLeaving, toPict
         <Button
           kind="quiet"
           icon={RotateCw}
-          title="Rotate a quarter turn clockwise"
-          disabled={!onRotate}
+          title={isReading ? 'Still reading the steps for your blurs' : 'Rotate a quarter turn clockwise'}
+          disabled={!onRotate || isReading}
           // Not disabled meanwhile: the keyboard would lose its place before the next turn.
           aria-disabled={turning || undefined}
           onClick={onRotate ?? undefined}

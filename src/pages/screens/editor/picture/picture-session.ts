@@ -34,7 +34,13 @@ export type PictureSession = ReturnType<typeof createPictureSession>;
 export function createPictureSession(step: EditorStep, blurs: BlursStore) {
   const { set, get, subscribe } = createStore<SessionState>({ edit: startEdit(step), gesture: null, turning: false });
   const turned = createTurnedPictures();
-  const patch = () => pictureEditPatch(get().edit, (turns) => turned.get(turns)?.dataUrl);
+  const { turns: turnsBefore = 0 } = step;
+
+  function patch(): Partial<EditorStep> | null {
+    const { edit } = get();
+    const pending = pictureEditPatch(edit, (turns) => turned.get(turns)?.dataUrl);
+    return pending?.image_data ? { ...pending, turns: quarterTurns(turnsBefore + edit.turns) } : pending;
+  }
 
   function change(to: PictureChange) {
     const edit = to(get().edit);
@@ -71,8 +77,6 @@ export function createPictureSession(step: EditorStep, blurs: BlursStore) {
     /** Hands the pending patch to `toStep`. True when that changed the SOP. */
     commit(toStep: (patch: Partial<EditorStep>) => boolean): boolean {
       const pending = patch();
-      const { turns, base } = get().edit;
-      if (pending?.image_data) blurs.tellTurn(pending.image_data, quarterTurns(turns + 4 - base.turns));
       if (!pending || !toStep(pending)) return false;
       change((edit) => ({ ...edit, base: pendingFacts(edit) }));
       return true;

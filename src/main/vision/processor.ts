@@ -102,12 +102,14 @@ export function createVisionProcessor({ client, pictures, voice, screenSize, clo
     const { title, overview, category, subcategory, tags, warnings = [] } = written.details;
 
     const original_frames: SavedFrame[] = [];
-    const steps = withRemarks(written.steps).map(({ frame, proposedCrop, from: _, ...words }, at) => {
+    const steps = withRemarks(written.steps).map(({ frame, proposedCrop, instruction, notes, image_caption }, at) => {
       const [file] = prepared[frame ?? -1] ?? [];
       if (file) original_frames.push({ ...file, step_number: at + 1 });
       return {
         step_number: at + 1,
-        ...words,
+        instruction,
+        notes,
+        image_caption,
         crop_hint: stepCrop(frames[frame ?? -1], proposedCrop, screenSize()),
         has_screenshot: file !== undefined,
         ...(file && { frame_path: file.original_path }),

@@ -37,18 +37,7 @@ export interface Shown {
   typed: string;
 }
 
-/** What a document takes of a step that the model wrote. */
-type Words = ModelStep & Pick<ReadStep, 'proposedCrop' | 'from'>;
-
-const wordsOf = ({ instruction, notes, image_caption, proposedCrop, from }: ReadStep): Words => ({
-  instruction,
-  notes,
-  image_caption,
-  proposedCrop,
-  from,
-});
-
-export interface WrittenStep extends Words {
+export interface WrittenStep extends ReadStep {
   /** The place of its screenshot; null for one that the model wrote beyond them. */
   frame: number | null;
 }
@@ -70,7 +59,7 @@ export interface Writer {
 }
 
 export const UNWRITTEN: Readonly<ModelStep> = Object.freeze({ instruction: '', notes: '', image_caption: '' });
-const NO_WORDS: Readonly<Words> = Object.freeze({ ...UNWRITTEN, from: [] });
+const NO_WORDS: Readonly<ReadStep> = Object.freeze({ ...UNWRITTEN, number: null, from: [] });
 
 const REWRITE_SENTENCES = Object.freeze({
   EAIREFUSAL: 'The AI produced no step text — kept the current version unchanged.',
@@ -132,9 +121,8 @@ async function askForSteps(
   }
   const steps = await numberedSteps(writer, shown, sop);
   const analysis = textOr(sop.record.procedure_analysis).trim();
-  const words = steps.map(wordsOf);
   const pairings = pairSteps(steps, span, context !== undefined);
-  const paired = pairings.map(({ step, frame }) => ({ ...(words[step ?? -1] ?? NO_WORDS), frame }));
+  const paired = pairings.map(({ step, frame }) => ({ ...(steps[step ?? -1] ?? NO_WORDS), frame }));
   return { details: sop.details, analysis, steps: paired };
 }
 

@@ -7,6 +7,7 @@ import type { StoredManifest } from '../../../shared/manifest.ts';
 import { writeNumbered } from '../../../shared/numbered-source.ts';
 import type { PromptKind } from '../../../shared/prompt-kinds.ts';
 import { numbersOf, readSourceLines, type SourceLine } from '../../../shared/source-lines.ts';
+import { withStepMarks } from '../../../shared/step-marks.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { type Asker, askModel, isNoAnswer } from '../../shell/ai/ask-model.ts';
 import { extractJsonValue } from '../../shell/ai/json-value.ts';
@@ -190,12 +191,14 @@ async function writePortions(run: Orchestration, portions: readonly Portion[], l
 }
 
 async function processLargeDocument(lines: readonly SourceLine[], run: Orchestration): Promise<StoredManifest> {
-  const portions = splitIntoPortions(withoutScans(lines), CHUNK_SIZE);
+  // A portion does not show the steps of the others.
+  const marked = withStepMarks(lines);
+  const portions = splitIntoPortions(withoutScans(marked), CHUNK_SIZE);
   run.print(`Large document detected: ${lengthOf(lines)} chars. Processing ${portions.length} chunk(s) for steps...`);
   const written = await writePortions(run, portions, '', 1);
   const { steps } = written;
 
-  const details = readModelSop(await ask(run, 'details', prompts.forDetails(lines, written, run)));
+  const details = readModelSop(await ask(run, 'details', prompts.forDetails(marked, written, run)));
   if (Object.keys(details.details).length === 0) throw new Error(NO_DETAILS);
   run.print(`Large document processing complete: ${steps.length} total steps`);
   const history = [...details.history, ...written.history];

@@ -1,11 +1,10 @@
 // An SOP from a text, by rule: whole, or a portion at a time with the details last.
 
 import { readNumbered } from '../../../shared/numbered-source.ts';
-import { NAMED_STEPS } from '../../../shared/section-names.ts';
 import { numbersOf, type SourceLine, wordsOfLine } from '../../../shared/source-lines.ts';
 import { type Outline, outlineOf } from '../../../shared/source-outline.ts';
 import { HEADINGS_BETWEEN, SOURCE_MARKS } from '../../../shared/source-text.ts';
-import { stepMark } from '../../../shared/step-marks.ts';
+import { withStepMarks } from '../../../shared/step-marks.ts';
 import { asJson, firstWords, lineAfter, type Rule, wholeSop } from '../prompt.ts';
 
 const AUTHOR = /^(?:author|owner|written by|prepared by): ([^,;(]+)/i;
@@ -16,27 +15,6 @@ function partAt(mark: string, prompt: string) {
   const lines = prompt.split('\n');
   const at = lines.findIndex((line) => line.startsWith(mark));
   return { line: lines[at] ?? '', body: lines.slice(at + 1).join('\n') };
-}
-
-/**
- * Marks the steps that a line names, where only one line has their number. That stays, for the text may mean steps of
- * another; and "Step 3: Open it" names itself.
- */
-function withStepMarks(lines: readonly SourceLine[]): SourceLine[] {
-  const numbered = Map.groupBy(
-    lines.filter(({ kind }) => kind === 'step'),
-    ({ text }) => `${Number.parseInt(text, 10)}`,
-  );
-  function marked(mention: string, ...[first = '', last = first, at]: [string?, string?, number?]): string {
-    const named = [...new Set([first, last])].map((number) => ({ number, lines: numbered.get(number) ?? [] }));
-    if (at === 0 || named.some((one) => one.lines.length !== 1)) return mention;
-    return `${mention} (${named.map(({ number, lines: [line] }) => stepMark(number, line?.first ?? 0)).join(' – ')})`;
-  }
-  return lines.map((line) => {
-    const pieces = line.pieces.map((piece) => piece.replace(NAMED_STEPS, marked));
-    const isSame = line.kind === 'heading' || pieces.join() === line.pieces.join();
-    return isSame ? line : { ...line, pieces, text: pieces.join('').trim() };
-  });
 }
 
 /** What stands in for the steps of a text that has only headings or warnings. */

@@ -1,4 +1,4 @@
-// Taking a screenshot, opening the overlay, cleaning a photo, and sixty screenshots on their way into an SOP.
+// Taking a screenshot, opening the overlay, cleaning a photo, and screenshots and photos on their way into an SOP.
 
 import { randomBytes } from 'node:crypto';
 import fs from 'node:fs/promises';
@@ -55,7 +55,7 @@ async function startCapture(desktop: Desktop, home: string) {
   const rooms = { documents: room.documents, store, gate: idleGate(store) };
   createCapture({ ...own, ...gate, ...rooms, handleAtOnce: gate.guardedHandle });
   await gate.ask('start-session', 'fullscreen');
-  return { ask: gate.ask, decode, pictures };
+  return { ask: gate.ask, pictures };
 }
 
 type Room = Awaited<ReturnType<typeof startCapture>>;
@@ -138,12 +138,41 @@ async function overlay({ ask }: Room, { windows }: Desktop): Promise<Line> {
   return { name: 'until the overlay stands', ours: median(times), limit, against: 'an empty window', aim: 1.5 };
 }
 
-async function cleaning({ decode, pictures }: Room, home: string): Promise<Line[]> {
+/** Of 12 megapixels. */
+function newPhoto(): Promise<Buffer> {
   const grain = sharp(randomBytes(1000 * 750 * 3), { raw: { width: 1000, height: 750, channels: 3 } });
-  const photo = await grain.resize(4000, 3000).jpeg().toBuffer();
+  return grain.resize(4000, 3000).jpeg().toBuffer();
+}
+
+async function twelvePhotosToAnSop({ ask, pictures }: Room): Promise<Line[]> {
+  async function submitted(whileWriting: (photos: Buffer[]) => Promise<unknown>): Promise<number> {
+    const photos = await Promise.all(Array.from({ length: 12 }, newPhoto));
+    await whileWriting(photos);
+    const files = photos.map((buffer, at) => ({ buffer, filename: `${at}.jpg` }));
+    const { ms } = await timed(async () => {
+      const reply = await ask('capture-upload-images', { files });
+      if (!reply.ok) throw new Error(reply.error);
+    });
+    return ms;
+  }
+  let limit = 0;
+  const written = await submitted(async (photos) => {
+    await Promise.all(photos.map((photo) => pictures.sanitizeImage(photo)));
+    limit = (await timed(() => Promise.all(photos.map((photo) => sharp(photo).jpeg({ quality: 95 }).toBuffer())))).ms;
+  });
+  const against = 'decoding and encoding them here';
+  const atOnce = await submitted(async () => {});
+  return [
+    { name: '12 photos to an SOP, after some writing', ours: written, limit, against, aim: 3 },
+    { name: '12 photos to an SOP, submitted at once', ours: atOnce, limit, against, aim: 8 },
+  ];
+}
+
+async function cleaning({ pictures }: Room, home: string): Promise<Line[]> {
+  const photo = await newPhoto();
   const file = path.join(home, 'photo.jpg');
   await fs.writeFile(file, photo);
-  const limit = await medianMs(3, () => decode(photo));
+  const limit = await medianMs(3, () => sharp(photo).jpeg({ quality: 95 }).toBuffer());
   const first = await medianMs(3, () => pictures.clearCache().then(() => pictures.readCleanImage(file)));
   // In turns: what comes right after the decoding pays for the memory that it left.
   const [again, hashing]: [number[], number[]] = [[], []];
@@ -156,8 +185,8 @@ async function cleaning({ decode, pictures }: Room, home: string): Promise<Line[
       name: 'cleaning a photo of 12 megapixels',
       ours: first,
       limit,
-      against: 'getting its pixels from the page',
-      aim: 1.5,
+      against: 'decoding and encoding it here',
+      aim: 5,
     },
     {
       name: 'cleaning it again',
@@ -202,6 +231,7 @@ export async function measure(): Promise<Line[]> {
       ...(await screenshots(room, screen.display)),
       ...(await sixtyToAnSop(room)),
       await overlay(room, desktop),
+      ...(await twelvePhotosToAnSop(room)),
       ...(await cleaning(room, home)),
     ];
   } finally {

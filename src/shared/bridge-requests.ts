@@ -175,6 +175,7 @@ function captureMembers(kit: BridgeKit) {
     captureBuildManual: passes('capture-build-manual'),
     captureBuildMixed: passes('capture-build-mixed'),
     captureBuildCancel: passes('capture-build-cancel'),
+    picturePrepare: passes('picture-prepare'),
     captureText: passes('capture-text'),
     captureUpload: passes('capture-upload'),
     captureUploadImages: passes('capture-upload-images'),

@@ -202,6 +202,7 @@ const NOT_LIBRARY_WRITES = {
     'document-edit-begin',
     'document-edit-end',
     'capture-build-cancel',
+    'picture-prepare',
     'video-import-cancel',
     'video-import-go',
     'video-import-privacy-op',

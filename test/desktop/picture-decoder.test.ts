@@ -1,5 +1,6 @@
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page, PageRules, Profile } from '../../src/desktop/desktop.ts';
 import { pictureSentence } from '../../src/main/pictures/pixels.ts';
 import { createSandboxDecoder } from '../../src/main/pictures/sandbox-decoder.ts';
 import { APP_SCHEME } from '../../src/main/shell/pages/app-scheme.ts';
@@ -34,6 +35,27 @@ test('a picture comes back upright and with its own pixels; a broken, huge or ha
   const [plain, photo] = await Promise.all([decode(png, { maxPixels: 400 }), decode(turned)]);
   expect([plain.width, plain.height, ...plain.data.subarray(-4)]).toEqual([40, 10, 16, 32, 48, 255]);
   expect([photo.width, photo.height]).toEqual([10, 40]);
+});
+
+test('several pictures are decoded at once, and no two of them in the same profile', async () => {
+  const { windows } = rig.desktop;
+  const opened: { page: Page; profile?: Profile }[] = [];
+  let mostAtOnce = 0;
+  function openPage(rules: PageRules): Page {
+    const working = opened.filter(({ page }) => !page.destroyed).map(({ profile }) => profile);
+    expect(working).not.toContain(rules.profile);
+    mostAtOnce = Math.max(mostAtOnce, working.length + 1);
+    const page = windows.openPage(rules);
+    opened.push({ page, profile: rules.profile });
+    return page;
+  }
+  const desktop = { ...rig.desktop, windows: { ...windows, openPage } };
+  const decode = createSandboxDecoder({ desktop, clock: systemClock });
+  const reds = [10, 20, 30, 40, 50, 60];
+  const pictures = await Promise.all(reds.map((red) => plainPicture({ color: `rgb(${red}, 0, 0)` })));
+  const decoded = await Promise.all(pictures.map((picture) => decode(picture)));
+  expect(decoded.map(({ data }) => data[0])).toEqual(reds);
+  expect(mostAtOnce).toBeGreaterThan(1);
 });
 
 test('a picture that asks to be shown at half its size comes back whole', async () => {

@@ -1,5 +1,6 @@
 // Decodes pictures from outside in a hidden page, a fresh one for each, where an attack on the decoder can at worst
 // crash that page. The page fetches the bytes and posts the pixels at two one-time addresses; all else is refused.
+// Pages that work at the same time belong to different profiles, so that they share no process.
 
 import { randomBytes } from 'node:crypto';
 import type { Desktop, Page, Profile } from '../../desktop/desktop.ts';
@@ -7,6 +8,7 @@ import type { Clock } from '../../shared/clock.ts';
 import { errorCode, errorMessage } from '../../shared/errors.ts';
 import { createQueue } from '../../shared/queue.ts';
 import { APP_SCHEME } from '../shell/pages/app-scheme.ts';
+import { pictureSize } from './picture-size.ts';
 import { sniffImageType } from './picture-type.ts';
 import {
   checkSize,
@@ -19,6 +21,9 @@ import {
 } from './pixels.ts';
 
 const DECODE_TIMEOUT_MS = 30_000;
+const PAGES_AT_ONCE = 4;
+/** Larger ones take turns, for each pixel needs some twenty bytes. */
+const MOST_PIXELS_ABREAST = 30_000_000;
 const ORIGIN = `${APP_SCHEME.name}://decoder`;
 const POLICY = "default-src 'none'; connect-src 'self'; img-src blob:";
 
@@ -63,14 +68,14 @@ async function receivePixels({ headers, body }: Request, maxPixels: number): Pro
   return { ...size, data };
 }
 
-export function createSandboxDecoder({ desktop, clock, timeoutMs = DECODE_TIMEOUT_MS }: DecoderDeps): Decode {
+function createStall(name: string, { desktop, clock, timeoutMs = DECODE_TIMEOUT_MS }: DecoderDeps) {
   const inTurn = createQueue();
   /** Each address answers once. */
   const addresses = new Map<string, Answer>();
   let profile: Profile | undefined;
 
   function confinedProfile(): Profile {
-    const made = desktop.profiles.temporary('safe-image');
+    const made = desktop.profiles.temporary(name);
     made.refusePermissions();
     made.allowRequests(({ url }) => addresses.has(url));
     made.serve(APP_SCHEME.name, async (request) => {
@@ -109,18 +114,36 @@ export function createSandboxDecoder({ desktop, clock, timeoutMs = DECODE_TIMEOU
     return promise.finally(clock.after(timeoutMs, () => fail('decode timed out')));
   }
 
+  async function decode(bytes: Uint8Array, options: Required<DecodeOptions>): Promise<Pixels> {
+    await desktop.life.ready();
+    profile ??= confinedProfile();
+    const page = desktop.windows.openPage({ profile, paints: false });
+    try {
+      return await decodeIn(page, bytes, options);
+    } finally {
+      addresses.clear();
+      page.close();
+    }
+  }
+
+  const stall = {
+    waiting: 0,
+    decode(bytes: Uint8Array, options: Required<DecodeOptions>): Promise<Pixels> {
+      stall.waiting++;
+      return inTurn(() => decode(bytes, options)).finally(() => stall.waiting--);
+    },
+  };
+  return stall;
+}
+
+export function createSandboxDecoder(deps: DecoderDeps): Decode {
+  const stalls = Array.from({ length: PAGES_AT_ONCE }, (_, at) => createStall(`safe-image-${at}`, deps));
+
   return async (bytes, { maxPixels = DEFAULT_MAX_PIXELS, longestSide = Number.MAX_SAFE_INTEGER } = {}) => {
     if (!sniffImageType(bytes)) throw pictureError(NOT_ACCEPTED);
-    return inTurn(async () => {
-      await desktop.life.ready();
-      profile ??= confinedProfile();
-      const page = desktop.windows.openPage({ profile, paints: false });
-      try {
-        return await decodeIn(page, bytes, { maxPixels, longestSide });
-      } finally {
-        addresses.clear();
-        page.close();
-      }
-    });
+    const { width, height } = pictureSize(bytes) ?? { width: Infinity, height: 1 };
+    const open = width * height > MOST_PIXELS_ABREAST ? stalls.slice(0, 1) : stalls;
+    const stall = open.reduce((least, other) => (other.waiting < least.waiting ? other : least));
+    return stall.decode(bytes, { maxPixels, longestSide });
   };
 }

@@ -21,7 +21,7 @@ import { manualCrop, stepCrop } from './step-crop.ts';
 import { frameHasCaptureMetadata, type SubmitFrame } from './submit-frames.ts';
 import { detailsFor, type Shown, UNWRITTEN, type Writer, writeUp } from './write-up.ts';
 
-const FRAMES_AT_ONCE = 2;
+const FRAMES_AT_ONCE = 4;
 
 /** An SOP that has no id and no package yet. Its pictures lie in a working folder, named by absolute paths. */
 export type DraftDocument = Partial<Omit<Manifest, 'id'>> & { steps: Step[] };

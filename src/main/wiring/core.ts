@@ -14,6 +14,7 @@ import { within } from '../kit/within.ts';
 import { resolveUnderRoot } from '../library/folders/folder-names.ts';
 import { pictureDigestsOf } from '../packages/picture-digests.ts';
 import { CACHE_DIRNAME, createFrameCache } from '../pictures/frame-cache.ts';
+import { registerPictureRequests } from '../pictures/picture-requests.ts';
 import { createSandboxDecoder } from '../pictures/sandbox-decoder.ts';
 import type { StepBlurs } from '../privacy/step-blur.ts';
 import type { ProcessRequestsRoom } from '../process-requests/process-requests.ts';
@@ -89,6 +90,7 @@ export function wireCore(desktop: Desktop, run: Run, later: LaterRooms, makeAcco
     progress: (report) => send('image-prep-progress', report),
     print: run.print,
   });
+  registerPictureRequests(gate.guardedHandle, pictures);
 
   const accounts: Accounts = makeAccounts({
     guardedHandle: gate.guardedHandle,

@@ -10,7 +10,7 @@ import type { DuplicateEvents, DuplicateRequests } from './duplicates.ts';
 import type { EventLogRequests } from './event-log.ts';
 import type { ExportEvents, ExportRequests } from './export.ts';
 import type { LibraryEvents, LibraryRequests } from './library.ts';
-import type { PictureEvents } from './pictures.ts';
+import type { PictureEvents, PictureRequests } from './pictures.ts';
 import type { ProcessEvents, ProcessRequests } from './processes.ts';
 import type { ReviewRequests } from './review.ts';
 import type { SetupRequests } from './setup.ts';
@@ -31,6 +31,7 @@ export type Requests = VersionRequests &
   UpdateRequests &
   AuthoringRequests &
   CaptureRequests &
+  PictureRequests &
   StepBlurRequests &
   VideoImportRequests &
   StorageRequests &

@@ -218,3 +218,14 @@ test.each([
   const { main, answer } = await capturing(({ capture }) => Object.assign(capture.session, { recoverable: KEPT }));
   expect([await answer(given), main.calls(channel).length]).toEqual(['Restore your previous captures?', 1]);
 });
+
+test('a photo is cleaned while the user still writes', async () => {
+  const { app, main, settle } = await capturing();
+  await startNewSop(app);
+  addDraftFiles(
+    app,
+    ['photo.jpg', 'manual.pdf'].map((name) => new File([name], name)),
+  );
+  await settle();
+  expect(main.calls('picture-prepare').map(([bytes]) => String(bytes))).toEqual([Buffer.from('photo.jpg').join()]);
+});

@@ -7,9 +7,11 @@ import { type AiProcessDraft, type AiProcessItem, isPictureFile } from '../../ru
 import { slotOf } from '../../rules/capture/panel-rows.ts';
 import { buildSubmitSequence, type SequenceEntry } from '../../rules/capture/staged-order.ts';
 import { pictureToDataUrl } from '../../sheet/picture-data.ts';
+import type { App } from '../app.ts';
 
 /** What the main process decodes. */
 const SENT_AS_IT_IS = /^image\/(png|jpeg|webp)$|^$/;
+const PREPARED_AT_ONCE = 4;
 
 async function bytesOf(file: File): Promise<Uint8Array> {
   const drawn = isPictureFile(file) && !SENT_AS_IT_IS.test(file.type) ? await pictureToDataUrl(file) : null;
@@ -23,6 +25,19 @@ export async function toUploadedFile(file: File): Promise<UploadedFile> {
     throw codedError('EUPLOAD', `“${file.name}” can’t be read any more. Remove it and add it again.`, error);
   });
   return { buffer, filename: file.name, type: file.type };
+}
+
+/** While the user still writes: cleaning a photo takes a second. */
+export async function preparePictures({ bridge }: App, files: readonly File[]): Promise<void> {
+  const waiting = files.values();
+  async function takeTurns(): Promise<void> {
+    for (const file of waiting) {
+      const prepared = toUploadedFile(file).then(({ buffer }) => bridge.picturePrepare(buffer));
+      // The build says what is wrong with it.
+      await prepared.catch(() => {});
+    }
+  }
+  await Promise.all(Array.from({ length: PREPARED_AT_ONCE }, takeTurns));
 }
 
 async function toSource(entry: SequenceEntry, items: ReadonlyMap<string, AiProcessItem>): Promise<ContentSource> {

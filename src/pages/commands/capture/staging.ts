@@ -10,6 +10,7 @@ import {
 } from '../../rules/capture/draft.ts';
 import { moveListItem, type StagedEntry } from '../../rules/capture/staged-order.ts';
 import type { App } from '../app.ts';
+import { preparePictures } from './draft-sources.ts';
 import { releasePreviews } from './ending.ts';
 import { ensureSession, takeSessionScreenshot } from './session.ts';
 
@@ -43,7 +44,9 @@ const stamp = ({ insertIdx }: AiProcessDraft) => ({ id: `it${++itemsStaged}`, an
 export function acceptedUploads(app: App, files: readonly File[]): File[] {
   const refused = files.find((file) => !isUploadFile(file));
   if (refused) app.toast(`Ostrel can’t make steps from “${refused.name}”.`);
-  return files.filter(isUploadFile);
+  const accepted = files.filter(isUploadFile);
+  void preparePictures(app, accepted.filter(isPictureFile));
+  return accepted;
 }
 
 export function addDraftFiles(app: App, files: readonly File[]): void {

@@ -94,6 +94,15 @@ describe.runIf(canMakeScreen)('on a screen', () => {
     await pick('Down');
     await expect.poll(() => window.page.run('devicePixelRatio')).toBe(1);
     expect(await text()).toBe('ab');
+
+    // Shift+F10 calls the text menu and nothing else, whichever key is let go first.
+    await keys('ctrl+a');
+    await screen.run('xdotool', 'keydown', 'shift', 'keydown', 'F10', 'keyup', 'shift', 'keyup', 'F10');
+    await menuShown();
+    await keys('Down', 'Return');
+    await expect.poll(text).toBe('');
+    await keys('ctrl+v');
+    await expect.poll(text).toBe('ab');
   });
 
   test('it hides, shows, notices being minimised, and keeps its smallest size', async () => {

@@ -117,17 +117,17 @@ function watchWindow(tell: Tell): void {
   addEventListener('resize', () => tell({ kind: 'shapeChanged' }));
   document.addEventListener('visibilitychange', () => tell({ kind: 'shapeChanged' }));
 
-  // Alt, pressed and let go with nothing in between, calls the menu bar; so does F10.
-  let altAlone = false;
+  // Alt or F10, pressed and let go with nothing in between, calls the menu bar.
+  let alone: string | null = null;
   const interrupt = (event: Event) => {
-    altAlone = event instanceof KeyboardEvent && event.key === 'Alt' && !event.shiftKey && !event.ctrlKey;
+    alone = event instanceof KeyboardEvent && !event.shiftKey && !event.ctrlKey ? event.key : null;
   };
   for (const type of ['keydown', 'pointerdown', 'blur']) addEventListener(type, interrupt, true);
   const callMenuBar = (key: KeyboardEvent) => {
     key.preventDefault();
     tell({ kind: 'menuBarWanted' });
   };
-  afterPage('keyup', callMenuBar, ({ key, shiftKey }) => (key === 'Alt' && altAlone) || (key === 'F10' && !shiftKey));
+  afterPage('keyup', callMenuBar, ({ key }) => key === alone && ['Alt', 'F10'].includes(key));
 }
 
 function watchTitle(tell: Tell): void {

@@ -1,7 +1,7 @@
 // The window of a pop-out: placed in cascade, and registered and hardened before its page loads.
 
 import path from 'node:path';
-import type { Desktop, DeskWindow, Point, Rect } from '../../../desktop/desktop.ts';
+import type { Desktop, DeskWindow, Rect } from '../../../desktop/desktop.ts';
 import type { Theme } from '../../../shared/requests/shell.ts';
 import type { WindowRegistry } from '../../gate/window-registry.ts';
 import type { LogLine } from '../../kit/log-file.ts';
@@ -25,11 +25,17 @@ const isPopoutPage = (address: string) => isSchemePage(address, APP_ORIGIN, PAGE
 export const popoutAddress = (theme: Theme): string => `${APP_ORIGIN}/${PAGE}?theme=${theme}`;
 
 /** Where a new one goes while `others` are open. */
-export function cascadePlace(area: Rect, others: number): Point {
+export function cascadePlace(area: Rect, others: number): Rect {
+  const [width, height] = [Math.min(SIZE.width, area.width), Math.min(SIZE.height, area.height)];
   const nudge = (others % CASCADE.places) * CASCADE.step;
   const along = (start: number, room: number, share: number) =>
-    start + Math.min(Math.round(Math.max(0, room) * share) + nudge, Math.max(0, room));
-  return { x: along(area.x, area.width - SIZE.width, 1 / 2), y: along(area.y, area.height - SIZE.height, 1 / 3) };
+    start + Math.min(Math.round(room * share) + nudge, room);
+  return {
+    x: along(area.x, area.width - width, 1 / 2),
+    y: along(area.y, area.height - height, 1 / 3),
+    width,
+    height,
+  };
 }
 
 export function openPopoutWindow(
@@ -37,9 +43,11 @@ export function openPopoutWindow(
   { title, theme, others }: { title: string; theme: Theme; others: number },
 ): DeskWindow {
   const { life } = desktop;
+  const { width, height, ...at } = cascadePlace(desktop.screens.primary().workArea, others);
   const window = desktop.windows.open({
-    ...SIZE,
-    at: cascadePlace(desktop.screens.primary().workArea, others),
+    width,
+    height,
+    at,
     minSize: { width: 420, height: 360 },
     title,
     background: BACKGROUNDS[theme],

@@ -32,8 +32,10 @@ function start() {
 test('new windows cascade within the work area, and the seventh lands where the first did', () => {
   const places = (width: number, height: number) =>
     [0, 1, 4, 5, 6].map((others) => Object.values(cascadePlace({ x: 0, y: 0, width, height }, others)).join());
-  expect(places(1920, 1040)).toEqual(['600,53', '632,85', '728,160', '760,160', '600,53']);
-  expect(new Set(places(700, 600))).toEqual(new Set(['0,0']));
+  expect(places(1920, 1040)).toEqual(
+    ['600,53', '632,85', '728,160', '760,160', '600,53'].map((place) => `${place},720,880`),
+  );
+  expect(new Set(places(700, 600))).toEqual(new Set(['0,0,700,600']));
 });
 
 test('an SOP has one pop-out, which shows and exports what it was given last, in its own language', async () => {

@@ -75,18 +75,21 @@ export function LibraryTools({ shown, selecting, onSelect, children }: LibraryTo
           checked={filters.includeKeywords}
           onChange={(includeKeywords) => setFilters({ includeKeywords })}
         />
-        <span className="library-sort faint">Sort by:</span>
-        <Select look="bare" label="Sort by" options={SORTS} value={shown.sort} onChange={shown.setSort} />
+        <div className="library-tools-end">
+          <span className="faint">Sort by:</span>
+          <Select look="bare" label="Sort by" options={SORTS} value={shown.sort} onChange={shown.setSort} />
+        </div>
       </div>
       <div>
         {!shown.scopeIsEmpty && <Filters shown={shown} />}
-        <span className="grow" />
-        {onSelect && !selecting && shown.items.length > 0 && (
-          <Button ref={selectButton} kind="quiet" title="Select documents" onClick={onSelect}>
-            Select
-          </Button>
-        )}
-        <Segmented label="View as cards or list" options={VIEWS} value={shown.view} onChange={shown.setView} />
+        <div className="library-tools-end">
+          {onSelect && !selecting && shown.items.length > 0 && (
+            <Button ref={selectButton} kind="quiet" title="Select documents" onClick={onSelect}>
+              Select
+            </Button>
+          )}
+          <Segmented label="View as cards or list" options={VIEWS} value={shown.view} onChange={shown.setView} />
+        </div>
       </div>
       {filters.type === 'processes' && (
         <div className="muted">

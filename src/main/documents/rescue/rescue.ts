@@ -67,6 +67,8 @@ export function createRescue(around: DocumentsSurroundings, folders: WorkingFold
   async function keepAsCopy({ wd, pkg, baseline, disk }: Replaced, working: WorkingManifest): Promise<string | null> {
     if (!mayForkVisible(capabilities())) return 'no permission to add a version';
     if (library.index.pathOf(textOr(disk.id)) !== pkg) return 'not the listed file';
+    // What is opened is then a copy of it that lies elsewhere.
+    if (!(await pathExists(baseline.pkgPath, files))) return 'its file was deleted, or is away';
     try {
       const copy = { wd, pkg, ...working };
       const kept = await asWrite('a kept copy', () => fork(copy, { baseline, theirs: disk }));
@@ -100,13 +102,11 @@ export function createRescue(around: DocumentsSurroundings, folders: WorkingFold
     } else if (hasUnsealedEdits(working.doc, baseline)) {
       // The page that showed these edits may have died; then this is their only copy.
       displaced.set(wd, await setAside(wd, 'unsealed-edits', workingDir, around));
+    } else if (overwrittenSave({ ...replaced, working: working.doc }).lost) {
+      await keepOverwrittenSave(replaced, working);
     } else if (baseline.origin === 'save' && replaced.disk.id !== baseline.docId) {
       // Whether the other version was built on our save is told later, from the archive.
       await setAside(wd, 'own-save', workingDir, around);
-    } else if (overwrittenSave({ ...replaced, working: working.doc }).lost) {
-      // What is opened may be a copy of a file that was deleted, or is away for a while.
-      if (await pathExists(baseline.pkgPath, files)) await keepOverwrittenSave(replaced, working);
-      else await setAside(wd, 'own-save', workingDir, around);
     }
   }
 

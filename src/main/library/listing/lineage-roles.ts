@@ -23,11 +23,7 @@ export function ownerAmong<M extends Member>(files: readonly M[]): M | undefined
   const ordinary = files.filter(({ facts }) => !isKeptCopy(facts));
   const pool = ordinary.length > 0 ? ordinary : files;
   const latest = pool.filter((one) => !pool.some((other) => hasGoneOnFrom(other, one)));
-  const placed = (latest.length > 0 ? latest : pool).map((file) => {
-    const { title, manifest_updated_at, place } = file.facts;
-    return { file, folder: file.folder, stem: file.stem, title, updated_at: manifest_updated_at ?? '', place };
-  });
-  return originalsFirst(placed)[0]?.file;
+  return originalsFirst(latest.length > 0 ? latest : pool)[0];
 }
 
 export function pickMain<M extends Member>(members: M[], pathOfId: PathOfId): M | undefined {

@@ -8,10 +8,8 @@ import { joinRel } from './library-walk.ts';
 interface Twin {
   folder: string;
   stem: string;
-  title: string;
-  updated_at: string;
-  /** The sign that it bears. */
-  place: string;
+  /** With the sign that it bears. */
+  facts: { title: string; manifest_updated_at: string | null; place: string };
 }
 
 /**
@@ -19,16 +17,14 @@ interface Twin {
  * move in the file manager, copies have other names than their title's, older texts, and mostly longer paths.
  */
 export function originalsFirst<T extends Twin>(twins: readonly T[]): T[] {
-  const signs = new Set(twins.map(({ place }) => place));
+  const signs = new Set(twins.map(({ facts }) => facts.place));
   const known = twins.map((twin) => {
     const where = joinRel(twin.folder, twin.stem).normalize();
-    const doubts = 2 * Number(!signs.has(signOfPlace(where))) + Number(twin.stem !== deriveStem(twin.title));
-    return { twin, where, doubts };
+    const doubts = 2 * Number(!signs.has(signOfPlace(where))) + Number(twin.stem !== deriveStem(twin.facts.title));
+    return { twin, where, doubts, savedAt: twin.facts.manifest_updated_at ?? '' };
   });
   const byPath = (a: string, b: string) => a.length - b.length || (a < b ? -1 : 1);
   return known
-    .sort(
-      (a, b) => a.doubts - b.doubts || b.twin.updated_at.localeCompare(a.twin.updated_at) || byPath(a.where, b.where),
-    )
+    .sort((a, b) => a.doubts - b.doubts || b.savedAt.localeCompare(a.savedAt) || byPath(a.where, b.where))
     .map(({ twin }) => twin);
 }

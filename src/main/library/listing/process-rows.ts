@@ -48,7 +48,10 @@ function rowOf({ stem, folder }: WalkedFile, state: ProcessFileState): ProcessRo
 function markCopies(found: { row: ProcessRow; place: string }[]): void {
   for (const [id, sharing] of Map.groupBy(found, ({ row }) => row.id)) {
     if (id === null) continue;
-    const twins = sharing.map(({ row, place }) => ({ ...row, stem: row.slug, place, row }));
+    const twins = sharing.map(({ row, place }) => {
+      const { folder, slug: stem, title, updated_at: manifest_updated_at } = row;
+      return { folder, stem, facts: { title, manifest_updated_at, place }, row };
+    });
     for (const { row } of originalsFirst(twins).slice(1)) {
       row.copy = true;
       row.copyLabel = copyLabel(row.slug);

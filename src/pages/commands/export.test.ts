@@ -4,7 +4,7 @@ import { silenceConsole } from '../../../test/support/silence-console.ts';
 import { failure } from '../../shared/reply.ts';
 import { exportChoicesOf } from '../rules/export-choices.ts';
 import { doneEditing } from './edit.ts';
-import { exportSop, openPopout } from './export.ts';
+import { exportSop, openPopout, requestExport } from './export.ts';
 import { changeTop } from './leave.ts';
 
 const VAT = { id: 'vat', versionId: null, language: 'de' };
@@ -104,4 +104,11 @@ test('a dismissed dialog says nothing, a failure says one sentence, and Export c
     ['No room.', 'Word export failed', 'Export failed'],
     undefined,
   ]);
+
+  // Whoever is still in the dialog reads it there, beside the choices.
+  requestExport(app, 'vat', null, 'de');
+  main.answer('export-pdf', () => failure('Translating needs an AI key.'));
+  await exportSop(app, VAT, AS_PDF);
+  const { overlay, exportTarget } = app.stores.overlays.get();
+  expect([overlay, exportTarget?.refusal, toasts.length]).toEqual(['export', 'Translating needs an AI key.', 3]);
 });

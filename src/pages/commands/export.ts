@@ -123,22 +123,26 @@ export async function cancelExport(app: App, kind: ExportKind): Promise<void> {
 
 /** The dialog stays until the end, unless it is closed; Export then opens it again. */
 export async function exportSop(app: App, asked: ExportTarget, choices: ExportChoices): Promise<void> {
-  await whileExporting(app, 'sop', () => exportSettled(app, asked, choices));
-  app.stores.overlays.close('export');
+  const { overlays } = app.stores;
+  const refusal = await whileExporting(app, 'sop', () => exportSettled(app, asked, choices));
+  if (refusal && overlays.get().overlay === 'export') return overlays.openExport({ ...asked, refusal });
+  if (refusal) app.toast(refusal, RESULT_TOAST_MS);
+  overlays.close('export');
 }
 
-async function exportSettled(app: App, asked: ExportTarget, choices: ExportChoices): Promise<void> {
+/** Why nothing was exported, unless the user knows. */
+async function exportSettled(app: App, asked: ExportTarget, choices: ExportChoices): Promise<string | null> {
   try {
     const target = await settled(app, asked);
     if (target) await tellChanges(app, target);
-    if (!target || newsOf(app, 'sop')?.isEnding) return;
+    if (!target || newsOf(app, 'sop')?.isEnding) return null;
     const reply = await askForExport(app, target, choices);
     if (reply.ok) app.toast(`Exported to ${reply.path}`, RESULT_TOAST_MS);
-    else if (!reply.canceled)
-      app.toast(reply.error || `${FORMAT_WORDS[choices.exportFormat]} export failed`, RESULT_TOAST_MS);
+    else if (!reply.canceled) return reply.error || `${FORMAT_WORDS[choices.exportFormat]} export failed`;
+    return null;
   } catch (error) {
     console.error('Export failed:', error);
-    app.toast('Export failed');
+    return 'Export failed';
   }
 }
 

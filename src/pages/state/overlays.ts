@@ -18,6 +18,8 @@ export interface ExportTarget {
   versionId: string | null;
   /** The code of the language that it is written in. */
   language: string;
+  /** Why it was not exported a moment ago. */
+  refusal?: string;
 }
 
 const NOTHING_TYPED = { request: '', subject: '', message: '' };

@@ -10,6 +10,7 @@ import { type ExportChoices, exportChoicesOf, FORMAT_WORDS, hintsLine } from '..
 import type { ExportTarget } from '../../state/overlays.ts';
 import { useStore } from '../../state/store.ts';
 import { Button, IconButton } from '../../ui/Button.tsx';
+import { ErrorLine } from '../../ui/ErrorLine.tsx';
 import { Modal } from '../../ui/Modal.tsx';
 import { Select } from '../../ui/Select.tsx';
 import { ToggleSwitch } from '../../ui/ToggleSwitch.tsx';
@@ -76,6 +77,7 @@ function Choices({ target }: { target: ExportTarget }) {
         <TemplateColumn choices={choices} choose={choose} generatesHints={prefs.stepHintsGenerate !== false} />
         <FormatColumn choices={choices} choose={choose} />
       </div>
+      <ErrorLine error={target.refusal} />
       <footer className="export-foot">
         <p className="export-note">
           {choices.exportFormat === 'md'

@@ -101,7 +101,7 @@ test('a photo is replaced and removed, and Undo brings back the file that the pa
   await expect.poll(lastSaved).toMatchObject({ image_data: dataUrlOf(DETAIL), replaces_photo: true });
   await button('Delete').click();
   await page.getByRole('group', { name: 'Confirm deleting this photo' }).getByText('Delete', { exact: true }).click();
-  await zoneOf(step(1)).waitFor();
+  await expect.poll(() => zoneOf(step(1)).evaluate((zone) => zone.matches(':focus'))).toBe(true);
   await expect.poll(lastSaved).toMatchObject({ photo_removed: true, frame_path: '', image_data: null });
 
   await button('Undo').click();

@@ -43,14 +43,20 @@ export function SelectBar({ selected, items, onChange, onCancel, onDone, onMerge
       {onMerge && (
         <Button
           title="Combine two SOPs into one version timeline"
-          disabled={selected.size !== 2 || isRunning}
+          disabled={selected.size !== 2}
+          busy={isRunning && 'Merge'}
           onClick={() => run(onMerge)}
         >
           Merge
         </Button>
       )}
       {onDelete && (
-        <Button kind="danger" disabled={selected.size === 0 || isRunning} onClick={() => run(onDelete, true)}>
+        <Button
+          kind="danger"
+          disabled={selected.size === 0}
+          busy={isRunning && `Delete (${selected.size})`}
+          onClick={() => run(onDelete, true)}
+        >
           Delete ({selected.size})
         </Button>
       )}

@@ -2,7 +2,7 @@
 // as one patch: on Done, on closing or stepping on, and before every save.
 
 import { useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
-import { createPortal } from 'react-dom';
+import { createPortal, flushSync } from 'react-dom';
 import { type Framing, userCrop, wholeFraming } from '../../../../shared/framing.ts';
 import { useApp } from '../../../commands/context.ts';
 import { PictureMissing, ViewLayer } from '../../../sheet/lightbox/LightboxParts.tsx';
@@ -48,9 +48,13 @@ export function PictureEditor({ step, index, src, stage, ref, api, onClose }: Pi
 
   const done = () => leave(onClose);
 
+  /** The button that led here goes with the photo, so the focus goes to where another can be added. */
   function deletePhoto() {
-    onClose();
-    api.deletePhoto(step.id, index);
+    flushSync(() => {
+      onClose();
+      api.deletePhoto(step.id, index);
+    });
+    document.querySelector<HTMLElement>(`[data-step-id="${CSS.escape(step.id)}"] .edit-drop`)?.focus();
   }
 
   /** Escape undoes the smallest thing that is open. */

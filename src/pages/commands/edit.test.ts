@@ -87,11 +87,11 @@ describe('leaving', () => {
     expect([file.doc.steps[0]?.instruction, stack()]).toEqual([text, entries]);
   });
 
-  test('editing ends when the right to it is lost', async () => {
-    const { app, clock, stack } = await editing();
+  test('editing ends when the right to it is lost, and the user is told why', async () => {
+    const { app, clock, stack, toasts } = await editing();
     app.stores.library.setCapabilities(capabilitiesOf('reader'));
     await clock.advance(0);
-    expect(stack()).toEqual(['vat read']);
+    expect([stack(), toasts]).toEqual([['vat read'], [expect.stringContaining('no longer edit')]]);
   });
 });
 

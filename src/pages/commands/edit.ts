@@ -27,6 +27,7 @@ import { couldLoseWork } from './open-work.ts';
 import { runsOn, watchUnderWay } from './under-way.ts';
 
 const REFUSAL_MS = 9000;
+const NO_RIGHT = 'The editor has closed, because you may no longer edit this SOP.';
 
 const CANCEL_CHANGES = {
   title: 'Cancel your changes?',
@@ -166,7 +167,7 @@ export function watchOpenSop(app: App): void {
       // While a sign-in is being renewed no right is known; the edit waits behind the form, and goes on after it.
       const isUnsettled = library.get().capabilities?.reason === 'registration-unsettled';
       if (mayEditOpenSop(app)) saveWhatFailed(app);
-      else if (!isUnsettled) void doneEditing(app);
+      else if (!isUnsettled) void doneEditing(app).then((hasEnded) => hasEnded && app.toast(NO_RIGHT, REFUSAL_MS));
       if (!isUnsettled) leaveUnsavableProcess(app);
     },
   );

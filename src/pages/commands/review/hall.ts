@@ -45,8 +45,10 @@ export const openHeldInReader = (app: App, id: string): Promise<boolean> =>
 function arrivalsChanged(app: App) {
   const { session, openSop, library, reader } = app.stores;
   if (session.get().authState !== 'authenticated-verified') return;
+  const { activeId, activeDoc } = openSop.get();
+  if (activeId !== null) library.markStale();
   // Every autosave of a draft comes back as this event. The listing that follows the edit reads Review too.
-  if (openSop.get().activeId !== null) return library.markStale();
+  if (activeDoc?.held) return;
   void reloadReview(app);
   if (navTop(reader.get().nav)?.held) reader.reload();
 }

@@ -85,6 +85,16 @@ test('"Approve all" goes on after a refusal, and tells of an edit that left the 
   expect(main.calls('arrivals-admit')).toEqual(items.map(({ id, updatedAt }) => [{ id, expectUpdatedAt: updatedAt }]));
 });
 
+test('what a colleague hands in counts at once, also while an SOP is open in the editor', async () => {
+  const { app, main, items, hall, settle } = await inHall([]);
+  const [row] = allDocs((await main.bridge.libraryList()).tree);
+  await openSop(app, `${row?.id}`);
+  items.push(waitingSop('a'));
+  main.emit('arrivals-changed');
+  await settle();
+  expect(hall()[1]).toBe(1);
+});
+
 test('a proposal is discarded only after the save under way, and is not saved again', async () => {
   const { app, main, clock, confirm } = await inHall();
   const [row] = allDocs((await main.bridge.libraryList()).tree);

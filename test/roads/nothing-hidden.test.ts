@@ -96,7 +96,7 @@ test('a blurred name is left only where its user was told', async () => {
   await answerDialog(program, 'Save');
   granted(await again);
   await page.getByRole('listitem', { name: 'v1.0' }).getByRole('button', { name: 'Delete' }).click();
-  await says('It goes to the Recycle Bin');
+  await says('It goes to the Trash');
   await button('Delete version').click();
   await page.getByRole('listitem', { name: 'v1.0' }).waitFor({ state: 'detached' });
   expect([await program.quit(), program.faults]).toEqual([0, []]);

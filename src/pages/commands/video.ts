@@ -11,6 +11,8 @@ import { goToPlace } from './leave.ts';
 import { openArrivalsFor, reloadReview } from './review/hall.ts';
 
 const NOTICE_MS = 6000;
+const NO_RECORDING =
+  'Only a screen recording can be dropped here. For pictures and documents, press SOP under New, then Upload.';
 
 export const openVideoScreen = (app: App): Promise<boolean> => goToPlace(app, 'video');
 
@@ -34,6 +36,7 @@ export async function newVideoFromLibrary(app: App): Promise<void> {
 export async function startVideoImport(app: App, file?: File): Promise<void> {
   const { video } = app.stores;
   video.setChoosingSource(false);
+  if (file && /^(image|text|application)\//.test(file.type)) return app.toast(NO_RECORDING, NOTICE_MS);
   if (!isVideoBusy(video.get().job)) {
     const reply = await (file ? app.bridge.videoImportDropped(file) : app.bridge.videoImportPick()).catch(() => null);
     if (reply && 'cancelled' in reply) return;

@@ -28,11 +28,11 @@ function CaptureMenu({ anchor, onClose }: { anchor: HTMLElement; onClose(): void
     <Popover label="Capture" className="capture-menu" anchor={anchor} onClose={onClose}>
       <fieldset>
         <legend>Capture area</legend>
-        {CAPTURE_MODES.map(({ value, label, icon }) => (
+        {CAPTURE_MODES.map(({ value, label, title, icon }) => (
           <button
             key={value}
             type="button"
-            title={`Capture the ${value}`}
+            title={title}
             aria-pressed={value === captureType}
             onClick={() => app.stores.capture.setCaptureType(value)}
           >

@@ -111,7 +111,7 @@ function StepRail({ step, index, isLast, edit, what }: EditableStepProps & { wha
   }
 
   return (
-    <div className="edit-rail" role="toolbar" aria-label={`${what} ${index + 1} structure`}>
+    <div className="edit-rail" role="toolbar" aria-label={`${what} ${step.step_number || index + 1} structure`}>
       <IconButton
         size="small"
         icon={ChevronUp}

@@ -20,8 +20,6 @@ import { PanelFooter } from './PanelFooter.tsx';
 import { Stack } from './Stack.tsx';
 import './AddToSopPanel.css';
 
-const AREAS = CAPTURE_MODES.map((area) => ({ ...area, title: `Capture the ${area.value}` }));
-
 function CaptureBar({ disabled }: { disabled: boolean }) {
   const app = useApp();
   const { capture } = app.stores;
@@ -36,7 +34,13 @@ function CaptureBar({ disabled }: { disabled: boolean }) {
           </b>
         )}
       </span>
-      <Segmented worded label="Capture area" value={captureType} options={AREAS} onChange={capture.setCaptureType} />
+      <Segmented
+        worded
+        label="Capture area"
+        value={captureType}
+        options={CAPTURE_MODES}
+        onChange={capture.setCaptureType}
+      />
       <Button
         kind="ink"
         icon={Camera}

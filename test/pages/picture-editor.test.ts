@@ -231,19 +231,6 @@ test('a save in the middle of turning turns the photo once, and the document’s
   await expect.poll(stored).toEqual([[90, 160], { ...BOX, x: 70 }]);
 });
 
-test('an open editor shows a colleague’s marks and leaves them alone', async () => {
-  const { page, main, box, file, saves } = await editPictures(WIDE, WIDE);
-  const reread = main.hold('document-load');
-  await box.draw('Arrow', [10, 10], [50, 50]);
-  await press(page, 'ArrowRight');
-  const steps = file.doc.steps.map((step) => ({ ...step, annotations: [BOX] }));
-  (await reread.next()).release({ ...file.doc, steps, updated_at: '2040-01-01T00:00:00.000Z' });
-  await box.frame.locator('rect').waitFor();
-  await press(page, 'Escape');
-  await box.closed();
-  expect([saves().length, await page.locator('.sheet .mark-layer rect').count()]).toEqual([1, 2]);
-});
-
 test('under a question the keys are the question’s', async () => {
   const { page, main, box } = await editPictures({ ...WIDE, annotations: [BOX] });
   main.answer('document-save', () => failure('Busy.'));

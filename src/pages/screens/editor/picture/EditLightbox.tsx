@@ -31,16 +31,16 @@ export function EditLightbox({ startAt, api, onClose }: EditLightboxProps) {
       startAt={startAt}
       onClose={onClose}
       inert={settling}
-      renderTool={(tool) => <EditorOfPicture key={tool.step.id} {...tool} api={api} stamp={stamp} onClose={onClose} />}
+      renderTool={(tool) => <EditorOfPicture key={tool.step.id} {...tool} api={api} onClose={onClose} />}
     />
   );
 }
 
-/** The editor starts afresh whenever its step gets another picture: a committed turn, a new photo, a colleague's. */
-function EditorOfPicture({ stamp, ...props }: PictureEditorProps & { stamp: string }) {
+/** The editor starts afresh whenever its step gets another picture: a committed turn or a new photo. */
+function EditorOfPicture(props: PictureEditorProps) {
   const { step } = props;
-  const [known, setKnown] = useState({ step, stamp, pictureNo: 0 });
-  const pictureNo = known.pictureNo + (isSamePicture(known, { step, stamp }) ? 0 : 1);
-  if (known.step !== step || known.stamp !== stamp) setKnown({ step, stamp, pictureNo });
+  const [known, setKnown] = useState({ step, pictureNo: 0 });
+  const pictureNo = known.pictureNo + (isSamePicture(known.step, step) ? 0 : 1);
+  if (known.step !== step) setKnown({ step, pictureNo });
   return <PictureEditor key={pictureNo} {...props} />;
 }

@@ -18,7 +18,6 @@ import { MarkSurface } from './MarkSurface.tsx';
 import { OptionsBar } from './OptionsBar.tsx';
 import { PhotoActions } from './PhotoActions.tsx';
 import { PictureBlurs } from './PictureBlurs.tsx';
-import { followStep } from './patch.ts';
 import { finishLabel, type PictureEdit, removeSelected } from './picture-edit.ts';
 import { createPictureSession, type PictureSession } from './picture-session.ts';
 import { ToolBar } from './ToolBar.tsx';
@@ -65,7 +64,6 @@ export function PictureEditor({ step, index, src, stage, ref, api, onClose }: Pi
   }
 
   useEffect(() => session.turned.hold(), [session]);
-  useLayoutEffect(() => session.change((now) => followStep(now, step)), [session, step]);
   useFlushWhilePending(session, commit);
   useStageFollows(stage, edit, size);
   useImperativeHandle(

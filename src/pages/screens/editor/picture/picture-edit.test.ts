@@ -5,7 +5,7 @@ import { checkMarks, type Mark } from '../../../../shared/marks.ts';
 import { zoomCropAt } from '../../../sheet/reframing.ts';
 import { MARK_TOOLS, type ToolId } from '../marks/tools.ts';
 import { dragTo, editLabel, press, release } from './gesture.ts';
-import { followStep, isSamePicture, pictureEditPatch } from './patch.ts';
+import { isSamePicture, pictureEditPatch } from './patch.ts';
 import {
   canUndo,
   chooseColor,
@@ -125,20 +125,11 @@ test('a dropped label leaves the marks as they were, and Redo brings back what w
   expect(patchOf(travel(dropped, 'redo'))?.annotations).toMatchObject([{ type: 'rect' }, { text: 'Valve' }]);
 });
 
-test('a colleague’s marks and framing are taken in, and only what I changed is laid over them', () => {
-  const theirs = { annotations: [BOX, LABEL], crop_hint: { width: 0.5 } };
-  expect(patchOf(followStep(editOf(BOX), theirs))).toBeNull();
-  const moved = drag(editOf(BOX), 'select', [20, 20, 25, 20]);
-  expect(patchOf(followStep(moved, theirs))).toEqual({ annotations: [LABEL, { ...BOX, id: 'm3', x: 15 }] });
-});
-
 test.each([
-  ['saved as a file', { image_data: 'data:a' }, { edited_path: '/w/edited_1.png' }, 'mine', true],
-  ['moved with a copy', { frame_path: '/w/a.png' }, { frame_path: '/copy/a.png' }, 'mine', true],
-  ['kept by a colleague', { frame_path: '/w/a.png' }, { frame_path: '/w/a.png' }, 'theirs', true],
-  ['turned', { frame_path: '/w/a.png' }, { frame_path: '/w/a.png', image_data: 'data:b' }, 'mine', false],
-  ['replaced by a colleague', { frame_path: '/w/a.png' }, { edited_path: '/w/edited_1.png' }, 'theirs', false],
-  ['sent, then replaced by a colleague', { image_data: 'data:a' }, { edited_path: '/w/edited_2.png' }, 'theirs', false],
-])('a picture that was %s', (_name, was, now, stamp, isSame) => {
-  expect(isSamePicture({ step: fakeStep(was, 0), stamp: 'mine' }, { step: fakeStep(now, 0), stamp })).toBe(isSame);
+  ['saved as a file', { image_data: 'data:a' }, { edited_path: '/w/edited_1.png' }, true],
+  ['moved with a copy', { frame_path: '/w/a.png' }, { frame_path: '/copy/a.png' }, true],
+  ['turned', { frame_path: '/w/a.png' }, { frame_path: '/w/a.png', image_data: 'data:b' }, false],
+  ['brought back by Undo', { edited_path: '/w/edited_1.png' }, { frame_path: '/w/a.png' }, false],
+])('a picture that was %s', (_name, was, now, isSame) => {
+  expect(isSamePicture(fakeStep(was, 0), fakeStep(now, 0))).toBe(isSame);
 });

@@ -1,6 +1,6 @@
 // Changing the library's place in the whole main process, with its real rooms.
 
-import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { cpSync, existsSync, globSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -11,6 +11,7 @@ import { putFiles, tempFolder } from '../../../test/support/temp-folder.ts';
 import { fieldsOf, listOf, textOr } from '../../shared/plain.ts';
 import { REFUSED_COPY } from '../../shared/write-refusal.ts';
 import { main } from '../main.ts';
+import { movedTo } from '../storage/identity/moved-mark.ts';
 import { readStorageConfig, storageConfigPath } from '../storage/storage-root.ts';
 
 /** `halfMoved` is where a move was going when the program was killed. */
@@ -38,13 +39,18 @@ async function started({ configured, halfMoved }: { configured?: string; halfMov
   if (!page) throw new Error('no window was opened');
   const ask = async (channel: string, ...args: unknown[]) => fieldsOf(await fake.from(page).ask(channel, ...args));
 
+  const press = (button: RegExp) => {
+    prompts.ask = async (_, { buttons }) => buttons.findIndex((label) => button.test(label));
+  };
   function changeTo(folder: string, button: RegExp) {
     prompts.folder = async () => folder;
-    prompts.ask = async (_, { buttons }) => buttons.findIndex((label) => button.test(label));
+    press(button);
     return ask('storage-change-location');
   }
-  return { id, library, configPath, page, ask, changeTo, system, clock: run.clock };
+  return { id, library, configPath, page, ask, press, changeTo, system, clock: run.clock };
 }
+
+type Started = Awaited<ReturnType<typeof started>>;
 
 test('every write during a move is refused or arrives, and then all follows the new folder', async () => {
   const { id, library, page, ask, changeTo } = await started();
@@ -132,10 +138,58 @@ test('whoever still works in the old folder finds it read-only, and takes along 
   // The new folder may be lost one day, and this one be all that is left.
   const dee = await started({ configured: ada.library });
   expect(await dee.ask('document-create-blank', {})).toMatchObject({ error: REFUSED_COPY['library-moved'] });
-  expect(await dee.ask('library-stay-here')).toEqual({ ok: true });
+  renameSync(target, `${target} away`);
+  dee.press(/Cancel/);
+  expect(await dee.ask('library-stay-here')).toEqual({ ok: true, canceled: true });
+  dee.press(/Use this folder/);
+  expect(await dee.ask('library-stay-here')).toMatchObject({ ok: true, activeRoot: ada.library });
   expect(await dee.ask('library-identity-get')).toMatchObject({ movedTo: null });
   expect(await dee.ask('document-create-blank', {})).toMatchObject({ ok: true });
 });
+
+test.each<[string, (ada: Started) => unknown]>([
+  ['chosen as its new place', (ada) => ada.changeTo(ada.library, /Move/)],
+  [
+    'opened by somebody who wants to go on there',
+    async (ada) => {
+      const bo = await started({ configured: ada.library });
+      bo.press(/Move/);
+      return bo.ask('library-stay-here');
+    },
+  ],
+])(
+  'a library moves back into its first folder when that is %s, and all that was done since counts',
+  async (_, back) => {
+    const ada = await started();
+    const { id, library, ask } = ada;
+    const vat = await writeSop(path.join(library, 'Plant', 'vat.ostrel'), { title: 'Clean the vat' });
+    await writeSop(path.join(library, 'Old', 'press.ostrel'), { title: 'Start the press' });
+    const target = tempFolder();
+    const { toTrash } = ada.system;
+    ada.system.toTrash = () => Promise.reject(new Error('in use'));
+    expect(await ada.changeTo(target, /Move/)).toMatchObject({ ok: true, sourceRemoved: false });
+    ada.system.toTrash = toTrash;
+
+    const { steps } = await ask('document-load', id);
+    await ask('document-save', { slug: id, data: { title: 'Start the pump slowly', steps } });
+    mkdirSync(path.join(target, 'Hall'));
+    renameSync(path.join(target, 'Plant', 'vat.ostrel'), path.join(target, 'Hall', 'vat.ostrel'));
+    rmSync(path.join(target, 'Old'), { recursive: true });
+    // It comes from a laptop that was offline all the while.
+    await writeSop(path.join(library, 'late.ostrel'), { title: 'Late' });
+
+    expect(await back(ada)).toMatchObject({ ok: true, action: 'move', activeRoot: library });
+    const sops = globSync('**/*.ostrel', { cwd: library }).sort();
+    expect(sops).toEqual(['Hall/vat.ostrel', 'Plant/pump.ostrel', 'late.ostrel']);
+    expect((await readSop(path.join(library, 'Plant', 'pump.ostrel'))).manifest.title).toBe('Start the pump slowly');
+    expect(existsSync(path.join(library, 'Old'))).toBe(false);
+    const cy = await started({ configured: library });
+    expect(await cy.ask('library-identity-get')).toMatchObject({ movedTo: null });
+    expect(await cy.ask('document-load', vat.id)).toMatchObject({ ok: true, title: 'Clean the vat' });
+    // Never are there two folders to write to.
+    expect(existsSync(target) && (await movedTo(target))).not.toBeNull();
+  },
+);
 
 test('a new library starts empty with an identity of its own, and leaves the old one alone', async () => {
   const { id, library, ask, changeTo } = await started();

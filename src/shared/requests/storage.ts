@@ -83,8 +83,8 @@ export interface StorageRequests {
   'library-move-cancel': { args: []; reply: { ok: true } };
   /** Opens the folder to which somebody has moved the open library. */
   'library-follow-move': { args: []; reply: LocationChangeReply };
-  /** Makes the folder that the library has left its place again. */
-  'library-stay-here': { args: []; reply: Reply };
+  /** Moves the library back into the open folder, which it has left. */
+  'library-stay-here': { args: []; reply: LocationChangeReply };
   'storage-get-location': { args: []; reply: StorageLocation };
   'library-identity-get': { args: []; reply: LibraryIdentityView };
   'library-capabilities-get': { args: []; reply: CapabilitiesView };

@@ -11,6 +11,9 @@ import { readJsonFile } from '../cloud/sync-state.ts';
 
 /** The first line names the place, and each further one a file. There can be a hundred thousand. */
 export const MOVED_BASENAME = 'moved.txt';
+const EARLIER_BASENAME = 'moved.json';
+/** They tell of one folder alone, so they never move along. */
+export const MOVED_MARKS = Object.freeze([MOVED_BASENAME, EARLIER_BASENAME]);
 const LONGEST_PLACE_BYTES = 32 * 1024;
 
 export interface MovedMark {
@@ -21,7 +24,7 @@ export interface MovedMark {
 }
 
 const movedMarkPath = (root: string): string => path.join(root, INTERNAL_PARENT, MOVED_BASENAME);
-const earlierMarkPath = (root: string): string => path.join(root, INTERNAL_PARENT, 'moved.json');
+const earlierMarkPath = (root: string): string => path.join(root, INTERNAL_PARENT, EARLIER_BASENAME);
 
 /** As an earlier release has left it. */
 async function readEarlierMark(root: string): Promise<MovedMark | null> {

@@ -3,10 +3,10 @@
 import path from 'node:path';
 import type { DeskWindow, Prompts } from '../../../desktop/desktop.ts';
 import type { CapabilitiesView } from '../../../shared/capabilities.ts';
-import { failure, type Reply } from '../../../shared/reply.ts';
+import { failure } from '../../../shared/reply.ts';
 import type { LocationChangeReply, RelocationMode } from '../../../shared/requests/storage.ts';
 import { refusal } from '../../../shared/write-refusal.ts';
-import type { GuardedHandle } from '../../gate/handle.ts';
+import type { GuardedHandle, SendEvent } from '../../gate/handle.ts';
 import { checkLibraryCreateElsewhere, checkLibraryMove } from '../../gate/library-rights.ts';
 import { isCancelled } from '../../kit/cancelled.ts';
 import { checkNetworkPath } from '../../kit/network-guard.ts';
@@ -19,7 +19,7 @@ import type { Storage } from '../storage.ts';
 import { checkRootUsable } from '../storage-root.ts';
 import { scanDestination } from './destination-scan.ts';
 import { checkMoveAllowed } from './move/source-checks.ts';
-import { type LibraryCounts, planRelocation } from './relocation-question.ts';
+import { type LibraryCounts, moveBack, planRelocation, returnAlone } from './relocation-question.ts';
 import type { SetStorageRoot } from './root-change.ts';
 
 export interface LocationDeps {
@@ -28,6 +28,7 @@ export interface LocationDeps {
     identity: Pick<Storage['identity'], 'current' | 'recheck'>;
   };
   prompts: Pick<Prompts, 'ask' | 'folder'>;
+  send: SendEvent;
   mainWindow(): DeskWindow | null;
   capabilities(): CapabilitiesView;
   /** The folder that an organisation fixes for this library on this system, if any. */
@@ -65,6 +66,8 @@ export function registerLocationRequests(deps: LocationDeps): void {
     canCreate: checkLibraryCreateElsewhere(capabilities()) === null,
   });
 
+  const isUsedElsewhere = (library: string) => deps.isShared() || syncedFolder(library).synced;
+
   function pathLock() {
     const { id } = storage.identity.current();
     return id ? deps.lockedLibraryPath(id) : null;
@@ -99,10 +102,11 @@ export function registerLocationRequests(deps: LocationDeps): void {
       sourceId,
       fetchMarker: deps.markerDownloader.run,
     });
-    const counts = verdict === 'clear' ? await deps.countLibraryItems(sourceRoot) : null;
+    const hasLeft = verdict === 'same-library' && (await movedTo(target)) !== null && !(await movedTo(sourceRoot));
+    const counts = hasLeft || verdict === 'clear' ? await deps.countLibraryItems(sourceRoot) : null;
     const ownLibrary = id ? deps.nameOfOwnLibrary(id) : null;
-    const isUsedElsewhere = deps.isShared() || syncedFolder(sourceRoot).synced;
-    const plan = planRelocation({ verdict, target, ownLibrary, counts, isUsedElsewhere, ...rights() });
+    const facts = { verdict, target, ownLibrary, hasLeft, counts, isUsedElsewhere: isUsedElsewhere(sourceRoot) };
+    const plan = planRelocation(Object.assign(facts, rights()));
     if (plan.kind === 'unchanged') return setStorageRoot(target, { mode: 'adopt' });
     if (plan.kind === 'cancelled') return CANCELED;
     if (plan.kind === 'refuse') return { ...failure(error ?? plan.error), verdict };
@@ -125,23 +129,44 @@ export function registerLocationRequests(deps: LocationDeps): void {
     return target ? useFolder(target, window) : CANCELED;
   }
 
+  /** Where the open library has gone, when it can be found under that name from this computer. */
+  async function foundAt(place: string | null): Promise<string | null> {
+    if (!place || !path.isAbsolute(place) || !(await checkNetworkPath(place)).ok) return null;
+    const [{ id }, there] = [storage.identity.current(), await readIdentity(place)];
+    return id && there.id && sameLibraryId(id, there.id) ? place : null;
+  }
+
   /** The folder may have another name on this computer, so unless the library is found under that one, the user shows it. */
   async function followMove(): Promise<LocationChangeReply> {
     const window = deps.mainWindow();
     if (!window) return failure('No active window.');
-    const place = await movedTo(storage.root());
-    const isThere = place && path.isAbsolute(place) && (await checkNetworkPath(place)).ok;
-    const [{ id }, there] = [storage.identity.current(), isThere ? await readIdentity(place) : null];
-    if (place && id && there?.id && sameLibraryId(id, there.id)) return setStorageRoot(place, { mode: 'adopt' });
+    const place = await foundAt(await movedTo(storage.root()));
+    if (place) return setStorageRoot(place, { mode: 'adopt' });
     const target = await prompts.folder(window, { ...LOCATING, startAt: storage.root() });
     return target ? useFolder(target, window) : CANCELED;
   }
 
-  async function stayHere(): Promise<Reply> {
+  /** The library moves back, or there would be two of it. Only when it can’t be found is the old copy all that is left. */
+  async function stayHere(): Promise<LocationChangeReply> {
+    const [window, here] = [deps.mainWindow(), storage.root()];
+    if (!window) return failure('No active window.');
     if (!capabilities().can.manageLibrary) return refusal('manageLibrary');
-    await removeMovedMark(storage.root());
+    const place = await movedTo(here);
+    const there = await foundAt(place);
+    const { modes, question } = there
+      ? moveBack(here, await deps.countLibraryItems(there), isUsedElsewhere(there))
+      : returnAlone(place ?? '');
+    if (!modes[await prompts.ask(window, question)]) return CANCELED;
+    if (there) {
+      const followed = await setStorageRoot(there, { mode: 'adopt' });
+      const moved = followed.ok ? await carryOut(here, 'move') : followed;
+      // The page sees the same folder as before, with other things in it.
+      deps.send('library-changed');
+      return moved;
+    }
+    await removeMovedMark(here);
     await storage.identity.recheck({ minIntervalMs: 0 });
-    return { ok: true };
+    return { ok: true, action: 'adopt', adopted: true, activeRoot: here };
   }
 
   guardedHandle('storage-change-location', () => orFailure(changeLocation));

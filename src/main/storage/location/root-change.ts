@@ -12,19 +12,26 @@ import type { Files } from '../../kit/files.ts';
 import { createLocks } from '../../kit/locks.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { checkNetworkPath } from '../../kit/network-guard.ts';
+import { syncedFolder } from '../cloud/synced-folder.ts';
 import { readIdentity, sameLibraryId } from '../identity/identity-file.ts';
-import { movedTo, writeMovedMark } from '../identity/moved-mark.ts';
+import { movedTo, removeMovedMark, writeMovedMark } from '../identity/moved-mark.ts';
 import { realFolder } from '../library-bounds.ts';
 import type { Storage } from '../storage.ts';
 import { checkRootUsable, isSameRoot } from '../storage-root.ts';
 import { bringAlong } from './move/bring-along.ts';
 import { createHalfCopies } from './move/half-copies.ts';
+import { moveBack } from './move/move-back.ts';
 import { createMoveNews, type TellMove } from './move/move-news.ts';
 import { moveLibraryTree, type RelocationManifest } from './move/move-tree.ts';
+import { removeGone } from './move/remove-gone.ts';
 import { removeMovedSource } from './move/remove-source.ts';
+import { isSourceUnchanged, walkSource } from './move/source-walk.ts';
 
 const HALF_DONE =
   'A change to the versions of an SOP was interrupted and can’t be undone yet, probably because another program is using its file. Nothing was moved — close that program, then try again.';
+
+const NOT_MARKED =
+  'The old folder can’t be written to, so whoever else uses it would not learn that the library has moved. Nothing was moved.';
 
 type MoveNews = ReturnType<typeof createMoveNews>;
 
@@ -73,16 +80,29 @@ export function createRootChange(deps: RootChangeDeps) {
   const halfCopies = createHalfCopies({ file: deps.movesFile, log: note, trash, files });
   let changing = new AbortController();
 
-  async function moveAndSwitch(change: RootChange, { hear: tell }: MoveNews): Promise<RelocationManifest> {
+  /** Before the switch, or for a while there would be two folders to write to. */
+  async function leaveMark({ sourceReal, copied }: RelocationManifest, to: string, isUsedElsewhere: boolean) {
+    try {
+      await writeMovedMark(sourceReal, { to, copied });
+    } catch (error) {
+      if (isUsedElsewhere) throw codedError('source-unmarked', NOT_MARKED, error);
+      note(`the old folder could not be marked as moved: ${errorMessage(error)}`);
+    }
+  }
+
+  async function moveAndSwitch(change: RootChange, shared: boolean, { hear: tell }: MoveNews) {
     const { from: sourceRoot, to: target } = change;
-    const { signal } = changing;
-    const manifest = await moveLibraryTree({ sourceRoot, target, log: note, files, halfCopies, signal, tell });
+    const wish = { sourceRoot, target, log: note, files, halfCopies, signal: changing.signal, tell };
+    const wasHere = (await movedTo(await realFolder(target))) !== null;
+    const manifest = await (wasHere ? moveBack({ ...wish, trash }) : moveLibraryTree(wish));
     const total = manifest.files.length;
     tell({ phase: 'finishing', done: total, total, share: 1 });
     try {
       await deps.afterCopy?.(change);
-      storage.useRoot(change.to);
+      await leaveMark(manifest, target, shared || syncedFolder(sourceRoot).synced);
+      storage.useRoot(target);
     } catch (error) {
+      await removeMovedMark(manifest.sourceReal).catch((failure: unknown) => note(errorMessage(failure)));
       await manifest.rollBack();
       throw error;
     }
@@ -104,14 +124,12 @@ export function createRootChange(deps: RootChangeDeps) {
     log(`[storage-root] active root → ${change.to} (${change.action})`);
   }
 
-  /** Whoever still works in the old folder learns where the library is; what they have written meanwhile follows it. */
-  async function leaveMark({ sourceReal, copied }: RelocationManifest, change: RootChange): Promise<void> {
-    try {
-      await writeMovedMark(sourceReal, { to: change.to, copied });
-      await bringAlong({ ...change, log: note });
-    } catch (error) {
-      note(`the old folder could not be marked as moved: ${errorMessage(error)}`);
-    }
+  /** Others may have gone on working in the old folder until its mark was there. */
+  async function catchUp(manifest: RelocationManifest, change: RootChange): Promise<void> {
+    const later = await walkSource(manifest.sourceReal);
+    if (isSourceUnchanged(manifest, later)) return;
+    await removeGone(later, { toReal: await realFolder(change.to), known: manifest.copied }, trash);
+    await bringAlong({ ...change, log: note });
   }
 
   async function move(change: RootChange, news: MoveNews): Promise<RootChanged> {
@@ -119,16 +137,16 @@ export function createRootChange(deps: RootChangeDeps) {
     if ((await deps.beforeMove?.()) === false) throw codedError('half-done', HALF_DONE);
     const manifest = await deps.withoutWrites(async () => {
       news.hear(null);
-      const moved = await moveAndSwitch(change, news);
+      const moved = await moveAndSwitch(change, shared, news);
       await follow(change);
       await storage.forgetOldPlaces();
       return moved;
     }, changing.signal);
     // What an earlier move has left elsewhere can be told only while its originals are there.
     await halfCopies.clearAway([change.to]).catch((error: unknown) => note(errorMessage(error)));
+    await catchUp(manifest, change).catch((error: unknown) => note(errorMessage(error)));
     const kept = await removeMovedSource({ manifest, trash, shared, files });
     note(`old location ${kept ? `kept (${kept})` : 'moved to the Trash'}`);
-    if (kept) await leaveMark(manifest, change);
     const summary = { moved: true, files: manifest.files.length, bytes: manifest.bytes } as const;
     return { action: 'move', activeRoot: change.to, ...summary, sourceRemoved: kept === null, sourceKeptReason: kept };
   }

@@ -16,10 +16,13 @@ import { realFolder } from '../../library-bounds.ts';
 import { ARRIVALS_SUBDIR, FLAT_STORE_SUBDIRS, PENDING_SUBDIR, VERSIONS_SUBDIR } from '../../library-store.ts';
 import { copyVerifiedAtomic } from '../../verified-copy.ts';
 import type { TellMove } from './move-news.ts';
-import { walkSource } from './source-walk.ts';
+import { keyOf, type SourceFile, walkSource } from './source-walk.ts';
 
 /** Of the hidden folder only what people wrote; the rest each library makes for itself. */
 const PEOPLES_OWN = [ARRIVALS_SUBDIR, PENDING_SUBDIR, VERSIONS_SUBDIR, ...FLAT_STORE_SUBDIRS];
+
+export const isPeoplesOwn = ([first, second]: string[]): boolean =>
+  first !== INTERNAL_PARENT || isOneOf(PEOPLES_OWN, second);
 
 interface Journey {
   from: string;
@@ -27,6 +30,14 @@ interface Journey {
   log: LogLine;
   signal?: AbortSignal;
   tell?: TellMove;
+}
+
+/** Between two folders of one library, with their links resolved. */
+export interface Trip {
+  fromReal: string;
+  toReal: string;
+  /** The checksum of each file that both have held alike, by its path. */
+  known: ReadonlyMap<string, string>;
 }
 
 interface LateFile {
@@ -40,21 +51,22 @@ interface LateFile {
 const digestOrNull = async (file: string) => ((await pathExists(file)) ? digestOf(file) : null);
 
 /** It replaces only what it was made from. A text that both folders have changed arrives beside the other one. */
-async function place({ source, name, sum, before }: LateFile, folder: string): Promise<void> {
-  const { name: stem, ext } = path.parse(name);
+async function place(late: LateFile, folder: string): Promise<void> {
+  const { name: stem, ext } = path.parse(late.name);
   for (let count = 1; ; ) {
-    const file = path.join(folder, count === 1 ? name : `${stem} (${count})${ext}`);
+    const file = path.join(folder, count === 1 ? late.name : `${stem} (${count})${ext}`);
     const held = await digestOrNull(file);
-    if (held === sum) return;
-    if (held !== null && !(count === 1 && held === before)) count++;
-    else if (await copyOver(source, file, held)) return;
+    if (held === late.sum) return;
+    if (held !== null && !(count === 1 && held === late.before)) count++;
+    else if (await copyOver(late, file, held)) return;
   }
 }
 
 /** False when somebody else has written the file meanwhile: two colleagues may follow at once. */
-async function copyOver(source: string, file: string, held: string | null): Promise<boolean> {
+async function copyOver({ source, sum }: LateFile, file: string, held: string | null): Promise<boolean> {
   const isAsSeen = async () => (await digestOrNull(file)) === held;
-  async function beforeRename() {
+  async function beforeRename(temporary: string) {
+    if ((await digestOf(temporary)) !== sum) throw new Error('the copy could not be verified');
     if (!(await isAsSeen())) throw new Error('the file has changed in the new folder');
   }
   try {
@@ -64,6 +76,18 @@ async function copyOver(source: string, file: string, held: string | null): Prom
     if (await isAsSeen()) throw error;
     return false;
   }
+}
+
+/** Answers the file's checksum; null when the other folder has known it before. */
+export async function bringFile(file: SourceFile, { fromReal, toReal, known }: Trip): Promise<string | null> {
+  const { segs, name } = file;
+  const source = path.join(fromReal, ...segs, name);
+  const [sum, before] = [await digestOf(source), known.get(keyOf(file))];
+  if (before === sum) return null;
+  const folder = await safeMkdirpUnderAsync(toReal, segs);
+  if (!folder) throw new Error('its folder could not be made safely');
+  await place({ source, name, sum, before }, folder);
+  return sum;
 }
 
 /** Whoever follows next must not bring it again, when it may long have been approved or deleted. */
@@ -78,25 +102,19 @@ export async function bringAlong({ from, to, log, signal, tell }: Journey): Prom
   const mark = await readMovedMark(fromReal);
   if (!mark) return 0;
   const { files, inCloud } = await walkSource(fromReal);
-  const isOwn = ([first, second]: string[]) => first !== INTERNAL_PARENT || isOneOf(PEOPLES_OWN, second);
-  const candidates = files.filter(({ segs }) => isOwn(segs));
-  let stayed = inCloud.filter((segs) => isOwn(segs) && !mark.copied.has(segs.join('/'))).length;
+  const candidates = files.filter(({ segs }) => isPeoplesOwn(segs));
+  let stayed = inCloud.filter((segs) => isPeoplesOwn(segs) && !mark.copied.has(segs.join('/'))).length;
   const brought = new Map<string, string>();
   try {
-    for (const [done, { segs, name }] of candidates.entries()) {
+    for (const [done, file] of candidates.entries()) {
       stopIfCancelled(signal);
       tell?.({ phase: 'checking', done, total: candidates.length, share: done / candidates.length });
-      const [source, key] = [path.join(fromReal, ...segs, name), [...segs, name].join('/')];
       try {
-        const [sum, before] = [await digestOf(source), mark.copied.get(key)];
-        if (before === sum) continue;
-        const folder = await safeMkdirpUnderAsync(toReal, segs);
-        if (!folder) throw new Error('its folder could not be made safely');
-        await place({ source, name, sum, before }, folder);
-        brought.set(key, sum);
+        const sum = await bringFile(file, { fromReal, toReal, known: mark.copied });
+        if (sum) brought.set(keyOf(file), sum);
       } catch (error) {
         stayed++;
-        log(`“${name}” was not brought along: ${errorMessage(error)}`);
+        log(`“${file.name}” was not brought along: ${errorMessage(error)}`);
       }
     }
   } finally {

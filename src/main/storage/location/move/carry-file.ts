@@ -8,7 +8,7 @@ import { isOneOf } from '../../../../shared/plain.ts';
 import { type BusyOptions, isBusy, retryBusy } from '../../../kit/busy-retry.ts';
 import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import { diskSentenceFor } from '../../../kit/disk-sentences.ts';
-import type { Files } from '../../../kit/files.ts';
+import { type Files, pathExists } from '../../../kit/files.ts';
 import { confinedRealDirAsync } from '../../../kit/path-confine.ts';
 import { type SourceFile, stampOf } from './source-walk.ts';
 
@@ -26,6 +26,12 @@ export interface Carrying {
   /** Hears of every file that the move has made, as soon as it exists. */
   made(file: string): void;
   signal?: AbortSignal;
+}
+
+/** Of the bytes that were read. */
+export interface CarriedFile {
+  size: number;
+  sha256: string;
 }
 
 const sourceChanged = (cause?: unknown) =>
@@ -106,10 +112,10 @@ async function copyHashing(
 }
 
 /** The file is looked at before and after, for one that is rewritten in place would arrive torn and still verify. */
-async function copyNoFollow(file: SourceFile, temporary: string, carrying: Carrying): Promise<string> {
+async function copyNoFollow(file: SourceFile, temporary: string, carrying: Carrying): Promise<CarriedFile> {
   await using original = await openOriginal(file, carrying);
   const before = await original.stat({ bigint: true });
-  if (!before.isFile() || stampOf(before) !== file.stamp) throw sourceChanged();
+  if (!before.isFile()) throw sourceChanged();
 
   // A private file stays private.
   const mode = (Number(before.mode) & 0o777) | 0o600;
@@ -118,12 +124,27 @@ async function copyNoFollow(file: SourceFile, temporary: string, carrying: Carry
     throw nameRefused(file, error);
   });
   carrying.made(temporary);
-  const sha256 = await copyHashing(original, copy, file.size, carrying.signal);
+  const size = Number(before.size);
+  const sha256 = await copyHashing(original, copy, size, carrying.signal);
   // Some network drives keep only their own times. A part of a copy then stays, should the move be killed.
-  await copy.utimes(new Date(file.mtimeMs), new Date(file.mtimeMs)).catch(() => {});
+  await copy.utimes(before.mtime, before.mtime).catch(() => {});
   await copy.sync();
-  if (stampOf(await original.stat({ bigint: true })) !== file.stamp) throw sourceChanged();
-  return sha256;
+  if (stampOf(await original.stat({ bigint: true })) !== stampOf(before)) throw sourceChanged();
+  return { size, sha256 };
+}
+
+/** Others go on working in the library. What they have changed since the walk is taken as it is now. */
+async function copyAsItIs(file: SourceFile, temporary: string, carrying: Carrying): Promise<CarriedFile | null> {
+  const { sourceReal, files } = carrying;
+  try {
+    return await copyNoFollow(file, temporary, carrying);
+  } catch (error) {
+    if (errorCode(error) !== 'source-changed') throw error;
+    await files.rm(temporary, { force: true });
+    const isGone = !(await pathExists(path.join(sourceReal, ...file.segs, file.name), files));
+    if (isGone && (await pathExists(sourceReal, files))) return null;
+    return copyNoFollow(file, temporary, carrying);
+  }
 }
 
 async function placeExclusive(temporary: string, destination: string, carrying: Carrying): Promise<void> {
@@ -141,14 +162,15 @@ async function placeExclusive(temporary: string, destination: string, carrying: 
   await patiently(temporary, carrying, () => files.unlink(temporary));
 }
 
-/** Gives the SHA-256 of the bytes that were read. */
-export async function carryFile(file: SourceFile, folder: string, carrying: Carrying): Promise<string> {
+/** Null for a file that somebody has deleted or renamed since the walk. */
+export async function carryFile(file: SourceFile, folder: string, carrying: Carrying): Promise<CarriedFile | null> {
   const destination = path.join(folder, file.name);
   const temporary = temporaryFor(destination, carrying.mark);
-  const sha256 = await copyNoFollow(file, temporary, carrying);
+  const carried = await copyAsItIs(file, temporary, carrying);
+  if (!carried) return null;
   await placeExclusive(temporary, destination, carrying).catch((error: unknown) => {
     // Only now does the whole name count.
     throw errorCode(error) === 'ENAMETOOLONG' ? nameRefused(file, error) : notPlaced(error);
   });
-  return sha256;
+  return carried;
 }

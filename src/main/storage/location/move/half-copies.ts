@@ -8,6 +8,7 @@ import { diskFiles, type Files } from '../../../kit/files.ts';
 import type { LogLine } from '../../../kit/log-file.ts';
 import { createStateFile } from '../../../kit/state-file.ts';
 import { identityPath, readIdentity } from '../../identity/identity-file.ts';
+import { movedTo } from '../../identity/moved-mark.ts';
 import { realFolder } from '../../library-bounds.ts';
 import { overlap } from '../destination-scan.ts';
 import { temporaryFor } from './carry-file.ts';
@@ -84,10 +85,16 @@ export function createHalfCopies({
     return original !== null;
   }
 
+  /** The copy was whole, and only the switch to it was cut short. */
+  async function hasMovedThere(source: string, target: string): Promise<boolean> {
+    const place = await movedTo(source);
+    return place !== null && (await realFolder(place)) === target;
+  }
+
   /** Whether the note has served. */
   async function clear(note: HalfCopy, libraries: string[]): Promise<boolean> {
     const { source, target, mark, isWhole } = note;
-    if (libraries.includes(target)) return true;
+    if (libraries.includes(target) || (await hasMovedThere(source, target))) return true;
     if (!(await isThere(source)) || !(await isThere(target))) return false;
     const copies = new Map(note.copies.map((planned) => [path.join(target, planned.file), planned]));
     const remove = async (copy: string) => {

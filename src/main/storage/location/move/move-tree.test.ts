@@ -91,15 +91,6 @@ test.each<[string, string, (folders: Folders) => FileWatcher]>([
     () => before('link', '.pump', ({ file }) => writeFileSync(file, 'start the lump')),
   ],
   [
-    'a file rewritten in place during its copy',
-    'source-changed',
-    ({ pump }) =>
-      before('open', '.pump.ostrel.move-tmp', () => {
-        writeFileSync(pump, 'stop  the pump');
-        utimesSync(pump, 1, 1);
-      }),
-  ],
-  [
     'a link in a file’s place',
     'source-changed',
     ({ pump }) =>
@@ -132,6 +123,22 @@ test('a name that appears at the destination is neither overwritten nor taken ba
   const moving = move(before('link', '.pump', ({ to }) => writeFileSync(to, 'theirs')));
   await expect(moving).rejects.toMatchObject({ code: 'destination-occupied' });
   expect(contentsOf(target)).toEqual({ ...was, 'Plant/pump.ostrel': 'theirs' });
+});
+
+test('what others save, rename or delete during the copy does not stop it', async () => {
+  const { sourceRoot, target, move, pump } = twoFolders();
+  putFiles(sourceRoot, { 'gone.ostrel': 'gone' });
+  const rewritten = before('open', '.pump.ostrel.move-tmp', () => {
+    writeFileSync(pump, 'stop  the pump');
+    utimesSync(pump, 1, 1);
+  });
+  const saved = before('open', 'vat.ostrel', ({ file }) => {
+    writeFileSync(`${file}.new`, 'clean the vat');
+    renameSync(`${file}.new`, file);
+  });
+  const removed = before('open', 'gone.ostrel', ({ file }) => rmSync(file));
+  await move((call) => [rewritten, saved, removed].forEach((mischief) => void mischief(call)));
+  expect(contentsOf(target)).toEqual({ ...contentsOf(sourceRoot), 'Plant/theirs.txt': 'was here' });
 });
 
 test('a drive with too little room is refused before anything is copied', async () => {

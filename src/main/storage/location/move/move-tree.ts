@@ -14,14 +14,22 @@ import type { LogLine } from '../../../kit/log-file.ts';
 import { confinedRealDirAsync, safeMkdirpUnderAsync } from '../../../kit/path-confine.ts';
 import { sideBySide } from '../../../kit/side-by-side.ts';
 import { blocksZeroMeansDataless } from '../../cloud/sync-state.ts';
-import { identityPath, readIdentity } from '../../identity/identity-file.ts';
+import { readIdentity } from '../../identity/identity-file.ts';
 import { realFolder } from '../../library-bounds.ts';
 import { FOLDER_GONE } from '../../storage-root.ts';
 import { overlap } from '../destination-scan.ts';
 import { type Carrying, carryFile, FILE_NOT_WRITTEN } from './carry-file.ts';
 import type { HalfCopies } from './half-copies.ts';
 import { whyIncomplete } from './source-checks.ts';
-import { type SourceFile, type SourceWalk, totalBytes, type WalkedDisk, walkSource } from './source-walk.ts';
+import {
+  isIdentity,
+  keyOf,
+  type SourceFile,
+  type SourceWalk,
+  totalBytes,
+  type WalkedDisk,
+  walkSource,
+} from './source-walk.ts';
 import { takeBack } from './take-back.ts';
 
 const FILES_AT_ONCE = 4;
@@ -77,7 +85,8 @@ async function makeFolders(dirs: string[][], { targetReal }: Move): Promise<void
 async function copyFile(file: SourceFile, move: Move) {
   const folder = await confinedRealDirAsync(move.targetReal, path.join(move.targetReal, ...file.segs));
   if (!folder) throw codedError('destination-unsafe', 'A folder at the new location could not be written safely.');
-  return { placed: path.join(folder, file.name), size: file.size, sha256: await carryFile(file, folder, move) };
+  const carried = await carryFile(file, folder, move);
+  return carried && { ...carried, file, placed: path.join(folder, file.name) };
 }
 
 async function copyAndVerify(
@@ -85,12 +94,13 @@ async function copyAndVerify(
   move: Move,
   count: Counting = () => {},
 ): Promise<[string, string][]> {
-  const copies = await sideBySide(walked, FILES_AT_ONCE, async (file) => {
+  const carried = await sideBySide(walked, FILES_AT_ONCE, async (file) => {
     stopIfCancelled(move.signal);
     const copy = await copyFile(file, move);
     count('copying', file);
-    return { ...copy, file };
+    return copy;
   });
+  const copies = carried.filter((copy) => copy !== null);
   await sideBySide(copies, FILES_AT_ONCE, async ({ placed, size, sha256, file }) => {
     stopIfCancelled(move.signal);
     const found = await move.files.lstat(placed).catch(() => null);
@@ -99,16 +109,15 @@ async function copyAndVerify(
     if (isHere && (await digestOf(placed)) === sha256) return count('checking', file);
     throw codedError('verification-failed', 'A copied file did not arrive intact at the new location.');
   });
-  return copies.map(({ file: { segs, name }, sha256 }) => [[...segs, name].join('/'), sha256]);
+  return copies.map(({ file, sha256 }) => [keyOf(file), sha256]);
 }
 
-async function verifyIdentity({ sourceReal, targetReal }: Move): Promise<void> {
-  const [source, target] = await Promise.all([readIdentity(sourceReal), readIdentity(targetReal)]);
-  if (source.state !== 'ready' || target.id === source.id) return;
+async function verifyIdentity(id: string | null, { targetReal }: Move): Promise<void> {
+  if (id === null || (await readIdentity(targetReal)).id === id) return;
   throw codedError('verification-failed', 'The library’s identity did not arrive at the new location.');
 }
 
-async function walkWhole(sourceReal: string, disk: WalkedDisk): Promise<SourceWalk> {
+export async function walkWhole(sourceReal: string, disk: WalkedDisk): Promise<SourceWalk> {
   const walk = await walkSource(sourceReal, disk);
   const [missing, incomplete] = [walk.inCloud.length, whyIncomplete(walk)];
   if (missing > 0) {
@@ -161,7 +170,7 @@ export async function moveLibraryTree(wish: MoveWish): Promise<RelocationManifes
   if (overlap(sourceReal, targetReal)) {
     throw codedError('overlaps-current', 'The new location overlaps the current library.');
   }
-  const walk = await walkWhole(sourceReal, wish);
+  const [walk, { id }] = [await walkWhole(sourceReal, wish), await readIdentity(sourceReal)];
   const bytes = totalBytes(walk.files);
   await checkSpace(bytes, targetReal, files);
   const folders = await newFolders(walk, targetReal);
@@ -181,7 +190,6 @@ export async function moveLibraryTree(wish: MoveWish): Promise<RelocationManifes
     if ((await takeBack(made, targetReal, files)) === 0) await halfCopies?.end(targetReal);
   }
 
-  const isIdentity = ({ segs, name }: SourceFile) => path.join(sourceReal, ...segs, name) === identityPath(sourceReal);
   const documents = walk.files.filter((file) => !isIdentity(file));
   const copied: [string, string][] = [];
   const copies = walk.files.map(({ segs, name, size, mtimeMs }) => ({ file: path.join(...segs, name), size, mtimeMs }));
@@ -192,7 +200,7 @@ export async function moveLibraryTree(wish: MoveWish): Promise<RelocationManifes
     // Last of all: half a library, left by a move that was killed, must not pass for this one.
     await halfCopies?.completing(targetReal);
     await copyAndVerify(walk.files.filter(isIdentity), move);
-    await verifyIdentity(move);
+    await verifyIdentity(id, move);
     stopIfCancelled(signal);
   } catch (error) {
     await rollBack();

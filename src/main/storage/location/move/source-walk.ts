@@ -7,10 +7,14 @@ import { INTERNAL_PARENT } from '../../../kit/internal-folder.ts';
 import { isSafeSegment } from '../../../kit/safe-names.ts';
 import { sideBySide } from '../../../kit/side-by-side.ts';
 import { blocksZeroMeansDataless } from '../../cloud/sync-state.ts';
+import { IDENTITY_BASENAME } from '../../identity/identity-file.ts';
+import { MOVED_MARKS } from '../../identity/moved-mark.ts';
 import { nameBehindStub, OS_CRUFT } from '../../library-names.ts';
 import { TMP_SUBDIR } from '../../library-store.ts';
 
 const LOOKS_AT_ONCE = 16;
+/** In the hidden folder. */
+const STAYS_BEHIND = [TMP_SUBDIR, ...MOVED_MARKS];
 
 export interface WalkedDisk {
   files?: Files;
@@ -40,6 +44,12 @@ export interface SourceWalk {
 
 export const stampOf = ({ dev, ino, size, mtimeNs }: BigIntStats): string => `${dev}:${ino}:${size}:${mtimeNs}`;
 
+/** Its path below the root, alike on every system. */
+export const keyOf = ({ segs, name }: Pick<SourceFile, 'segs' | 'name'>): string => [...segs, name].join('/');
+
+/** By which a folder passes for the library. */
+export const isIdentity = (file: SourceFile): boolean => keyOf(file) === `${INTERNAL_PARENT}/${IDENTITY_BASENAME}`;
+
 export const totalBytes = (files: SourceFile[]): number => files.reduce((sum, { size }) => sum + size, 0);
 
 export async function walkSource(root: string, disk: WalkedDisk = {}): Promise<SourceWalk> {
@@ -51,7 +61,7 @@ export async function walkSource(root: string, disk: WalkedDisk = {}): Promise<S
     if (!listed) return void walk.skipped.push({ segs: folder, reason: 'unreadable-folder' });
     const isInternal = folder.length === 1 && folder[0] === INTERNAL_PARENT;
     // What the system leaves in every folder is in the new one, too, and would stop the move there.
-    const isCarried = (name: string) => !(isInternal && name === TMP_SUBDIR) && !OS_CRUFT.includes(name);
+    const isCarried = (name: string) => !(isInternal && STAYS_BEHIND.includes(name)) && !OS_CRUFT.includes(name);
     const names = listed.filter(isCarried).sort((a, b) => a.localeCompare(b));
     const look = (name: string) => files.lstat(path.join(root, ...folder, name), { bigint: true }).catch(() => null);
     const statuses = await sideBySide(names, LOOKS_AT_ONCE, look);
@@ -84,10 +94,7 @@ export async function walkSource(root: string, disk: WalkedDisk = {}): Promise<S
 /** Whether a later walk found all that the earlier one carried, unchanged, and nothing else. */
 export function isSourceUnchanged(earlier: Pick<SourceWalk, 'dirs' | 'files'>, later: SourceWalk): boolean {
   const contents = ({ dirs, files }: typeof earlier) =>
-    new Set([
-      ...dirs.map((segs) => segs.join('/')),
-      ...files.map(({ segs, name, stamp }) => [...segs, name, stamp].join('/')),
-    ]);
+    new Set([...dirs.map((segs) => segs.join('/')), ...files.map((file) => `${keyOf(file)}/${file.stamp}`)]);
   const isWhole = later.skipped.length === 0 && later.inCloud.length === 0;
   return isWhole && contents(earlier).symmetricDifference(contents(later)).size === 0;
 }

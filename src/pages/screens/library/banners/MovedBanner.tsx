@@ -1,8 +1,8 @@
 // Somebody has moved the library, and this folder is what is left of it: says where the library is now, and opens it.
 
 import { FolderOutput } from 'lucide-react';
-import type { Reply } from '../../../../shared/reply.ts';
 import { DID_NOT_WORK } from '../../../../shared/reply.ts';
+import type { LocationChangeReply } from '../../../../shared/requests/storage.ts';
 import { changeLibrary } from '../../../commands/change-library.ts';
 import { useApp } from '../../../commands/context.ts';
 import { changedLocationText } from '../../../rules/settings/location-texts.ts';
@@ -11,27 +11,14 @@ import { Button } from '../../../ui/Button.tsx';
 import { ErrorLine } from '../../../ui/ErrorLine.tsx';
 import { useRequest } from '../../account/use-request.ts';
 
-const RETURN_QUESTION = {
-  title: 'Use this folder again?',
-  description:
-    'Everybody who opens this folder can then work in it again. What was changed in the new folder since the move does not come back with it.',
-  confirmLabel: 'Use this folder',
-};
-
 export function MovedBanner({ movedTo, mayReturn }: { movedTo: string; mayReturn: boolean }) {
   const app = useApp();
   const { busy, error, run } = useRequest(DID_NOT_WORK);
-  const refusalOf = (reply: Reply | null) => (reply && !reply.ok ? reply.error || DID_NOT_WORK : undefined);
-
-  const follow = () =>
+  const open = (request: () => Promise<LocationChangeReply>) => () =>
     run(async () => {
-      const reply = await changeLibrary(app, app.bridge.libraryFollowMove);
+      const reply = await changeLibrary(app, request);
       if (reply?.ok && 'action' in reply) app.toast(changedLocationText(reply));
-      return refusalOf(reply);
-    });
-  const stay = () =>
-    run(async () => {
-      if ((await app.ask(RETURN_QUESTION)) === 'confirm') return refusalOf(await app.bridge.libraryStayHere());
+      return reply && !reply.ok ? reply.error || DID_NOT_WORK : undefined;
     });
 
   return (
@@ -42,11 +29,11 @@ export function MovedBanner({ movedTo, mayReturn }: { movedTo: string; mayReturn
         title="This library has moved, so it’s read-only in this folder."
         actions={
           <>
-            <Button kind="ink" disabled={busy} onClick={follow}>
+            <Button kind="ink" disabled={busy} onClick={open(app.bridge.libraryFollowMove)}>
               Open it there
             </Button>
             {mayReturn && (
-              <Button kind="quiet" disabled={busy} onClick={stay}>
+              <Button kind="quiet" disabled={busy} onClick={open(app.bridge.libraryStayHere)}>
                 Use this folder again
               </Button>
             )}

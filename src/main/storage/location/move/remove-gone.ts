@@ -1,0 +1,35 @@
+// Between two folders of one library: what has been deleted or renamed in the one goes from the other, too. Only whoever
+// moves the library asks for it. A folder that was left long ago says nothing about what is gone.
+
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import { digestOf } from '../../../kit/file-digest.ts';
+import { confinedRealFile, safeJoinUnder } from '../../../kit/path-confine.ts';
+import { isPeoplesOwn, type Trip } from './bring-along.ts';
+import { whyIncomplete } from './source-checks.ts';
+import { isIdentity, keyOf, type SourceWalk } from './source-walk.ts';
+
+/** Gives up at the first folder that still holds anything. */
+async function removeEmptied(root: string, segs: string[], present: ReadonlySet<string>): Promise<void> {
+  if (segs.length === 0 || present.has(segs.join('/'))) return;
+  await fs.rmdir(path.join(root, ...segs));
+  await removeEmptied(root, segs.slice(0, -1), present);
+}
+
+/** `walk` is of the folder where things have gone. What somebody has changed in the other one stays there. */
+export async function removeGone(
+  walk: SourceWalk,
+  { toReal, known }: Pick<Trip, 'toReal' | 'known'>,
+  trash: (file: string) => Promise<void>,
+): Promise<void> {
+  // A drive that was just pulled out looks like an empty folder.
+  if (!walk.files.some(isIdentity) || walk.inCloud.length > 0 || whyIncomplete(walk)) return;
+  const present = new Set([...walk.files.map(keyOf), ...walk.dirs.map((segs) => segs.join('/'))]);
+  for (const [key, sum] of known) {
+    const segs = key.split('/');
+    const file = present.has(key) ? null : safeJoinUnder(toReal, segs);
+    if (!file || !confinedRealFile(file, toReal).ok || (await digestOf(file)) !== sum) continue;
+    await (isPeoplesOwn(segs) ? trash(file) : fs.rm(file));
+    await removeEmptied(toReal, segs.slice(0, -1), present).catch(() => {});
+  }
+}

@@ -105,8 +105,15 @@ export function registerLocationRequests(deps: LocationDeps): void {
     const hasLeft = verdict === 'same-library' && (await movedTo(target)) !== null && !(await movedTo(sourceRoot));
     const counts = hasLeft || verdict === 'clear' ? await deps.countLibraryItems(sourceRoot) : null;
     const ownLibrary = id ? deps.nameOfOwnLibrary(id) : null;
-    const facts = { verdict, target, ownLibrary, hasLeft, counts, isUsedElsewhere: isUsedElsewhere(sourceRoot) };
-    const plan = planRelocation(Object.assign(facts, rights()));
+    const plan = planRelocation({
+      verdict,
+      target,
+      ownLibrary,
+      hasLeft,
+      counts,
+      isUsedElsewhere: isUsedElsewhere(sourceRoot),
+      ...rights(),
+    });
     if (plan.kind === 'unchanged') return setStorageRoot(target, { mode: 'adopt' });
     if (plan.kind === 'cancelled') return CANCELED;
     if (plan.kind === 'refuse') return { ...failure(error ?? plan.error), verdict };
@@ -152,10 +159,11 @@ export function registerLocationRequests(deps: LocationDeps): void {
     if (!window) return failure('No active window.');
     if (!capabilities().can.manageLibrary) return refusal('manageLibrary');
     const place = await movedTo(here);
+    if (!place) return setStorageRoot(here, { mode: 'adopt' });
     const there = await foundAt(place);
     const { modes, question } = there
       ? moveBack(here, await deps.countLibraryItems(there), isUsedElsewhere(there))
-      : returnAlone(place ?? '');
+      : returnAlone(place);
     if (!modes[await prompts.ask(window, question)]) return CANCELED;
     if (there) {
       const followed = await setStorageRoot(there, { mode: 'adopt' });

@@ -126,9 +126,10 @@ export function createRootChange(deps: RootChangeDeps) {
 
   /** Others may have gone on working in the old folder until its mark was there. */
   async function catchUp(manifest: RelocationManifest, change: RootChange): Promise<void> {
-    const later = await walkSource(manifest.sourceReal);
+    const { sourceReal: fromReal, copied: known } = manifest;
+    const later = await walkSource(fromReal);
     if (isSourceUnchanged(manifest, later)) return;
-    await removeGone(later, { toReal: await realFolder(change.to), known: manifest.copied }, trash);
+    await removeGone(later, { fromReal, toReal: await realFolder(change.to), known }, trash);
     await bringAlong({ ...change, log: note });
   }
 

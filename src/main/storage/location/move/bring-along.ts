@@ -16,7 +16,7 @@ import { realFolder } from '../../library-bounds.ts';
 import { ARRIVALS_SUBDIR, FLAT_STORE_SUBDIRS, PENDING_SUBDIR, VERSIONS_SUBDIR } from '../../library-store.ts';
 import { copyVerifiedAtomic } from '../../verified-copy.ts';
 import type { TellMove } from './move-news.ts';
-import { keyOf, type SourceFile, walkSource } from './source-walk.ts';
+import { isGone, keyOf, type SourceFile, walkSource } from './source-walk.ts';
 
 /** Of the hidden folder only what people wrote; the rest each library makes for itself. */
 const PEOPLES_OWN = [ARRIVALS_SUBDIR, PENDING_SUBDIR, VERSIONS_SUBDIR, ...FLAT_STORE_SUBDIRS];
@@ -78,8 +78,7 @@ async function copyOver({ source, sum }: LateFile, file: string, held: string | 
   }
 }
 
-/** Answers the file's checksum; null when the other folder has known it before. */
-export async function bringFile(file: SourceFile, { fromReal, toReal, known }: Trip): Promise<string | null> {
+async function bringOnce(file: SourceFile, { fromReal, toReal, known }: Trip): Promise<string | null> {
   const { segs, name } = file;
   const source = path.join(fromReal, ...segs, name);
   const [sum, before] = [await digestOf(source), known.get(keyOf(file))];
@@ -89,6 +88,13 @@ export async function bringFile(file: SourceFile, { fromReal, toReal, known }: T
   await place({ source, name, sum, before }, folder);
   return sum;
 }
+
+/**
+ * Answers the file's checksum; null when there is nothing to bring, since both folders know it or it has gone. Others may
+ * be saving it, so it is tried twice.
+ */
+export const bringFile = (file: SourceFile, trip: Trip): Promise<string | null> =>
+  bringOnce(file, trip).catch(async () => ((await isGone(trip.fromReal, file)) ? null : bringOnce(file, trip)));
 
 /** Whoever follows next must not bring it again, when it may long have been approved or deleted. */
 async function noteBrought(root: string, brought: ReadonlyMap<string, string>): Promise<void> {

@@ -8,9 +8,9 @@ import { isOneOf } from '../../../../shared/plain.ts';
 import { type BusyOptions, isBusy, retryBusy } from '../../../kit/busy-retry.ts';
 import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import { diskSentenceFor } from '../../../kit/disk-sentences.ts';
-import { type Files, pathExists } from '../../../kit/files.ts';
+import type { Files } from '../../../kit/files.ts';
 import { confinedRealDirAsync } from '../../../kit/path-confine.ts';
-import { type SourceFile, stampOf } from './source-walk.ts';
+import { isGone, type SourceFile, stampOf } from './source-walk.ts';
 
 export const FILE_NOT_WRITTEN = 'A file could not be written safely at the new location. Nothing was removed.';
 const CHUNK_BYTES = 2 ** 20;
@@ -141,9 +141,7 @@ async function copyAsItIs(file: SourceFile, temporary: string, carrying: Carryin
   } catch (error) {
     if (errorCode(error) !== 'source-changed') throw error;
     await files.rm(temporary, { force: true });
-    const isGone = !(await pathExists(path.join(sourceReal, ...file.segs, file.name), files));
-    if (isGone && (await pathExists(sourceReal, files))) return null;
-    return copyNoFollow(file, temporary, carrying);
+    return (await isGone(sourceReal, file)) ? null : copyNoFollow(file, temporary, carrying);
   }
 }
 

@@ -46,12 +46,11 @@ export async function moveBack(wish: MoveWish & { trash(file: string): Promise<v
     for (const segs of walk.dirs) await safeMkdirpUnderAsync(toReal, segs);
     for (const file of documents) {
       next();
-      // Tried once more, for others may be saving it.
-      const sum = await bringFile(file, trip).catch(() => bringFile(file, trip));
+      const sum = await bringFile(file, trip);
       if (sum) copied.set(keyOf(file), sum);
     }
   } catch (error) {
-    await rollBack();
+    await rollBack().catch(() => {});
     throw error;
   }
   log(`moved back; ${documents.length} file(s) checked`);

@@ -7,7 +7,7 @@ import { digestOf } from '../../../kit/file-digest.ts';
 import { confinedRealFile, safeJoinUnder } from '../../../kit/path-confine.ts';
 import { isPeoplesOwn, type Trip } from './bring-along.ts';
 import { whyIncomplete } from './source-checks.ts';
-import { isIdentity, keyOf, type SourceWalk } from './source-walk.ts';
+import { isGone, keyOf, type SourceWalk } from './source-walk.ts';
 
 /** Gives up at the first folder that still holds anything. */
 async function removeEmptied(root: string, segs: string[], present: ReadonlySet<string>): Promise<void> {
@@ -19,16 +19,17 @@ async function removeEmptied(root: string, segs: string[], present: ReadonlySet<
 /** `walk` is of the folder where things have gone. What somebody has changed in the other one stays there. */
 export async function removeGone(
   walk: SourceWalk,
-  { toReal, known }: Pick<Trip, 'toReal' | 'known'>,
+  { fromReal, toReal, known }: Trip,
   trash: (file: string) => Promise<void>,
 ): Promise<void> {
-  // A drive that was just pulled out looks like an empty folder.
-  if (!walk.files.some(isIdentity) || walk.inCloud.length > 0 || whyIncomplete(walk)) return;
+  if (walk.inCloud.length > 0 || whyIncomplete(walk)) return;
   const present = new Set([...walk.files.map(keyOf), ...walk.dirs.map((segs) => segs.join('/'))]);
   for (const [key, sum] of known) {
+    if (present.has(key)) continue;
     const segs = key.split('/');
-    const file = present.has(key) ? null : safeJoinUnder(toReal, segs);
+    const [file, name] = [safeJoinUnder(toReal, segs), segs.at(-1) ?? ''];
     if (!file || !confinedRealFile(file, toReal).ok || (await digestOf(file)) !== sum) continue;
+    if (!(await isGone(fromReal, { segs: segs.slice(0, -1), name }))) continue;
     await (isPeoplesOwn(segs) ? trash(file) : fs.rm(file));
     await removeEmptied(toReal, segs.slice(0, -1), present).catch(() => {});
   }

@@ -2,12 +2,13 @@
 
 import type { BigIntStats } from 'node:fs';
 import path from 'node:path';
-import { diskFiles, type Files } from '../../../kit/files.ts';
+import { errorCode } from '../../../../shared/errors.ts';
+import { diskFiles, type Files, pathExists } from '../../../kit/files.ts';
 import { INTERNAL_PARENT } from '../../../kit/internal-folder.ts';
 import { isSafeSegment } from '../../../kit/safe-names.ts';
 import { sideBySide } from '../../../kit/side-by-side.ts';
 import { blocksZeroMeansDataless } from '../../cloud/sync-state.ts';
-import { IDENTITY_BASENAME } from '../../identity/identity-file.ts';
+import { IDENTITY_BASENAME, identityPath } from '../../identity/identity-file.ts';
 import { MOVED_MARKS } from '../../identity/moved-mark.ts';
 import { nameBehindStub, OS_CRUFT } from '../../library-names.ts';
 import { TMP_SUBDIR } from '../../library-store.ts';
@@ -50,24 +51,33 @@ export const keyOf = ({ segs, name }: Pick<SourceFile, 'segs' | 'name'>): string
 /** By which a folder passes for the library. */
 export const isIdentity = (file: SourceFile): boolean => keyOf(file) === `${INTERNAL_PARENT}/${IDENTITY_BASENAME}`;
 
+/** Deleted or renamed. On a drive that was just pulled out everything seems to be, so the library has to be there. */
+export const isGone = async (root: string, { segs, name }: Pick<SourceFile, 'segs' | 'name'>): Promise<boolean> =>
+  !(await pathExists(path.join(root, ...segs, name))) && (await pathExists(identityPath(root)));
+
 export const totalBytes = (files: SourceFile[]): number => files.reduce((sum, { size }) => sum + size, 0);
 
 export async function walkSource(root: string, disk: WalkedDisk = {}): Promise<SourceWalk> {
   const { files = diskFiles, platform = process.platform } = disk;
   const walk: SourceWalk = { dirs: [], files: [], skipped: [], inCloud: [] };
 
+  /** Null when it can't be had, undefined for what somebody has deleted or renamed since it was listed. */
+  const unlessGone = (error: unknown) => (errorCode(error) === 'ENOENT' ? undefined : null);
+
   async function visit(folder: string[]): Promise<void> {
-    const listed = await files.readdir(path.join(root, ...folder)).catch(() => null);
+    const listed = await files.readdir(path.join(root, ...folder)).catch(unlessGone);
+    if (listed === undefined && folder.length > 0) return;
     if (!listed) return void walk.skipped.push({ segs: folder, reason: 'unreadable-folder' });
     const isInternal = folder.length === 1 && folder[0] === INTERNAL_PARENT;
     // What the system leaves in every folder is in the new one, too, and would stop the move there.
     const isCarried = (name: string) => !(isInternal && STAYS_BEHIND.includes(name)) && !OS_CRUFT.includes(name);
     const names = listed.filter(isCarried).sort((a, b) => a.localeCompare(b));
-    const look = (name: string) => files.lstat(path.join(root, ...folder, name), { bigint: true }).catch(() => null);
+    const look = (name: string) => files.lstat(path.join(root, ...folder, name), { bigint: true }).catch(unlessGone);
     const statuses = await sideBySide(names, LOOKS_AT_ONCE, look);
 
     for (const [at, name] of names.entries()) {
       const [segs, found] = [[...folder, name], statuses[at]];
+      if (found === undefined) continue;
       if (!isSafeSegment(name)) walk.skipped.push({ segs, reason: 'unsafe-name' });
       else if (!found) walk.skipped.push({ segs, reason: 'unreadable' });
       else if (found.isFile()) noteFile(folder, name, found);

@@ -67,7 +67,7 @@ export async function captureRestoreOnStart(app: App): Promise<void> {
   }
   const { setAside, textValue } = app.stores.capture.get();
   const told = [setAside || textValue ? TYPED_KEPT : '', toldFiles].filter(Boolean).join(' ');
-  if (told) app.toast(told, LONG_TOAST_MS);
+  if (told && mayCreate) app.toast(told, LONG_TOAST_MS);
   if (status.active) await app.captureBridge.stopSession();
   if (frames.length === 0 && recoverable && mayCreate) await offerBackup(app, recoverable);
 }

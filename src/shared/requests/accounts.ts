@@ -15,7 +15,8 @@ export interface Account {
   display_name: string | null;
   department: string | null;
   signup_origin: string | null;
-  first_run_pending: boolean;
+  /** Null when the service did not say. */
+  first_run_pending: boolean | null;
 }
 
 /** The person, as far as they sign their work. It is remembered with the sign-in, for starts without the service. */

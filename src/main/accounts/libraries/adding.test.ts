@@ -7,6 +7,7 @@ import { type Running, teamComputer } from '../../../../test/support/team-comput
 import { tempFolder } from '../../../../test/support/temp-folder.ts';
 import { ADA, startTestService } from '../../../../test/support/test-service.ts';
 import { foundOrg, person, registerLibrary, tokenOf } from '../../../../test/support/test-team.ts';
+import { fieldsOf } from '../../../shared/plain.ts';
 import { identityPath } from '../../storage/identity/identity-file.ts';
 import { mintSecret, proofsFor, readSecrets } from '../proofs/secrets.ts';
 import { folderNameOf } from '../short-path.ts';
@@ -36,6 +37,22 @@ test.each([
   await ada.ask('auth-login', ADA);
   await ada.ask('auth-check');
   expect([ada.rights(), ada.questions]).toEqual(['owner (org-owner)', []]);
+});
+
+test('a service that does not say whether an account is new decides nothing, and the next answer counts', async () => {
+  const service = await startTestService();
+  await service.addAccount();
+  const ada = await teamComputer(service).start();
+  const answerAsBefore = ada.line.tap(/^GET \/auth\/check$/, async (pass) => {
+    const { first_run_pending: _, ...account } = fieldsOf(await (await pass()).json());
+    return Response.json(account);
+  });
+  await ada.ask('auth-login', ADA);
+  await ada.ask('auth-check');
+  expect(registrations(ada)).toEqual([]);
+  answerAsBefore();
+  await ada.ask('auth-check');
+  expect(ada.rights()).toBe('owner (org-owner)');
 });
 
 test('no folder is added unasked that holds SOPs, was made elsewhere, or is an invited person’s', async () => {

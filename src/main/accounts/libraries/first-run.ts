@@ -33,8 +33,8 @@ const done = (outcome: string): FirstRunDecision => ({ action: 'done', outcome }
 export function decide({ account, libraries, registration }: FirstRunFacts): FirstRunDecision {
   if (account.signup_origin === 'invite') return done('invite-account');
   if (account.signup_origin !== 'self') return WAIT;
-  if (!account.first_run_pending) return done('not-a-new-account');
-  if (!libraries) return WAIT;
+  if (account.first_run_pending === false) return done('not-a-new-account');
+  if (!account.first_run_pending || !libraries) return WAIT;
   if (libraries.some(({ org }) => org.id === account.user_id)) return done('has-personal-library');
   if (isOneOf(ALREADY_A_LIBRARY, registration)) return done('open-folder-is-a-library');
   return registration === 'unregistered' ? { action: 'create' } : WAIT;

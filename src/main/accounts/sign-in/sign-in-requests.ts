@@ -137,6 +137,6 @@ function accountOf(fields: PlainRecord): Account {
     display_name: textOrNull(fields.display_name),
     department: textOrNull(fields.department),
     signup_origin: textOrNull(fields.signup_origin),
-    first_run_pending: fields.first_run_pending === true,
+    first_run_pending: typeof fields.first_run_pending === 'boolean' ? fields.first_run_pending : null,
   };
 }

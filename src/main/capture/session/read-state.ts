@@ -22,15 +22,21 @@ import { readBox } from '../../vision/crop-geometry.ts';
 
 const optionalText = (value: unknown) => textOrNull(value) ?? undefined;
 
+/** With whatever else stands there. */
+function readWholeBox(value: unknown): Box | undefined {
+  const box = readBox(value);
+  return box ? { ...fieldsOf(value), ...box } : undefined;
+}
+
 /** Older files hold "x,y,width,height". */
 function readWindowBounds(value: unknown): Box | undefined {
   const [x, y, width, height] = textOr(value).split(',').map(Number);
-  return readBox(value) ?? readBox({ x, y, width, height }) ?? undefined;
+  return readWholeBox(value) ?? readWholeBox({ x, y, width, height });
 }
 
 function readFrame(stored: PlainRecord, at: number): CaptureFrame {
-  const display = readBox(stored.captured_display);
-  const crop = readBox(stored.crop_hint);
+  const display = readWholeBox(stored.captured_display);
+  const crop = readWholeBox(stored.crop_hint);
   return {
     ...stored,
     index: at + 1,

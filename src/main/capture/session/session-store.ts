@@ -83,13 +83,15 @@ export function createSessionStore(firstFile: string) {
     else rmSync(backupFile, { force: true });
   }
 
-  /** No session is given up for another. What an edit left is offered after what waits for a new SOP. */
+  /**
+   * No session is given up for another. What an edit left is offered after what waits for a new SOP, and a session whose
+   * last screenshot the user has deleted after the first of the others.
+   */
   function backUp(previous: CaptureState, next: CaptureState): void {
     const others = backups().filter((backup) => isOpen(backup) && backup.session_id !== previous.session_id);
     const [first, ...behind] = others;
-    // Whoever deletes a session's last screenshot wants it back only while there is nothing else to offer.
-    if (first && previous.session_id === next.session_id) return;
-    const givesWay = first && first.purpose !== 'edit' && previous.purpose === 'edit';
+    const isEmptied = previous.session_id === next.session_id;
+    const givesWay = first && (isEmptied || (first.purpose !== 'edit' && previous.purpose === 'edit'));
     putBackups(givesWay ? [first, previous, ...behind] : [previous, ...others]);
   }
 
@@ -174,6 +176,8 @@ export function createSessionStore(firstFile: string) {
       const returns = displaced !== null && displaced.purpose !== 'edit';
       replace(returns ? { ...displaced, active: false } : { active: false, frames: [] });
       if (isOwnBackup || returns) clearBackup();
+      // What the user had deleted from it goes with it.
+      if (ended.frames.length > 0) dropBackups(({ session_id }) => session_id === ended.session_id);
       return isOwnBackup || returns;
     },
 

@@ -43,7 +43,6 @@ test('frames are moved, removed and framed by their numbers, and a wrong number 
 test.each([
   ['discarded', 'capture-discard'],
   ['built', 'capture-build-manual'],
-  ['emptied', 'capture-frame-delete'],
 ] as const)('a replaced session can still be restored after the next one was %s', async (_, ending) => {
   const { session, ask, notes, home } = await startCapture();
   await session('a', 'b');
@@ -56,6 +55,22 @@ test.each([
   expect(await notes()).toEqual(['a', 'b']);
   await again.ask('capture-discard');
   expect([again.files(), (await again.status()).recoverable]).toEqual([[], null]);
+});
+
+test('a session’s only screenshot that was deleted is offered after the session that waits, until its own is over', async () => {
+  const { session, ask, notes, status, shoot, files } = await startCapture();
+  await session('a', 'b');
+  await session('quick');
+  await ask('capture-frame-delete', 1);
+  expect([files().length, (await status()).recoverable?.frame_count]).toEqual([6, 2]);
+  await ask('capture-discard');
+  await ask('capture-restore-backup');
+  expect(await notes()).toEqual(['quick']);
+
+  await ask('capture-frame-delete', 1);
+  await shoot();
+  await ask('capture-discard');
+  expect([files(), (await status()).recoverable]).toEqual([[], null]);
 });
 
 test.each([
@@ -196,4 +211,13 @@ test('the next user finds nothing of the last one, also on a full disk, and what
   expect(store.read()).toMatchObject({ active: false, frames: [{ image_path: '/a.png' }] });
   store.reset();
   expect(store.typed()).toEqual(typed);
+});
+
+test('what a later release has noted beside a frame’s boxes outlasts a change by this one', () => {
+  const noted = { x: 0, y: 0, width: 1, height: 1, note: 'later' };
+  const frame = { crop_hint: noted, captured_display: noted, window_bounds: noted };
+  const file = path.join(tempFolder({ 'state.json': JSON.stringify({ frames: [frame] }) }), 'state.json');
+  const store = createSessionStore(file);
+  store.write({ ...store.read(), active: true });
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ active: true, frames: [frame] });
 });

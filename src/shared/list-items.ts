@@ -44,10 +44,11 @@ export function createListReader() {
   /** The last item of each list that may still go on, the innermost last. */
   let lists: Item[] = [];
   return {
-    begins(text: string, slack?: number): boolean {
+    /** Where a text `isApart`, the first number may be any, and one may be missing. */
+    begins(text: string, isApart = false): boolean {
       const item = itemOf(text);
-      const isFirst = item?.isSure && (item.within === 'step' || (item.number ?? 0) <= 1);
-      return isFirst || lists.some((last) => comesAfter(last, item, slack));
+      const isFirst = (isApart && lists.length === 0) || item?.within === 'step' || (item?.number ?? 0) <= 1;
+      return (item?.isSure && isFirst) || lists.some((last) => comesAfter(last, item, isApart ? 1 : 0));
     },
     /** Each item, and each number that stands on a line of its own for another reason. */
     count(text: string): void {

@@ -142,21 +142,22 @@ function kindOf({ text: line, isCode }: RawLine): LineKind {
   return cells.length > 2 && DATE.test(text) && cells.some((cell) => VERSION.test(cell.trim())) ? 'history' : 'text';
 }
 
-/** A number that no list goes on to or from is a figure of the text, also at the beginning of a line. */
-function withoutFigures(lines: FormedLine[]): FormedLine[] {
+/** A number that goes on counting the headings begins one, and one with which no list goes on is a figure of the text. */
+function withCounted(lines: FormedLine[]): FormedLine[] {
   const lists = createListReader();
-  const numbered = lines.filter(({ kind }) => kind === 'step');
-  const figures = new Set<FormedLine>();
+  const kinds = new Map<FormedLine, LineKind>();
+  let heading = '';
+  const numbered = lines.filter(({ kind }) => kind === 'heading' || kind === 'step');
   for (const [at, line] of numbered.entries()) {
-    if (
-      (at === 0 && itemOf(line.text)?.isSure) ||
-      lists.begins(line.text, 1) ||
-      isNextItem(line.text, numbered[at + 1]?.text ?? '')
-    )
-      lists.count(line.text);
-    else figures.add(line);
+    const { kind, text } = line;
+    const isHeading = isNextItem(heading, text) && !lists.begins(text) && !/[.!。]$/.test(text);
+    if (kind === 'heading' || isHeading) {
+      heading = text.replace(/^#+\s+/, '');
+      kinds.set(line, 'heading');
+    } else if (lists.begins(text, true) || isNextItem(text, numbered[at + 1]?.text ?? '')) lists.count(text);
+    else kinds.set(line, 'text');
   }
-  return lines.map((line) => (figures.has(line) ? { ...line, kind: 'text' } : line));
+  return lines.map((line) => ({ ...line, kind: kinds.get(line) ?? line.kind }));
 }
 
 export const cellsOf = (text: string): string[] => text.split(BETWEEN_CELLS);
@@ -206,7 +207,7 @@ export function formLines(raw: readonly RawLine[], { beginning = true } = {}): F
     const isIndented = (kind === 'text' || kind === 'code') && /^\s{2}/.test(line.text);
     return { kind, text: isIndented ? line.text.trimEnd() : line.text.trim() };
   });
-  const withRows = withStepRows(withoutFigures(lines));
+  const withRows = withStepRows(withCounted(lines));
   const read = beginning ? withFacts(withRows) : withRows;
   return read.map((line, at): FormedLine => {
     const headsHistory = line.kind === 'text' && cellsOf(line.text).length > 2 && lines[at + 1]?.kind === 'history';

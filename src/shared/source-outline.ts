@@ -68,7 +68,7 @@ function singleStepsIn(sections: readonly Section[]): Section[] {
   const haveSteps = numbered.filter(hasNumberedLines).length >= numbered.length / 2;
   return sections.filter((section, at) => {
     if (STEP_LABEL.test(nameOf(section))) return true;
-    if (!section.heading || hasNumberedLines(section)) return false;
+    if (!section.heading || hasNumberedLines(section) || isAbout(section, 'procedure')) return false;
     if (section.lines.length > 0) return isForm(section) || (isNumbered(section) && !haveSteps);
     const next = sections[at + 1];
     return isNumbered(section) && !(next && numberOf(next).startsWith(`${numberOf(section)}.`));

@@ -156,8 +156,8 @@ function createOutput(fontInUse: () => FontInUse) {
       const text = pieces.splice(from).join('').trim();
       if (text) pieces.push(tell(text));
     },
-    /** Each cell ends with a sign, also the last of a row. */
-    text: () => pieces.join('').replace(/(?: \| )+(?=\n)/g, ''),
+    /** Each cell ends with a sign, also the last of a row and an empty one. */
+    text: () => pieces.join('').replace(/^(?: \| )+|(?: \| )+$|(?<= \| )(?: \| )+/gm, ''),
   };
 }
 

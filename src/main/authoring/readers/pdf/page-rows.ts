@@ -122,10 +122,10 @@ function inLines(pieces: readonly Piece[]): Piece[] {
   const lines = new Map<number, Piece[]>();
   for (const piece of pieces) {
     const line = lines.get(Math.round(piece.baseline)) ?? [];
-    const reach = piece.size * (reachOf(piece.text) > BETWEEN_CELLS ? BEHIND_MARK : BETWEEN_WORDS);
-    const isNear = (gap: number) => gap > -BETWEEN_WORDS && gap < reach;
-    const next = line.find(({ left }) => isNear(left - piece.right));
-    const before = line.find(({ right }) => isNear(piece.left - right));
+    const reach = reachOf(piece.text) > BETWEEN_CELLS ? BEHIND_MARK : BETWEEN_WORDS;
+    const isNear = (gap: number, most: number) => gap > -BETWEEN_WORDS && gap < piece.size * most;
+    const next = line.find(({ left }) => isNear(left - piece.right, reach));
+    const before = line.find(({ right }) => isNear(piece.left - right, BETWEEN_WORDS));
     // Arabic and Hebrew run to the left.
     const place = RUNS_LEFT.test(piece.text)
       ? -1
@@ -139,17 +139,6 @@ function inLines(pieces: readonly Piece[]): Piece[] {
     lines.set(Math.round(piece.baseline), line);
   }
   return sorted;
-}
-
-/** Steps that stand side by side are rows of their own. */
-function partedCells(cells: readonly Cell[]): Cell[][] {
-  const parts: Cell[][] = [[]];
-  for (const cell of cells) {
-    const texts = parts.at(-1)?.map(({ text }) => text.trim()) ?? [];
-    if (beginsBeside(texts, cell.text.trim())) parts.push([]);
-    parts.at(-1)?.push(cell);
-  }
-  return parts;
 }
 
 /** In the order in which the page draws them: a table mostly cell by cell. Lists go on from page to page. */
@@ -169,7 +158,7 @@ export function rowsOf(pieces: readonly Piece[], lists: ListReader): Row[] {
       else rows.push({ ...boxOfCells([]), cells: [cellOf(piece)] });
     }
   }
-  return rows.flatMap(({ cells }) => partedCells(cells).map((own) => ({ ...boxOfCells(own), cells: own })));
+  return rows.map(({ cells }) => ({ ...boxOfCells(cells), cells }));
 }
 
 /** What is drawn late, such as a box, goes to its height. A second column stays behind the first. */
@@ -207,9 +196,19 @@ export function placeAmong(rows: readonly Row[], picture: Box): number {
   const nearest = nearestOf(rows.filter((row) => sharesWidth(row, picture))) ?? nearestOf(rows);
   const column = nearest ? columns[rows.indexOf(nearest)] : 0;
   const next = rows.findIndex((row, at) => columns[at] === column && row.top >= picture.bottom);
-  const place = next === -1 ? columns.lastIndexOf(column ?? 0) + 1 : next;
-  // Beside the text above the picture, others may stand, each with a picture of its own.
-  const above = rows.findLastIndex((row, at) => at < place && sharesWidth(row, picture));
-  const areBeside = rows.slice(above + 1, place).every((row) => above !== -1 && !sharesWidth(row, rows[above] ?? row));
-  return areBeside ? above + 1 : place;
+  return next === -1 ? columns.lastIndexOf(column ?? 0) + 1 : next;
+}
+
+/** What stands side by side, each step or each text with its own picture, as rows of their own. */
+export function partedRow(row: Row, pictures: readonly Box[]): Row[] {
+  const ownOf = (cell: Cell) => pictures.filter((picture) => sharesWidth(cell, picture));
+  const areApart = pictures.length > 1 && row.cells.every((cell) => ownOf(cell).length === 1);
+  const parts: Cell[][] = [];
+  for (const cell of row.cells) {
+    const last = parts.at(-1);
+    const texts = last?.map(({ text }) => text.trim()) ?? [];
+    if (last && !areApart && !beginsBeside(texts, cell.text.trim())) last.push(cell);
+    else parts.push([cell]);
+  }
+  return parts.map((cells) => ({ ...row, ...boxOfCells(cells), cells }));
 }

@@ -16,7 +16,8 @@ const WRAPPED = [
   'Boiler',
   '======',
   'Whoever is on the early shift does this before seven, and the shift',
-  'leader keeps the sheet for',
+  'leader keeps the sheet for three years in the green folder that stands',
+  'beside the door',
   '1. Turn the wheel slowly to the left until the gauge of the boiler is at',
   '49. Then wait.',
   '   Go on.',
@@ -34,8 +35,8 @@ const NOTES = [
 test('fixed line breaks end no sentence, and in quick notes each line is one', async () => {
   expect((await extractFile(Buffer.from(WRAPPED.join('\n')), 'a.txt')).text.split('\n')).toEqual([
     '## Boiler',
-    `${WRAPPED[2]} ${WRAPPED[3]}`,
-    `${WRAPPED[4]} 49. Then wait.`,
+    WRAPPED.slice(2, 5).join(' '),
+    `${WRAPPED[5]} 49. Then wait.`,
     '   Go on.',
     ' 2. Let it cool to 40. Then open it.',
     '* Gently',

@@ -8,8 +8,8 @@ const UNDERLINE = /^([=-])\1{2,}$/;
 const FENCE = /^\s*(?:`{3}|~{3})/;
 const ENDS = /[.!?:;…。！？]["”’»)]*$/;
 const MARK = /^\s*\S+\s+/;
-/** Shorter lines are quick notes, which may begin with a small letter too. */
-const NARROWEST = 60;
+/** Quick notes may begin with a small letter too, but few of them are as long as the longest. */
+const NARROWEST = 45;
 
 /** Where sentences break; infinite in a text in which each line is one. */
 function widthOf(lines: readonly string[]): number {
@@ -18,7 +18,7 @@ function widthOf(lines: readonly string[]): number {
     return /^\s*\p{Ll}/u.test(next) && !ENDS.test(line) && !STANDS_ALONE.test(line) && !STANDS_ALONE.test(next);
   });
   const width = Math.max(...broken.map(({ length }) => length));
-  const areFull = broken.filter(({ length }) => length > width * 0.8).length > broken.length / 2;
+  const areFull = broken.filter(({ length }) => length > width * 0.8).length > Math.max(1, broken.length / 2);
   return areFull && width >= NARROWEST ? width : Number.POSITIVE_INFINITY;
 }
 

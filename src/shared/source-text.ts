@@ -7,6 +7,9 @@ export const HEADING_RE = /^(?:#\s+(?![a-z/])|#{2,6}\s+)\S/;
 export const guardHashes = (text: string): string => text.replace(/^#/gm, ' #');
 export const unguardHashes = (text: string): string => text.replace(/^ #/gm, '#');
 
+/** Also a colon, after which something new begins. */
+export const ENDS_SENTENCE = /[.!?:;…。！？]["”’»)]*$/;
+
 export const fileLine = (filename: string): string => `--- ${filename} ---`;
 export const fileNamedIn = (line: string): string | undefined => /^--- (.+) ---$/.exec(line)?.[1];
 

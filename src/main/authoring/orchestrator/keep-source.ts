@@ -3,7 +3,7 @@
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { markersIn } from '../../../shared/picture-markers.ts';
-import { isNamed } from '../../../shared/section-names.ts';
+import { isNamed, isSectionName } from '../../../shared/section-names.ts';
 import { isSameText, numbersOf, type SourceLine, wordsOfLine } from '../../../shared/source-lines.ts';
 import { isHistory, outlineOf, type Section, sectionsOf, withoutNumber } from '../../../shared/source-outline.ts';
 import type { ModelStep, ReadStep } from '../../shell/ai/model-sop.ts';
@@ -135,12 +135,10 @@ const headerFor = (heading: SourceLine): KeptStep => ({
 
 export const nameOf = (heading: SourceLine): string => withoutNumber(wordsOfLine(heading));
 
-const BESIDE_STEPS = ['about', 'warnings', 'changes'] as const;
-
 /** Only the number of a step, or that of what stands in the SOP's own sections beside the steps. */
 const saysNothing = (heading: SourceLine, step: KeptStep | undefined) => {
   const name = nameOf(heading);
-  return name === '' || (!step && BESIDE_STEPS.some((one) => isNamed(name, one)));
+  return name === '' || (!step && isSectionName(name));
 };
 
 /**

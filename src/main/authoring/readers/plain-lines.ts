@@ -1,12 +1,12 @@
 // The lines of a text file as its writer meant them. In many the line breaks are fixed, and a sentence goes on in the next.
 
 import { createListReader } from '../../../shared/list-items.ts';
+import { ENDS_SENTENCE } from '../../../shared/source-text.ts';
 
 /** A heading, a row of a table, a fence, a rule or nothing. */
 const STANDS_ALONE = /^\s*(?:$|#{1,6}\s|\||`{3}|~{3}|([-=*_])\1{2,}$)|\s\|\s/;
 const UNDERLINE = /^([=-])\1{2,}$/;
 const FENCE = /^\s*(?:`{3}|~{3})/;
-const ENDS = /[.!?:;…。！？]["”’»)]*$/;
 const MARK = /^\s*\S+\s+/;
 /** Quick notes may begin with a small letter too, but few of them are as long as the longest. */
 const NARROWEST = 45;
@@ -15,7 +15,9 @@ const NARROWEST = 45;
 function widthOf(lines: readonly string[]): number {
   const broken = lines.filter((line, at) => {
     const next = lines[at + 1] ?? '';
-    return /^\s*\p{Ll}/u.test(next) && !ENDS.test(line) && !STANDS_ALONE.test(line) && !STANDS_ALONE.test(next);
+    return (
+      /^\s*\p{Ll}/u.test(next) && !ENDS_SENTENCE.test(line) && !STANDS_ALONE.test(line) && !STANDS_ALONE.test(next)
+    );
   });
   const width = Math.max(...broken.map(({ length }) => length));
   const areFull = broken.filter(({ length }) => length > width * 0.8).length > Math.max(1, broken.length / 2);
@@ -39,7 +41,7 @@ export function plainLines(text: string, isMarkdown: boolean): string {
   function goesOn(above: string, line: string): boolean {
     if (STANDS_ALONE.test(above) || STANDS_ALONE.test(line)) return false;
     const [nextWord = ''] = line.trim().split(' ', 1);
-    return above.length + nextWord.length >= width || (line.search(/\S/) >= indent && !ENDS.test(above));
+    return above.length + nextWord.length >= width || (line.search(/\S/) >= indent && !ENDS_SENTENCE.test(above));
   }
 
   for (const [at, line] of lines.entries()) {

@@ -40,6 +40,9 @@ const OPENING = Object.freeze({
   iccUrl: ownFolder('iccs'),
 });
 
+/** More than any page is long. */
+const BELOW = 20_000;
+
 interface Page {
   rows: Row[];
   photos: Photo[];
@@ -97,6 +100,14 @@ function hearLog(hear: (line: string) => void): Disposable {
 function putTogether(pages: readonly Page[], list: ElementList): PageTrace[] {
   const photos = photosByPage(pages);
   const texts = wholeText(pages.map(({ rows }) => rows));
+  for (const [at, { reading }] of pages.entries()) {
+    const [above = [], own = []] = [photos[at - 1], photos[at]];
+    // What stands over the first row of a page goes on below the last one of the page before.
+    if (reading !== 'whole' || pages[at - 1]?.reading !== 'whole' || !texts[at - 1]?.length) continue;
+    const first = own.filter((photo) => placeAmong(texts[at] ?? [], photo) === 0);
+    above.push(...first.map((photo) => ({ ...photo, top: photo.top + BELOW, bottom: photo.bottom + BELOW })));
+    photos[at] = own.filter((photo) => !first.includes(photo));
+  }
   return pages.flatMap(({ reading }, at) => {
     const parts = inOrder(texts[at] ?? [], photos[at] ?? []);
     for (const part of parts) {

@@ -2,6 +2,7 @@
 
 import { beginsBeside, itemOf, type ListReader } from '../../../../shared/list-items.ts';
 import { isCaption } from '../../../../shared/source-lines.ts';
+import { ENDS_SENTENCE } from '../../../../shared/source-text.ts';
 import type { Piece } from './page-text.ts';
 import { type Box, sharesWidth } from './places.ts';
 
@@ -33,7 +34,6 @@ const SAME_SIZE = 0.8;
 const RAISED = 0.75;
 const NARROWEST_COLUMN = 14;
 
-const ENDS_SENTENCE = /[.!?:;…。！？]["”’»)]*$/;
 const RUNS_LEFT = /[\u0590-\u08ff]/;
 
 /** How far what follows may be, in sizes of the letters: "3." and "Date:" belong to it in any case. */

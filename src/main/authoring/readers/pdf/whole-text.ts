@@ -1,13 +1,13 @@
 // The text of a PDF as its author wrote it, whatever the pages make of it: without headers and footers, with footnotes
 // where the text refers to them, and whole where it goes on on the next page.
 
+import { ENDS_SENTENCE } from '../../../../shared/source-text.ts';
 import { inReadingOrder, type Row, textOfRow } from './page-rows.ts';
 import { sharesWidth } from './places.ts';
 import { withoutRunningHeads } from './running-heads.ts';
 
 const FOOTNOTE = /^(\d{1,2})\s?(\p{Lu}.*)$/su;
 const BEGINS_WITHIN = /^\p{Ll}/u;
-const ENDS = /[.!?:;…。！？]["”’»)]*$/;
 /** Compared with most letters. */
 const HEADING_SIZE = 1.12;
 /** No long text, and no sentence. */
@@ -45,7 +45,7 @@ function withoutFootnotes(rows: readonly Row[], usual: number): Row[] {
 
 /** Answers whether the next page's first row is the end of this one, and takes it, cell by cell. */
 function takesRest(before: Row | undefined, rest: Row | undefined): boolean {
-  if (!before || !rest || !BEGINS_WITHIN.test(textOfRow(rest)) || ENDS.test(textOfRow(before))) return false;
+  if (!before || !rest || !BEGINS_WITHIN.test(textOfRow(rest)) || ENDS_SENTENCE.test(textOfRow(before))) return false;
   const cells = rest.cells.map((part) => before.cells.find((cell) => sharesWidth(cell, part)));
   if (cells.includes(undefined)) return false;
   for (const [at, cell] of cells.entries()) if (cell) cell.text += ` ${rest.cells[at]?.text}`;

@@ -11,7 +11,7 @@ export interface Portion {
 /** From this share of a portion on, it may end where that is best: before a heading, or else after a whole sentence. */
 const EARLIEST_END = 0.6;
 /** They belong to the lines before them, and the model sees one portion at a time. */
-const NEVER_FIRST = ['picture', 'caption', 'code'];
+const NEVER_FIRST = ['item', 'picture', 'caption', 'code'];
 
 export const lengthOf = (lines: readonly SourceLine[]): number => lines.reduce((sum, { text }) => sum + text.length, 0);
 

@@ -150,7 +150,9 @@ export function rowsOf(pieces: readonly Piece[], lists: ListReader): Row[] {
     const [first, last] = [row.cells[0], row.cells.at(-1)];
     const isOnLine = last && isAt(last.bottom, piece, last.size);
     const isBeside = first && last && isAt(first.top, piece, first.size) && piece.left >= last.right;
-    const isNear = isOnLine && gapBetween(last, piece) < reachOf(last.text) * piece.size;
+    const texts = row.cells.map(({ text }) => text);
+    const isApart = last && gapBetween(last, piece) >= reachOf(last.text) * piece.size;
+    const isNear = isOnLine && !isApart && !beginsBeside(texts, piece.text);
     if (last && (isNear || (!isOnLine && !isBeside && goesOn(row, piece, edgeFrom, lists)))) addTo(last, piece);
     else {
       lists.count(piece.text);

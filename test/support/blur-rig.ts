@@ -65,7 +65,10 @@ export function startBlurs(home = tempFolder(), makeReader?: StepBlursDeps['make
     scratchRoot: path.join(home, 'blur'),
     unwritten: createUnwrittenBlurs(path.join(home, 'unwritten.json')),
     makeReader: makeReader ?? (() => ({ read: (files) => Promise.all(files.map(readOne)), close() {} })),
-    resolveFrameUrl: (url) => (url === 'ostrel://frame/known' ? path.join(home, 'known.png') : null),
+    resolveFrameUrl(url) {
+      const [, name] = /^ostrel:\/\/frame\/(\w+)\.png$/.exec(url) ?? [];
+      return name ? path.join(home, `${name}.png`) : null;
+    },
   });
   onTestFinished(blurs.shutDown);
 

@@ -1,7 +1,6 @@
 // The cover: an opaque hatch that keeps nothing of what lay under it but its mean colour.
 // Decoding and encoding run in the picture library's threads; what is left here gives way after every few rows.
 
-import { randomBytes } from 'node:crypto';
 import { setImmediate as giveWay } from 'node:timers/promises';
 import { HATCH_PERIOD, HATCH_WIDTH, hatchColours } from '../../shared/hatch.ts';
 import { pixelRect, type Rect, type Size } from '../../shared/rects.ts';
@@ -79,14 +78,6 @@ export async function blurStill(png: Buffer, boxes: readonly Rect[], asJpeg = fa
   if (covers.length === 0) return png;
   for (const [rect, mean] of covers) await paint(picture, rect, mean);
   return encode(picture, asJpeg);
-}
-
-/** A picture that shows nothing. No two are equal, so that each can be told by its bytes. */
-export async function nothingButHatch({ w, h }: Size = { w: 960, h: 540 }): Promise<Buffer> {
-  const picture: Raw = { w, h, channels: 1, data: Buffer.alloc(w * h) };
-  await paint(picture, [0, 0, w, h], [225, 225, 225]);
-  for (const [at, byte] of randomBytes(32).entries()) picture.data[at] = (picture.data[at] ?? 0) ^ (byte & 15);
-  return encode(picture);
 }
 
 /** The PNG under one hatch, but for the boxes. */

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { setImmediate as giveWay } from 'node:timers/promises';
 import sharp from 'sharp';
@@ -13,6 +13,7 @@ import { loadableUrl } from '../../shared/page-address.ts';
 import type { Rect } from '../../shared/rects.ts';
 import { failure } from '../../shared/reply.ts';
 import { captureWithoutUsed } from '../capture/session/sessions.ts';
+import { digestOfBytes } from '../kit/file-digest.ts';
 import { withoutData } from '../pictures/picture-data.ts';
 import { createStepBlur } from './session/session.ts';
 
@@ -185,7 +186,7 @@ describe('the pictures of an SOP', () => {
     const src = asDataUrl(await secretPicture());
     putFiles(rig.home, { 'known.png': await secretPicture() });
     const gif = `data:image/gif;base64,${(await plainPicture({ format: 'gif' })).toString('base64')}`;
-    const given = { file: loadableUrl('ostrel://frame/known'), gif, outside: 'ostrel://frame/%2Fetc', 'odd id': src };
+    const given = { file: loadableUrl('ostrel://frame/known.png'), gif, outside: 'ostrel://frame/%2Fetc', 'odd id': src };
     await editing(
       Object.entries(given).map(([key, src]) => ({ key, src })),
       rig,
@@ -214,7 +215,7 @@ describe('the pictures of an SOP', () => {
 
   test.for([
     ['open', asDataUrl],
-    ['gone', () => loadableUrl('ostrel://frame/known')],
+    ['gone', () => loadableUrl('ostrel://frame/known.png')],
   ] as const)(
     'keep a box where it was drawn, whatever turns come before they are open (the first is %s)',
     async ([, first]) => {
@@ -348,6 +349,37 @@ describe('the pictures of an SOP', () => {
     const baked = await rig.sop.bake();
     const cover = Buffer.from((baked.ok && baked.images?.t?.split(',')[1]) || '', 'base64');
     expect(await redIn([cover])).toEqual([false]);
+  });
+
+  test('keep a box at its place when another photo takes theirs, whatever its size', async () => {
+    const { sop, baked } = await editing([{ key: 's', src: asDataUrl(await secretPicture()) }]);
+    await sop.op(boxOn('s', 'here'));
+    await sop.give([
+      {
+        key: 's',
+        src: asDataUrl(
+          await sharp(await secretPicture())
+            .resize(800)
+            .toBuffer(),
+        ),
+      },
+    ]);
+    expect([await redIn(await baked()), (await sop.view()).covers.s]).toMatchObject([[false], [{ box: OVER_SECRET }]]);
+  });
+
+  test.for(['has', 'lacks'])('keep their boxes over a crash when the file %s the last turn', async (has) => {
+    const upright = await secretPicture();
+    const turned = await sharp(upright).rotate(90).png().toBuffer();
+    const { sop, home, shutDown } = await editing([{ key: 's', src: asDataUrl(upright) }]);
+    await sop.op(boxOn('s', 'here'));
+    await sop.give([{ key: 's', src: asDataUrl(turned), turns: 1 }]);
+    await expect.poll(() => readFileSync(path.join(home, 'unwritten.json'), 'utf8')).toMatch(/"turned":\[\[/);
+    await shutDown();
+    const again = startBlurs(home);
+    const name = has === 'has' ? `edited_${(await digestOfBytes(turned)).slice(0, 20)}` : 'known';
+    putFiles(home, { [`${name}.png`]: has === 'has' ? turned : upright });
+    const { baked } = await editing([{ key: 's', src: loadableUrl(`ostrel://frame/${name}.png`) }], again);
+    expect(await redIn(await baked())).toEqual([false]);
   });
 
   test('stay kept when the page crashes and opens another SOP first', async () => {

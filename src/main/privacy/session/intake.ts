@@ -112,9 +112,9 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     aimAgain(state, (under) => under === photo);
   }
 
-  /** A crash may come before or after the file has the turned picture. */
-  async function noteTurn({ item, turns }: Photo): Promise<void> {
-    const id = item.id ?? (await digestOfBytes(await item.load())).slice(0, ID_LENGTH);
+  /** A crash may come before or after the file has the picture, and the places are those of its photo as it lay at first. */
+  async function noteTurns({ item, turns }: Photo): Promise<void> {
+    const id = (await digestOfBytes(await item.load())).slice(0, ID_LENGTH);
     state.turned.set(id, turns);
     if (!state.closed) state.changed('blurs');
   }
@@ -129,7 +129,7 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
 
     const photo: Photo = { item, turns, size: before?.size ?? null, picture: null, isTried: false };
     passOn(before, photo);
-    if (before && before.turns !== turns) noteTurn(photo).catch(() => {});
+    if (item.isNew && (turns || before?.turns)) noteTurns(photo).catch(() => {});
     const picture = state.pictures.get(item.id ?? '');
     if (picture) {
       photo.isTried = true;

@@ -81,9 +81,8 @@ export async function writeEditorStepBlurs(app: App): Promise<BlursWritten> {
     const baked = await answerOf(blurs.sop.bake(answer === 'anyway'), NOT_WRITTEN);
     const [doc, view] = [openSop.get().activeDoc, blurs.sop.get().view];
     if (openSop.get().openNo !== openNo || !given || !doc || !view) return NOTHING_TO_TELL;
-    if (!baked.ok) return refused(baked.error);
-    if (haveSamePictures(given.steps, doc.steps))
-      return takeIn(app, doc, view, new Map(Object.entries(baked.images ?? {})));
+    if (!haveSamePictures(given.steps, doc.steps)) continue;
+    return baked.ok ? takeIn(app, doc, view, new Map(Object.entries(baked.images ?? {}))) : refused(baked.error);
   }
   return refused(NOT_WRITTEN);
 }

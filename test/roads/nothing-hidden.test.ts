@@ -114,7 +114,7 @@ test('a blurred name is left only where its user was told', async () => {
   expect(exports.filter((name) => !legible.includes(name.replace('.md', '_images')))).toEqual([]);
 });
 
-test('a photo is in the file only as it is covered, whatever happens to its step or to the program', async () => {
+test('Done covers each photo for good, whatever happened to its step, and before its blur is forgotten', async () => {
   const computer = await newComputer();
   const file = path.join(computer.library, 'goods.ostrel');
   await writeSop(file, {
@@ -136,15 +136,14 @@ test('a photo is in the file only as it is covered, whatever happens to its step
   await page.keyboard.insertText('Two.');
   await addPhoto(2, await redSquare([255, 30, 1]));
   await blur(2);
-  await expect.poll(redInFile, LONG).toEqual([true, false]);
+  await expect.poll(redInFile, LONG).toEqual([true, true]);
 
   await step(2).getByRole('button', { name: 'Delete step' }).click();
   await step(1).getByRole('button', { name: 'Delete step' }).click();
   await expect.poll(redInFile, LONG).toEqual([]);
   await button('Undo').click();
   await button('Undo').click();
-  // The first came back with the edit too: its file shows it clear, as before, for a moment at most.
-  await expect.poll(redInFile, LONG).toEqual([expect.any(Boolean), false]);
+  await expect.poll(redInFile, LONG).toEqual([true, true]);
 
   const kept = path.join(computer.userData, 'unwritten_blurs.json');
   await expect.poll(() => existsSync(kept)).toBe(true);
@@ -154,7 +153,7 @@ test('a photo is in the file only as it is covered, whatever happens to its step
   expect(await redInFile()).toEqual([false, false]);
 });
 
-test('a photo whose edit a full disk and a kill kept from its file comes back in a copy, under its blur', async () => {
+test('a photo whose edit a full disk and a kill kept from its file comes back in a copy, and so does its blur', async () => {
   const drive = tempFolder({ 'library/notes.txt': '' });
   const [library, fault] = [path.join(drive, 'library'), path.join(drive, 'fault')];
   const disk = { FAULT_FILE: fault, FAULT_FOLDER: library };
@@ -177,12 +176,13 @@ test('a photo whose edit a full disk and a kill kept from its file comes back in
   await program.kill();
 
   rmSync(fault);
-  await computer.start();
+  const again = await computer.start();
   const copies = async () => (await sopsIn(library)).filter(({ manifest }) => manifest.kept_copy);
   await expect.poll(copies, LONG).toHaveLength(1);
   const [copy] = await copies();
   expect(copy?.manifest.steps.map(({ instruction }) => instruction)).toEqual(['One.', 'Two.']);
-  expect(await Promise.all([...(copy?.pictures.values() ?? [])].map(hasRedPixel))).toEqual([false]);
+  expect(await Promise.all([...(copy?.pictures.values() ?? [])].map(hasRedPixel))).toEqual([true]);
+  expect(await again.bridge('stepBlurOpen', 'sop', `${copy?.manifest.id}`)).toEqual({ ok: true, restored: 1 });
 });
 
 test('a name that came with a Word file and was blurred in Review is left nowhere', async () => {

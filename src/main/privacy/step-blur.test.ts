@@ -186,7 +186,12 @@ describe('the pictures of an SOP', () => {
     const src = asDataUrl(await secretPicture());
     putFiles(rig.home, { 'known.png': await secretPicture() });
     const gif = `data:image/gif;base64,${(await plainPicture({ format: 'gif' })).toString('base64')}`;
-    const given = { file: loadableUrl('ostrel://frame/known.png'), gif, outside: 'ostrel://frame/%2Fetc', 'odd id': src };
+    const given = {
+      file: loadableUrl('ostrel://frame/known.png'),
+      gif,
+      outside: 'ostrel://frame/%2Fetc',
+      'odd id': src,
+    };
     await editing(
       Object.entries(given).map(([key, src]) => ({ key, src })),
       rig,

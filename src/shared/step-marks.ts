@@ -6,6 +6,9 @@ import type { SourceLine } from './source-lines.ts';
 
 const MARK = /\[STEP\s+([^\s{}\]]+)\s*\{(\d+)\}\s*\]/gi;
 
+/** "3.", "Step 3:" and "3 |", but not "3.1". */
+const OWN_NUMBER = /^\D*(\d+)(?!\.?\d)/;
+
 /** Where there is no `quote`, the number comes back. */
 export const withoutStepMarks = (text: string, quote: (piece: number) => string | undefined = () => undefined) =>
   text.replace(MARK, (_, number: string, piece: string) => quote(Number(piece)) ?? number);
@@ -17,7 +20,7 @@ export const withoutStepMarks = (text: string, quote: (piece: number) => string 
 export function withStepMarks(lines: readonly SourceLine[]): SourceLine[] {
   const numbered = Map.groupBy(
     lines.filter(({ kind }) => kind === 'step'),
-    ({ text }) => `${Number.parseInt(text, 10)}`,
+    ({ text }) => OWN_NUMBER.exec(text)?.[1],
   );
   function marked(mention: string, ...[first = '', last = first, at]: [string?, string?, number?]): string {
     const marks = [...new Set([first, last])].map((number) => {

@@ -67,6 +67,8 @@ test('by rule, only steps whose numbers come once are quoted', async () => {
   const quoted = 'Repeat steps 1 to 2 (“Pump” – “Rinse”) with acid, and see step 9.';
   expect(textsOf(await write(source)).at(-1)).toBe(quoted);
   expect(textsOf(await write(`${source}\n## Dry it\n1. Blow.`))).toContain(quoted.replace(/ \(.*\)/, ''));
+  const labelled = 'Step 1: Pump.\nStep 2: Rinse.\nStep 3: Repeat step 1.';
+  expect(textsOf(await write(labelled)).at(-1)).toBe('Repeat step 1 (“Pump”).');
   const long = [...linesFor(400).map((line, at) => `${at + 1}. ${line}`), '401. Repeat step 3.'];
   expect(textsOf(await write(long.join('\n'))).at(-1)).toBe('Repeat step 3 (“Turn knob2 until gauge2 rests”).');
 });

@@ -59,6 +59,8 @@ describe('a reader’s process', () => {
   /** Each process meets the next fate when it is given a picture. */
   function readerWith(...fates: Fate[]) {
     const alive = new Set<Helper>();
+    const begun = Promise.withResolvers<void>();
+    const models = { folder: 'old', reads: 0 };
     const clock = fakeClock();
     function start(): Helper {
       const fate = fates.shift() ?? 'answers';
@@ -69,15 +71,18 @@ describe('a reader’s process', () => {
         kill: () => void (alive.delete(helper) && events.emit('ended', null)),
         async post(request) {
           const { id, op } = await Promise.resolve(fieldsOf(request));
+          if (op === 'read') models.reads++;
           if (fate === 'never starts') events.emit('message', { id, error: 'no runtime' });
           else if (op === 'init' || fate === 'answers') events.emit('message', { id, result: { w: 1 } });
           else if (fate === 'dies') helper.kill();
         },
       };
       alive.add(helper);
+      begun.resolve();
       return helper;
     }
-    return { reader: startReader({ helpers: { start }, clock }), clock, alive };
+    const reader = startReader({ helpers: { start }, clock, modelFolder: async () => models.folder });
+    return { reader, clock, alive, models, begun: begun.promise };
   }
 
   test.for<[Fate[], object]>([
@@ -86,8 +91,9 @@ describe('a reader’s process', () => {
     [['dies', 'hangs'], { error: 'the text reader stopped' }],
     [['never starts'], { down: true, error: 'the text reader could not start (no runtime)' }],
   ])('that %j costs one restart, and none stays when there is no work', async ([fates, reading]) => {
-    const { reader, clock, alive } = readerWith(...fates);
+    const { reader, clock, alive, begun } = readerWith(...fates);
     const read = reader.read(['a']);
+    await begun;
     await clock.advance(0);
     await clock.advance(60_000);
     expect(await read).toMatchObject([reading]);
@@ -96,10 +102,22 @@ describe('a reader’s process', () => {
     expect(alive.size).toBe(0);
   });
 
+  test('reads a picture once, and again only with other models', async () => {
+    const { reader, clock, models } = readerWith();
+    const readsAfter = async () => (await reader.read([ORDER_SCREEN])) && models.reads;
+    expect([await readsAfter(), await readsAfter()]).toEqual([1, 1]);
+    models.folder = 'new';
+    expect(await readsAfter()).toBe(1);
+    // Without work the process ends, and the next has the new models.
+    await clock.advance(60_000);
+    expect([await readsAfter(), await readsAfter()]).toEqual([2, 2]);
+  });
+
   test.for(['cancel', 'close'])('ends at a %s, and no other takes its place', async (how) => {
-    const { reader, clock, alive } = readerWith('hangs');
+    const { reader, clock, alive, begun } = readerWith('hangs');
     const stop = new AbortController();
     const read = reader.read(['a', 'b'], undefined, { signal: stop.signal }).catch((error) => error);
+    await begun;
     await clock.advance(0);
     if (how === 'cancel') stop.abort();
     else reader.close();

@@ -6,6 +6,8 @@ import path from 'node:path';
 import { finiteOrNull, type PlainRecord } from '../../shared/plain.ts';
 import type { ScreenReading } from '../../shared/reading.ts';
 import { stopIfCancelled } from '../kit/cancelled.ts';
+import { digestOf } from '../kit/file-digest.ts';
+import { createLruCache } from '../kit/lru-cache.ts';
 import { createHelperOcr, HELPERS, type HelperOcr } from './mac/helper-pool.ts';
 import { createPpClient, type PpClient, type PpClientDeps } from './ppocr/client.ts';
 import { downReading, failedReading, readLines } from './readings.ts';
@@ -15,6 +17,8 @@ export interface ReadOptions {
   /** Told before and after the reader's warm-up. */
   onPrepare?(state: { preparing: boolean }): void;
 }
+
+const KNOWN_BYTES = 64 * 2 ** 20;
 
 type OnEach = (done: number) => void;
 
@@ -30,13 +34,20 @@ export interface TextReader {
 }
 
 interface Engine extends Pick<TextReader, 'batch' | 'close'> {
+  /** What it reads with. Another one may find more on a picture. */
+  models(): Promise<string | null>;
   warm(signal?: AbortSignal): Promise<string | null>;
   read(files: readonly string[], onEach?: OnEach, signal?: AbortSignal): Promise<ScreenReading[]>;
 }
 
+const sizeOf = (reading: ScreenReading) => 2 * JSON.stringify(reading).length;
+
 function readerOver({ batch, close, ...engine }: Engine): TextReader {
-  async function read(files: readonly string[], onEach?: OnEach, { signal, onPrepare }: ReadOptions = {}) {
-    stopIfCancelled(signal);
+  /** By the picture and the models: whoever edits an SOP again, or exports it, doesn't wait for it a second time. */
+  const known = createLruCache<string, ScreenReading>({ maxBytes: KNOWN_BYTES, sizeOf });
+  const keyOf = async (digest: string) => `${digest} ${await engine.models()}`;
+
+  async function readNew(files: readonly string[], onEach?: OnEach, { signal, onPrepare }: ReadOptions = {}) {
     onPrepare?.({ preparing: true });
     const failure = await engine.warm(signal);
     onPrepare?.({ preparing: false });
@@ -46,6 +57,21 @@ function readerOver({ batch, close, ...engine }: Engine): TextReader {
       onEach?.(at + 1);
       return downReading(failure);
     });
+  }
+
+  async function read(files: readonly string[], onEach?: OnEach, options?: ReadOptions): Promise<ScreenReading[]> {
+    stopIfCancelled(options?.signal);
+    const digests = await Promise.all(files.map((file) => digestOf(file).catch(() => '')));
+    const kept = await Promise.all(digests.map(async (digest) => known.get(await keyOf(digest)) ?? []));
+    const readings = kept.flat();
+    if (files.length > 0 && readings.length === files.length) {
+      for (const at of files.keys()) onEach?.(at + 1);
+      return readings;
+    }
+    const fresh = await readNew(files, onEach, options);
+    for (const [at, reading] of fresh.entries())
+      if (digests[at] && !reading.error) known.set(await keyOf(digests[at]), reading);
+    return fresh;
   }
   return { batch, read, close };
 }
@@ -60,7 +86,7 @@ export function createPpReader(client: PpClient): TextReader {
     }
     return readings;
   }
-  return readerOver({ batch: 1, warm: client.warm, read, close: client.close });
+  return readerOver({ batch: 1, models: client.models, warm: client.warm, read, close: client.close });
 }
 
 export function createMacOcr(pool: HelperOcr, measurer: Pick<PpClient, 'assess' | 'close'>): TextReader {
@@ -77,7 +103,7 @@ export function createMacOcr(pool: HelperOcr, measurer: Pick<PpClient, 'assess' 
     pool.close();
     measurer.close();
   }
-  return readerOver({ batch: HELPERS, warm: pool.warm, read, close });
+  return readerOver({ batch: HELPERS, models: async () => null, warm: pool.warm, read, close });
 }
 
 export interface OcrDeps extends PpClientDeps {

@@ -58,7 +58,7 @@ function startProcess({ helpers, clock, log }: PpClientDeps) {
     helper.kill();
   }
 
-  /** The host works in order, so a request's time begins when the one before it is answered. */
+  /** A request's time begins anew with each answer to another, for they share the processor. */
   function watch(): void {
     stopTimer();
     stopTimer = clock.after(waiting.size > 0 ? ANSWER_MS : IDLE_MS, () => kill('timed out'));
@@ -90,7 +90,7 @@ function startProcess({ helpers, clock, log }: PpClientDeps) {
 export type PpClient = ReturnType<typeof createPpClient>;
 
 export function createPpClient(deps: PpClientDeps) {
-  type Host = ReturnType<typeof startProcess> & { started?: Promise<string | null> };
+  type Host = ReturnType<typeof startProcess> & { started?: Promise<string | null>; models?: Promise<string | null> };
   let current: Host | null = null;
   let isClosed = false;
 
@@ -99,9 +99,11 @@ export function createPpClient(deps: PpClientDeps) {
     return current;
   }
   const cancel = () => current?.kill('cancelled');
+  const modelFolder = () => deps.modelFolder().catch(() => null);
 
   async function init(process: Host): Promise<string | null> {
-    const dir = await deps.modelFolder().catch(() => null);
+    process.models = modelFolder();
+    const dir = await process.models;
     const { result, error } = await process.send({ op: 'init', dir, threads: deps.threads ?? defaultThreads() });
     for (const note of listOf(result)) deps.log(`[ocr] ${note}`);
     if (error) process.kill(error);
@@ -129,6 +131,8 @@ export function createPpClient(deps: PpClientDeps) {
     /** Gives why the reader did not start, or null. */
     warm: (signal?: AbortSignal) => cancellable(signal, cancel, () => started(host())),
     read,
+    /** The folder of the models that read now: of the running process, else of the one that would start. */
+    models: () => (current?.isAlive() && current.models) || modelFolder(),
     /** Measures the clarity of what another engine has read. */
     async assess(file: string, lines: TextLine[]): Promise<Pick<ScreenReading, 'lines' | 'clarity'>> {
       const { result, error } = await host().send({ op: 'assess', file, lines });

@@ -1,4 +1,4 @@
-// The text reader's own process. It answers one request at a time, in the order of their coming.
+// The text reader's own process. Its pictures overlap, but for the model that needs the most room: see `ppocr.ts`.
 
 import path from 'node:path';
 import type { HelperPort } from '../../../desktop/desktop.ts';
@@ -46,30 +46,27 @@ async function load(folder: string | null, threads: number): Promise<{ reader: P
 }
 
 export function serve(port: HelperPort): void {
-  let loaded: Awaited<ReturnType<typeof load>> | undefined;
-  let turn = Promise.resolve();
+  let loading: ReturnType<typeof load> | undefined;
 
   async function handle(request: unknown): Promise<unknown> {
     const { op, dir, threads, file, lines } = fieldsOf(request);
     if (op === 'init') {
-      loaded ??= await load(textOrNull(dir), integerOrNull(threads) ?? 1);
-      return loaded.notes;
+      loading ??= load(textOrNull(dir), integerOrNull(threads) ?? 1);
+      return (await loading).notes;
     }
     if (op !== 'read' && op !== 'assess') throw new Error('unknown request');
     if (!textOrNull(file)) throw new Error('no image named');
     // Another engine has read it, and only the measuring is left.
     if (op === 'assess') return assessScreen(await decodeRgb(textOr(file)), readLines(lines));
-    if (!loaded) throw new Error('the text reader is not started');
-    return loaded.reader.read(textOr(file));
+    if (!loading) throw new Error('the text reader is not started');
+    return (await loading).reader.read(textOr(file));
   }
 
   port.onMessage((request) => {
     const { id } = fieldsOf(request);
-    turn = turn
-      .then(() => handle(request))
-      .then(
-        (result) => port.post({ id, result }),
-        (error) => port.post({ id, error: errorMessage(error).slice(0, MAX_ERROR_LENGTH) }),
-      );
+    handle(request).then(
+      (result) => port.post({ id, result }),
+      (error) => port.post({ id, error: errorMessage(error).slice(0, MAX_ERROR_LENGTH) }),
+    );
   });
 }

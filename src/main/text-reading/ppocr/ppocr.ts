@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import path from 'node:path';
 import { InferenceSession, Tensor } from 'onnxruntime-node';
+import { createQueue } from '../../../shared/queue.ts';
 import type { ScreenReading, TextLine } from '../../../shared/reading.ts';
 import { type Rect, scaleBox } from '../../../shared/rects.ts';
 import { createLruCache } from '../../kit/lru-cache.ts';
@@ -79,6 +80,8 @@ export async function createPpOcr(models: PpModels, threads: number) {
   /** Most lines of a screen are those of the screen before it. */
   const cache = createLruCache<string, CropReading>({ maxEntries: MAX_ENTRIES });
   const stats = { inferenceMs: 0 };
+  /** A large picture takes it a gigabyte. Meanwhile the next is unpacked, and the one before is read. */
+  const detectInTurn = createQueue();
 
   async function infer(session: InferenceSession, planes: Float32Array, w: number, h: number) {
     const began = performance.now();
@@ -91,7 +94,8 @@ export async function createPpOcr(models: PpModels, threads: number) {
 
   async function detect(picture: RgbPicture): Promise<Rect[]> {
     const size = detInputSize(picture);
-    const { values } = await infer(detector, detInput(await resized(picture, size)), size.w, size.h);
+    const input = detInput(await resized(picture, size));
+    const { values } = await detectInTurn(() => infer(detector, input, size.w, size.h));
     return boxesFromMap({ ...size, values }, picture);
   }
 

@@ -17,16 +17,19 @@ export function createCacheFolder(dir: string, maxBytes: number) {
   /** Null until the first store has counted the folder. */
   let total: number | null = null;
 
-  /** Answers the bytes that stay. Names that are links to one file count once. */
-  async function evict(): Promise<number> {
-    const names = await fs.readdir(dir);
+  async function look(names: readonly string[]) {
     const looks = names.map((name) =>
       fs.lstat(fileOf(name)).then(
         (stats) => [{ name, stats }],
         () => [],
       ),
     );
-    const files = [...Map.groupBy((await Promise.all(looks)).flat(), ({ stats }) => stats.ino).values()]
+    return (await Promise.all(looks)).flat();
+  }
+
+  /** Answers the bytes that stay. Names that are links to one file count once. */
+  async function evict(): Promise<number> {
+    const files = [...Map.groupBy(await look(await fs.readdir(dir)), ({ stats }) => stats.ino).values()]
       .map((links) => ({ links, size: links[0]?.stats.size ?? 0, usedAt: links[0]?.stats.mtimeMs ?? 0 }))
       .sort((a, b) => a.usedAt - b.usedAt);
     let bytes = files.reduce((sum, { size }) => sum + size, 0);
@@ -69,8 +72,15 @@ export function createCacheFolder(dir: string, maxBytes: number) {
         if (total > maxBytes) total = await evict();
       }),
 
-    remove: (keys: string[]) =>
-      turns.run(dir, () => Promise.all(keys.map((key) => fs.rm(fileOf(key), { force: true })))),
+    /** Also under the name of what came in, which nobody may know any more. */
+    remove: (keys: Set<string>) =>
+      turns.run(dir, async () => {
+        const files = Map.groupBy(await look([...keys]), ({ stats }) => stats.ino);
+        const hasOthers = files.values().some((links) => links.some(({ stats }) => stats.nlink > links.length));
+        const others = hasOthers ? (await look(await fs.readdir(dir))).filter(({ stats }) => files.has(stats.ino)) : [];
+        const names = [...keys, ...others.map(({ name }) => name)];
+        await Promise.all(names.map((name) => fs.rm(fileOf(name), { force: true })));
+      }),
 
     /** A few files at a time: removing thousands at once would hold up every click meanwhile. */
     clear: () =>

@@ -4,6 +4,7 @@ import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import { decodeInProcess, plainPicture } from '../../../test/support/pictures.ts';
 import { tempFolder } from '../../../test/support/temp-folder.ts';
+import { digestOfBytes } from '../kit/file-digest.ts';
 import { createFrameCache } from './frame-cache.ts';
 import { pixelsToUnpack } from './picture-type.ts';
 
@@ -44,6 +45,15 @@ test('a picture that is being cleaned when the cache is cleared is answered but 
   decode.mockImplementationOnce((bytes) => clearCache().then(() => decodeInProcess(bytes)));
   expect(await sanitizeImage(await plainPicture())).not.toHaveLength(0);
   expect(existsSync(dir)).toBe(false);
+});
+
+test('of a picture that is to be forgotten no copy stays, also under the name of what came in', async () => {
+  const { sanitizeImage, forget, dir } = cacheRig();
+  const [blurred, other] = await Promise.all([plainPicture({ format: 'webp' }), plainPicture({ color: 'blue' })]);
+  await sanitizeImage(other);
+  const others = readdirSync(dir);
+  await forget(await digestOfBytes(await sanitizeImage(blurred)));
+  expect(readdirSync(dir)).toEqual(others);
 });
 
 test('a full folder lets go of the picture that was used longest ago', async () => {

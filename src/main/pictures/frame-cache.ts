@@ -6,12 +6,14 @@ import { stopIfCancelled } from '../kit/cancelled.ts';
 import { digestOfBytes } from '../kit/file-digest.ts';
 import { createLocks } from '../kit/locks.ts';
 import type { LogLine } from '../kit/log-file.ts';
+import { sideBySide } from '../kit/side-by-side.ts';
 import { createCacheFolder } from './cache-folder.ts';
 import { pixelsToUnpack, sniffImageType } from './picture-type.ts';
 import { type Decode, type DecodeOptions, NOT_ACCEPTED, pictureError, reencode } from './pixels.ts';
 
 export const CACHE_DIRNAME = 'frame-cache';
 const CACHE_MAX_BYTES = 2 ** 30;
+const CLEANED_AT_ONCE = 4;
 /** A window stands still over many pictures that are larger. */
 const MOST_PIXELS_SHOWN = 40_000_000;
 const REDUCED_SIDE = 4000;
@@ -64,11 +66,12 @@ export function createFrameCache({ dir, decode, progress, print, maxBytes = CACH
       const key = await digestOfBytes(bytes);
       if (!(await folder.has(key))) work.set(key, bytes);
     }
-    for (const [at, bytes] of [...work.values()].entries()) {
+    let done = 0;
+    await sideBySide([...work.values()], CLEANED_AT_ONCE, async (bytes) => {
       stopIfCancelled(signal);
       await sanitizeImage(bytes).catch(() => {});
-      progress({ done: at + 1, total: work.size });
-    }
+      progress({ done: ++done, total: work.size });
+    });
   }
 
   async function clearCache(): Promise<void> {
@@ -79,7 +82,7 @@ export function createFrameCache({ dir, decode, progress, print, maxBytes = CACH
   /** Drops the cleaned copy of the picture whose bytes have this SHA-256. */
   async function forget(key: string): Promise<void> {
     const kept = await folder.read(key);
-    await folder.remove([reducedKey(key), ...(kept ? [key, await digestOfBytes(kept)] : [])]);
+    await folder.remove(new Set([reducedKey(key), ...(kept ? [key, await digestOfBytes(kept)] : [])]));
   }
 
   /** The file itself, or a smaller copy of a picture that is too large for a page. */

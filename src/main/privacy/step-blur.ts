@@ -27,7 +27,7 @@ const OUT_OF_REACH = failure('A picture with a blur can’t be opened, so the bl
 
 export interface StepBlursDeps extends ScopesDeps {
   guardedHandle: GuardedHandle;
-  pictures: Pick<Pictures, 'reencodePng' | 'forget'>;
+  pictures: Pick<Pictures, 'sanitizeImage' | 'forget'>;
   /** The confined file behind an "ostrel://frame/" address. */
   resolveFrameUrl(url: string): string | null;
 }

@@ -1,5 +1,5 @@
-// Takes lists of photos into a session. What each key shows now is known at once; the pictures are then opened one by one,
-// each copied once as an upright PNG, and one that fails is tried again.
+// Takes lists of photos into a session. What each key shows now is known at once; the pictures are then opened, a few at once,
+// each copied once as it lies upright, and one that fails is tried again.
 
 import { randomBytes } from 'node:crypto';
 import fs from 'node:fs/promises';
@@ -8,6 +8,7 @@ import type { Clock } from '../../../shared/clock.ts';
 import { errorMessage } from '../../../shared/errors.ts';
 import { scaleBox } from '../../../shared/rects.ts';
 import { digestOfBytes } from '../../kit/file-digest.ts';
+import { createLocks } from '../../kit/locks.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import { sniffImageType } from '../../pictures/picture-type.ts';
 import { greyCopy } from '../spot-carry.ts';
@@ -26,12 +27,13 @@ import {
 } from './state.ts';
 
 const MAX_PHOTOS = 1000;
+const OPENED_AT_ONCE = 4;
 /** As long as the digest in the name of a picture that a page sent. */
 const ID_LENGTH = 20;
 
 export interface IntakeDeps {
   scratchDir: string;
-  /** Any picture as an upright PNG of our own making. */
+  /** Any picture as an upright PNG or JPEG of our own making. */
   normalise(bytes: Uint8Array): Promise<Uint8Array>;
   /** The pause before each timed retry. */
   retryMs: readonly number[];
@@ -42,6 +44,7 @@ export interface IntakeDeps {
 export function createIntake(state: SessionState, queue: ReadingQueue, deps: IntakeDeps) {
   const { clock, log } = deps;
   const underWay = new Map<Photo, Promise<void>>();
+  const copying = createLocks();
   let opening: Promise<void> | null = null;
   let cancelTimer: (() => void) | null = null;
 
@@ -60,9 +63,11 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
   async function pictureOf({ load }: PhotoItem): Promise<Picture> {
     const bytes = await load();
     const digest = await digestOfBytes(bytes);
-    const picture = state.pictures.get(digest.slice(0, ID_LENGTH)) ?? (await copyOf(digest, bytes));
-    state.pictures.set(digest.slice(0, ID_LENGTH), picture);
-    return picture;
+    return copying.run(digest, async () => {
+      const picture = state.pictures.get(digest.slice(0, ID_LENGTH)) ?? (await copyOf(digest, bytes));
+      state.pictures.set(digest.slice(0, ID_LENGTH), picture);
+      return picture;
+    });
   }
 
   async function openNow(photo: Photo): Promise<void> {
@@ -138,10 +143,18 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     return photo;
   }
 
-  const next = () => byUrgency(state).find(({ isTried }) => !isTried);
+  /** Ends with those that are under way, so that whoever opens them waits for all. */
+  function next(): Photo | undefined {
+    const left = byUrgency(state).filter(({ isTried }) => !isTried);
+    return left.find((photo) => !underWay.has(photo)) ?? left[0];
+  }
+
+  async function takeTurns(): Promise<void> {
+    for (let photo = next(); photo && !state.closed; photo = next()) await open(photo);
+  }
 
   async function openAll(): Promise<void> {
-    for (let photo = next(); photo && !state.closed; photo = next()) await open(photo);
+    await Promise.all(Array.from({ length: OPENED_AT_ONCE }, takeTurns));
     opening = null;
     if (!state.closed) state.changed('photos');
   }

@@ -1,4 +1,4 @@
-// Reads a session's photos one at a time, and aims each box once its photo is read.
+// Reads a session's photos, a few at once, and aims each box once its photo is read.
 
 import { type BoxBlur, newBlur, textBlurFor } from '../../../shared/blurs.ts';
 import { errorMessage } from '../../../shared/errors.ts';
@@ -20,6 +20,7 @@ import {
 
 export const MAX_BLURS = 500;
 const MAX_LINES_PER_BOX = 8;
+const READ_AT_ONCE = 3;
 
 export type ReadPhoto = (png: string) => Promise<ScreenReading | undefined>;
 
@@ -49,7 +50,7 @@ export function aimAgain({ blurs, under }: SessionState, isUnder: (photo: Photo)
 export type ReadingQueue = ReturnType<typeof createReadingQueue>;
 
 export function createReadingQueue(state: SessionState, readPhoto: ReadPhoto, log: LogLine) {
-  let isRunning = false;
+  let reading = 0;
 
   function need(key: string): void {
     state.needed = [...state.needed.filter((other) => other !== key), key];
@@ -77,23 +78,26 @@ export function createReadingQueue(state: SessionState, readPhoto: ReadPhoto, lo
 
   const next = () => byUrgency(state).find(({ picture }) => picture?.state === 'queued')?.picture;
 
-  async function pump(): Promise<void> {
-    if (isRunning) return;
-    isRunning = true;
-    for (let picture = next(); picture; picture = next()) await readOne(picture);
-    isRunning = false;
+  function pump(): void {
+    for (let picture = next(); picture && reading < READ_AT_ONCE; picture = next()) {
+      reading++;
+      void readOne(picture).finally(() => {
+        reading--;
+        pump();
+      });
+    }
   }
 
   /** After a change of the photos or the boxes. */
   function resume(): void {
     aimWaiting();
-    void pump();
+    pump();
   }
 
   return {
     need,
     resume,
-    isReading: () => isRunning,
+    isReading: () => reading > 0,
     /** Gives how many photos are read again. */
     reread(): number {
       const unread = photosListed(state).filter(({ picture }) => picture?.state === 'unread');

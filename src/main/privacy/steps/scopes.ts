@@ -7,7 +7,6 @@ import path from 'node:path';
 import type { Clock } from '../../../shared/clock.ts';
 import type { BlurScope } from '../../../shared/requests/step-blur.ts';
 import type { SessionStore } from '../../capture/session/session-store.ts';
-import { createLocks } from '../../kit/locks.ts';
 import type { LogLine } from '../../kit/log-file.ts';
 import type { Pictures } from '../../pictures/frame-cache.ts';
 import { sniffImageType } from '../../pictures/picture-type.ts';
@@ -23,7 +22,7 @@ const RETRY_MS = Object.freeze([400, 1200, 3000]);
 export interface ScopesDeps {
   store: Pick<SessionStore, 'read' | 'write' | 'onChange'>;
   makeReader(): Pick<TextReader, 'read' | 'close'>;
-  pictures: Pick<Pictures, 'reencodePng'>;
+  pictures: Pick<Pictures, 'sanitizeImage'>;
   /** This run's alone. */
   scratchRoot: string;
   unwritten: UnwrittenBlurs;
@@ -43,7 +42,6 @@ export type Scopes = ReturnType<typeof createScopes>;
 
 export function createScopes({ store, makeReader, pictures, scratchRoot, unwritten, clock, log }: ScopesDeps) {
   const open = new Map<BlurScope, Opened>();
-  const turns = createLocks();
   let covers: CaptureCovers | undefined;
   let reader: ReturnType<typeof makeReader> | undefined;
   /** The SOP whose pictures the session holds. */
@@ -58,18 +56,17 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
     }
   }
 
-  const readPhoto = (png: string) =>
-    turns.run('', async () => {
-      if (isShutDown) return undefined;
-      reader ??= makeReader();
-      return (await reader.read([png]))[0];
-    });
+  async function readPhoto(file: string) {
+    if (isShutDown) return undefined;
+    reader ??= makeReader();
+    return (await reader.read([file]))[0];
+  }
 
   /** Screenshots are our own; an SOP's pictures come from outside. */
   async function normalise(scope: BlurScope, bytes: Uint8Array): Promise<Uint8Array> {
     const type = sniffImageType(bytes);
     if (!type) throw pictureError(NOT_ACCEPTED);
-    return scope === 'capture' && type === 'png' ? bytes : pictures.reencodePng(bytes, { maxPixels: MAX_PIXELS });
+    return scope === 'capture' && type === 'png' ? bytes : pictures.sanitizeImage(bytes, { maxPixels: MAX_PIXELS });
   }
 
   function openSession(scope: BlurScope, own: OwnDeps): StepBlur {

@@ -174,6 +174,11 @@ describe('several files of one SOP', () => {
       { 'B/report': 'a', 'A/report (1)': 'place: Copy', [conflict]: 'place: Copy from Laptop' },
     ],
     [
+      'of files from an earlier release, those that were put away are copies',
+      { 'Archive/report': first, 'Line 3/report': first, 'Line 3 - Copy/report': first },
+      { 'Line 3/report': 'a', 'Archive/report': 'place: Copy', 'Line 3 - Copy/report': 'place: Copy' },
+    ],
+    [
       'a kept copy gives way although it is newer',
       { report: first, report_01: kept },
       { report: 'a', report_01: 'b: Copy from Zoë ONeil' },

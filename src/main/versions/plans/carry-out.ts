@@ -2,6 +2,7 @@
 // old files removed, and nothing that can go wrong there undoes the rest.
 
 import { noted } from '../../kit/plan-trace.ts';
+import { stemOfPackage } from '../../packages/ids.ts';
 import type { Source } from '../../packages/package-writer.ts';
 import { versionsLineageSourceDirs } from '../../storage/library-store.ts';
 import { slotFor } from '../lineage/archive.ts';
@@ -67,8 +68,8 @@ async function heldFor(run: Store, plan: RewritePlan, rewrite: PlacedRewrite): P
 }
 
 /** The store of an earlier release keeps what was copied from there until a later start. */
-async function binOriginal(run: Store, { from }: Rewrite): Promise<void> {
-  const original = originalOf(run, from.file);
+async function binOriginal(run: Store, { file }: Source): Promise<void> {
+  const original = originalOf(run, file);
   if (original !== null && (await isThere(run, original))) await recycleVersion(run, original);
 }
 
@@ -78,7 +79,7 @@ async function binLeaving(run: Store, rewrite: Rewrite): Promise<void> {
   await noted('bin', () => recycleVersion(run, from.file), id).catch((error: unknown) => {
     throw new Refused(refuse('remove', wordedOr(error, NOT_RECYCLED)));
   });
-  await binOriginal(run, rewrite);
+  await binOriginal(run, from);
 }
 
 /** Answers how many versions are new in an archive. When it fails, all that it has written can be taken back. */
@@ -102,10 +103,9 @@ export async function carryOut(run: Store, plan: RewritePlan, turns: Turns): Pro
 }
 
 /** What somebody has changed since stays. */
-async function removeOld(run: Store, rewrite: PlacedRewrite): Promise<void> {
-  const { id, from } = rewrite;
+async function removeOld(run: Store, { id, from }: Pick<Rewrite, 'id' | 'from'>): Promise<void> {
   if (await isThere(run, from.file)) await noted('unlink', () => removeSeen(run, from), id);
-  await binOriginal(run, rewrite);
+  await binOriginal(run, from);
 }
 
 /** A file that somebody has just looked into is free again in a moment. */
@@ -122,6 +122,11 @@ export async function removeAllOld(run: Store, plan: RewritePlan): Promise<Tidie
     if (staying.has(lineageBefore(plan, rewrite))) continue;
     await twice(() => removeOld(run, rewrite)).catch((error: unknown) => {
       if (isVisible(rewrite)) staying.add(lineageBefore(plan, rewrite));
+      again ||= !isChange(error);
+    });
+  }
+  for (const from of plan.leftovers ?? []) {
+    await twice(() => removeOld(run, { id: stemOfPackage(from.file), from })).catch((error: unknown) => {
       again ||= !isChange(error);
     });
   }

@@ -52,6 +52,8 @@ export interface RewritePlan {
   lineageIds: string[];
   /** The current version comes last: until that is written nobody sees a trace of the plan. */
   rewrites: Rewrite[];
+  /** Copies of a version that is deleted. Each goes to the Trash once all else has been carried out. */
+  leftovers?: Source[];
   /** What is told of it when it has been carried out. */
   news?: News[];
   /** The file of an SOP whose versions follow it into the Trash. Whoever has it back, or never lost it, keeps them. */
@@ -169,6 +171,7 @@ export function planFolder({ root, files, clock }: Store, userDataDir: string) {
       root,
       rewrites,
       lineageIds: listOf(stored.lineageIds).filter(isValidDocId),
+      leftovers: listOf(stored.leftovers).flatMap((one) => readSource(one, roots) ?? []),
       news: listOf(stored.news).flatMap(readNews),
       deletedSop: textOr(stored.deletedSop) || undefined,
       written: notes.flatMap((note) => readWritten(note, roots)),

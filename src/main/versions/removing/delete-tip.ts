@@ -7,6 +7,8 @@ import type { TipDeleted } from '../../../shared/requests/versions.ts';
 import { endedAs, note, noted, traced } from '../../kit/plan-trace.ts';
 import { isValidDocId, stemOfPackage } from '../../packages/ids.ts';
 import type { SeenPackage } from '../../packages/package-reader.ts';
+import type { Source } from '../../packages/package-writer.ts';
+import { statSignature } from '../../storage/cloud/package-integrity.ts';
 import { OSTREL_EXT } from '../../storage/library-names.ts';
 import { logWithNotes } from '../changes/change-log.ts';
 import { tipFacts } from '../lineage/archive.ts';
@@ -40,13 +42,11 @@ function nameInTrash({ file, manifest }: SeenPackage): string {
   return `${stemOfPackage(file)} (${label ? `version ${label}` : 'deleted version'})${OSTREL_EXT}`;
 }
 
-/**
- * A new version that could not be made has left a copy of this one in its archive, where it would outlive it. Before the
- * deletion is carried out, that may just as well be what a colleague's new version was made from.
- */
-async function clearOwnSlot(store: Store, { manifest: { id, lineage_id } }: SeenPackage): Promise<void> {
-  const slot = archivedFileOf(store, { lineage_id }, id);
-  if (slot !== null) await noted('bin-own', () => recycleVersion(store, slot));
+/** A new version that could not be made has left a copy of this one in its archive, where it would outlive it. */
+async function copiesInArchive(store: Store, { manifest: { id, lineage_id } }: SeenPackage): Promise<Source[]> {
+  const file = archivedFileOf(store, { lineage_id }, id);
+  const signature = file && (await statSignature(file));
+  return signature ? [{ file, signature }] : [];
 }
 
 /** `makeFolder` gives one in the working area, which the next start clears when this one is killed. */
@@ -119,13 +119,13 @@ async function deleteTip(
   rewrites.push(rewriteOf(parent, tip.file, listsForParent(tip.manifest, parent.manifest, lineage), tip));
   const lineageIds = [textOr(tip.manifest.lineage_id)];
   const news = [{ event: 'tip-deleted' as const, payload: { deletedId, newTipId } }];
-  const done = await plans.begin({ root: store.root, lineageIds, rewrites, news });
+  const leftovers = await copiesInArchive(store, tip);
+  const done = await plans.begin({ root: store.root, lineageIds, rewrites, leftovers, news });
   if (!done.ok) {
     return done.why === 'interrupted'
       ? { ...done, why: 'promote', error: `Could not restore the earlier version: ${done.error}` }
       : done;
   }
-  await clearOwnSlot(store, tip).catch(() => {});
   const { version, created_at } = parent.manifest;
   return { ok: true, deletedId, newTipId, newVersion: textOr(version), createdAt: textOr(created_at) };
 }

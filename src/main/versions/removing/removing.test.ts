@@ -144,6 +144,21 @@ test('deleting a version that could not get a successor leaves nothing of it, an
   ]);
 });
 
+test('a deletion that is killed before it has tidied up leaves nothing of the version either', async () => {
+  const { ask, commit, restart, room, visible, token } = await fourVersions();
+  room.set.onFileCall = failWith('EBUSY', (call) => placesPackage(call) && call.to === visible('guide'));
+  await expect(commit(token)).rejects.toThrow('in use');
+  const killed = Promise.withResolvers<void>();
+  room.set.onFileCall = ({ name, file }) => {
+    if (name !== 'trash' || !file.includes('versions')) return;
+    killed.resolve();
+    return new Promise(() => {});
+  };
+  void ask('version-delete-current', { token });
+  await killed.promise;
+  expect(await textsBelow((await restart()).room.root)).toEqual(['a', 'b', 'c']);
+});
+
 test('a copy that somebody made of the current version does not become the SOP when that version is deleted', async () => {
   const { ask, rows, room, visible, token } = await fourVersions();
   copyFileSync(visible('guide'), visible('put away'));

@@ -52,9 +52,10 @@ test('a step that the text means by its number is quoted, wherever that is said'
     { instruction: 'Pump, then go back to [STEP 1 {3}].', from: [5] },
     { instruction: 'Rinse the vat.', notes: 'Repeat [STEP 1 {5}] if need be, not [STEP 9 {99}].', from: [6, 7] },
   ];
-  const answer = { title: 'Vat', overview: 'Ends with [STEP 2 {6}].', elsewhere: [1], steps };
+  const answer = { title: 'From [STEP 1 {5}] on', overview: 'Ends with [STEP 2 {6}].', elsewhere: [1], steps };
   const model = await startScriptedModel(() => says({ ...answer, warnings: ['Gloves until [STEP 2 {6}]!'] }));
   const sop = await write(source.join('\n'), model.setting);
+  expect(sop.title).toBe('From “Pump, then go back to 1” on');
   expect(sop).toMatchObject({ overview: 'Ends with “Rinse the vat”.', warnings: ['Gloves until “Rinse the vat”!'] });
   expect(textsOf(sop).slice(-2)).toEqual([
     'Pump, then go back to “Open V-1”.',

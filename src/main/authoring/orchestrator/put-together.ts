@@ -71,6 +71,7 @@ export async function putTogether(
   const quoting = quotingSteps(kept.steps, lines);
   return {
     ...known,
+    title: known.title && quoting(known.title),
     overview: quoting(joined(overview, ...kept.beside, aim.detectChangelog ? '' : ownHistory)),
     warnings: [...new Set([...warnings, ...kept.warnings].map(quoting))],
     steps: numbered(kept.steps, quoting),

@@ -65,6 +65,7 @@ test('versions are made, restored, noted, extracted, deleted, merged and unmerge
   await step(1).getByText('Rinse once.').waitFor();
   await act('v1.0', 'Make current');
   await row('v2.1').getByText('Restored from v1.0').waitFor();
+  await expect.poll(() => button('Version').isEnabled()).toBe(true);
   await act('v2.0', 'Extract');
   await confirm('Extract');
   await page.getByRole('region', { name: 'Clean the vat (v2.0), read' }).getByText('Steam it.').waitFor();

@@ -51,7 +51,12 @@ function change<Done>(
 }
 
 export function restoreAsCurrent(app: App, token: string, versionId: string): Promise<boolean> {
-  const request = () => app.bridge.documentRevertToVersion(token, versionId, undefined, undefined, app.signer());
+  async function request() {
+    const reply = await app.bridge.documentRevertToVersion(token, versionId, undefined, undefined, app.signer());
+    // Nobody is at work on it, so there is nothing for which it would stay a draft.
+    if (reply.ok && !reply.heldForReview) await app.bridge.documentFinalizeVersion(reply.id, false).catch(() => {});
+    return reply;
+  }
   return change<Waits>(app, request, 'Could not restore that version', ({ id, heldForReview }) => {
     if (heldForReview) return app.toast(RESTORE_HELD_TEXT, LONG_TOAST_MS);
     app.toast('Restored as the current version');

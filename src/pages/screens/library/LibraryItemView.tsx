@@ -10,7 +10,7 @@ import { Chip } from '../../ui/Badges.tsx';
 import { classes } from '../../ui/classes.ts';
 import { DuplicatesIcon, Icon, ProcessIcon } from '../../ui/Icon.tsx';
 import { Spinner } from '../../ui/Spinner.tsx';
-import { copyTexts, creatorText, dateText, itemTip, stepsText, versionOf } from './item-texts.ts';
+import { copyTexts, creatorText, dateText, itemTip, modifiedTip, stepsText, versionOf } from './item-texts.ts';
 import type { LibraryView } from './view-preference.ts';
 import './LibraryItemView.css';
 
@@ -104,7 +104,7 @@ function Card({ id, item, selected, downloading, proposed, flagged }: LayoutProp
       <div className="library-card-by" id={`${id}-by`} aria-hidden>
         <ConflictMark item={item} />
         <span className="cut">{creatorText(item)}</span>
-        {dateText(item) && <span>· {dateText(item)}</span>}
+        {dateText(item) && <span title={modifiedTip(item)}>· {dateText(item)}</span>}
       </div>
     </>
   );
@@ -139,7 +139,9 @@ function Row({ id, item, rootName, selected, downloading, proposed, flagged }: L
           )}
         </span>
         <span className="cut">{creatorText(item)}</span>
-        <span className="cut">{dateText(item) || '—'}</span>
+        <span className="cut" title={modifiedTip(item)}>
+          {dateText(item) || '—'}
+        </span>
       </span>
     </>
   );

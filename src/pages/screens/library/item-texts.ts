@@ -9,6 +9,11 @@ import { isProcessItem, type LibraryItem } from '../../rules/library-items.ts';
 const COPY_TIP = 'A second copy of this SOP. Open it to check it, and delete whichever you don’t need.';
 
 export const dateText = (item: LibraryItem) => formatShortDate(item.created_at || item.updated_at);
+/** By which "Last modified" sorts, where it is another day than the one that stands there. */
+export function modifiedTip(item: LibraryItem): string | undefined {
+  const modified = formatShortDate(item.updated_at);
+  return modified && modified !== dateText(item) ? `Last modified ${modified}` : undefined;
+}
 export const creatorText = (item: LibraryItem) => (item.syncing ? 'Syncing…' : item.author.trim() || '—');
 export const versionOf = (row: ListingRow) => row.version || '1.0';
 

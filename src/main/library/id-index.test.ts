@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { openLibrary } from '../../../test/support/open-library.ts';
+import { createPackages } from '../packages/packages.ts';
 import { createIdIndex } from './id-index.ts';
 import type { ReadPackage } from './listing/library-walk.ts';
 import { factsOf } from './listing/package-facts.ts';
@@ -37,6 +38,16 @@ test('a folder that somebody copies holds copies for everybody, also after the S
   mkdirSync(at('Plant Yard'));
   await ask('doc-move', { slug: 'v', destRel: 'Plant Yard' });
   await everybodySees('Plant Yard/vat.ostrel');
+});
+
+test('an SOP that can’t note where it was moved to has moved all the same', async () => {
+  const stampManifest = () => Promise.reject(new Error('EIO'));
+  const { library, ask, put, at, lines } = openLibrary({ packages: { ...createPackages(), stampManifest } });
+  await put('vat', { id: 'v', lineage_id: 'L', title: 'Vat' });
+  await library.index.refresh();
+  mkdirSync(at('Plant'));
+  expect(await ask('doc-move', { slug: 'v', destRel: 'Plant' })).toEqual({ ok: true, rel: 'Plant', slug: 'vat' });
+  expect([library.index.pathOf('v'), lines.join()]).toEqual([at('Plant/vat.ostrel'), expect.stringContaining('EIO')]);
 });
 
 test('an id in two files goes to the one that was written from the other, whatever their names', async () => {

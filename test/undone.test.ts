@@ -68,6 +68,7 @@ async function createWorld(seed: number) {
         step.instruction,
         step.notes,
         step.annotations,
+        step.turns ?? 0,
         pictureIn(step)?.slice(-60),
       ]),
     });
@@ -84,6 +85,15 @@ async function createWorld(seed: number) {
     () => edit.moveStep(stepId(), dice.below(doc().steps.length)),
     () => edit.insertHere(dice.below(doc().steps.length + 1) - 1, pick<StepKind>(['text', 'image', 'section'])),
     () => edit.patchStep(stepId(), newPhotoPatch(dataUrlOf(pngPicture(20 + ++words)))),
+    // A turned photo, as the picture editor hands it over.
+    () =>
+      edit.patchStep(stepId(), ({ turns = 0 }) => ({
+        image_data: dataUrlOf(pngPicture(20 + ++words)),
+        has_screenshot: true,
+        photo_removed: false,
+        replaces_photo: true,
+        turns: (turns + 1) % 4,
+      })),
     () => edit.deletePhoto(stepId()),
     () => edit.hold(new Map([[word(), ['title']]])),
   ];
@@ -107,8 +117,9 @@ async function createWorld(seed: number) {
     }
     await saver.settle();
     const stored = await room.open(openSop.get().activeId ?? '');
-    if (seen({ ...stored, tags: doc().tags }) !== past[now])
-      faults.push(`stored: ${seen(stored)} and not ${past[now]}`);
+    const turns = new Map(doc().steps.map((step) => [step.id, step.turns]));
+    const steps = stored.steps.map((step) => ({ ...step, turns: turns.get(step.id) }));
+    if (seen({ ...stored, steps }) !== past[now]) faults.push(`stored: ${seen(stored)} and not ${past[now]}`);
     return faults;
   };
 }

@@ -321,3 +321,25 @@ test('a drawn box covers until its blur has arrived', async () => {
   // The session of this test knows of no cover.
   await onSheet.waitFor({ state: 'detached' });
 });
+
+test('a drawn blur is undone in its turn, even before it has arrived, and Cancel takes it back', async () => {
+  const { page, main, box, button } = await editPictures(WIDE);
+  await box.control('Done').click();
+  await button('Done').click();
+  for (const channel of ['step-blur-open', 'step-blur-photos'] as const) main.answer(channel, () => ({ ok: true }));
+  main.answer('step-blur-op', () => ({ ok: true, id: 'b1' }));
+  await button('Edit').click();
+  await box.open(1);
+  const ops = () => main.calls('step-blur-op').flatMap(([{ op }]) => (op === 'need' ? [] : [op]));
+  await box.draw('Arrow', [10, 10], [20, 20]);
+  const replies = main.hold('step-blur-op');
+  await box.draw('Blur', [30, 30], [60, 60]);
+  await press(page, 'Control+z');
+  expect(await box.control('Undo').isEnabled()).toBe(true);
+  replies.end();
+  await expect.poll(ops).toEqual(['box', 'remove']);
+  await press(page, 'Control+y');
+  await expect.poll(ops).toEqual(['box', 'remove', 'unremove']);
+  await box.control('Cancel').click();
+  await expect.poll(ops).toEqual(['box', 'remove', 'unremove', 'remove']);
+});

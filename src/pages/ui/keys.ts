@@ -7,9 +7,15 @@ const IS_MAC = /Mac/.test(navigator.platform);
 export const UNDO_KEYS = IS_MAC ? '⌘Z' : 'Ctrl+Z';
 export const REDO_KEYS = IS_MAC ? '⇧⌘Z' : 'Ctrl+Shift+Z';
 
-export function isTypingInField(target: EventTarget | null): boolean {
+const WITHOUT_TEXT = '[type="checkbox"], [type="radio"], [type="range"], [type="file"]';
+
+/** Also one that takes only arrows or Space, such as a slider. */
+export function isField(target: EventTarget | null): target is HTMLElement {
   return target instanceof HTMLElement && (target.matches('input, textarea') || target.isContentEditable);
 }
+
+export const isTypingInField = (target: EventTarget | null): boolean =>
+  isField(target) && !target.matches(WITHOUT_TEXT);
 
 const ARROWS = new Map([
   ['ArrowLeft', { x: -1, y: 0 }],

@@ -5,7 +5,7 @@ import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { type MouseEvent, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import type { StepView } from '../../../shared/sop-view.ts';
 import { IconButton } from '../../ui/Button.tsx';
-import { isTypingInField } from '../../ui/keys.ts';
+import { isField } from '../../ui/keys.ts';
 import type { LayerKey } from '../../ui/layer-keys.ts';
 import { Modal } from '../../ui/Modal.tsx';
 import { LightboxFoot, LightboxHead, LightboxPicture, titleOf, ViewLayer } from './LightboxParts.tsx';
@@ -80,7 +80,7 @@ function OpenLightbox({ shown, src, onStep, onClose, renderTool, inert }: OpenLi
   function onKey(event: LayerKey) {
     if (inert || (event.key === 'Escape' && event.repeat)) return;
     if (event.key === ' ') return onSpace(event);
-    const action = isTypingInField(event.target) ? null : lightboxKeyAction(event.key, hasTool);
+    const action = isField(event.target) ? null : lightboxKeyAction(event.key, hasTool);
     if (action) act(action);
     if (action || tool.current?.onKey(event)) event.preventDefault();
   }

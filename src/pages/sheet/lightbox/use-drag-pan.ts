@@ -1,7 +1,7 @@
 // Panning the view by dragging: with the primary button where the caller allows it, else with Space held or the middle button.
 
 import { type PointerEvent, useEffect, useRef, useState } from 'react';
-import { isTypingInField } from '../../ui/keys.ts';
+import { isField } from '../../ui/keys.ts';
 import type { LayerKey } from '../../ui/layer-keys.ts';
 import { panView, type View } from './view.ts';
 
@@ -26,7 +26,7 @@ export function useDragPan(frame: HTMLElement | null, changeView: (change: (view
     spaceHeld,
     /** Space stays with a field, and with a button that the keyboard has reached. */
     onSpace(event: LayerKey) {
-      if (isTypingInField(event.target) || event.target instanceof HTMLButtonElement) return;
+      if (isField(event.target) || event.target instanceof HTMLButtonElement) return;
       event.preventDefault();
       setSpaceHeld(true);
     },

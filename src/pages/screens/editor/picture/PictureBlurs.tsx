@@ -31,9 +31,7 @@ export function PictureBlurs({
         <BlurBoxLayer
           covers={covers}
           zoom={zoom}
-          onDraw={(box) =>
-            session.sendBlur({ op: 'box', key, box: turnCoverBox(box, -turns), mode: blurs.get().where })
-          }
+          onDraw={(box) => session.drawBlur(key, turnCoverBox(box, -turns))}
           onRemoveHere={({ id, box }) =>
             session.removeBlurHere(removeHereOps({ id, key, box: turnCoverBox(box, -turns) }))
           }

@@ -12,7 +12,7 @@ import { panCrop, zoomCropAt } from '../../../sheet/reframing.ts';
 import { StepScreenshotView } from '../../../sheet/StepScreenshotView.tsx';
 import type { EditorApi } from '../../../state/open-sop/edit-session.ts';
 import { useStore } from '../../../state/store.ts';
-import { historyKeyOf, isTypingInField } from '../../../ui/keys.ts';
+import { historyKeyOf, isField, isTypingInField } from '../../../ui/keys.ts';
 import type { LayerKey } from '../../../ui/layer-keys.ts';
 import { MarkSurface } from './MarkSurface.tsx';
 import { OptionsBar } from './OptionsBar.tsx';
@@ -32,7 +32,7 @@ export interface PictureEditorProps extends ToolProps {
 
 export function PictureEditor({ step, index, src, stage, ref, api, onClose }: PictureEditorProps) {
   const { saver, stores } = useApp();
-  const [session] = useState(() => createPictureSession(step, stores.blurs));
+  const [session] = useState(() => createPictureSession(step, stores));
   const edit = useStore(session, (state) => state.edit);
   const [confirming, setConfirming] = useState(false);
   const natural = useNaturalSize(src);
@@ -46,6 +46,11 @@ export function PictureEditor({ step, index, src, stage, ref, api, onClose }: Pi
     session.change((now) => ({ ...now, framing: update(now.framing) }));
 
   const done = () => leave(onClose);
+
+  function cancel() {
+    session.takeBlursBack();
+    onClose();
+  }
 
   /** The button that led here goes with the photo, so the focus goes to where another can be added. */
   function deletePhoto() {
@@ -84,7 +89,7 @@ export function PictureEditor({ step, index, src, stage, ref, api, onClose }: Pi
       <ToolBar
         session={session}
         onRotate={unturned && (() => stores.openSop.expect(session.rotate(src, unturned)))}
-        onCancel={onClose}
+        onCancel={cancel}
         onDone={done}
         isLeaving={isLeaving}
         toPicture={() => stage.frameEl.querySelector<HTMLElement>('[role="application"]')?.focus()}
@@ -140,8 +145,8 @@ function takeKey(event: LayerKey, session: PictureSession, onEscape: () => void)
   const way = historyKeyOf(event);
   // Escape works on the size slider too.
   if (event.key === 'Escape') onEscape();
-  else if (isTypingInField(event.target)) return false;
-  else if (way) session.travel(way);
+  else if (way && !isTypingInField(event.target)) session.travel(way);
+  else if (isField(event.target)) return false;
   else if (event.key === 'Delete' || event.key === 'Backspace') session.change(removeSelected);
   else return false;
   return true;

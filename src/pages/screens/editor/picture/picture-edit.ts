@@ -49,9 +49,11 @@ export interface LabelDraft {
 interface PictureUndoEntry {
   marks: boolean;
   was?: Omit<PictureFacts, 'marks'>;
-  /** A blur that was removed here. That happens in the blur session, at once. */
-  blur?: BlurOpPair;
+  blur?: BlurChange;
 }
+
+/** What happens in the blur session, at once. Null once it was refused. */
+export type BlurChange = Promise<BlurOpPair | null>;
 
 /** All that a step is told of its picture. */
 export interface PictureFacts {
@@ -205,8 +207,13 @@ export function withTurn(edit: PictureEdit): PictureEdit {
   return switchTool(turned, edit.tool);
 }
 
-export function withBlurRemoved(edit: PictureEdit, blur: BlurOpPair): PictureEdit {
+export function withBlurChange(edit: PictureEdit, blur: BlurChange): PictureEdit {
   return { ...edit, undo: [...edit.undo, { marks: false, blur }], redo: [] };
+}
+
+export function withoutBlurChange(edit: PictureEdit, blur: BlurChange): PictureEdit {
+  const isOther = (entry: PictureUndoEntry) => entry.blur !== blur;
+  return { ...edit, undo: edit.undo.filter(isOther), redo: edit.redo.filter(isOther) };
 }
 
 /** Redo brings back what was typed. */

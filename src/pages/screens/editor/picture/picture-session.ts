@@ -1,21 +1,24 @@
 // One picture for as long as it is open in the editor: its edits, the drag that is under way, and its turned copies.
 
-import type { StepBlurOp } from '../../../../shared/requests/step-blur.ts';
+import type { Rect } from '../../../../shared/rects.ts';
+import type { BlurOpReply, StepBlurOp } from '../../../../shared/requests/step-blur.ts';
+import type { Stores } from '../../../commands/app.ts';
 import type { BlurOpPair } from '../../../rules/blur/view.ts';
 import type { ViewSize } from '../../../sheet/lightbox/view.ts';
-import type { BlursStore } from '../../../state/blurs.ts';
 import type { EditorStep } from '../../../state/open-sop/steps.ts';
 import { createStore } from '../../../state/store.ts';
 import type { MarkGesture } from './gesture.ts';
 import { pendingFacts, pictureEditPatch } from './patch.ts';
 import {
+  type BlurChange,
   finishLabel,
   type PictureChange,
   type PictureEdit,
   startEdit,
   switchTool,
   travel,
-  withBlurRemoved,
+  withBlurChange,
+  withoutBlurChange,
   withTurn,
 } from './picture-edit.ts';
 import { quarterTurns } from './turn.ts';
@@ -31,7 +34,7 @@ interface SessionState {
 
 export type PictureSession = ReturnType<typeof createPictureSession>;
 
-export function createPictureSession(step: EditorStep, blurs: BlursStore) {
+export function createPictureSession(step: EditorStep, { blurs, openSop }: Pick<Stores, 'blurs' | 'openSop'>) {
   const { set, get, subscribe } = createStore<SessionState>({ edit: startEdit(step), gesture: null, turning: false });
   const turned = createTurnedPictures();
   const { turns: turnsBefore = 0 } = step;
@@ -48,10 +51,22 @@ export function createPictureSession(step: EditorStep, blurs: BlursStore) {
     set({ edit, ...(edit.turns !== get().edit.turns && { gesture: null }) });
   }
 
-  async function sendBlur(op: StepBlurOp): Promise<boolean> {
+  async function sendBlur(op: StepBlurOp): Promise<BlurOpReply> {
     const reply = await blurs.sop.apply(op);
     change((edit) => ({ ...edit, note: reply.ok ? '' : reply.error }));
-    return reply.ok;
+    return reply;
+  }
+
+  /** It has its place among the marks from the beginning, for the next key may be Undo. */
+  async function changeBlurs(op: StepBlurOp, pairOf: (id: string) => BlurOpPair) {
+    const blur = sendBlur(op).then((reply) => (reply.ok ? pairOf(reply.id ?? '') : null));
+    change((edit) => withBlurChange(edit, blur));
+    if ((await blur) === null) change((edit) => withoutBlurChange(edit, blur));
+  }
+
+  async function replay(blur: BlurChange, way: 'undo' | 'redo') {
+    const pair = await blur;
+    if (pair) await sendBlur(way === 'undo' ? pair.undo : pair.do);
   }
 
   return {
@@ -60,16 +75,27 @@ export function createPictureSession(step: EditorStep, blurs: BlursStore) {
     change,
     patch,
     turned,
-    sendBlur,
-    async removeBlurHere(ops: BlurOpPair) {
-      if (await sendBlur(ops.do)) change((edit) => withBlurRemoved(edit, ops));
+    drawBlur: (key: string, box: Rect) =>
+      changeBlurs({ op: 'box', key, box, mode: blurs.get().where }, (id) => ({
+        do: { op: 'unremove', id },
+        undo: { op: 'remove', id },
+      })),
+    removeBlurHere: (ops: BlurOpPair) => changeBlurs(ops.do, () => ops),
+
+    /** The rest is simply not handed over. */
+    takeBlursBack() {
+      const changes = get().edit.undo.flatMap(({ blur }) => blur ?? []);
+      const takeBack = async () => {
+        for (const blur of changes.toReversed()) await replay(blur, 'undo');
+      };
+      if (changes.length > 0) void openSop.expect(takeBack());
     },
 
     travel(way: 'undo' | 'redo') {
       const before = get().edit[way];
       change((edit) => travel(edit, way));
       const blur = get().edit[way].length === before.length - 1 && before.at(-1)?.blur;
-      if (blur) void sendBlur(way === 'undo' ? blur.undo : blur.do);
+      if (blur) void openSop.expect(replay(blur, way));
     },
 
     setGesture: (gesture: MarkGesture | null) => set({ gesture }),

@@ -2,7 +2,7 @@
 
 import { type RefObject, useEffect, useEffectEvent, useState } from 'react';
 import type { ReviewDesk } from '../../../../state/privacy-review/desk.ts';
-import { isTypingInField } from '../../../../ui/keys.ts';
+import { isField } from '../../../../ui/keys.ts';
 
 const STEPS: Record<string, number> = { ArrowRight: 1, ArrowLeft: -1 };
 
@@ -12,7 +12,7 @@ function isForTheReview(event: KeyboardEvent): boolean {
   if (target.closest('dialog, select, [role="menu"], [role="listbox"]')) return false;
   // The screen itself has the focus: the arrows move the box in hand.
   if (target.matches('[role="application"]') && event.key !== ' ') return false;
-  return target.matches('[type="range"]') || !isTypingInField(target);
+  return target.matches('[type="range"]') || !isField(target);
 }
 
 /** Answers whether Space is held. */

@@ -36,7 +36,7 @@ export const isNextItem = (first: string, second: string): boolean => comesAfter
 
 /** Whether a cell holds the next item beside that of the first: "1. Open it | 2. Rinse it", or "1 | Open it | 2 | …". */
 export function beginsBeside(cells: readonly string[], text: string): boolean {
-  const [first = '', next] = [cells[0], text].map((cell = '') => (/^\d+$/.test(cell) ? `${cell}.` : cell));
+  const [first = '', next] = [cells[0], text].map((cell = '') => (/^\s*\d+$/.test(cell) ? `${cell}.` : cell));
   return cells.some((cell) => /\p{L}/u.test(cell)) && isNextItem(first, next ?? '');
 }
 

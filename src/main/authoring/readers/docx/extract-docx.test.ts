@@ -205,6 +205,13 @@ test('the 501st picture is left out', async () => {
   expect([images.length, imagesSkipped, text.includes('501')]).toEqual([500, 2, false]);
 });
 
+test('a step of our own exports begins with its number disc, in a cell too', async () => {
+  const disc = (number: number) =>
+    drawing('red.png').replace('<a:blip', `<wp><extent cx="9" cy="9"/><docPr name="circle${number}"/></wp><a:blip`);
+  const body = paragraph('Open it', disc(1)) + table(cell(paragraph('Step 2', disc(2)) + paragraph('Turn it.')));
+  expect((await read(body)).text).toBe('## Step 1: Open it\n## Step 2\nTurn it.');
+});
+
 test('a picture that is placed smaller than 7 mm is a sign and no photo', async () => {
   const placed = (mm: number) =>
     drawing('red.png').replace('<a:blip', `<wp><extent cx="${mm * 36_000}" cy="9"/></wp><a:blip`);

@@ -47,6 +47,29 @@ test('a line that breaks before a figure goes on, on every page, and small lette
   expect(text.split('\n')).toEqual(['## Press', 'Daily.', read(1, 49), read(2, 13), read(3, 20)]);
 });
 
+test('steps and texts side by side have each its own photo, also on the next page', async () => {
+  const photo = (x: number, y: number, name: string) => ` q 200 0 0 100 ${x} ${y} cm /${name} Do Q`;
+  const [left, right] = [40, 300];
+  const first = drawn(
+    [
+      ...([
+        [left, 740, '1. Open it'],
+        [right, 740, '2. Rinse it'],
+        [left, 600, 'Close it'],
+        [right, 600, 'Wipe it'],
+        [left, 40, '3. Lock it'],
+        [right, 40, '4. Go'],
+      ] as [number, number, string][]),
+    ],
+    photo(left, 630, 'P4') + photo(right, 630, 'P5') + photo(left, 490, 'P4') + photo(right, 490, 'P5'),
+  );
+  const second = drawn([[left, 600, 'Page 2 of 2']], photo(left, 700, 'P4') + photo(right, 700, 'P5'));
+  const pictures = [plainPixels(4, 2, [200, 0, 0]), plainPixels(3, 1, [0, 0, 200])];
+  const { text } = await extractPdfWithImages(makePdf([first, second].map((packed) => ({ packed, pictures }))));
+  const steps = ['1. Open it', '2. Rinse it', 'Close it', 'Wipe it', '3. Lock it', '4. Go'];
+  expect(text.split('\n').filter(Boolean)).toEqual(steps.flatMap((step, at) => [step, `[SCREENSHOT ${at + 1}]`]));
+});
+
 /** As an engine module puts a trace together again. */
 function replay(trace = '') {
   const { pages }: { pages: { t: string[]; o?: { p?: 1; e?: { n: number } }[] }[] } = JSON.parse(trace);

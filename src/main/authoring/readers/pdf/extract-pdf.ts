@@ -13,9 +13,9 @@ import {
   type ImportResult,
 } from '../import-records.ts';
 import { createPhotoReader, nameOfPhoto, type Photo } from './page-photos.ts';
-import { partedRow, placeAmong, type Row, rowsOf, textOfRow } from './page-rows.ts';
+import { placeAmong, type Row, rowsOf, textOfRow, withPictures } from './page-rows.ts';
 import { pageText } from './page-text.ts';
-import { matrixOf, sharesWidth } from './places.ts';
+import { matrixOf } from './places.ts';
 import { type PageTrace, type Reading, tracePage } from './read-trace.ts';
 import { areMost } from './running-heads.ts';
 import { wholeText } from './whole-text.ts';
@@ -76,17 +76,8 @@ function photosByPage(pages: readonly Page[]): Photo[][] {
 /** The rows of a page, each with the photos that follow it. */
 function inOrder(rows: readonly Row[], photos: readonly Photo[]): (Row | Photo)[] {
   const places = photos.map((photo) => placeAmong(rows, photo));
-  const after = (row: number) => photos.filter((_, at) => places[at] === row + 1);
-  const parts = rows.flatMap((row, at) => {
-    const left = new Set(after(at));
-    const parted = partedRow(row, [...left]).flatMap((part, _, { length }) => {
-      const own = [...left].filter((photo) => length > 1 && sharesWidth(part, photo));
-      for (const photo of own) left.delete(photo);
-      return [part, ...own];
-    });
-    return [...parted, ...left];
-  });
-  return [...after(-1), ...parts];
+  const before = (place: number) => photos.filter((_, at) => places[at] === place);
+  return [...before(0), ...rows.flatMap((row, at) => withPictures(row, before(at + 1)))];
 }
 
 /** Until it is disposed. The reader's process has nothing else to say there. */

@@ -43,8 +43,8 @@ function reachOf(text: string): number {
   return item?.mark === text.trim() ? BEHIND_MARK : BETWEEN_CELLS;
 }
 
-export const textOfRow = ({ cells }: Row): string =>
-  cells.map(({ text }) => text.replace(/\s+/g, ' ').trim()).join(' | ');
+const textsOf = (cells: readonly Cell[]) => cells.map(({ text }) => text.replace(/\s+/g, ' ').trim());
+export const textOfRow = ({ cells }: Row): string => textsOf(cells).join(' | ');
 
 const gapBetween = (cell: Cell, piece: Piece) => Math.max(piece.left - cell.right, cell.left - piece.right);
 
@@ -150,9 +150,8 @@ export function rowsOf(pieces: readonly Piece[], lists: ListReader): Row[] {
     const [first, last] = [row.cells[0], row.cells.at(-1)];
     const isOnLine = last && isAt(last.bottom, piece, last.size);
     const isBeside = first && last && isAt(first.top, piece, first.size) && piece.left >= last.right;
-    const texts = row.cells.map(({ text }) => text);
     const isApart = last && gapBetween(last, piece) >= reachOf(last.text) * piece.size;
-    const isNear = isOnLine && !isApart && !beginsBeside(texts, piece.text);
+    const isNear = isOnLine && !isApart && !beginsBeside(textsOf(row.cells), piece.text);
     if (last && (isNear || (!isOnLine && !isBeside && goesOn(row, piece, edgeFrom, lists)))) addTo(last, piece);
     else {
       lists.count(piece.text);
@@ -201,16 +200,17 @@ export function placeAmong(rows: readonly Row[], picture: Box): number {
   return next === -1 ? columns.lastIndexOf(column ?? 0) + 1 : next;
 }
 
-/** What stands side by side, each step or each text with its own picture, as rows of their own. */
-export function partedRow(row: Row, pictures: readonly Box[]): Row[] {
-  const ownOf = (cell: Cell) => pictures.filter((picture) => sharesWidth(cell, picture));
-  const areApart = pictures.length > 1 && row.cells.every((cell) => ownOf(cell).length === 1);
+/** The row and the pictures that follow it. Steps side by side are rows of their own, and so are texts with a picture each. */
+export function withPictures<Picture extends Box>(row: Row, pictures: readonly Picture[]): (Row | Picture)[] {
+  const isOwn = (cell: Cell) => pictures.filter((picture) => sharesWidth(cell, picture)).length === 1;
+  const areApart = pictures.length > 1 && row.cells.every(isOwn);
   const parts: Cell[][] = [];
   for (const cell of row.cells) {
     const last = parts.at(-1);
-    const texts = last?.map(({ text }) => text.trim()) ?? [];
-    if (last && !areApart && !beginsBeside(texts, cell.text.trim())) last.push(cell);
+    if (last && !areApart && !beginsBeside(textsOf(last), cell.text)) last.push(cell);
     else parts.push([cell]);
   }
-  return parts.map((cells) => ({ ...row, ...boxOfCells(cells), cells }));
+  const rows = parts.map((cells) => ({ ...row, ...boxOfCells(cells), cells }));
+  const rowOf = (picture: Picture) => rows.find((part) => sharesWidth(part, picture)) ?? rows.at(-1);
+  return rows.flatMap((part) => [part, ...pictures.filter((picture) => rowOf(picture) === part)]);
 }

@@ -6,6 +6,12 @@ import { type Row, textOfRow } from './page-rows.ts';
 /** A form that is printed on every page has more. */
 const MOST_ROWS = 5;
 
+/** "Page 1 of 1", of which there is no other to compare it with. */
+function countsPages(row: Row, page: number, pages: number): boolean {
+  const [, one, all] = /^\p{L}* ?(\d+) ?(?:\p{L}{2,3}|\/) ?(\d+)$/u.exec(textOfRow(row)) ?? [];
+  return Number(one) === page + 1 && Number(all) === pages;
+}
+
 /** The row by its place and its text, and also with each of its numbers as the distance to the page's own. */
 function namesOf(row: Row, page: number): string[] {
   const text = textOfRow(row);
@@ -28,8 +34,9 @@ function withoutHeads(pages: readonly (readonly Row[])[]): Row[][] {
   const known = new Set<string>();
   return pages.map((rows, page) => {
     const isHead = (row: Row) =>
-      !isStepLabel(textOfRow(row)) &&
-      namesOf(row, page).some((name) => known.has(name) || areMost(counts.get(name) ?? 0, pages.length));
+      countsPages(row, page, pages.length) ||
+      (!isStepLabel(textOfRow(row)) &&
+        namesOf(row, page).some((name) => known.has(name) || areMost(counts.get(name) ?? 0, pages.length)));
     const down = rows.toSorted((one, other) => one.top - other.top);
     const [first, last] = [down.findIndex((row) => !isHead(row)), down.findLastIndex((row) => !isHead(row))];
     const above = down.slice(0, first === -1 ? MOST_ROWS : Math.min(first, MOST_ROWS));

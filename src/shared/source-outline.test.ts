@@ -169,6 +169,11 @@ test('a number with which no list goes on is a figure of the text', () => {
   ]);
 });
 
+test('each sentence of a prose text is a step, but what has a picture is one', () => {
+  const outline = outlined('Push it. You hear a click.', '[SCREENSHOT 1]', 'Turn it. Look.');
+  expect(shown(outline)).toEqual([['Push it.', 'You hear a click.', '[SCREENSHOT 1]'], ['Turn it.'], ['Look.']]);
+});
+
 test('a sentence ends after "No.", but not before a number or a name, or within brackets', () => {
   const outline = outlined(
     'Click No. Then open valve no. 5. Hold a key (e.g. Esc. Not Tab). Tell Dr. Yusuf on 1. 2. 2026.',

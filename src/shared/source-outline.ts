@@ -147,6 +147,8 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
   const waiting: Told[] = [];
   const firstSection = beginning ? firstSectionIn(sections, title) : 0;
   const singleSteps = singleStepsIn(sections.slice(firstSection));
+  /** What has a picture is one step. */
+  const pictured = new Set(all.filter((_, at) => all[at + 1]?.kind === 'picture'));
   /** Beside numbered steps, all other lines explain. */
   const areNumbered = sections.some((section) => hasNumberedLines(section) && !singleSteps.includes(section));
 
@@ -224,7 +226,7 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
     }
     const [first, ...others] = kind === 'text' ? numberedSentencesOf(line) : [{ text: wordsOfLine(line), from }];
     const step = addStep(first ?? told(line));
-    if (!areNumbered) return others.reduce((_, sentence) => addStep(sentence), step);
+    if (!areNumbered && !pictured.has(line)) return others.reduce((_, sentence) => addStep(sentence), step);
     addNotes(step, others);
     return step;
   }

@@ -72,7 +72,8 @@ function goesOn(
   const used = cell.end - piece.left;
   // Where the next word would have had room, its writer has begun a new line, unless it is amid a sentence.
   const nextWord = ((piece.right - piece.left) * piece.text.trim().search(/\s|$/)) / piece.text.length;
-  const isAmid = used > width / 2 && /^\s*\p{Ll}/u.test(piece.text) && !ENDS_SENTENCE.test(cell.text);
+  const least = /^\s*\p{Ll}/u.test(piece.text) ? 0.5 : 0.9;
+  const isAmid = used > width * least && !ENDS_SENTENCE.test(cell.text);
   const isFull = width > NARROWEST_COLUMN * piece.size && (isAmid || used + nextWord + piece.size > width);
   return drop < CLOSE_LINES
     ? isFull || (cells.length > 1 && cell.font === piece.font)

@@ -1,4 +1,4 @@
-import { availableParallelism } from 'node:os';
+import { availableParallelism, totalmem } from 'node:os';
 import { defineConfig } from 'vitest/config';
 import { PATIENCE_MS } from './test/support/patience.ts';
 
@@ -10,10 +10,13 @@ const patient = (stuckMs: number) => ({
   setupFiles: 'test/support/patient-waits.ts',
 });
 
-// Each file starts a browser, so fewer of them run side by side, and only after the rules.
+/** A file that starts browsers keeps about two cores busy while it does not wait, and takes up to 1.6 GB. */
+const browserFiles = Math.min(1 + availableParallelism() / 2, totalmem() / 1.6e9);
+
+// So fewer of them run side by side, and only after the rules.
 const withBrowser = {
   ...patient(1_200_000),
-  maxWorkers: Math.min(3, availableParallelism()),
+  maxWorkers: Math.max(1, Math.floor(browserFiles)),
   sequence: { groupOrder: 1 },
 };
 

@@ -5,6 +5,7 @@ import type { BridgeKit } from '../../../src/shared/bridge-kit.ts';
 import { createAppBridge, createCaptureBridge } from '../../../src/shared/bridge-objects.ts';
 import { failure } from '../../../src/shared/reply.ts';
 import type { ArgsOf, EventName, Events, ReplyOf, RequestName } from '../../../src/shared/requests/declared.ts';
+import { PATIENCE_MS } from '../patience.ts';
 import { fakeCapture } from './fake-capture.ts';
 import { accountHandlers, deviceHandlers, sampleDevice } from './fake-device.ts';
 import { documentHandlers, folderHandlers } from './fake-library.ts';
@@ -94,7 +95,11 @@ export function createFakeMain() {
       });
     });
     return {
-      next: () => slot(taken++).promise,
+      next() {
+        const late = Promise.withResolvers<never>();
+        const giveUp = setTimeout(late.reject, PATIENCE_MS, new Error(`Nobody has asked for "${channel}".`));
+        return Promise.race([slot(taken++).promise, late.promise]).finally(() => clearTimeout(giveUp));
+      },
       end() {
         restore();
         for (const { promise } of slots) void promise.then((call) => call.release());

@@ -17,8 +17,8 @@ export function done<Answer extends { ok: boolean; error?: string }>(answer: Ans
 }
 
 /** Every reading of this clock is a second later, so that no two versions are made in one instant. */
-export function runningClock() {
-  let now = Date.parse('2026-03-01T12:00:00.000Z');
+export function runningClock(from = Date.parse('2026-03-01T12:00:00.000Z')) {
+  let now = from;
   return { ...hastyClock(), now: () => (now += 1000) };
 }
 

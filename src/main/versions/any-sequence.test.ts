@@ -9,9 +9,15 @@ import { type Room, startRoom, stepsSaying } from '../../../test/support/documen
 import { seededDice } from '../../../test/support/seeded.ts';
 import { readSop } from '../../../test/support/sop-package.ts';
 import { tempFolder } from '../../../test/support/temp-folder.ts';
-import { commandsIn, type VersionedLibrary, versionedLibrary } from '../../../test/support/versioned-library.ts';
+import {
+  commandsIn,
+  runningClock,
+  type VersionedLibrary,
+  versionedLibrary,
+} from '../../../test/support/versioned-library.ts';
 import { type FileCall, type FileWatcher, systemError } from '../../../test/support/watched-files.ts';
 import { readLabel } from '../../shared/version-label.ts';
+import { sideBySide } from '../kit/side-by-side.ts';
 
 const [SEED, SEQUENCES] = [Number(process.env.SEED ?? 1), Number(process.env.SEQUENCES ?? 100)];
 const TURNS = 6;
@@ -132,8 +138,8 @@ async function startedAgain(library: VersionedLibrary, dice: Dice): Promise<Vers
   return library.restart();
 }
 
-async function play(seed: number, { home: from, clock }: VersionedLibrary): Promise<string | null> {
-  const [dice, home] = [seededDice(seed), tempFolder()];
+async function play(seed: number, { home: from, clock: { now } }: VersionedLibrary): Promise<string | null> {
+  const [dice, home, clock] = [seededDice(seed), tempFolder(), runningClock(now())];
   cpSync(path.join(from, 'library'), path.join(home, 'library'), { recursive: true });
   let library = await versionedLibrary(home, clock);
   let bo: Room | undefined;
@@ -194,12 +200,10 @@ test(
   async () => {
     const made = await versionedLibrary();
     for (const name of ['a', 'b', 'c']) await made.grow(await made.add(name, `${name}0`), `${name}1`);
-    const failed: string[] = [];
-    for (let seed = SEED; seed < SEED + SEQUENCES; seed++) {
-      const story = await play(seed, made);
-      if (story) failed.push(story);
-    }
-    expect(failed.join('\n')).toBe('');
+    // Each mostly waits for the disk, and has a library and a clock of its own.
+    const seeds = Array.from({ length: SEQUENCES }, (_, index) => SEED + index);
+    const stories = await sideBySide(seeds, 4, (seed) => play(seed, made));
+    expect(stories.filter(Boolean).join('\n')).toBe('');
   },
   PATIENCE_MS,
 );

@@ -122,6 +122,7 @@ export async function startRoom({
   const library = createLibrary({
     ...shared,
     waitingProposals: () => review.waitingProposals(),
+    onMoved: (from, to) => void documents.followMove(from, to),
     onSopMoved: (pkg) => versions.recordMove(pkg),
     resolvePackage: (token) => documents.resolveExistingPackage(token),
     underLineageLock: (lineageId, work) => documents.lineageLocks.run(lineageId, work),

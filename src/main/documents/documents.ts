@@ -54,7 +54,7 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
   const returnKeptEdits = createEditReturner(around, fork, writer);
   const rescueKeptEdits: typeof returnKeptEdits = (why) =>
     around.asWrite('the return of rescued edits', () => returnKeptEdits(why), { patient: true });
-  const setLostSavesAside = createLostSaves(around, folders);
+  const lostSaves = createLostSaves(around, folders);
   const copies = createWorkingCopies(around, { resolution, folders, rescue });
   const loader = createLoader(around, { resolution, downloads, folders, copies });
 
@@ -88,8 +88,9 @@ export function createDocuments({ guardedHandle, files = diskFiles, clock = syst
     rescueKeptEdits,
     /** Part of the background sweep, while nobody edits. Never fails. */
     async returnLostSaves(): Promise<void> {
-      if ((await setLostSavesAside()) > 0) await rescueKeptEdits('sweep');
+      if ((await lostSaves.setLostSavesAside()) > 0) await rescueKeptEdits('sweep');
     },
+    followMove: lostSaves.followMove,
     /** Call it once the id index knows the new library. */
     async rootChanged(): Promise<void> {
       await rescue.wipeOpenCopies();

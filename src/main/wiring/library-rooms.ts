@@ -89,7 +89,10 @@ export function wireLibraryRooms(ground: Ground, later: LaterRooms): LibraryRoom
 
   const library: Library = createLibrary({
     ...forLibraryRooms,
-    onMoved: (from, to) => moveFavorites(preferences, from, to),
+    onMoved(from, to) {
+      moveFavorites(preferences, from, to);
+      void documents.followMove(from, to);
+    },
     onSopMoved: (pkg) => versions.recordMove(pkg),
     driftOf: (lineageId) => versions.drift.driftOf(lineageId),
     waitingProposals: () => review.waitingProposals(),

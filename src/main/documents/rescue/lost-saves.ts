@@ -4,9 +4,10 @@
 import path from 'node:path';
 import { errorMessage } from '../../../shared/errors.ts';
 import { textOr } from '../../../shared/plain.ts';
+import { isLexicallyUnder } from '../../kit/path-confine.ts';
 import { statSignature } from '../../storage/cloud/package-integrity.ts';
 import type { DocumentsSurroundings } from '../surroundings.ts';
-import { readBaseline, signatureMatches } from '../working/baseline.ts';
+import { readBaseline, signatureMatches, writeBaseline } from '../working/baseline.ts';
 import { OPEN_DIR } from '../working/working-area.ts';
 import type { WorkingFolders } from '../working/working-folders.ts';
 import { workingManifestIn } from '../working/working-manifest.ts';
@@ -26,23 +27,35 @@ export function createLostSaves(around: DocumentsSurroundings, folders: WorkingF
     return typeof (await isEditLost({ working: working.doc, baseline })) === 'object';
   }
 
-  /** Answers how many. Never fails. The caller knows that nobody edits. */
-  return async function setLostSavesAside(): Promise<number> {
-    let count = 0;
+  /** Each under its lock. Another token's folder waits for the next start. Never fails. */
+  async function forEachCopy(work: (wd: string) => Promise<void>): Promise<void> {
     for (const wd of (await workingCopiesIn(path.join(workingDir, OPEN_DIR), files).catch(() => new Map())).values()) {
       try {
         const token = textOr((await workingManifestIn(wd, files))?.doc.id);
-        // Another token's folder waits for the next start.
-        if (folders.of(token) !== wd) continue;
-        await folders.locks.run(token, async () => {
-          if (!(await isLost(wd))) return;
-          await setAside(wd, 'own-save', workingDir, around);
-          count++;
-        });
+        if (folders.of(token) === wd) await folders.locks.run(token, () => work(wd));
       } catch (error) {
         log(`[working-rescue] ${tagOf(wd)} could not be held against its SOP (${errorMessage(error)})`);
       }
     }
-    return count;
+  }
+
+  return {
+    /** Answers how many. The caller knows that nobody edits. */
+    async setLostSavesAside(): Promise<number> {
+      let count = 0;
+      await forEachCopy(async (wd) => {
+        if (!(await isLost(wd))) return;
+        await setAside(wd, 'own-save', workingDir, around);
+        count++;
+      });
+      return count;
+    },
+    /** What was moved from here is missed in its new place, whoever's file may lie in the old one. */
+    followMove: (from: string, to: string): Promise<void> =>
+      forEachCopy(async (wd) => {
+        const baseline = await readBaseline(wd, files);
+        if (!baseline || !isLexicallyUnder(baseline.pkgPath, from)) return;
+        await writeBaseline(wd, { ...baseline, pkgPath: to + baseline.pkgPath.slice(from.length) }, around);
+      }),
   };
 }

@@ -8,6 +8,7 @@ import { putFiles } from '../../../../test/support/temp-folder.ts';
 import { type FileCall, failWith } from '../../../../test/support/watched-files.ts';
 import { libraryCopyToken } from '../../library/find-package.ts';
 import { KEPT_DIVERGED_CHANGE, KEPT_UNSAVED_CHANGE } from '../saving/fork.ts';
+import { baselinePath } from '../working/baseline.ts';
 import { openDir } from '../working/working-area.ts';
 import { savesToDiscard } from './kept-folders.ts';
 
@@ -136,6 +137,25 @@ describe('the next start', () => {
     oldFileReturns();
     await restart();
     expect(await copies()).toEqual(OVERWRITTEN);
+  });
+
+  test.each([
+    ['stays away when it is deleted there, though a colleague’s file lies in its old place', []],
+    ['is missed when an older file replaces it there', OVERWRITTEN],
+  ])('a save that was moved %s', async (_what, expected) => {
+    const { room, file, id, wd, save, oldFileReturns, restart, copies } = await scene();
+    const original = readFileSync(file);
+    await save();
+    await room.ask('folder-create', { name: 'Lab' });
+    await room.ask('doc-move', { slug: id, destRel: 'Lab' });
+    await expect.poll(() => readFileSync(baselinePath(wd), 'utf8')).toContain('Lab');
+    const moved = path.join(room.root, 'Lab', 'guide.ostrel');
+    if (expected.length === 0) {
+      unlinkSync(moved);
+      oldFileReturns();
+    } else writeFileSync(moved, original);
+    await restart();
+    expect(await copies()).toEqual(expected);
   });
 
   test('returns the edits of an old SOP that has no id', async () => {

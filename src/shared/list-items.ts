@@ -16,7 +16,8 @@ interface Item {
 
 export const BULLET = /^\s*[•◦▪●○☐✓➢–*+-](?:\s+|$)/;
 const LETTER = /^\s*\(?(?:[a-z]|[ivx]{2,5})[.)](?:\s+|$)/i;
-const NUMBER = /^\s*\(?((?:\d{1,3}\.)*)(\d{1,3})([.)]|(?<=\.\d+))(?:\s+(?!\|)|$)/;
+/** "2.1 Open it" has one, and "2.5 ml" has none. */
+const NUMBER = /^\s*\(?((?:\d{1,3}\.)*)(\d{1,3})([.)]|(?<=\.\d+)(?=\s*(?:\p{Lu}|$)))(?:\s+(?!\|)|$)/u;
 
 export function itemOf(text: string): Item | undefined {
   const [label] = STEP_LABEL.exec(text) ?? [];

@@ -178,13 +178,14 @@ test.each<[string, (ada: Started) => unknown]>([
     // It comes from a laptop that was offline all the while.
     await writeSop(path.join(library, 'late.ostrel'), { title: 'Late' });
 
+    const cy = await started({ configured: library });
+    expect(await cy.ask('library-identity-get')).toMatchObject({ movedTo: target });
     expect(await back(ada)).toMatchObject({ ok: true, action: 'move', activeRoot: library });
     const sops = globSync('**/*.ostrel', { cwd: library }).sort();
     expect(sops).toEqual(['Hall/vat.ostrel', 'Plant/pump.ostrel', 'late.ostrel']);
     expect((await readSop(path.join(library, 'Plant', 'pump.ostrel'))).manifest.title).toBe('Start the pump slowly');
     expect(existsSync(path.join(library, 'Old'))).toBe(false);
-    const cy = await started({ configured: library });
-    expect(await cy.ask('library-identity-get')).toMatchObject({ movedTo: null });
+    await vi.waitUntil(async () => (await cy.ask('library-identity-get')).movedTo === null);
     expect(await cy.ask('document-load', vat.id)).toMatchObject({ ok: true, title: 'Clean the vat' });
     // Never are there two folders to write to.
     expect(existsSync(target) && (await movedTo(target))).not.toBeNull();

@@ -5,6 +5,7 @@ import { failure } from '../../src/shared/reply.ts';
 import type { StepView } from '../../src/shared/sop-view.ts';
 import { boxOf, lightboxOn, type Place } from '../support/lightbox.ts';
 import { press } from '../support/locators.ts';
+import { ACME, blurView } from '../support/pages/blur-view.ts';
 import { pngPicture } from '../support/sop-package.ts';
 import { openEditor } from './editor-window.ts';
 
@@ -342,4 +343,32 @@ test('a drawn blur is undone in its turn, even before it has arrived, and Cancel
   await expect.poll(ops).toEqual(['box', 'remove', 'unremove']);
   await box.control('Cancel').click();
   await expect.poll(ops).toEqual(['box', 'remove', 'unremove', 'remove']);
+});
+
+test('Done shows how far the reading is, and offers a way on when it stands still or was in vain', async () => {
+  const { page, main, button } = await openEditor();
+  await button('Done').click();
+  const view = blurView({ loading: true, load: { done: 3, of: 8 }, rows: [{ ...ACME, matching: true }] });
+  for (const channel of ['step-blur-open', 'step-blur-photos', 'step-blur-bake'] as const) {
+    main.answer(channel, () => ({ ok: true }));
+  }
+  main.answer('step-blur-state', () => ({ ok: true, ...view }));
+  const dialog = page.getByRole('dialog');
+  const asksFor = (...names: string[]) =>
+    expect.poll(() => dialog.getByRole('button').allTextContents()).toEqual(names);
+
+  await button('Edit').click();
+  await page.getByText('Finding matches').waitFor();
+  await page.clock.install();
+  await button('Done').click();
+  await asksFor('Cancel');
+  await page.clock.fastForward(31_000);
+  await asksFor('Keep editing', 'Go on anyway');
+  Object.assign(view, { load: { done: 8, of: 8 }, loading: false, rows: [ACME], unread: ['step-2'] });
+  await page.clock.fastForward(1000);
+  await asksFor('Keep editing', 'Read again', 'Go on anyway');
+  await dialog.getByText('Step 2 wasn’t read').waitFor();
+  await dialog.getByRole('button', { name: 'Go on anyway' }).click();
+  await button('Edit').waitFor();
+  expect(main.calls('step-blur-bake')).toMatchObject([[{ anyway: true }]]);
 });

@@ -153,6 +153,8 @@ export async function quitWithUnsaved(app: App): Promise<void> {
     mayClose &&= await mayAbandonUnbuiltWork(app);
     mayClose &&= await mayAbandonProcess(app);
     mayClose &&= await mayStopUnderWay(app);
+    // Otherwise its blurs stay kept, for whatever the rescue finds of the edit.
+    if (mayClose && isSaved) app.stores.blurs.sop.close();
   } finally {
     app.bridge.sendQuitDecision(mayClose ? 'discard' : 'cancel');
     endSettling();

@@ -105,6 +105,7 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     const { item, turns } = photo;
     const isTurned = before !== undefined && before.turns !== turns;
     const isAnother = before !== undefined && !isTurned && item.isNew === true;
+    if (before && !isAnother) photo.size = before.size;
     for (const blur of everyBlur(state)) {
       const off = blur.off.get(item.key);
       if (isTurned && before.size) blur.known.set(item.key, placesOn(before, blur, state));
@@ -132,7 +133,7 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     const isMissing = before?.isTried && !before.picture;
     if (before && !isMissing && before.turns === turns && before.item.name === item.name) return before;
 
-    const photo: Photo = { item, turns, size: before?.size ?? null, picture: null, isTried: false };
+    const photo: Photo = { item, turns, size: null, picture: null, isTried: false };
     passOn(before, photo);
     if (item.isNew && (turns || before?.turns)) noteTurns(photo).catch(() => {});
     const picture = state.pictures.get(item.id ?? '');

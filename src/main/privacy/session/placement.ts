@@ -68,9 +68,12 @@ export function placesAll(state: SessionState): BlurPlacement {
   return placement;
 }
 
-/** Where it lies now, and where it lay on photos that the session does not hold. */
+/** Where it lies now, and where it lay on photos that are not open. Not on unsaved ones, which a crash may take along. */
 export function placesOf(blur: Blur, { keys, photos }: SessionState, { at }: BlurPlacement): Places {
-  const isOpened = (key: string) => keys.has(key) && photos.get(key)?.size;
-  const known = [...blur.known].filter(([key]) => !isOpened(key));
-  return new Map([...known, ...[...(at.get(blur) ?? [])].filter(([key]) => isOpened(key))]);
+  const photoOf = (key: string) => (keys.has(key) ? photos.get(key) : undefined);
+  const places = [
+    ...[...blur.known].filter(([key]) => !photoOf(key)?.size),
+    ...[...(at.get(blur) ?? [])].filter(([key]) => photoOf(key)?.size),
+  ];
+  return new Map(places.filter(([key]) => !photoOf(key)?.item.isNew));
 }

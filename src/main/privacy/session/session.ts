@@ -85,7 +85,6 @@ export function createStepBlur(deps: StepBlurDeps) {
 
   const photoOf = (key: string) => (state.keys.has(key) ? state.photos.get(key) : undefined);
   const activeOn = (key: string) => (placement().per.get(key) ?? []).flatMap(({ blur, box }) => (blur.on ? [box] : []));
-  const photosHidden = () => photosListed(state).filter(({ item }) => activeOn(item.key).length > 0);
 
   /** In pixels of the picture that the key shows now. */
   function boxesOn(key: string): Rect[] {
@@ -193,10 +192,9 @@ export function createStepBlur(deps: StepBlurDeps) {
     turned: () => [...state.turned],
     /** It can't be told yet where all blurs are that are on. One that hides its own place alone needs no reading. */
     isSearching: () => !scanned() && state.blurs.some((blur) => blur.on && isSearching(blur)),
-    isHiding: () => photosHidden().length > 0,
     /** The keys on which something is hidden, once their pictures are open; null when one can't be opened. */
     async covered(): Promise<string[] | null> {
-      const photos = photosHidden();
+      const photos = photosListed(state).filter(({ item }) => activeOn(item.key).length > 0);
       await Promise.all(photos.map(intake.open));
       return photos.every(({ picture }) => picture) ? photos.map(({ item }) => item.key) : null;
     },

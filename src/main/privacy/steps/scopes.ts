@@ -111,11 +111,10 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
     return session.count();
   }
 
-  /** A window that was forced shut has written nothing. What was typed in it is rescued, so what it hid stays kept. */
+  /** A window that was forced shut has not closed it. What was typed in it is rescued, so what it hid stays kept. */
   function leaveSop(): Promise<void> {
     const session = open.get('sop')?.session;
-    if (!session || (!session.isSearching() && !session.isHiding())) return close('sop');
-    const kept = unwritten.keepOf(edited, session);
+    const kept = session ? unwritten.keepOf(edited, session) : unwritten.keep(edited, null);
     endSession('sop');
     return kept;
   }

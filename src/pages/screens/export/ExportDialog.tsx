@@ -77,13 +77,16 @@ function Choices({ target }: { target: ExportTarget }) {
         <TemplateColumn choices={choices} choose={choose} generatesHints={prefs.stepHintsGenerate !== false} />
         <FormatColumn choices={choices} choose={choose} />
       </div>
-      <ErrorLine error={target.refusal} />
       <footer className="export-foot">
-        <p className="export-note">
-          {choices.exportFormat === 'md'
-            ? 'A .md file, with its pictures in a new folder beside it'
-            : 'Exported documents include all screenshots and formatting'}
-        </p>
+        {target.refusal ? (
+          <ErrorLine error={target.refusal} />
+        ) : (
+          <p className="export-note">
+            {choices.exportFormat === 'md'
+              ? 'A .md file, with its pictures in a new folder beside it'
+              : 'Exported documents include all screenshots and formatting'}
+          </p>
+        )}
         <Button kind="ink" size="large" data-autofocus onClick={() => exportSop(app, target, choices)}>
           Export {FORMAT_WORDS[choices.exportFormat]}
         </Button>

@@ -1,4 +1,4 @@
-// Reading a screenshot, covering many, asking how a large session stands, and the memory of a large download.
+// Reading a screenshot and large photos, covering many, asking how a large session stands, and the memory of a large download.
 
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
@@ -8,18 +8,21 @@ import os from 'node:os';
 import path from 'node:path';
 import { Readable } from 'node:stream';
 import sharp from 'sharp';
+import { createHelpers } from '../src/desktop/helpers/helpers.ts';
 import { sideBySide } from '../src/main/kit/side-by-side.ts';
 import { createModels } from '../src/main/models/models.ts';
 import { blurStill } from '../src/main/privacy/hatch.ts';
-import { createStepBlur } from '../src/main/privacy/session/session.ts';
+import { createStepBlur, type StepBlurDeps } from '../src/main/privacy/session/session.ts';
 import { defaultThreads } from '../src/main/text-reading/ppocr/client.ts';
 import { bundledModels, createPpOcr } from '../src/main/text-reading/ppocr/ppocr.ts';
+import { createOcr } from '../src/main/text-reading/reader.ts';
 import { systemClock as clock } from '../src/shared/clock.ts';
 import { fieldsOf } from '../src/shared/plain.ts';
 import type { TextLine } from '../src/shared/reading.ts';
 import { type Line, median, medianMs } from './line.ts';
 
 const MB = 2 ** 20;
+const PHOTOS = 12;
 
 /** Forty lines, of which only the first follows `change`. */
 function screenshot(no: number, change = 0): Promise<Buffer> {
@@ -62,6 +65,10 @@ async function baking(): Promise<Line[]> {
   return [{ name: 'baking 30 covers', ours, limit, against: 'decoding and encoding them', aim: 1.3 }];
 }
 
+/** Over pictures that are clean. */
+const startSession = (scratchDir: string, readPhoto: StepBlurDeps['readPhoto']) =>
+  createStepBlur({ scratchDir, readPhoto, normalise: async (bytes) => bytes, retryMs: [], clock, log() {} });
+
 async function asking(scratchDir: string): Promise<Line[]> {
   const png = await sharp(await screenshot(1))
     .resize(320)
@@ -70,14 +77,7 @@ async function asking(scratchDir: string): Promise<Line[]> {
     { length: 40 },
     (_, at): TextLine => ({ text: `name ${at * 10}`, box: [9, at * 4, 90, 4], words: [] }),
   );
-  const session = createStepBlur({
-    scratchDir,
-    retryMs: [],
-    clock,
-    log() {},
-    normalise: async (bytes) => bytes,
-    readPhoto: async () => ({ lines, clarity: { clear: true } }),
-  });
+  const session = startSession(scratchDir, async () => ({ lines, clarity: { clear: true } }));
   await session.setPhotos(
     Array.from({ length: 200 }, (_, at) => ({ key: `s${at}`, name: `s${at}`, load: async () => png })),
   );
@@ -88,6 +88,40 @@ async function asking(scratchDir: string): Promise<Line[]> {
   const answer = (reply: () => unknown) => medianMs(200, () => JSON.parse(JSON.stringify(reply())));
   const [limit, ours] = [await answer(() => fixed), await answer(session.view)];
   return [{ name: 'the state of 200 photos and 50 blurs', ours, limit, against: 'a fixed reply', aim: 2 }];
+}
+
+/** Of 12 megapixels, cleaned already, with thirty lines of text. */
+async function photo(no: number): Promise<Buffer> {
+  return sharp(await screenshot(no))
+    .resize(4000, 3000, { fit: 'fill' })
+    .jpeg()
+    .toBuffer();
+}
+
+async function editing(scratchDir: string): Promise<Line[]> {
+  const own = { helpers: createHelpers(), modelFolder: async () => null, programFolders: [] };
+  const reader = createOcr({ ...own, platform: process.platform, clock, log() {} });
+  const photos = await sideBySide([...Array(PHOTOS).keys()], 2, photo);
+  async function readAll(): Promise<number> {
+    const session = startSession(scratchDir, async (file) => (await reader.read([file]))[0]);
+    const start = performance.now();
+    await session.setPhotos(photos.map((bytes, at) => ({ key: `s${at}`, name: `s${at}`, load: async () => bytes })));
+    while (!session.allRead()) await clock.sleep(10);
+    if (session.unread().length > 0) throw new Error('A photo was not read.');
+    return performance.now() - start;
+  }
+  const [first, again] = [await readAll(), await readAll()];
+  reader.close();
+  return [
+    {
+      name: `${PHOTOS} photos, until Done need not wait`,
+      ours: first,
+      limit: 10_000,
+      against: 'typing a name',
+      aim: 1,
+    },
+    { name: 'the same photos at the next Edit', ours: again, limit: first, against: 'the first time', aim: 0.1 },
+  ];
 }
 
 async function downloading(folder: string): Promise<Line[]> {
@@ -124,7 +158,7 @@ export async function measure(): Promise<Line[]> {
   const folder = await fs.mkdtemp(path.join(os.tmpdir(), 'ostrel-bench-'));
   try {
     const lines: Line[] = [];
-    for (const subject of [downloading, asking, baking, reading]) lines.push(...(await subject(folder)));
+    for (const subject of [downloading, asking, baking, reading, editing]) lines.push(...(await subject(folder)));
     return lines;
   } finally {
     await fs.rm(folder, { recursive: true, force: true });

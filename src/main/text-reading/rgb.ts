@@ -37,8 +37,12 @@ export function cutOut(picture: RgbPicture, [x, y, w, h]: Rect): RgbPicture {
 }
 
 /** A model's input: the blue, green and red planes, `width` wide. `scale` turns a byte of a plane into its value. */
-export function planesOf({ data, w, h }: RgbPicture, width: number, scale: (byte: number, plane: number) => number) {
-  const planes = new Float32Array(3 * width * h);
+export function planesOf(
+  { data, w, h }: RgbPicture,
+  width: number,
+  scale: (byte: number, plane: number) => number,
+  planes = new Float32Array(3 * width * h),
+) {
   for (let plane = 0; plane < 3; plane++) {
     const values = Float32Array.from({ length: 256 }, (_, byte) => scale(byte, plane));
     for (let y = 0, from = 2 - plane; y < h; y++) {

@@ -26,8 +26,9 @@ export function detInputSize({ w, h }: Size): Size {
   return { w: side(w), h: side(h) };
 }
 
-export const detInput = (picture: RgbPicture): Float32Array =>
-  planesOf(picture, picture.w, (byte, plane) => (byte / 255 - (DET_MEAN[plane] ?? 0)) / (DET_STD[plane] ?? 1));
+/** `into` is filled whole. */
+export const detInput = (picture: RgbPicture, into: Float32Array<ArrayBuffer>): Float32Array =>
+  planesOf(picture, picture.w, (byte, plane) => (byte / 255 - (DET_MEAN[plane] ?? 0)) / (DET_STD[plane] ?? 1), into);
 
 /** The rectangle around all text pixels that touch the one at `start`, and how sure the model is of them. */
 function fillFrom(start: number, { values, w, h }: ProbabilityMap, seen: Uint8Array): { box: Rect; mean: number } {

@@ -82,6 +82,8 @@ export async function createPpOcr(models: PpModels, threads: number) {
   const stats = { inferenceMs: 0 };
   /** A large picture takes it a gigabyte. Meanwhile the next is unpacked, and the one before is read. */
   const detectInTurn = createQueue();
+  /** For every picture the same: fresh memory of this size can take longer to get than to fill. */
+  let input = new Float32Array();
 
   async function infer(session: InferenceSession, planes: Float32Array, w: number, h: number) {
     const began = performance.now();
@@ -94,8 +96,12 @@ export async function createPpOcr(models: PpModels, threads: number) {
 
   async function detect(picture: RgbPicture): Promise<Rect[]> {
     const size = detInputSize(picture);
-    const input = detInput(await resized(picture, size));
-    const { values } = await detectInTurn(() => infer(detector, input, size.w, size.h));
+    const enlarged = await resized(picture, size);
+    const { values } = await detectInTurn(() => {
+      const length = 3 * size.w * size.h;
+      if (input.length < length) input = new Float32Array(length);
+      return infer(detector, detInput(enlarged, input.subarray(0, length)), size.w, size.h);
+    });
     return boxesFromMap({ ...size, values }, picture);
   }
 

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { openLibrary } from '../../../test/support/open-library.ts';
 import { createPackages } from '../packages/packages.ts';
+import { signOfPlace } from '../packages/place.ts';
 import { createIdIndex } from './id-index.ts';
 import type { ReadPackage } from './listing/library-walk.ts';
 import { factsOf } from './listing/package-facts.ts';
@@ -40,12 +41,15 @@ test('a folder that somebody copies holds copies for everybody, also after the S
   await everybodySees('Plant Yard/vat.ostrel');
 });
 
-test('an SOP that can’t note where it was moved to has moved all the same', async () => {
+test('a moved SOP is written anew only where a copy could pass for it, and has moved also when that fails', async () => {
   const stampManifest = () => Promise.reject(new Error('EIO'));
   const { library, ask, put, at, lines } = openLibrary({ packages: { ...createPackages(), stampManifest } });
-  await put('vat', { id: 'v', lineage_id: 'L', title: 'Vat' });
+  await put('lone', { id: 'l', lineage_id: 'M', title: 'Lone' });
+  for (const name of ['vat', 'A/vat']) await put(name, { id: 'v', lineage_id: 'L', place: signOfPlace('vat') });
   await library.index.refresh();
   mkdirSync(at('Plant'));
+  expect(await ask('doc-move', { slug: 'l', destRel: 'Plant' })).toEqual({ ok: true, rel: 'Plant', slug: 'lone' });
+  expect(lines.join()).not.toContain('EIO');
   expect(await ask('doc-move', { slug: 'v', destRel: 'Plant' })).toEqual({ ok: true, rel: 'Plant', slug: 'vat' });
   expect([library.index.pathOf('v'), lines.join()]).toEqual([at('Plant/vat.ostrel'), expect.stringContaining('EIO')]);
 });

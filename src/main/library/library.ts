@@ -14,7 +14,6 @@ import { isLexicallyUnder } from '../kit/path-confine.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
 import { stemOfPackage } from '../packages/ids.ts';
 import type { Packages } from '../packages/packages.ts';
-import { placeFields } from '../packages/place.ts';
 import { readdirEntries } from '../storage/cloud/cloud-entries.ts';
 import { FOLDER_GONE } from '../storage/storage-root.ts';
 import { findCopyPath, findPackagePath } from './find-package.ts';
@@ -135,24 +134,19 @@ export function createLibrary(options: LibraryOptions) {
     };
   }
 
-  /** Writes into an SOP that was moved where it lies now, or a copy elsewhere could pass for it. Downloads nothing. */
-  async function notePlace(pkg: string): Promise<void> {
-    const { place } = placeFields(root(), pkg);
-    try {
-      if (await readPackage(pkg)) await packages.stampManifest(pkg, (sop) => (sop.place === place ? null : {}));
-    } catch (error) {
-      log(`[library] a moved SOP could not note its place: ${errorMessage(error)}`);
-    }
-  }
-
-  /** A folder can hold hundreds, so only those note their new place for which a copy would pass without that. */
-  async function notePlacesBelow(rel: string): Promise<void> {
-    const folder = path.join(root(), rel);
-    const moved = [...index.currents()].filter(([, { path: pkg }]) => isLexicallyUnder(pkg, folder));
-    await sideBySide(moved, FILES_AT_ONCE, async ([lineageId, { path: pkg }]) => {
+  /**
+   * A move must not make a copy pass for the SOP: where it would, the SOP notes where it lies. All others stay as they
+   * are, for one that holds many pictures takes long to write. Downloads nothing.
+   */
+  async function notePlaces(moved: string): Promise<void> {
+    await sideBySide([...index.currents()], FILES_AT_ONCE, async ([lineageId, { path: pkg }]) => {
       const files = index.pathsOfLineage(lineageId);
-      if (files.length < 2 || pickMain(await readEach(files), () => null)?.abs === pkg) return;
-      await options.underLineageLock(lineageId, () => notePlace(pkg));
+      if (files.length < 2 || !files.some((file) => isLexicallyUnder(file, moved))) return;
+      const members = await readEach(files);
+      if (!members.some(({ abs }) => abs === pkg) || pickMain(members, () => null)?.abs === pkg) return;
+      await options
+        .underLineageLock(lineageId, () => packages.stampManifest(pkg, () => ({})))
+        .catch((error: unknown) => log(`[library] an SOP could not note its place: ${errorMessage(error)}`));
     });
   }
 
@@ -162,8 +156,7 @@ export function createLibrary(options: LibraryOptions) {
     activeFolder,
     lineageAt: index.lastKnownLineageAt,
     inTurn,
-    notePlace,
-    notePlacesBelow,
+    notePlaces,
   });
   guardedHandle('library-list', () =>
     list().catch((error: unknown) => {

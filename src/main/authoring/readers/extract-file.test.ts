@@ -44,6 +44,11 @@ test('fixed line breaks end no sentence, and in quick notes each line is one', a
   expect((await extractFile(Buffer.from(NOTES.join('\n')), 'a.txt')).text).toBe(NOTES.join('\n'));
 });
 
+test('a text of very many lines is read like any other', async () => {
+  const text = 'whoever is on the early shift does this before seven, and\n'.repeat(200_000);
+  expect((await extractFile(Buffer.from(text), 'a.txt')).text).toHaveLength(text.length);
+});
+
 test('Markdown is read without the signs that only mark a text', async () => {
   const text = '> **Warning:** Hot.\n```\n> **x**\n```';
   expect((await extractFile(Buffer.from(text), 'a.md')).text).toBe('Warning: Hot.\n```\n> **x**\n```');

@@ -19,7 +19,7 @@ function widthOf(lines: readonly string[]): number {
       /^\s*\p{Ll}/u.test(next) && !ENDS_SENTENCE.test(line) && !STANDS_ALONE.test(line) && !STANDS_ALONE.test(next)
     );
   });
-  const width = Math.max(...broken.map(({ length }) => length));
+  const width = broken.reduce((longest, { length }) => Math.max(longest, length), 0);
   const areFull = broken.filter(({ length }) => length > width * 0.8).length > Math.max(1, broken.length / 2);
   return areFull && width >= NARROWEST ? width : Number.POSITIVE_INFINITY;
 }

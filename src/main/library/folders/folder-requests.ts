@@ -3,7 +3,6 @@
 
 import path from 'node:path';
 import type { Clock } from '../../../shared/clock.ts';
-import { isLibraryCopyToken } from '../../../shared/listing.ts';
 import { fieldsOf } from '../../../shared/plain.ts';
 import { failure } from '../../../shared/reply.ts';
 import type { ArgsOf } from '../../../shared/requests/declared.ts';
@@ -32,9 +31,8 @@ interface Deps extends DocumentAccess {
   activeFolder: ActiveFolder;
   lineageAt: (file: string) => string | null;
   inTurn: <T>(work: () => Promise<T>) => Promise<T>;
-  /** These never fail. */
-  notePlace(pkg: string): Promise<void>;
-  notePlacesBelow(rel: string): Promise<void>;
+  /** Of a file or folder that has moved. Never fails. */
+  notePlaces(moved: string): Promise<void>;
   clock?: Clock;
 }
 
@@ -47,6 +45,8 @@ export function registerFolderRequests(deps: Deps): void {
   const patiently = <Good>(what: string, work: () => Promise<FolderReply<Good>>) =>
     asReply<Good>(retryBusyResult(() => inTurn(work), { what, target: root(), clock }));
 
+  const placeOf = ({ rel, slug }: { rel: string; slug: string }) => path.join(root(), rel, slug + OSTREL_EXT);
+
   async function moveSop(slug: unknown, destRel: unknown): Promise<FolderReply<{ rel: string; slug: string }>> {
     if (!isValidSlug(slug)) return failure('Invalid document id.');
     if (isLooseToken(slug)) return failure('This SOP is open in view-only mode and can’t be moved.');
@@ -55,19 +55,18 @@ export function registerFolderRequests(deps: Deps): void {
     // A new SOP that the index has not seen yet is its own lineage.
     const lockKey = deps.lineageAt(file) ?? slug;
     // A save that has just looked at the file would otherwise put it back in its old place.
-    return deps.underLineageLock(lockKey, async () => {
-      const moved = await patiently('moving the SOP', () => folders.moveDocument(file, destRel));
-      if (!moved.ok) return moved;
-      const pkg = path.join(root(), moved.rel, moved.slug + OSTREL_EXT);
-      if (!isLibraryCopyToken(slug)) await deps.notePlace(pkg);
-      await deps.onSopMoved?.(pkg);
-      return moved;
+    const moved = await deps.underLineageLock(lockKey, async () => {
+      const done = await patiently('moving the SOP', () => folders.moveDocument(file, destRel));
+      if (done.ok) await deps.onSopMoved?.(placeOf(done));
+      return done;
     });
+    if (moved.ok) await deps.notePlaces(placeOf(moved));
+    return moved;
   }
 
   async function moveFolder(what: string, work: () => Promise<FolderReply<{ rel: string }>>) {
     const moved = await patiently(what, work);
-    if (moved.ok) await deps.notePlacesBelow(moved.rel);
+    if (moved.ok) await deps.notePlaces(path.join(root(), moved.rel));
     return moved;
   }
 

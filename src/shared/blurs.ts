@@ -30,7 +30,7 @@ export interface BoxBlur extends Common {
   mode: BlurMode;
   /** The photo that it was drawn on. Another photo under that key is covered at the same place. */
   key: string;
-  /** In fractions of that photo. Older lists have it in pixels: see `inFractions`. */
+  /** In fractions of that photo. Older lists have it in pixels, which count until that is open. */
   box: Rect;
   /** The texts under it have been looked for. */
   aimed: boolean;

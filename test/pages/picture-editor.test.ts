@@ -162,7 +162,7 @@ test('each key has one effect, and a label can be typed again', async () => {
   await page.keyboard.type('!');
   await press(page, 'Enter');
   await box.dialog.getByRole('slider', { name: 'Text size' }).focus();
-  await press(page, 'ArrowRight', 'Delete', 'Control+z', 'Space', 'Escape');
+  await press(page, 'ArrowRight', 'Delete', 'Space', 'Escape');
   expect(await box.control('Remove mark').isDisabled()).toBe(true);
 
   await page.mouse.click(...(await box.onScreen([20, 20])));

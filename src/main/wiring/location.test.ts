@@ -11,7 +11,7 @@ import { putFiles, tempFolder } from '../../../test/support/temp-folder.ts';
 import { fieldsOf, listOf, textOr } from '../../shared/plain.ts';
 import { REFUSED_COPY } from '../../shared/write-refusal.ts';
 import { main } from '../main.ts';
-import { movedTo } from '../storage/identity/moved-mark.ts';
+import { movedTo, writeMovedMark } from '../storage/identity/moved-mark.ts';
 import { readStorageConfig, storageConfigPath } from '../storage/storage-root.ts';
 
 /** `halfMoved` is where a move was going when the program was killed. */
@@ -191,6 +191,25 @@ test.each<[string, (ada: Started) => unknown]>([
     expect(existsSync(target) && (await movedTo(target))).not.toBeNull();
   },
 );
+
+test('whoever opens a folder that the library has left can go on there, though it has moved twice or was cut off', async () => {
+  const ada = await started();
+  ada.system.toTrash = () => Promise.reject(new Error('in use'));
+  const [second, third] = [tempFolder(), tempFolder()];
+  for (const target of [second, third]) expect(await ada.changeTo(target, /Move/)).toMatchObject({ ok: true });
+  await writeSop(path.join(third, 'late.ostrel'), { title: 'Late' });
+  const bo = await started({ configured: ada.library });
+  bo.press(/Move/);
+  expect(await bo.ask('library-stay-here')).toMatchObject({ ok: true, action: 'move', activeRoot: ada.library });
+  expect(existsSync(path.join(ada.library, 'late.ostrel'))).toBe(true);
+
+  // A kill between the mark and the switch of the next move back leaves two that name each other.
+  await writeMovedMark(ada.library, { to: second, copied: new Map() });
+  await writeMovedMark(second, { to: ada.library, copied: new Map() });
+  const cy = await started({ configured: ada.library });
+  expect(await cy.ask('library-stay-here')).toMatchObject({ ok: true, activeRoot: ada.library });
+  expect([await movedTo(ada.library), await movedTo(second)]).toEqual([null, ada.library]);
+});
 
 test('a new library starts empty with an identity of its own, and leaves the old one alone', async () => {
   const { id, library, ask, changeTo } = await started();

@@ -15,8 +15,9 @@ import { syncedFolder } from '../cloud/synced-folder.ts';
 import type { MarkerDownloader } from '../download/marker-download.ts';
 import { readIdentity, sameLibraryId } from '../identity/identity-file.ts';
 import { movedTo, removeMovedMark } from '../identity/moved-mark.ts';
+import { realFolder } from '../library-bounds.ts';
 import type { Storage } from '../storage.ts';
-import { checkRootUsable } from '../storage-root.ts';
+import { checkRootUsable, isSameRoot } from '../storage-root.ts';
 import { scanDestination } from './destination-scan.ts';
 import { checkMoveAllowed } from './move/source-checks.ts';
 import { type LibraryCounts, moveBack, planRelocation, returnAlone } from './relocation-question.ts';
@@ -143,6 +144,23 @@ export function registerLocationRequests(deps: LocationDeps): void {
     return id && there.id && sameLibraryId(id, there.id) ? place : null;
   }
 
+  /**
+   * Where the marks of the folders that it has left lead to; null when one of these can’t be found. A move back that was
+   * cut off leaves two whole ones that name each other, and the first of them is the end.
+   */
+  async function endOfTrail(here: string): Promise<string | null> {
+    const passed = new Set([await realFolder(here)]);
+    let place = here;
+    for (let next = await movedTo(here); next !== null; next = await movedTo(place)) {
+      const found = await foundAt(next);
+      if (!found) return null;
+      place = found;
+      if (passed.has(await realFolder(place))) break;
+      passed.add(await realFolder(place));
+    }
+    return place;
+  }
+
   /** The folder may have another name on this computer, so unless the library is found under that one, the user shows it. */
   async function followMove(): Promise<LocationChangeReply> {
     const window = deps.mainWindow();
@@ -153,28 +171,29 @@ export function registerLocationRequests(deps: LocationDeps): void {
     return target ? useFolder(target, window) : CANCELED;
   }
 
+  async function goOnIn(here: string): Promise<LocationChangeReply> {
+    await removeMovedMark(here);
+    await storage.identity.recheck({ minIntervalMs: 0 });
+    return { ok: true, action: 'adopt', adopted: true, activeRoot: here };
+  }
+
   /** The library moves back, or there would be two of it. Only when it can’t be found is the old copy all that is left. */
   async function stayHere(): Promise<LocationChangeReply> {
     const [window, here] = [deps.mainWindow(), storage.root()];
     if (!window) return failure('No active window.');
     if (!capabilities().can.manageLibrary) return refusal('manageLibrary');
-    const place = await movedTo(here);
-    if (!place) return setStorageRoot(here, { mode: 'adopt' });
-    const there = await foundAt(place);
+    const there = await endOfTrail(here);
+    if (there !== null && isSameRoot(there, here)) return goOnIn(here);
     const { modes, question } = there
       ? moveBack(here, await deps.countLibraryItems(there), isUsedElsewhere(there))
-      : returnAlone(place);
+      : returnAlone((await movedTo(here)) ?? here);
     if (!modes[await prompts.ask(window, question)]) return CANCELED;
-    if (there) {
-      const followed = await setStorageRoot(there, { mode: 'adopt' });
-      const moved = followed.ok ? await carryOut(here, 'move') : followed;
-      // The page sees the same folder as before, with other things in it.
-      deps.send('library-changed');
-      return moved;
-    }
-    await removeMovedMark(here);
-    await storage.identity.recheck({ minIntervalMs: 0 });
-    return { ok: true, action: 'adopt', adopted: true, activeRoot: here };
+    if (there === null) return goOnIn(here);
+    const followed = await setStorageRoot(there, { mode: 'adopt' });
+    const moved = followed.ok ? await carryOut(here, 'move') : followed;
+    // The page sees the same folder as before, with other things in it.
+    deps.send('library-changed');
+    return moved;
   }
 
   guardedHandle('storage-change-location', () => orFailure(changeLocation));

@@ -106,7 +106,8 @@ export function createRootChange(deps: RootChangeDeps) {
       await manifest.rollBack();
       throw error;
     }
-    await manifest.keep();
+    // The switch stands by now.
+    await manifest.keep().catch((error: unknown) => note(errorMessage(error)));
     return manifest;
   }
 

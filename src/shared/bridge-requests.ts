@@ -189,7 +189,7 @@ function captureMembers(kit: BridgeKit) {
     stepBlurBake: packs('step-blur-bake', 'scope', 'anyway'),
     stepBlurGate: (o?: { reread?: boolean }) => ask('step-blur-gate', { scope: 'capture', reread: Boolean(o?.reread) }),
     stepBlurDiscardLost: () => ask('step-blur-discard-lost', { scope: 'capture' }),
-    stepBlurClose: packs('step-blur-close', 'scope'),
+    stepBlurClose: packs('step-blur-close', 'scope', 'cancelled'),
   };
 }
 

@@ -308,6 +308,20 @@ describe('the pictures of an SOP', () => {
     expect(readdirSync(home)).not.toContain('unwritten.json');
   });
 
+  test('keep waiting for what a crash left, when the edit that began with it is cancelled', async () => {
+    const photos = [{ key: 's', src: asDataUrl(await secretPicture()) }];
+    const { sop, home, shutDown } = await editing(photos);
+    await sop.op(boxOn('s', 'here'));
+    await shutDown();
+    const again = startBlurs(home);
+    await editing(photos, again);
+    await again.sop.op({ op: 'remove', id: 'b1' });
+    await again.sop.op({ op: 'text', text: 'Bolt' });
+    await again.ask('step-blur-close', { scope: 'sop', cancelled: true });
+    await editing(photos, again);
+    expect((await again.sop.view()).rows).toMatchObject([{ kind: 'box' }]);
+  });
+
   test('are not covered for good before they are read, unless a box hides its own place alone', async () => {
     const src = asDataUrl(await secretPicture());
     const rig = startBlurs();

@@ -109,7 +109,9 @@ export function createStepBlurs(deps: StepBlursDeps) {
   }
 
   handle('step-blur-open', (_, payload) => openScope(payload));
-  handle('step-blur-close', (_, payload) => inScope(payload, scopes.close));
+  handle('step-blur-close', (_, payload) =>
+    inScope(payload, (scope) => scopes.close(scope, fieldsOf(payload).cancelled === true)),
+  );
   handle('step-blur-photos', (_, payload) =>
     inSession(payload, (session, scope) => takePhotos(session, scope, fieldsOf(payload).photos)),
   );

@@ -83,7 +83,7 @@ export async function doneEditing(app: App): Promise<boolean> {
 
 /** The record stays open until the file is back as it was, so a refusal loses nothing. */
 export async function cancelEditing(app: App): Promise<boolean> {
-  const { openSop, reader } = app.stores;
+  const { openSop, reader, blurs } = app.stores;
   const { marker } = openSop.get();
   if (!marker) return false;
   const refuse = (reply: EditCancelReply | null, more = '') => {
@@ -106,6 +106,7 @@ export async function cancelEditing(app: App): Promise<boolean> {
     const putBack = async () => {
       const reply = await cancel(false);
       if (!reply?.ok) return refuse(reply, ' Your changes are kept.');
+      blurs.sop.close(true);
       closeEditor(app);
       reader.reload();
       void refreshLibrary(app);

@@ -88,12 +88,12 @@ export function createBlurSession(scope: BlurScope, bridge: AppBridge, clock: Cl
     if (own === current) own.cancelPoll = clock.after(BLUR_POLL_MS, () => void poll(own));
   }
 
-  function close(): void {
+  function close(cancelled = false): void {
     if (!current) return;
     current.cancelPoll?.();
     current = null;
     set({ view: null, previews: new Map(), coming: [] });
-    bridge.stepBlurClose(scope).catch(() => {});
+    bridge.stepBlurClose(scope, cancelled).catch(() => {});
   }
 
   /** Everything goes at once and in the order in which it was said: a box is meant for the picture as it was then. */

@@ -86,5 +86,6 @@ export interface StepBlurRequests {
   'step-blur-bake': { args: Scoped<{ anyway?: boolean }>; reply: Reply<{ images?: Record<string, string> }> };
   'step-blur-gate': { args: Scoped<{ reread: boolean }>; reply: BlurGateReply };
   'step-blur-discard-lost': { args: Scoped; reply: Reply };
-  'step-blur-close': { args: Scoped; reply: Reply };
+  /** `cancelled`: the SOP's file is again as it was at the opening, and so are the blurs that wait for it. */
+  'step-blur-close': { args: Scoped<{ cancelled?: boolean }>; reply: Reply };
 }

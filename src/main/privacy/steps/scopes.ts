@@ -46,6 +46,8 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
   let reader: ReturnType<typeof makeReader> | undefined;
   /** The SOP whose pictures the session holds. */
   let edited = '';
+  /** What waited for that SOP when its edit began. */
+  let leftBefore: unknown = null;
   let isShutDown = false;
 
   function sweep(): void {
@@ -88,9 +90,9 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
     return true;
   }
 
-  async function close(scope: BlurScope): Promise<void> {
+  async function close(scope: BlurScope, isCancelled = false): Promise<void> {
     if (!endSession(scope)) return;
-    if (scope === 'sop') return unwritten.keep(edited, null);
+    if (scope === 'sop') return unwritten.keep(edited, isCancelled ? leftBefore : null);
     covers?.stop();
     covers = undefined;
   }
@@ -105,6 +107,7 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
   function openSop(sop: string): number {
     endSession('sop');
     edited = sop;
+    leftBefore = unwritten.find((other) => other === sop);
     const keep = () => void unwritten.keepOf(sop, session);
     const session = openSession('sop', { ...unwritten.of(sop), onChange: (what) => what !== 'read' && keep() });
     keep();

@@ -9,7 +9,7 @@ import { holdsUnsavedWork } from '../../state/open-sop/open-sop.ts';
 import { newPhotoPatch } from '../../state/open-sop/steps.ts';
 import { runBuild } from '../capture/build.ts';
 import { reprocessSop, startAddWithAi } from '../capture/resubmit.ts';
-import { doneEditing } from '../edit.ts';
+import { cancelEditing, doneEditing } from '../edit.ts';
 import { quitWithUnsaved, settleOpenSop } from '../leave.ts';
 import { openSop } from '../open.ts';
 import { followBlurs } from './follow.ts';
@@ -256,6 +256,18 @@ test('who edits an SOP after a crash is told that its blurs are back', async () 
     [{ scope: 'sop', sop: 'vat' }],
     expect.stringContaining('Your last blurs are back.'),
   ]);
+});
+
+test.for([
+  ['Cancel', cancelEditing, true],
+  ['Done', doneEditing, false],
+] as const)('after %s the session is told whether the file is as it was', async ([, leave, cancelled]) => {
+  const { app, main, answer } = await blurring();
+  main.answer('step-blur-close', () => ({ ok: true }));
+  const left = leave(app);
+  if (cancelled) await answer('confirm');
+  await left;
+  expect(main.calls('step-blur-close').at(-1)).toEqual([{ scope: 'sop', cancelled }]);
 });
 
 test('blurs that are back are written also for who ends the edit before the page has seen them', async () => {

@@ -279,6 +279,25 @@ describe('the pictures of an SOP', () => {
     expect([await redIn(await baked()), (await sop.view()).covers.s?.length]).toEqual([Array(covered).fill(false), 1]);
   });
 
+  test.for(['its step was deleted', 'another has stood there'])(
+    'keep what was found on a photo before it was turned, also when Undo brings it back after %s',
+    async (what) => {
+      const upright = await secretPicture();
+      const turned = await sharp(upright).rotate(90).png().toBuffer();
+      const { sop, baked, home, reader } = await editing([{ key: 's', src: asDataUrl(upright) }]);
+      await sop.op({ op: 'text', text: 'acme' });
+      // Text on its side is not read.
+      reader.mood = 'blank';
+      putFiles(home, { 'known.png': turned });
+      await sop.give([{ key: 's', src: loadableUrl('ostrel://frame/known.png'), turns: 1 }]);
+      const other = { key: 's', src: asDataUrl(await secretPicture(210)), turns: 1 };
+      await sop.give(what === 'its step was deleted' ? [] : [other]);
+      expect(await baked()).toEqual([]);
+      await sop.give([{ key: 's', src: asDataUrl(turned), turns: 1 }]);
+      expect(await redIn(await baked())).toEqual([false]);
+    },
+  );
+
   test('stay JPEGs where they were: a PNG of a photo is many times as large', async () => {
     const photo = await sharp(await secretPicture())
       .jpeg()

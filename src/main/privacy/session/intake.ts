@@ -55,7 +55,7 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     const grey = await greyCopy(picture);
     const png = path.join(deps.scratchDir, `p-${randomBytes(8).toString('hex')}.png`);
     await fs.writeFile(png, picture, { mode: 0o600 });
-    const unread = { state: 'queued' as const, lines: [], sameAreas: new Map() };
+    const unread = { state: 'queued' as const, lines: [], sameAreas: new Map(), left: new Map() };
     const isJpeg = sniffImageType(bytes) === 'jpeg';
     return { digest, sig: digest.slice(0, 32), png, isJpeg, grey, w: grey.w, h: grey.h, ...unread };
   }
@@ -92,6 +92,7 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     const { key } = photo.item;
     const size = sizeAfter(picture, photo.turns);
     Object.assign(photo, { picture, size });
+    for (const [blur, places] of picture.left.get(key) ?? []) if (!blur.known.has(key)) blur.known.set(key, places);
     for (const blur of everyBlur(state)) {
       const { sig = '' } = blur.off.get(key) ?? {};
       if (sig && sig !== picture.sig) blur.off.delete(key);
@@ -106,6 +107,8 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     const isTurned = before !== undefined && before.turns !== turns;
     const isAnother = before !== undefined && !isTurned && item.isNew === true;
     if (before && !isAnother) photo.size = before.size;
+    const remembered = everyBlur(state).map((blur) => [blur, blur.known.get(item.key) ?? []] as const);
+    if (isAnother) before.picture?.left.set(item.key, new Map(remembered));
     for (const blur of everyBlur(state)) {
       const off = blur.off.get(item.key);
       if (isTurned && before.size) blur.known.set(item.key, placesOn(before, blur, state));

@@ -19,6 +19,8 @@ export interface Picture extends Size {
   lines: TextLine[];
   /** Whether it looks as another picture does in one of its areas, by that picture and the area. */
   sameAreas: Map<string, boolean>;
+  /** Places that blurs remembered on it when its step got another, by that step: Undo brings it back. */
+  left: Map<string, Map<Blur, Rect[]>>;
 }
 
 export interface PhotoItem {

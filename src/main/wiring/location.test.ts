@@ -178,6 +178,12 @@ test.each<[string, (ada: Started) => unknown]>([
     // It comes from a laptop that was offline all the while.
     await writeSop(path.join(library, 'late.ostrel'), { title: 'Late' });
 
+    // Of what the cloud alone holds of the old copy, nobody can tell whether it has changed.
+    const old = path.join(library, 'Old');
+    renameSync(path.join(old, 'press.ostrel'), path.join(old, '.press.ostrel.icloud'));
+    expect(await back(ada)).toMatchObject({ ok: false, error: expect.stringContaining('partly in the cloud') });
+    renameSync(path.join(old, '.press.ostrel.icloud'), path.join(old, 'press.ostrel'));
+
     const cy = await started({ configured: library });
     expect(await cy.ask('library-identity-get')).toMatchObject({ movedTo: target });
     expect(await back(ada)).toMatchObject({ ok: true, action: 'move', activeRoot: library });

@@ -2,6 +2,7 @@
 // copy, named in its mark file by file, so only what has changed since is carried.
 
 import path from 'node:path';
+import { codedError } from '../../../../shared/errors.ts';
 import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import { digestOf } from '../../../kit/file-digest.ts';
 import { safeMkdirpUnderAsync } from '../../../kit/path-confine.ts';
@@ -12,6 +13,9 @@ import { type MoveWish, type RelocationManifest, walkWhole } from './move-tree.t
 import { removeGone } from './remove-gone.ts';
 import { isIdentity, keyOf, type SourceWalk, totalBytes, walkSource } from './source-walk.ts';
 
+const NOT_DOWNLOADED =
+  'The old copy in this folder is partly in the cloud and not on this computer. Download the folder first (for example, “Keep on this device”), then try again. Nothing was moved.';
+
 const documentsOf = ({ files }: SourceWalk) => files.filter((file) => !isIdentity(file));
 
 export async function moveBack(wish: MoveWish & { trash(file: string): Promise<void> }): Promise<RelocationManifest> {
@@ -21,6 +25,8 @@ export async function moveBack(wish: MoveWish & { trash(file: string): Promise<v
   await bringAlong({ from: toReal, to: fromReal, log, signal });
   const [walk, old, mark] = [await walkWhole(fromReal, wish), await walkSource(toReal), await readMovedMark(toReal)];
   if (!mark) throw new Error('The library has not left this folder.');
+  // Whether that has changed, or was deleted since, nobody can tell.
+  if (old.inCloud.length > 0) throw codedError('target-not-downloaded', NOT_DOWNLOADED);
 
   const [documents, copies] = [documentsOf(walk), documentsOf(old)];
   const total = copies.length + documents.length;

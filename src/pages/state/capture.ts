@@ -55,7 +55,11 @@ export function createCaptureStore() {
     setTextFiles: (textFiles: readonly File[]) => set({ textFiles }),
     forgetAnchors: () => set({ frameAnchors: {} }),
     setDraftAside: (setAside: AiProcessDraft | null) => set({ setAside }),
-    typedCameBack: (textValue: string, setAside: AiProcessDraft | null) => set({ textValue, setAside, keptTyped: '' }),
+    /** Somebody may have begun to write before it came. */
+    typedCameBack(text: string, setAside: AiProcessDraft | null) {
+      const now = store.get();
+      set({ textValue: [text, now.textValue].filter(Boolean).join('\n'), setAside: now.setAside ?? setAside });
+    },
     typedKept: (keptTyped: string) => set({ keptTyped }),
     /** What was typed stays in the session's file. */
     forgetMaterial: () =>

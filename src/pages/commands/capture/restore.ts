@@ -6,7 +6,7 @@ import { hasStagedWork } from '../../rules/capture/draft.ts';
 import type { App } from '../app.ts';
 import { leavePlace } from '../leave.ts';
 import { draftOfNotes, openDraft } from './staging.ts';
-import { keepTyped } from './typed.ts';
+import { isTypedKept, keepTyped } from './typed.ts';
 
 const TOAST_DELAY_MS = 600;
 const LONG_TOAST_MS = 8000;
@@ -44,7 +44,8 @@ export async function restoreTyped(app: App): Promise<string[]> {
   const { text, staged, files } = status.typed;
   const draft = draftOfNotes(staged);
   capture.typedCameBack(text, hasStagedWork(draft) ? draft : null);
-  await keepTyped(app);
+  capture.typedKept(JSON.stringify(status.typed));
+  if (!isTypedKept(app)) await keepTyped(app);
   return files;
 }
 

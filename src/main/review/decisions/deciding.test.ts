@@ -57,6 +57,25 @@ test('an SOP that an approval left as a draft is finished at the next start, and
   expect(await cy.rewrite(id, 'unseen')).toMatchObject({ ok: false, code: 'replaceTip' });
 });
 
+test('an approval that was killed on the way to the Trash leaves no text behind', async () => {
+  const { root, ann, start } = await reviewTeam();
+  const id = await ann.write('Vat');
+  const dir = path.dirname(await ann.fileOf(id));
+  const killed = Promise.withResolvers<void>();
+  ann.set.onFileCall = ({ name }) => {
+    if (name !== 'trash') return;
+    killed.resolve();
+    return new Promise(() => {});
+  };
+  void ann.approve(id);
+  await killed.promise;
+  const other = await ann.write('Other');
+  const bo = await start('Bo');
+  expect(await bo.cardIds()).toEqual([other]);
+  expect(readdirSync(dir).filter((name) => name.endsWith('.ostrel'))).toEqual([`${other}.ostrel`]);
+  expect((await textsIn(root))['vat.ostrel']).toEqual(['Vat']);
+});
+
 test('a draft that claims to be a published SOP is approved as one of its own', async () => {
   const { root, id: live, ann, cy } = await reviewTeam();
   const id = await cy.write('Vat');

@@ -154,6 +154,27 @@ test.for([
   expect([await done, main.calls('step-blur-bake').map(([{ anyway }]) => anyway)]).toEqual([isDone, baked]);
 });
 
+test('who goes on without one picture is asked again when others take its place meanwhile', async () => {
+  const { app, main, view, clock, state } = await blurring();
+  view.unread = ['step-1'];
+  main.answer('step-blur-bake', () => {
+    // A save has just gone into a copy, and the pictures of that are not read yet.
+    const { activeDoc: doc } = state();
+    if (doc && view.unread.length > 0) app.editor.overwrite({ ...doc, steps: [] });
+    Object.assign(view, { unread: [], rows: [{ ...ACME, matching: true }] });
+    return { ok: true, images: {} };
+  });
+  const { blurs } = app.stores;
+  const done = doneEditing(app);
+  await clock.advance(0);
+  blurs.get().gateQuestion?.answer('anyway');
+  await clock.advance(0);
+  expect([blurs.get().gateQuestion?.start, main.calls('step-blur-bake').length]).toEqual(['steps', 1]);
+  view.rows = [ACME];
+  await clock.advance(700);
+  expect([await done, main.calls('step-blur-bake').map(([{ anyway }]) => anyway)]).toEqual([true, [true, false]]);
+});
+
 test.for([
   ['Done', doneEditing],
   ['a wish to close the window', quitWithUnsaved],

@@ -3,7 +3,6 @@
 
 import type { StepBlurView } from '../../../shared/requests/step-blur.ts';
 import { applyTextBlurs, stillShownNotices } from '../../rules/blur/text-blurs.ts';
-import type { GateAnswer } from '../../state/blurs.ts';
 import type { BlursWritten } from '../../state/open-sop/saver.ts';
 import type { EditorDoc } from '../../state/open-sop/steps.ts';
 import { answerOf } from '../answer-of.ts';
@@ -72,10 +71,9 @@ export async function writeEditorStepBlurs(app: App): Promise<BlursWritten> {
   if (!(await endInTime(app, [...blurs.sop.operations(), ...firstLook]))) return refused(STILL_READING);
   if (!blurs.sop.get().view?.rows.some(({ on }) => on)) return NOTHING_TO_TELL;
 
-  let answer: GateAnswer = 'clear';
   // A save that was on its way may bring other pictures while these are being covered.
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
-    if (answer === 'clear') answer = await untilStepsAreRead(app);
+    const answer = await untilStepsAreRead(app);
     if (!answer) return CALLED_OFF;
     const { activeDoc: given } = openSop.get();
     const baked = await answerOf(blurs.sop.bake(answer === 'anyway'), NOT_WRITTEN);

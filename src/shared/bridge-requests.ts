@@ -182,7 +182,7 @@ function captureMembers(kit: BridgeKit) {
     documentCreateBlank: passes('document-create-blank'),
 
     stepBlurOpen: packs('step-blur-open', 'scope', 'sop'),
-    stepBlurPhotos: packs('step-blur-photos', 'scope', 'photos'),
+    stepBlurPhotos: packs('step-blur-photos', 'scope', 'photos', 'sop'),
     stepBlurState: packs('step-blur-state', 'scope'),
     stepBlurOp: (scope: BlurScope, op: StepBlurOp) => ask('step-blur-op', { ...op, scope }),
     stepBlurPreview: packs('step-blur-preview', 'scope', 'key'),

@@ -341,6 +341,20 @@ describe('the pictures of an SOP', () => {
     expect((await again.sop.view()).rows).toMatchObject([{ kind: 'box' }]);
   });
 
+  test('keep their blurs for the copy in which the edit goes on, and what waited before for the SOP itself', async () => {
+    const photos = [{ key: 's', src: asDataUrl(await secretPicture()) }];
+    const first = await editing(photos);
+    await first.sop.op(boxOn('s', 'here'));
+    await first.shutDown();
+    const { sop, ask, home, shutDown } = await editing(photos, startBlurs(first.home));
+    await ask('step-blur-photos', { scope: 'sop', photos, sop: 'copy' });
+    await sop.op({ op: 'text', text: 'acme' });
+    await shutDown();
+    const again = startBlurs(home);
+    const left = ['copy', 'vat'].map((id) => again.unwritten.find((other) => other === id));
+    expect(left).toMatchObject([{ blurs: [{ kind: 'box' }, { kind: 'text' }] }, { blurs: [{ kind: 'box' }] }]);
+  });
+
   test('are not covered for good before they are read, unless a box hides its own place alone', async () => {
     const src = asDataUrl(await secretPicture());
     const rig = startBlurs();

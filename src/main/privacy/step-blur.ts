@@ -101,9 +101,11 @@ export function createStepBlurs(deps: StepBlursDeps) {
     return session ? work(session, scope) : NOT_OPEN;
   }
 
-  async function takePhotos(session: StepBlur, scope: BlurScope, photos: unknown): Promise<Reply<{ total: number }>> {
+  async function takePhotos(session: StepBlur, scope: BlurScope, payload: unknown): Promise<Reply<{ total: number }>> {
+    const { photos, sop } = fieldsOf(payload);
     if (scope === 'capture') return { ok: true, total: await liveCapture().takeFrames() };
     if (!Array.isArray(photos)) return failure('No photos.');
+    scopes.followSop(textOr(sop));
     await session.setPhotos(photos.map((entry) => photoFrom(entry, deps.resolveFrameUrl)));
     return { ok: true, total: photos.length };
   }
@@ -113,7 +115,7 @@ export function createStepBlurs(deps: StepBlursDeps) {
     inScope(payload, (scope) => scopes.close(scope, fieldsOf(payload).cancelled === true)),
   );
   handle('step-blur-photos', (_, payload) =>
-    inSession(payload, (session, scope) => takePhotos(session, scope, fieldsOf(payload).photos)),
+    inSession(payload, (session, scope) => takePhotos(session, scope, payload)),
   );
   handle('step-blur-state', (_, payload) =>
     inSession(payload, (session, scope) => ({ ok: true as const, ...session.view(), baked: scopes.baked(scope) })),

@@ -121,12 +121,12 @@ export function createBlurSession(scope: BlurScope, bridge: AppBridge, clock: Cl
     });
   }
 
-  function setPhotos(photos: BlurPhoto[] | null): void {
+  function setPhotos(photos: BlurPhoto[] | null, sop?: string): void {
     const own = current;
     if (!own) return;
     own.saidNo++;
     turnCovers(own, photos ?? []);
-    void tell(own, () => bridge.stepBlurPhotos(scope, photos))
+    void tell(own, () => bridge.stepBlurPhotos(scope, photos, sop))
       .catch(() => {})
       .then(refresh);
   }

@@ -76,8 +76,8 @@ type Scoped<More = unknown> = [request: { scope: BlurScope } & More];
 export interface StepBlurRequests {
   /** With the id of the SOP whose pictures will be given. `restored`: the blurs that a crash had left unwritten. */
   'step-blur-open': { args: Scoped<{ sop?: string }>; reply: Reply<{ restored?: number }> };
-  /** The capture's photos are its frames, whatever is sent. */
-  'step-blur-photos': { args: Scoped<{ photos: BlurPhoto[] | null }>; reply: Reply<{ total: number }> };
+  /** The capture's photos are its frames, whatever is sent. `sop`: the SOP's id, which is another once a copy was made. */
+  'step-blur-photos': { args: Scoped<{ photos: BlurPhoto[] | null; sop?: string }>; reply: Reply<{ total: number }> };
   'step-blur-state': { args: Scoped; reply: Reply<StepBlurView> };
   'step-blur-op': { args: Scoped<StepBlurOp>; reply: BlurOpReply };
   /** A JPEG as base64, only for showing. */

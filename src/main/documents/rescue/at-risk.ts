@@ -54,11 +54,11 @@ export function withOwnPaths(manifest: StoredManifest, folder: string): StoredMa
 /** With where to ask for blurs that are in no file yet. */
 export type Keeper = Disk & Pick<DocumentsSurroundings, 'unwrittenBlurs'>;
 
-/** Those of the SOP that a working folder belongs to. An edit that went on in a copy keeps them under the first id. */
+/** Those of the SOP that a working folder belongs to. One whose edit went on in a copy has the copy's id in it. */
 export function blursLeftOn(folder: string, doc: StoredManifest | null, { unwrittenBlurs }: Keeper): unknown {
   const slot = path.basename(folder).slice(0, SLOT_LENGTH);
-  const firstId = doc?.kept_copy ? doc.parent_version_id : null;
-  return unwrittenBlurs?.find((sop) => path.basename(openDir('', sop)) === slot || sop === firstId) ?? null;
+  const ofSlot = (sop: string) => path.basename(openDir('', sop)) === slot;
+  return unwrittenBlurs?.find((sop) => sop === doc?.id) ?? unwrittenBlurs?.find(ofSlot) ?? null;
 }
 
 /** The work has come back as the SOP of this token: its next edit begins with the blurs that it was set aside with. */

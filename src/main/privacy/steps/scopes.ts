@@ -108,10 +108,19 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
     endSession('sop');
     edited = sop;
     leftBefore = unwritten.find((other) => other === sop);
-    const keep = () => void unwritten.keepOf(sop, session);
+    const keep = () => void unwritten.keepOf(edited, session);
     const session = openSession('sop', { ...unwritten.of(sop), onChange: (what) => what !== 'read' && keep() });
     keep();
     return session.count();
+  }
+
+  /** A save has gone into a copy, and the edit with it. The SOP itself is as it was. */
+  function followSop(sop: string): void {
+    const session = open.get('sop')?.session;
+    if (!session || !sop || sop === edited) return;
+    void unwritten.keep(edited, leftBefore);
+    [edited, leftBefore] = [sop, null];
+    void unwritten.keepOf(edited, session);
   }
 
   /** A window that was forced shut has not closed it. What was typed in it is rescued, so what it hid stays kept. */
@@ -131,6 +140,7 @@ export function createScopes({ store, makeReader, pictures, scratchRoot, unwritt
   return {
     openCapture,
     openSop,
+    followSop,
     close,
     live,
     session: (scope: BlurScope) => open.get(scope)?.session,

@@ -291,6 +291,15 @@ test.for([
   expect(main.calls('step-blur-close').at(-1)).toEqual([{ scope: 'sop', cancelled }]);
 });
 
+test('blurs go on with an edit whose save has gone into a copy', async () => {
+  const { app, main, clock } = await blurring();
+  const copy = { id: 'shift', slug: 'shift', forked: true, forkNotice: 'Copied.' } as const;
+  main.answer('document-save', () => ({ ok: true, step_count: 2, savedUpdatedAt: null, ...copy }));
+  app.editor.operations(app.stores.openSop.get().openNo).patchDoc({ overview: 'New.' });
+  await clock.advance(600);
+  expect(main.calls('step-blur-photos').at(-1)).toMatchObject([{ scope: 'sop', sop: 'shift' }]);
+});
+
 test('blurs that are back are written also for who ends the edit before the page has seen them', async () => {
   const { app, main, view, saves } = await blurring();
   await doneEditing(app);

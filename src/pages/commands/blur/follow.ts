@@ -49,7 +49,8 @@ function followOpenSop(app: App): void {
     if (now.isClosing && blurs.isWriting()) return;
     const isSame = haveSamePictures(was.activeDoc?.steps ?? [], now.activeDoc?.steps ?? []);
     const staysOpen = was.isClosing && !now.isClosing;
-    if (!isSame || staysOpen || now.pictureStamp !== was.pictureStamp) blurs.sop.setPhotos(photosOf(app));
+    const isOther = now.activeId !== was.activeId || now.pictureStamp !== was.pictureStamp;
+    if (!isSame || staysOpen || isOther) blurs.sop.setPhotos(photosOf(app), now.activeId ?? undefined);
   });
 
   let rowCount = 0;

@@ -142,18 +142,21 @@ test('what later material says beside its steps comes along: its warnings, and w
   });
 });
 
-test('photos with notes between them are titled once all is written, and what a note says beside its step stays', async () => {
-  const answers = [
-    { title: 'Close Valve V-17', overview: 'It is closed.', tags: ['V-17'], steps: ['Close valve V-17.'] },
-    { overview: 'Twice a year.', elsewhere: [2], steps: [{ instruction: 'Drain the pump.', from: [1] }] },
-    { title: 'Clean the Pump', overview: 'The pump is clean.', tags: ['pump'] },
-  ];
-  const room = await startAuthoring({ script: (_, at) => says(answers[at]) });
-  const photo: ContentSource = { kind: 'images', files: [upload('a.png', shade(1))] };
-  await room.ask('capture-build-mixed', { sources: [photo, note('Drain the pump.\nTwice a year.')] });
-  expect(await room.onlySop()).toMatchObject({ ...answers[2], overview: 'The pump is clean.\nTwice a year.' });
-  expect(room.requests[2]?.text).toContain('1. Close valve V-17.\n2. Drain the pump.');
-});
+test.each(['It is closed.', ''])(
+  'photos with notes between them are titled once all is written, and what a note says beside its step stays (begun with “%s”)',
+  async (begun) => {
+    const answers = [
+      { title: 'Close Valve V-17', overview: begun, tags: ['V-17'], steps: ['Close valve V-17.'] },
+      { overview: 'Twice a year.', elsewhere: [2], steps: [{ instruction: 'Drain the pump.', from: [1] }] },
+      { title: 'Clean the Pump', overview: 'The pump is clean.', tags: ['pump'] },
+    ];
+    const room = await startAuthoring({ script: (_, at) => says(answers[at]) });
+    const photo: ContentSource = { kind: 'images', files: [upload('a.png', shade(1))] };
+    await room.ask('capture-build-mixed', { sources: [photo, note('Drain the pump.\nTwice a year.')] });
+    expect(await room.onlySop()).toMatchObject({ ...answers[2], overview: 'The pump is clean.\nTwice a year.' });
+    expect(room.requests[2]?.text).toContain('1. Close valve V-17.\n2. Drain the pump.');
+  },
+);
 
 test('a file whose only picture cannot be shown is not called empty', async () => {
   const room = await startAuthoring();

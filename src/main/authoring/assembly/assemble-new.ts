@@ -53,8 +53,8 @@ async function describedAsWhole(
   const steps = stepsOf(document).map((step) => ({ instruction: textOr(step.instruction), notes: textOr(step.notes) }));
   const { overview, ...details } = await describe(steps, textOr(begun.title));
   if (!overview || first.kind === 'text') return { ...document, ...details };
-  const added = textOr(document.overview).trim().slice(textOr(begun.overview).trim().length);
-  return { ...document, ...details, overview: overview + added };
+  const added = textOr(document.overview).trim().slice(textOr(begun.overview).trim().length).trim();
+  return { ...document, ...details, overview: [overview, added].filter(Boolean).join('\n') };
 }
 
 export async function assembleNewSop(

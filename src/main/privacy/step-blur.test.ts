@@ -6,6 +6,7 @@ import { describe, expect, test } from 'vitest';
 import { asDataUrl, secretPicture, startBlurs } from '../../../test/support/blur-rig.ts';
 import { hasRedPixel } from '../../../test/support/exported-files.ts';
 import { plainPicture } from '../../../test/support/pictures.ts';
+import { lineAt } from '../../../test/support/reading.ts';
 import { seeded } from '../../../test/support/seeded.ts';
 import { putFiles, tempFolder } from '../../../test/support/temp-folder.ts';
 import { systemClock } from '../../shared/clock.ts';
@@ -297,6 +298,22 @@ describe('the pictures of an SOP', () => {
       expect(await redIn(await baked())).toEqual([false]);
     },
   );
+
+  test('are as before when a box over several lines is undone, and covered again when it is redone', async () => {
+    const lines = [lineAt('Acme', 20, 20), lineAt('Bolt', 20, 40)];
+    const read = async (files: readonly string[]) => files.map(() => ({ lines, clarity: { clear: true } }));
+    const rig = startBlurs(tempFolder(), () => ({ read, close() {} }));
+    const { sop } = await editing([{ key: 's', src: asDataUrl(await secretPicture()) }], rig);
+    const labels = async () => (await sop.view()).rows.map(({ label }) => label);
+    await sop.op({ op: 'box', key: 's', mode: 'everywhere', box: [0.05, 0.1, 0.5, 0.7] });
+    expect(await labels()).toEqual(['Acme', 'Bolt']);
+    await sop.op({ op: 'remove', id: 'b1', whole: true });
+    expect(await labels()).toEqual([]);
+    await sop.op({ op: 'unremove', id: 'b1', whole: true });
+    expect(await labels()).toEqual(['Acme', 'Bolt']);
+    await sop.op({ op: 'remove', id: 'b1' });
+    expect(await labels()).toEqual(['Bolt']);
+  });
 
   test('stay JPEGs where they were: a PNG of a photo is many times as large', async () => {
     const photo = await sharp(await secretPicture())

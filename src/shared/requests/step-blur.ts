@@ -62,7 +62,8 @@ export interface BlurPhoto {
 export type StepBlurOp =
   | { op: 'box'; key: string; box: Rect; mode: BlurMode }
   | { op: 'text'; text: string }
-  | { op: 'remove' | 'unremove'; id: string }
+  /** `whole`: with the blurs that the box has made of further lines under it, as when its drawing is undone. */
+  | { op: 'remove' | 'unremove'; id: string; whole?: boolean }
   | { op: 'remove-at' | 'restore-at'; id: string; key: string; box: Rect }
   | { op: 'eye'; id: string; on: boolean }
   | { op: 'need'; key: string }

@@ -74,21 +74,30 @@ export function createBlurList(state: SessionState, { queue, placement, openFirs
       const existing = textBlurFor(state.blurs, text);
       if (!existing) return insert({ ...newBlur(state.nextId()), kind: 'text', text });
       existing.on = true;
+      for (const made of state.made.values()) made.delete(existing);
       return done({ id: existing.id, existing: true });
     },
 
-    remove(id: string): BlurOpReply {
+    remove(id: string, whole = false): BlurOpReply {
       const blur = find(id);
       if (!blur) return NO_BLUR;
-      state.removed.set(id, { blur, position: state.blurs.indexOf(blur) });
-      state.blurs = state.blurs.filter((other) => other !== blur);
+      const gone = new Set([blur, ...((whole && state.made.get(blur)) || [])]);
+      for (const [position, one] of state.blurs.entries())
+        if (gone.has(one)) state.removed.set(one.id, { blur: one, position });
+      state.blurs = state.blurs.filter((other) => !gone.has(other));
       return done();
     },
 
-    unremove(id: string): BlurOpReply {
+    unremove(id: string, whole = false): BlurOpReply {
       const kept = state.removed.get(id);
       if (!kept) return failure('That blur cannot be brought back.');
-      return kept.blur.kind === 'box' && !photoOf(kept.blur.key) ? NO_STEP : insert(kept.blur, kept.position);
+      if (kept.blur.kind === 'box' && !photoOf(kept.blur.key)) return NO_STEP;
+      const reply = insert(kept.blur, kept.position);
+      for (const made of (whole && state.made.get(kept.blur)) || []) {
+        const line = state.removed.get(made.id);
+        if (line) insert(line.blur, line.position);
+      }
+      return reply;
     },
 
     setOn(id: string, on: boolean): BlurOpReply {

@@ -1,6 +1,6 @@
 // Reads a session's photos, a few at once, and aims each box once its photo is read.
 
-import { type BoxBlur, newBlur, textBlurFor } from '../../../shared/blurs.ts';
+import { type Blur, type BoxBlur, newBlur, textBlurFor } from '../../../shared/blurs.ts';
 import { errorMessage } from '../../../shared/errors.ts';
 import { countLettersAndDigits } from '../../../shared/find-words.ts';
 import type { ScreenReading } from '../../../shared/reading.ts';
@@ -31,9 +31,13 @@ function aim(state: SessionState, blur: BoxBlur, under: Photo): void {
   const { picture } = under;
   const found = picture ? boxTexts(picture, boxOnPicture(drawnOn(under, blur), picture, under), usable) : [];
   const texts = found.map(({ text }) => text);
+  const made = state.made.get(blur) ?? new Set();
+  state.made.set(blur, made);
   for (const text of texts.splice(1, MAX_LINES_PER_BOX - 1)) {
     if (textBlurFor(state.blurs, text) || state.blurs.length >= MAX_BLURS) continue;
-    state.blurs.push({ ...newBlur(state.nextId()), kind: 'text', text });
+    const line: Blur = { ...newBlur(state.nextId()), kind: 'text', text };
+    state.blurs.push(line);
+    made.add(line);
   }
   Object.assign(blur, { aimed: true, texts });
   state.changed('blurs');

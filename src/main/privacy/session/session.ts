@@ -55,6 +55,7 @@ export function createStepBlur(deps: StepBlurDeps) {
     photos: new Map(),
     pictures: new Map(),
     under: new Map(),
+    made: new Map(),
     needed: [],
     turned: new Map(deps.turned),
     removed: new Map(),

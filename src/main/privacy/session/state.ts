@@ -60,6 +60,8 @@ export interface SessionState {
   pictures: Map<string, Picture>;
   /** What each box was drawn on: its texts are looked for there, also when its step has gone or shows another photo. */
   under: Map<BoxBlur, Photo>;
+  /** The blurs that each box has made of further lines under it, while nobody has asked for them apart. */
+  made: Map<Blur, Set<Blur>>;
   /** The keys that somebody waits for, the most urgent last. */
   needed: string[];
   /** How the pictures lie that turns have made, by the beginning of their digests. */

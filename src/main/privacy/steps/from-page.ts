@@ -61,7 +61,7 @@ export function photoFrom(entry: unknown, resolveFrameUrl: (url: string) => stri
 const isPlace = (box: unknown): box is Rect => isBox(box) && box.every((value) => value >= -1 && value <= 2);
 
 export function applyOp(session: StepBlur, payload: unknown): BlurOpReply {
-  const { op, id, key, box, text, mode, on } = fieldsOf(payload);
+  const { op, id, key, box, text, mode, on, whole } = fieldsOf(payload);
   if (op === 'text') return session.addText(textOr(text));
   if (op === 'reread') return { ok: true, n: session.reread() };
   if (op === 'need') {
@@ -76,7 +76,7 @@ export function applyOp(session: StepBlur, payload: unknown): BlurOpReply {
   if (!isOneOf(['remove', 'unremove', 'eye', 'remove-at', 'restore-at'], op)) return failure('Unknown blur action.');
   if (typeof id !== 'string') return failure('Unknown blur.');
   if (op === 'eye') return session.setOn(id, Boolean(on));
-  if (op === 'remove' || op === 'unremove') return session[op](id);
+  if (op === 'remove' || op === 'unremove') return session[op](id, whole === true);
   if (!okKey(key)) return UNKNOWN_STEP;
   if (!isPlace(box)) return failure('Unknown place.');
   return session[op === 'remove-at' ? 'removeAt' : 'restoreAt'](id, key, box);

@@ -77,8 +77,8 @@ export function createPictureSession(step: EditorStep, { blurs, openSop }: Pick<
     turned,
     drawBlur: (key: string, box: Rect) =>
       changeBlurs({ op: 'box', key, box, mode: blurs.get().where }, (id) => ({
-        do: { op: 'unremove', id },
-        undo: { op: 'remove', id },
+        do: { op: 'unremove', id, whole: true },
+        undo: { op: 'remove', id, whole: true },
       })),
     removeBlurHere: (ops: BlurOpPair) => changeBlurs(ops.do, () => ops),
 

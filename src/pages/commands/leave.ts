@@ -165,6 +165,7 @@ export async function quitWithUnsaved(app: App): Promise<void> {
 async function hasReadNotices({ saver, ask }: App): Promise<boolean> {
   const notices = saver.told();
   if (notices.length === 0) return true;
+  saver.markRead();
   const labels = { confirmLabel: 'Close Ostrel', cancelLabel: 'Keep Ostrel open' };
   return (
     (await ask({ title: 'Your changes are saved', description: notices.join(' '), ...labels, first: true })) ===

@@ -225,6 +225,16 @@ test('what a blur did not reach and what the save has to say are told together, 
   expect(main.calls('quit-unsaved-decision')).toEqual([['cancel']]);
 });
 
+test('who presses Done and closes the window at once is still told what a blur did not reach', async () => {
+  const { app, main, answer, clock } = await blurring();
+  await doneEditing(app);
+  void quitWithUnsaved(app);
+  expect(await answer('cancel')).toBe('Your changes are saved');
+  await quitWithUnsaved(app);
+  await clock.advance(0);
+  expect(main.calls('quit-unsaved-decision')).toEqual([['cancel'], ['discard']]);
+});
+
 test('replacing words in the texts is undone and redone in its turn among the edits', async () => {
   const { app, edit, hold, state } = await blurring();
   edit.patchDoc({ overview: 'First.' });

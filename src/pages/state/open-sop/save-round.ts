@@ -16,7 +16,7 @@ import {
 import type { EditorDoc } from './steps.ts';
 
 const FAILURE_WITHOUT_WORDS = 'the file may be read-only or still syncing.';
-const NOTICE_MS = 12_000;
+export const NOTICE_MS = 12_000;
 
 export interface DocumentWriter {
   saveDocument(id: string, data: EditPayload, finalize: boolean, basedOn?: string): Promise<SaveReply>;
@@ -26,6 +26,8 @@ export interface RoundDeps {
   openSop: OpenSopStore;
   writer: DocumentWriter;
   toast(message: string, durationMs?: number): void;
+  /** What a save had to say beside its success. */
+  tell(notices: string[]): void;
   refreshLibrary(): void;
   /** The record's pictures may have other files now. */
   onStored(sent: EditorDoc, stored: EditorDoc): void;
@@ -45,9 +47,8 @@ export interface SaveMemory {
   lastWarning: string | undefined;
   lastForkNotice: string | undefined;
   finalized: boolean;
-  /** Notices for the next save that succeeds, and those that were shown since the last settling began. */
+  /** Notices for the next save that succeeds. */
   toTell: string[];
-  told: string[];
 }
 
 type Written = Extract<SaveReply, { ok: true }>;
@@ -64,7 +65,6 @@ export function saveMemoryFor(openNo: number, doc: EditorDoc): SaveMemory {
     lastForkNotice: undefined,
     finalized: false,
     toTell: [],
-    told: [],
   };
 }
 
@@ -118,7 +118,7 @@ async function send(
 }
 
 function noteWritten(
-  { openSop, toast, refreshLibrary }: RoundDeps,
+  { openSop, toast, tell, refreshLibrary }: RoundDeps,
   memory: SaveMemory,
   sent: EditorDoc,
   reply: Written,
@@ -141,8 +141,7 @@ function noteWritten(
   if (memory.failureShown && notices.length === 0) toast('Your changes are saved now.');
   memory.failureShown = false;
   // One toast: a second would replace the first before anybody has read it.
-  if (notices.length > 0) toast(notices.join(' '), NOTICE_MS);
-  memory.told.push(...notices);
+  if (notices.length > 0) tell(notices);
 }
 
 function showOutcome({ openSop, onStored }: RoundDeps, memory: SaveMemory, sent: EditorDoc, reply: Written) {

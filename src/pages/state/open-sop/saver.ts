@@ -3,7 +3,7 @@
 
 import type { Cancel, Clock } from '../../../shared/clock.ts';
 import { hasUnsavedChanges, saveRetryDelay, settleSaves } from '../../rules/save.ts';
-import { type RoundDeps, type SaveMemory, saveMemoryFor, saveRound } from './save-round.ts';
+import { NOTICE_MS, type RoundDeps, type SaveMemory, saveMemoryFor, saveRound } from './save-round.ts';
 import type { EditorDoc } from './steps.ts';
 
 const WAIT_MS = Object.freeze({
@@ -27,7 +27,7 @@ export interface BlursWritten {
   onSaved?(): Promise<unknown>;
 }
 
-export interface SaverDeps extends RoundDeps {
+export interface SaverDeps extends Omit<RoundDeps, 'tell'> {
   clock: Clock;
   scheduleLibraryRefresh(): void;
   /** Puts the blurs that are shown into the record. */
@@ -65,6 +65,8 @@ export function createSaver(deps: SaverDeps) {
   let timedFor: unknown = null;
   let cancelTimer: Cancel | undefined;
   let blurs: BlursWritten = { refusal: null, notice: '' };
+  /** Also of records that are closed by now. */
+  let told: { notice: string; at: number }[] = [];
 
   const isUnsaved = () => hasUnsavedChanges(openSop.get());
 
@@ -111,6 +113,13 @@ export function createSaver(deps: SaverDeps) {
     });
   }
 
+  const stillShown = () => told.filter(({ at }) => clock.elapsed() - at < NOTICE_MS);
+
+  function tell(notices: string[]) {
+    deps.toast(notices.join(' '), NOTICE_MS);
+    told = [...stillShown(), ...notices.map((notice) => ({ notice, at: clock.elapsed() }))];
+  }
+
   async function autosave() {
     if (await save({ refreshLib: false })) deps.scheduleLibraryRefresh();
   }
@@ -142,7 +151,7 @@ export function createSaver(deps: SaverDeps) {
         own.firstEditAt = null;
         // This save takes the newest record along, so its timer has nothing left to do.
         cancelTimer?.();
-        written = await saveRound(deps, own.memory, asked.finalize);
+        written = await saveRound({ ...deps, tell }, own.memory, asked.finalize);
         if (written) own.retries = 0;
         refreshLib ||= asked.refreshLib || wantsRefresh(own);
         if (!isUnsaved()) break;
@@ -191,7 +200,6 @@ export function createSaver(deps: SaverDeps) {
   async function settle({ finalize = false, closes = false }: SettleOptions): Promise<boolean> {
     openSop.setClosing(closes);
     openSop.flushEditors(true);
-    if (saving) saving.memory.told = [];
     const arriving = openSop.expected();
     const allArrived = await within(WAIT_MS.forArrivingWork, arriving);
     // Some of it arrives in an editor: the turn of a picture.
@@ -236,8 +244,11 @@ export function createSaver(deps: SaverDeps) {
       if (saving) saving.retries = 0;
     },
     lastError: () => blurs.refusal ?? saving?.memory.lastError,
-    /** What the user was told of while the last settling saved. A window that closes takes its toasts along. */
-    told: () => saving?.memory.told ?? [],
+    /** What the user may not have read yet: a window that closes takes its toasts along. */
+    told: () => stillShown().map(({ notice }) => notice),
+    markRead() {
+      told = [];
+    },
     /** Whether the last settling left blurs unwritten. */
     refusedBlurs: () => blurs.refusal !== null,
     /** Whether the user has called the last settling off, and is in the editor again. */

@@ -41,9 +41,13 @@ function whyNotSaved({ saver, stores }: App): string {
   return stores.session.get().authState === 'unauthenticated' ? SIGNED_OUT_REASON : (saver.lastError() ?? USUAL_REASON);
 }
 
+/** An autosave has written the pictures without their blurs. */
+const whatStaysReadable = ({ saver }: App) =>
+  saver.refusedBlurs() ? ' What you blurred then stays readable in the SOP.' : '';
+
 const notSavedYet = (app: App): ConfirmRequest => ({
   title: 'Your changes aren’t saved yet',
-  description: `${whyNotSaved(app)} Try saving again, or leave and lose these changes.`,
+  description: `${whyNotSaved(app)} Try saving again, or leave and lose these changes.${whatStaysReadable(app)}`,
   confirmLabel: 'Leave and lose changes',
   cancelLabel: 'Keep editing',
   extraLabel: 'Try saving again',

@@ -265,7 +265,9 @@ test.for<[string, (rig: Awaited<ReturnType<typeof blurring>>) => unknown, string
   spoil(rig);
   const settled = settleOpenSop(rig.app);
   await rig.clock.advance(31_000);
-  expect(rig.app.stores.dialogs.get().questions[0]?.request.description).toContain(sentence);
+  const { description } = rig.app.stores.dialogs.get().questions[0]?.request ?? {};
+  expect(description).toContain(sentence);
+  expect(description).toContain('stays readable');
   await rig.answer('confirm');
   expect(await settled).toBe(false);
 });

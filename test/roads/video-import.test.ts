@@ -40,7 +40,7 @@ test('a dropped recording becomes two SOPs in one group, each step with its scre
   const dock = page.getByRole('complementary', { name: 'Video import' });
 
   await drop(page, path.join(tempFolder({ 'notes.txt': 'No film.' }), 'notes.txt'));
-  await says('This file type is not a supported video.');
+  await says('Only a screen recording can be dropped here.');
   await drop(page, TWO_PROCEDURES);
   await page.getByText('Copy the link from the dialog.').waitFor(LONG);
   await says('No meeting found, so nothing is cropped.');

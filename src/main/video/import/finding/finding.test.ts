@@ -3,7 +3,7 @@ import { triageInBatches } from './batches.ts';
 import { parseHint } from './hint.ts';
 import { planRanges } from './plan.ts';
 import { agreeSplit, parseSplit } from './splits.ts';
-import { parseTriage } from './triage.ts';
+import { buildRegionsTriageRequest, parseTriage } from './triage.ts';
 
 const found = (start: unknown, end: unknown, title = '') => ({ title, start, end });
 const range = (start: number, end: number, title = '') => ({ title, start, end });
@@ -38,6 +38,13 @@ test.each([
     onReject() {},
   });
   expect([answers.length, askedAlone, replies]).toEqual([3, alone, []]);
+});
+
+test('only a stretch that shows nothing new is judged beside the others', () => {
+  const excerpts = [6, 0].map((events) => ({ region: { start: 0, end: 60, events }, transcript: '' }));
+  const [block] = buildRegionsTriageRequest(excerpts, 120).content;
+  const asked = JSON.stringify(block).split('Excerpt ').slice(1);
+  expect(asked.map((excerpt) => excerpt.includes('beside the others'))).toEqual([false, true]);
 });
 
 test.each([

@@ -72,12 +72,15 @@ export function buildGapTriageRequest(gap: Excerpt, duration: number, marked: Pr
   return { ...request, kind: 'gap', prompt: 'video-gap' };
 }
 
+/** No like task in another program is lost by it: that would have shown new states. */
+const ONCE_MORE = 'This excerpt alone is judged beside the others: mark only a task that none of them shows.';
+
 export function buildRegionsTriageRequest(excerpts: Excerpt[], duration: number): VideoAiRequest {
   const head = `${REGION_RULE} Apply this to each excerpt.\nDuration of the recording: ${Math.round(duration)} s.`;
-  const blocks = excerpts.map(
-    ({ region, transcript }, at) =>
-      `${VIDEO_MARKS.excerpt}${at + 1} (${spanText(region)}). ${rateSentence(region)}\nTranscript:\n${transcript}`,
-  );
+  const blocks = excerpts.map(({ region, transcript }, at) => {
+    const about = `${VIDEO_MARKS.excerpt}${at + 1} (${spanText(region)}). ${rateSentence(region)}`;
+    return [region.events > 0 ? about : `${about} ${ONCE_MORE}`, 'Transcript:', transcript].join('\n');
+  });
   return {
     kind: 'triage',
     prompt: 'video-regions',

@@ -40,6 +40,14 @@ test('it starts in the nearest folder that exists and lists folders first, then 
   expect(suggestion).toBe(path.join(plant, 'Plan.pdf'));
 });
 
+test('what is confirmed before a folder is shown means the one in which it starts', async () => {
+  const { plant, judge } = chooserFor('save', 'Plant/Plan.pdf');
+  expect([await judge('', '', 0), await judge('', 'new', 0)]).toEqual([
+    { enter: plant },
+    { chosen: path.join(plant, 'new.pdf') },
+  ]);
+});
+
 test.each(['', '..', '../out', 'z'])('no folder "%s" is made', async (name) => {
   const { plant, makeFolder } = chooserFor('folder');
   expect(await makeFolder(plant, name)).toHaveProperty('problem');

@@ -18,6 +18,7 @@ export function createChooser(wish: ChooserWish, folders: Pick<UserFolders, 'hom
     extensionsOf(kind).some((it) => name.toLowerCase().endsWith(`.${it.toLowerCase()}`));
 
   const drives = otherDrives(home);
+  const firstFolder = () => nearestFolder(path.resolve(documents, wish.start));
 
   async function places(): Promise<Place[]> {
     const all = [
@@ -42,7 +43,7 @@ export function createChooser(wish: ChooserWish, folders: Pick<UserFolders, 'hom
 
   return {
     async list(asked, kind, typed) {
-      const folder = asked ?? (await nearestFolder(path.resolve(documents, wish.start)));
+      const folder = asked ?? (await firstFolder());
       const found = await readdir(folder, { withFileTypes: true }).catch((error) => {
         throw new Error(`This folder can’t be opened (${errorCode(error)}).`);
       });
@@ -69,7 +70,8 @@ export function createChooser(wish: ChooserWish, folders: Pick<UserFolders, 'hom
 
     async judge(folder, typed, kind) {
       const named = path.resolve(
-        folder,
+        // Enter may come before the first folder is shown.
+        folder || (await firstFolder()),
         typed.replace(/^~(?=$|[/\\])/, () => home),
       );
       const there = await whatIs(named);

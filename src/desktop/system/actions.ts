@@ -1,14 +1,18 @@
 // What the program asks the operating system to do. The libraries load on first use, which keeps the start quick.
 
 import { execFile } from 'node:child_process';
+import { once } from 'node:events';
 import { lstat } from 'node:fs/promises';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { codedError, errorCode, errorMessage } from '../../shared/errors.ts';
 import type { SystemActions } from '../desktop.ts';
+import { within } from '../within.ts';
 import { createMacPermissions } from './mac-permissions.ts';
 import type { Registration } from './registration.ts';
 import { createTool } from './tool.ts';
+
+const OPENER_MS = 5000;
 
 export function createSystemActions(
   platform: NodeJS.Platform,
@@ -29,9 +33,12 @@ export function createSystemActions(
   };
 }
 
+/** Fails when nothing here opens it. A browser may run in the opener until it is closed, so only its first moments count. */
 async function openWithSystem(target: string): Promise<void> {
   const { default: open } = await import('open');
-  await open(target);
+  const opener = await open(target);
+  if (opener.exitCode === null) await within(OPENER_MS, once(opener, 'exit'));
+  if (opener.exitCode) throw new Error(`The system’s opener failed (${opener.exitCode}).`);
 }
 
 async function toTrash(file: string): Promise<void> {

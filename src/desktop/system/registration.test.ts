@@ -76,3 +76,9 @@ test.runIf(process.platform === 'linux')(
     await expect(system.toTrash(path.join(home, '[a]'))).rejects.toMatchObject({ code: 'ENOENT' });
   },
 );
+
+test.runIf(process.platform === 'linux')('an address that no program opens is a failure', async () => {
+  vi.stubEnv('BROWSER', 'false');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await expect(onLinux().system.openUrl('nobodys-scheme:x')).rejects.toThrow('opener failed');
+});

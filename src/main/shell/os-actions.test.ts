@@ -27,6 +27,13 @@ test('plain http is not opened for a service on another computer', async () => {
   expect(await ask('open-external', 'http://team.example/privacy')).toMatchObject({ ok: false });
 });
 
+test('an address that no program opens is told', async () => {
+  const { launched, desktop } = shellRig();
+  const { ask } = launched();
+  vi.spyOn(desktop.system, 'openUrl').mockRejectedValue(new Error('no mail program'));
+  expect(await ask('open-external', 'mailto:ada@example.org')).toMatchObject({ ok: false });
+});
+
 test('the login item says so when the system did not take it', async () => {
   const { launched, desktop } = shellRig();
   const { ask } = launched();

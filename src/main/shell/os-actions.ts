@@ -44,7 +44,7 @@ export function registerOsRequests(
     }),
   );
 
-  guardedHandle('open-external', (_, address) => {
+  guardedHandle('open-external', async (_, address) => {
     const url = URL.parse(isOneOf(SERVICE_PAGES, address) ? `${serviceAddress()}${address}` : textOr(address));
     if (!url) return failure('Invalid URL');
     if (!isExternalLink(url) && !isLocalService(url, serviceAddress())) {
@@ -52,8 +52,10 @@ export function registerOsRequests(
       return failure('URL scheme not allowed');
     }
     // The system gets the URL that was judged, not the text it was read from: its opener may read that differently.
-    system.openUrl(url.href).catch(() => {});
-    return { ok: true };
+    return system.openUrl(url.href).then(
+      () => ({ ok: true }),
+      () => failure('No program opens this address.'),
+    );
   });
 
   guardedHandle('menubar-trigger', () =>

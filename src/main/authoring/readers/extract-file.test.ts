@@ -44,6 +44,12 @@ test('fixed line breaks end no sentence, and in quick notes each line is one', a
   expect((await extractFile(Buffer.from(NOTES.join('\n')), 'a.txt')).text).toBe(NOTES.join('\n'));
 });
 
+test('a rule below the last line of a step leaves the step whole', async () => {
+  const text = '1. Close the valve\n   and lock it.\n--------------------\n2. Open it.';
+  const read = '1. Close the valve and lock it.\n--------------------\n2. Open it.';
+  expect((await extractFile(Buffer.from(text), 'a.txt')).text).toBe(read);
+});
+
 test('a text of very many lines is read like any other', async () => {
   const text = 'whoever is on the early shift does this before seven, and\n'.repeat(200_000);
   expect((await extractFile(Buffer.from(text), 'a.txt')).text).toHaveLength(text.length);

@@ -44,13 +44,19 @@ export function plainLines(text: string, isMarkdown: boolean): string {
     return above.length + nextWord.length >= width || (line.search(/\S/) >= indent && !ENDS_SENTENCE.test(above));
   }
 
+  /** A rule below the last line of a longer text is none. */
+  const isUnderline = (line: string, above: string, at: number) =>
+    UNDERLINE.test(line) &&
+    !STANDS_ALONE.test(above) &&
+    line.length >= above.length &&
+    read.at(-1) === wordsOf(written[at - 1] ?? '');
+
   for (const [at, line] of lines.entries()) {
     const above = lines[at - 1] ?? '';
     const begins = lists.begins(line);
     if (FENCE.test(line)) isCode = !isCode;
     if (isCode) read.push(line);
-    else if (UNDERLINE.test(line) && !STANDS_ALONE.test(above) && line.length >= above.length)
-      read[read.length - 1] = `## ${above.trim()}`;
+    else if (isUnderline(line, above, at)) read[read.length - 1] = `## ${above.trim()}`;
     else if (!begins && goesOn(above, line)) read[read.length - 1] += ` ${wordsOf(line).trim()}`;
     else {
       lists.count(line);

@@ -257,3 +257,9 @@ test('over numbered lines, a plain text has its title and what is said about the
   expect(outlined('Pump', 'Owner: Ines', '## Draining', '1. Open it.').title).toBe('Pump');
   expect(shown(outline)).toEqual([['Empty the tank.', 'On Fridays. It takes an hour.'], ['Rinse it.']]);
 });
+
+test('under one heading may stand any number of lines', () => {
+  const lines = Array.from({ length: 130_000 }, (_, at) => `Valve ${at} leaks.`).join('\n');
+  const { beside, warnings } = outlineOf(readSourceLines(`# Purpose\n${lines}\n# Steps\n1. Go.\n# Warnings\n${lines}`));
+  expect([beside.length, warnings.length]).toEqual([130_001, 130_000]);
+});

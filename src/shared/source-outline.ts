@@ -153,8 +153,10 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
   const areNumbered = sections.some((section) => hasNumberedLines(section) && !singleSteps.includes(section));
 
   function addNotes(step: OutlineStep, notes: readonly Told[]): void {
-    step.notes.push(...notes.map(({ text }) => text).filter(Boolean));
-    step.from.push(...notes.flatMap(({ from }) => from));
+    for (const { text, from } of notes) {
+      if (text) step.notes.push(text);
+      step.from.push(...from);
+    }
   }
 
   function addStep({ text, from }: Told): OutlineStep {
@@ -177,8 +179,8 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
     else waiting.push(told(line));
   }
 
-  /** What is no step, under the name of its section. Its pictures need one. */
-  function addBeside({ heading, lines }: Section, tell: (texts: string[]) => void): void {
+  /** Answers what is no step. Its pictures need one. */
+  function addBeside({ heading, lines }: Section): string[] {
     let step: OutlineStep | undefined;
     const texts: string[] = [];
     for (const line of lines) {
@@ -195,17 +197,17 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
     // Where nothing else is told, the heading stands over the next steps.
     if (heading && (others.length > 0 || withoutNumber(wordsOfLine(heading)) === title))
       outline.elsewhere.push(heading.first);
-    tell(others);
+    return others;
   }
 
   function addOverview(section: Section): void {
     const name = withoutNumber(nameOf(section)).replace(/:$/, '');
-    addBeside(section, (texts) => {
-      const [first = '', ...others] = texts;
-      if (name === '' || name === title || texts.length === 0) outline.beside.push(...texts);
-      else if (others.length === 0 && !FORM_LINE.test(first)) outline.beside.push(`${name}: ${first}`);
-      else outline.beside.push(`${name}:`, ...texts);
-    });
+    const texts = addBeside(section);
+    const [first = ''] = texts;
+    const hasName = name !== '' && name !== title && texts.length > 0;
+    const isShort = hasName && texts.length === 1 && !FORM_LINE.test(first);
+    if (hasName && !isShort) outline.beside.push(`${name}:`);
+    for (const text of texts) outline.beside.push(isShort ? `${name}: ${text}` : text);
   }
 
   function addLine(line: SourceLine, before?: OutlineStep, heads: readonly string[] = []): OutlineStep {
@@ -267,8 +269,9 @@ export function outlineOf(all: readonly SourceLine[], { beginning = true } = {})
 
   for (const [at, section] of sections.entries()) {
     const isNoStep = (name: SectionName) => isAbout(section, name) && !hasNumberedLines(section);
-    if (isNoStep('warnings')) addBeside(section, (texts) => outline.warnings.push(...texts));
-    else if (isNoStep('changes') || isHistory(section)) addBeside(section, (texts) => outline.history.push(...texts));
+    if (isNoStep('warnings')) for (const text of addBeside(section)) outline.warnings.push(text);
+    else if (isNoStep('changes') || isHistory(section))
+      for (const text of addBeside(section)) outline.history.push(text);
     else if (at < firstSection || isNoStep('about')) addOverview(section);
     else addSteps(section);
   }

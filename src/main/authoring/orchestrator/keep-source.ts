@@ -43,7 +43,11 @@ interface Lost {
   step?: NumberedStep;
 }
 
-export const joined = (...texts: string[]) => texts.filter((text) => text.trim() !== '').join('\n');
+export const joined = (...texts: (string | readonly string[])[]) =>
+  texts
+    .flat()
+    .filter((text) => text.trim() !== '')
+    .join('\n');
 
 const addNote = (step: ModelStep, text: string) => {
   step.notes = joined(step.notes, text);
@@ -233,15 +237,16 @@ export async function keepSource(
 
   /** `left` are the lines that stand before the first step of the section. */
   function keepBefore(section: Written, left: readonly SourceLine[], isIntroduction: boolean): void {
-    const [instruction = '', ...others] = left.map(({ text }) => text);
+    const texts = left.map(({ text }) => text);
     const isProse = !left.some(({ kind }) => kind === 'picture');
-    if (isIntroduction && isProse) kept.beside.push(instruction, ...others);
-    else if (section.first) section.first.notes = joined(instruction, ...others, section.first.notes);
+    if (isIntroduction && isProse) for (const text of texts) kept.beside.push(text);
+    else if (section.first) section.first.notes = joined(texts, section.first.notes);
     else {
       // What only explains is one step under its heading, not many.
-      const inOne = section.heading && isProse && { instruction, notes: joined(...others), image_caption: '' };
+      const [instruction = '', ...others] = texts;
+      const inOne = section.heading && isProse && { instruction, notes: joined(others), image_caption: '' };
       const added = inOne ? [inOne] : stepsByRule(left);
-      section.steps.push(...added);
+      section.steps = [...section.steps, ...added];
       section.first = added[0];
     }
   }

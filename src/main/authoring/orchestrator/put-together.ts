@@ -51,7 +51,14 @@ export async function putTogether(
   const { title = '', overview = '', author = '', department = '', warnings = [] } = details;
   const earlier = new Set(history);
   const earlierLines = lines.filter((line) => numbersOf(line).some((number) => earlier.has(number)));
-  const told = joined(title, overview, author, department, ...warnings, ...earlierLines.map(({ text }) => text));
+  const told = joined(
+    title,
+    overview,
+    author,
+    department,
+    warnings,
+    earlierLines.map(({ text }) => text),
+  );
   const known = withKnownFacts(details, aim);
   // The user may have set another author, and the SOP that an addition goes into has its own.
   const names = joined(overview, ...(aim.isAddition ? [] : [known.author, known.department]));
@@ -67,12 +74,12 @@ export async function putTogether(
     history,
   });
 
-  const ownHistory = joined(...earlierLines.map(wordsOfLine), ...kept.history);
+  const ownHistory = joined(earlierLines.map(wordsOfLine), kept.history);
   const quoting = quotingSteps(kept.steps, lines);
   return {
     ...known,
     title: known.title && quoting(known.title),
-    overview: quoting(joined(overview, ...kept.beside, aim.detectChangelog ? '' : ownHistory)),
+    overview: quoting(joined(overview, kept.beside, aim.detectChangelog ? '' : ownHistory)),
     warnings: [...new Set([...warnings, ...kept.warnings].map(quoting))],
     steps: numbered(kept.steps, quoting),
     ...(aim.detectChangelog && ownHistory && { source_changelog_raw: ownHistory }),

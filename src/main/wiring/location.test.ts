@@ -168,7 +168,8 @@ test.each<[string, (ada: Started) => unknown]>([
     const { toTrash } = ada.system;
     ada.system.toTrash = () => Promise.reject(new Error('in use'));
     expect(await ada.changeTo(target, /Move/)).toMatchObject({ ok: true, sourceRemoved: false });
-    ada.system.toTrash = toTrash;
+    // The drive of the first folder has none.
+    ada.system.toTrash = (file) => (file.startsWith(library) ? Promise.reject(new Error('no Trash')) : toTrash(file));
 
     const { steps } = await ask('document-load', id);
     await ask('document-save', { slug: id, data: { title: 'Start the pump slowly', steps } });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { tempFolder } from '../../../../test/support/temp-folder.ts';
-import { movedTo, readMovedMark, removeMovedMark, writeMovedMark } from './moved-mark.ts';
+import { movedTo, noteCopied, readMovedMark, removeMovedMark, writeMovedMark } from './moved-mark.ts';
 
 test('however large a library is, its old folder tells where it went and what it took along', async () => {
   const root = tempFolder({ '.ostrel_library/library.json': '{}' });
@@ -17,7 +17,9 @@ test('a folder that a library left under an earlier release is still known as su
   const mark = { to: '/Volumes/New/Ostrel', copied: { 'Plant/pump.ostrel': '0a' } };
   const root = tempFolder({ '.ostrel_library/moved.json': JSON.stringify(mark) });
   expect(await movedTo(root)).toBe(mark.to);
-  expect(await readMovedMark(root)).toEqual({ to: mark.to, copied: new Map(Object.entries(mark.copied)) });
+  await noteCopied(root, 'Plant/vat.ostrel', '0b');
+  const copied = new Map(Object.entries({ ...mark.copied, 'Plant/vat.ostrel': '0b' }));
+  expect(await readMovedMark(root)).toEqual({ to: mark.to, copied });
   await removeMovedMark(root);
   expect(await movedTo(root)).toBeNull();
 });

@@ -65,6 +65,14 @@ export const writeMovedMark = (root: string, { to, copied }: MovedMark): Promise
     what: 'noting that the library has moved',
   });
 
+/** Call it for each file that lies in both folders by now: whoever follows next, even after a kill, must not bring it again. */
+export async function noteCopied(root: string, file: string, sum: string): Promise<void> {
+  const earlier = confinedRealFile(movedMarkPath(root), root).ok ? null : await readEarlierMark(root);
+  if (earlier) await writeMovedMark(root, earlier);
+  const found = confinedRealFile(movedMarkPath(root), root);
+  if (found.ok) await fs.appendFile(found.safePath, `\n${sum} ${file}`);
+}
+
 export async function removeMovedMark(root: string): Promise<void> {
   for (const mark of [movedMarkPath(root), earlierMarkPath(root)]) await fs.rm(mark, { force: true });
 }

@@ -1,4 +1,4 @@
-import { cpSync, readdirSync, statSync, writeFileSync } from 'node:fs';
+import { cpSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { fakeClock } from '../../../../test/support/fake-clock.ts';
@@ -9,8 +9,7 @@ import { createRootChange, type RootChangeDeps } from './root-change.ts';
 
 const SOPS = { 'a.ostrel': 'a', 'b.ostrel': 'b' };
 
-function rootChange(deps: Partial<RootChangeDeps> = {}) {
-  const [library, next] = [tempFolder(SOPS), tempFolder()];
+function rootChange(deps: Partial<RootChangeDeps> = {}, [library, next] = [tempFolder(SOPS), tempFolder()]) {
   const identity = rendererIdentity({ ...withoutIdentity('refused', ''), duplicates: [], nesting: [], movedTo: null });
   let root = library;
   const change = createRootChange({
@@ -54,4 +53,22 @@ test('a move clears away what an earlier one has left elsewhere, while the old f
   expect(readdirSync(half)).toEqual(Object.keys(SOPS));
   expect(await change.setStorageRoot(next, { mode: 'move' })).toMatchObject({ ok: true, activeRoot: next });
   expect([readdirSync(half), readdirSync(next)]).toEqual([[], Object.keys(SOPS)]);
+});
+
+test('after a way back that was killed no earlier text returns', async () => {
+  const [library, next] = [tempFolder({ ...SOPS, '.ostrel_library/library.json': '{}' }), tempFolder()];
+  await rootChange({ isShared: () => true }, [library, next]).change.setStorageRoot(next, { mode: 'move' });
+  const write = (text: string) => writeFileSync(path.join(next, 'a.ostrel'), text);
+  write('edited');
+  const copied = Promise.withResolvers<void>();
+  const afterCopy = () => {
+    copied.resolve();
+    return new Promise(() => {});
+  };
+  void rootChange({ afterCopy }, [next, library]).change.setStorageRoot(library, { mode: 'move' });
+  await copied.promise;
+  write('edited again');
+  await rootChange({}, [next, library]).change.setStorageRoot(library, { mode: 'move' });
+  expect(readdirSync(library).filter((name) => name.endsWith('.ostrel'))).toEqual(Object.keys(SOPS));
+  expect(readFileSync(path.join(library, 'a.ostrel'), 'utf8')).toBe('edited again');
 });

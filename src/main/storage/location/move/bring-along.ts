@@ -11,7 +11,7 @@ import { pathExists } from '../../../kit/files.ts';
 import { INTERNAL_PARENT } from '../../../kit/internal-folder.ts';
 import type { LogLine } from '../../../kit/log-file.ts';
 import { safeMkdirpUnderAsync } from '../../../kit/path-confine.ts';
-import { readMovedMark, writeMovedMark } from '../../identity/moved-mark.ts';
+import { noteCopied, readMovedMark } from '../../identity/moved-mark.ts';
 import { realFolder } from '../../library-bounds.ts';
 import { ARRIVALS_SUBDIR, FLAT_STORE_SUBDIRS, PENDING_SUBDIR, VERSIONS_SUBDIR } from '../../library-store.ts';
 import { copyVerifiedAtomic } from '../../verified-copy.ts';
@@ -96,12 +96,6 @@ async function bringOnce(file: SourceFile, { fromReal, toReal, known }: Trip): P
 export const bringFile = (file: SourceFile, trip: Trip): Promise<string | null> =>
   bringOnce(file, trip).catch(async () => ((await isGone(trip.fromReal, file)) ? null : bringOnce(file, trip)));
 
-/** Whoever follows next must not bring it again, when it may long have been approved or deleted. */
-async function noteBrought(root: string, brought: ReadonlyMap<string, string>): Promise<void> {
-  const mark = brought.size > 0 ? await readMovedMark(root) : null;
-  if (mark) await writeMovedMark(root, { ...mark, copied: new Map([...mark.copied, ...brought]) });
-}
-
 /** Answers how many files had to stay behind. Does nothing in a folder from which no library has moved away. */
 export async function bringAlong({ from, to, log, signal, tell }: Journey): Promise<number> {
   const [fromReal, toReal] = await Promise.all([realFolder(from), realFolder(to)]);
@@ -110,22 +104,20 @@ export async function bringAlong({ from, to, log, signal, tell }: Journey): Prom
   const { files, inCloud } = await walkSource(fromReal);
   const candidates = files.filter(({ segs }) => isPeoplesOwn(segs));
   let stayed = inCloud.filter((segs) => isPeoplesOwn(segs) && !mark.copied.has(segs.join('/'))).length;
-  const brought = new Map<string, string>();
-  try {
-    for (const [done, file] of candidates.entries()) {
-      stopIfCancelled(signal);
-      tell?.({ phase: 'checking', done, total: candidates.length, share: done / candidates.length });
-      try {
-        const sum = await bringFile(file, { fromReal, toReal, known: mark.copied });
-        if (sum) brought.set(keyOf(file), sum);
-      } catch (error) {
-        stayed++;
-        log(`“${file.name}” was not brought along: ${errorMessage(error)}`);
-      }
+  let brought = 0;
+  for (const [done, file] of candidates.entries()) {
+    stopIfCancelled(signal);
+    tell?.({ phase: 'checking', done, total: candidates.length, share: done / candidates.length });
+    try {
+      const sum = await bringFile(file, { fromReal, toReal, known: mark.copied });
+      if (!sum) continue;
+      brought++;
+      await noteCopied(fromReal, keyOf(file), sum).catch((error: unknown) => log(errorMessage(error)));
+    } catch (error) {
+      stayed++;
+      log(`“${file.name}” was not brought along: ${errorMessage(error)}`);
     }
-  } finally {
-    await noteBrought(fromReal, brought).catch((error: unknown) => log(errorMessage(error)));
   }
-  if (brought.size + stayed > 0) log(`${brought.size} later file(s) brought along, ${stayed} only in the old folder`);
+  if (brought + stayed > 0) log(`${brought} later file(s) brought along, ${stayed} only in the old folder`);
   return stayed;
 }

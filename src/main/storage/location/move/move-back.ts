@@ -6,7 +6,7 @@ import { codedError } from '../../../../shared/errors.ts';
 import { stopIfCancelled } from '../../../kit/cancelled.ts';
 import { digestOf } from '../../../kit/file-digest.ts';
 import { safeMkdirpUnderAsync } from '../../../kit/path-confine.ts';
-import { readMovedMark, removeMovedMark, writeMovedMark } from '../../identity/moved-mark.ts';
+import { noteCopied, readMovedMark, removeMovedMark } from '../../identity/moved-mark.ts';
 import { realFolder } from '../../library-bounds.ts';
 import { bringAlong, bringFile } from './bring-along.ts';
 import { type MoveWish, type RelocationManifest, walkWhole } from './move-tree.ts';
@@ -45,21 +45,18 @@ export async function moveBack(wish: MoveWish & { trash(file: string): Promise<v
   }
   const trip = { fromReal, toReal, known: held };
   const copied = new Map(mark.copied);
-  // Until the switch the folder stays what it was, though with newer copies.
-  const rollBack = () => writeMovedMark(toReal, { to: mark.to, copied });
-  try {
-    await removeGone(walk, trip, trash);
-    for (const segs of walk.dirs) await safeMkdirpUnderAsync(toReal, segs);
-    for (const file of documents) {
-      next();
-      const sum = await bringFile(file, trip);
-      if (sum) copied.set(keyOf(file), sum);
-    }
-  } catch (error) {
-    await rollBack().catch(() => {});
-    throw error;
+  await removeGone(walk, trip, trash);
+  for (const segs of walk.dirs) await safeMkdirpUnderAsync(toReal, segs);
+  for (const file of documents) {
+    next();
+    const sum = await bringFile(file, trip);
+    if (!sum) continue;
+    copied.set(keyOf(file), sum);
+    await noteCopied(toReal, keyOf(file), sum);
   }
   log(`moved back; ${documents.length} file(s) checked`);
   const bytes = totalBytes(walk.files);
+  // Until the switch the folder stays what it was, though with newer copies.
+  const rollBack = async () => {};
   return { ...walk, sourceReal: fromReal, bytes, copied, rollBack, keep: () => removeMovedMark(toReal) };
 }

@@ -191,12 +191,12 @@ export async function moveLibraryTree(wish: MoveWish): Promise<RelocationManifes
   }
 
   const documents = walk.files.filter((file) => !isIdentity(file));
-  const copied: [string, string][] = [];
+  let copied: [string, string][] = [];
   const copies = walk.files.map(({ segs, name, size, mtimeMs }) => ({ file: path.join(...segs, name), size, mtimeMs }));
   await halfCopies?.begin({ source: sourceReal, target: targetReal, folders, copies, mark: move.mark });
   try {
     await makeFolders(walk.dirs, move);
-    copied.push(...(await copyAndVerify(documents, move, createTally(documents, wish.tell))));
+    copied = await copyAndVerify(documents, move, createTally(documents, wish.tell));
     // Last of all: half a library, left by a move that was killed, must not pass for this one.
     await halfCopies?.completing(targetReal);
     await copyAndVerify(walk.files.filter(isIdentity), move);

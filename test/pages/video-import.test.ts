@@ -42,6 +42,18 @@ test('from the Video button to a choice: the page sends what the user decides, a
   await button('New SOP').click({ trial: true });
 });
 
+test('after a check the live screen shows what was sent, and no longer the recording', async () => {
+  const { page, main } = await openWindow();
+  const go = { ...GO, privacy: 'manual' } as const;
+  main.emit('video-import-progress', importAt('generate', { go }));
+  await page.getByRole('button', { name: 'Watch' }).click();
+  const recording = page.getByRole('img', { name: 'The recording, read on this computer' });
+  await recording.waitFor();
+  main.emit('video-import-live', { kind: 'frame', t: 20, thumb: 'AAAA' });
+  await page.getByText('Sent as you checked it').waitFor();
+  expect(await recording.count()).toBe(0);
+});
+
 test('a window that opens on a paused import shows it, says why, and can put it away', async () => {
   const job = importEnded(failed(true), 0);
   const { page, main } = await openWindow({

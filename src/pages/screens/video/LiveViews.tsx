@@ -12,7 +12,14 @@ import './LiveViews.css';
 
 const NEAR_END = Object.freeze({ down: 12, across: 24 });
 
-export function LiveScreenCanvas({ scan, children }: { scan: boolean; children: ReactNode }) {
+interface LiveScreenProps {
+  scan: boolean;
+  /** A picture to show in place of what was read last. */
+  instead?: string;
+  children: ReactNode;
+}
+
+export function LiveScreenCanvas({ scan, instead, children }: LiveScreenProps) {
   const { preview } = useApp().stores.video;
   const canvas = useRef<HTMLCanvasElement>(null);
   useLayoutEffect(() => {
@@ -30,7 +37,15 @@ export function LiveScreenCanvas({ scan, children }: { scan: boolean; children: 
 
   return (
     <div className={classes('video-live', scan && 'video-live-scanning')}>
-      <canvas ref={canvas} width={480} height={270} role="img" aria-label="The recording, read on this computer" />
+      <canvas
+        ref={canvas}
+        width={480}
+        height={270}
+        role="img"
+        aria-label="The recording, read on this computer"
+        hidden={instead !== undefined}
+      />
+      {instead && <img src={instead} alt="The last screen sent" draggable={false} />}
       <div className="video-captions">{children}</div>
     </div>
   );

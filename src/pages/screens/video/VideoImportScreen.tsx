@@ -61,17 +61,20 @@ function LocalCaption({ text }: { text: string }) {
 function LiveScreen({ job, now }: { job: ImportJob; now: number }) {
   const phase = screenPhase(job);
   const isChecked = privacyMode(job) === 'manual';
+  const saved = useStore(useApp().stores.video, ({ shots }) => shots.at(-1));
+  // The recording itself still shows what was hidden at the check.
+  const sent = isChecked ? saved : undefined;
   return (
     <>
       <p className="video-tool-line">
         <b>{phase === 'done' ? 'The last screen read' : 'Live screen'}</b>
         {isChecked && phase === 'ready' && <span className="muted">Zoom and blur open at the check</span>}
       </p>
-      <LiveScreenCanvas scan={(phase === 'ready' || phase === 'start') && !job.awaiting}>
+      <LiveScreenCanvas scan={(phase === 'ready' || phase === 'start') && !job.awaiting} instead={sent?.src}>
         {phase === 'start' && <LocalCaption text="On this computer" />}
         {phase === 'start' && job.videoSeconds !== undefined && <Chip>{durationClock(job.videoSeconds * 1000)}</Chip>}
         {phase === 'ready' && readyProgress(job, now).local && <LocalCaption text="Nothing has left this computer" />}
-        {phase === 'writing' && isChecked && <Chip>Sent as you checked it</Chip>}
+        {sent && <Chip>Sent as you checked it</Chip>}
       </LiveScreenCanvas>
     </>
   );

@@ -9,7 +9,7 @@ import { createFrameCache } from '../../src/main/pictures/frame-cache.ts';
 import { createStepBlurs, type StepBlursDeps } from '../../src/main/privacy/step-blur.ts';
 import { createUnwrittenBlurs } from '../../src/main/privacy/steps/unwritten.ts';
 import { downReading, failedReading } from '../../src/main/text-reading/readings.ts';
-import { systemClock } from '../../src/shared/clock.ts';
+import { type Clock, systemClock } from '../../src/shared/clock.ts';
 import type { ScreenReading } from '../../src/shared/reading.ts';
 import type { Rect } from '../../src/shared/rects.ts';
 import type { BlurScope, StepBlurOp } from '../../src/shared/requests/step-blur.ts';
@@ -34,7 +34,7 @@ export function secretPicture(width = 200): Promise<Buffer> {
 
 export const asDataUrl = (png: Buffer) => `data:image/png;base64,${png.toString('base64')}`;
 
-export function startBlurs(home = tempFolder(), makeReader?: StepBlursDeps['makeReader']) {
+export function startBlurs(home = tempFolder(), makeReader?: StepBlursDeps['makeReader'], clock: Clock = systemClock) {
   const reader: { mood: 'reads' | 'blank' | 'fails' | 'down'; reads: number; before(): unknown } = {
     mood: 'reads',
     reads: 0,
@@ -60,7 +60,7 @@ export function startBlurs(home = tempFolder(), makeReader?: StepBlursDeps['make
     store,
     guardedHandle,
     pictures,
-    clock: systemClock,
+    clock,
     log() {},
     scratchRoot: path.join(home, 'blur'),
     unwritten: createUnwrittenBlurs(path.join(home, 'unwritten.json')),

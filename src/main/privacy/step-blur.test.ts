@@ -1,8 +1,9 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setImmediate as giveWay } from 'node:timers/promises';
 import sharp from 'sharp';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test } from 'vitest';
 import { asDataUrl, secretPicture, startBlurs } from '../../../test/support/blur-rig.ts';
 import { hasRedPixel } from '../../../test/support/exported-files.ts';
 import { plainPicture } from '../../../test/support/pictures.ts';
@@ -387,6 +388,18 @@ describe('the pictures of an SOP', () => {
     expect(await sop.bake(true)).toMatchObject({ ok: true, images: { s: expect.anything() } });
     reading.resolve();
     await expect.poll(async () => (await sop.bake()).ok).toBe(true);
+  });
+
+  test('don’t keep whoever presses Done waiting for ever when the file under a box hangs', async () => {
+    const after = (ms: number, run: () => void) => systemClock.after(ms / 1000, run);
+    const { sop, home } = startBlurs(tempFolder(), undefined, { ...systemClock, after });
+    const pipe = path.join(home, 'known.png');
+    execFileSync('mkfifo', [pipe]);
+    onTestFinished(() => writeFileSync(pipe, ''));
+    await sop.open();
+    void sop.give([{ key: 's', src: loadableUrl('ostrel://frame/known.png') }]);
+    await sop.op(boxOn('s', 'here'));
+    expect(await sop.bake(true)).toMatchObject({ ok: false, error: expect.stringContaining('can’t be opened') });
   });
 
   test('are not written when somebody has drawn a box on one that can’t be opened', async () => {

@@ -8,6 +8,7 @@ import { type Failure, failure, type Reply } from '../../shared/reply.ts';
 import { type BlurScope, SCOPES } from '../../shared/requests/step-blur.ts';
 import type { GuardedHandle } from '../gate/handle.ts';
 import { sideBySide } from '../kit/side-by-side.ts';
+import { within } from '../kit/within.ts';
 import type { Pictures } from '../pictures/frame-cache.ts';
 import { loadSharp } from '../pictures/load-sharp.ts';
 import { sniffImageType } from '../pictures/picture-type.ts';
@@ -18,6 +19,8 @@ import { createScopes, type Scopes, type ScopesDeps } from './steps/scopes.ts';
 import { createSendGate } from './steps/send-gate.ts';
 
 const BAKE_ATTEMPTS = 5;
+/** A drive can hang. */
+const OPENING_MS = 30_000;
 const PREVIEW_QUALITY = 88;
 
 const UNKNOWN_SCOPE = failure('Unknown blur session.');
@@ -35,9 +38,9 @@ export interface StepBlursDeps extends ScopesDeps {
 type Baked = Reply<{ images?: Record<string, string> }>;
 
 /** `anyway`: without what nobody has read. An export may have left a clean copy of a clear picture in the cache: it goes. */
-async function bakeSop(session: StepBlur, { pictures }: StepBlursDeps, anyway: boolean): Promise<Baked> {
+async function bakeSop(session: StepBlur, { pictures, clock }: StepBlursDeps, anyway: boolean): Promise<Baked> {
   if (!anyway && session.isSearching()) return STILL_READING;
-  const keys = await session.covered();
+  const keys = await within(OPENING_MS, session.covered(), clock);
   if (!keys) return OUT_OF_REACH;
   const images = await sideBySide(keys, 4, async (key) => {
     const cover = await session.bake(key, 'as it was');

@@ -153,12 +153,15 @@ function leaveUnsavableProcess(app: App): void {
 }
 
 export function watchOpenSop(app: App): void {
-  const { openSop, library, process } = app.stores;
-  const tellUnsaved = () => app.bridge.setUnsavedState(couldLoseWork(app) || runsOn(app));
+  const { openSop, library, process, dialogs } = app.stores;
+  // A window that closes takes its toasts along.
+  const isUnread = () => app.saver.told().length > 0;
+  const tellUnsaved = () => app.bridge.setUnsavedState(couldLoseWork(app) || runsOn(app) || isUnread());
   // The page may have been loaded anew while the main process still remembers unsaved work.
   tellUnsaved();
   watchStore(openSop, holdsUnsavedWork, tellUnsaved);
   watchStore(process, hasUnsavedProcess, tellUnsaved);
+  watchStore(dialogs, isUnread, tellUnsaved);
   watchUnbuiltWork(app, tellUnsaved);
   watchUnderWay(app, tellUnsaved);
   watchStore(

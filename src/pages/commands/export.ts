@@ -68,7 +68,7 @@ async function settled(app: App, target: ExportTarget): Promise<ExportTarget | n
   try {
     // Done, pressed a moment ago, may still be writing. It closes the editor, and then all is in the file.
     await untilStore(openSop, ({ settling }) => settling === 0);
-    const isWhole = openSop.get().openNo === openNo ? await settleOpenSop(app) : !app.saver.refusedBlurs();
+    const isWhole = openSop.get().openNo === openNo ? await settleOpenSop(app) : !app.saver.leavesBlurs();
     return isWhole ? { ...target, id } : null;
   } finally {
     stopFollowing();

@@ -43,7 +43,7 @@ function whyNotSaved({ saver, stores }: App): string {
 
 /** An autosave has written the pictures without their blurs. */
 const whatStaysReadable = ({ saver }: App) =>
-  saver.refusedBlurs() ? ' What you blurred then stays readable in the SOP.' : '';
+  saver.leavesBlurs() ? ' What you blurred then stays readable in the SOP.' : '';
 
 const notSavedYet = (app: App): ConfirmRequest => ({
   title: 'Your changes aren’t saved yet',
@@ -101,7 +101,7 @@ export async function settleOpenSop(app: App): Promise<boolean> {
       app.stores.reader.reload();
     }
     // Whoever gives up a blur has not agreed to an export that shows what it hid.
-    return answer !== 'stay' && !app.saver.refusedBlurs();
+    return answer !== 'stay' && !app.saver.leavesBlurs();
   });
 }
 
@@ -157,8 +157,8 @@ export async function quitWithUnsaved(app: App): Promise<void> {
     mayClose &&= await mayAbandonUnbuiltWork(app);
     mayClose &&= await mayAbandonProcess(app);
     mayClose &&= await mayStopUnderWay(app);
-    // Otherwise its blurs stay kept, for whatever the rescue finds of the edit.
-    if (mayClose && isSaved) app.stores.blurs.sop.close();
+    // Otherwise they stay kept, for whatever the rescue finds of the edit.
+    if (mayClose && !app.saver.leavesBlurs()) app.stores.blurs.sop.close();
   } finally {
     app.bridge.sendQuitDecision(mayClose ? 'discard' : 'cancel');
     endSettling();

@@ -235,6 +235,15 @@ test('who presses Done and closes the window at once is still told what a blur d
   expect(main.calls('quit-unsaved-decision')).toEqual([['cancel'], ['discard']]);
 });
 
+test('a window counts as having unsaved work for as long as nobody may have read what a blur did not reach', async () => {
+  const { app, main, clock } = await blurring();
+  const unsaved = () => main.calls('unsaved-state').at(-1);
+  await doneEditing(app);
+  expect(unsaved()).toEqual([true]);
+  await clock.advance(12_000);
+  expect(unsaved()).toEqual([false]);
+});
+
 test('replacing words in the texts is undone and redone in its turn among the edits', async () => {
   const { app, edit, hold, state } = await blurring();
   edit.patchDoc({ overview: 'First.' });
@@ -260,6 +269,7 @@ function neverAnswers({ app, main }: Awaited<ReturnType<typeof blurring>>) {
 test.for<[string, (rig: Awaited<ReturnType<typeof blurring>>) => unknown, string]>([
   ['baking fails', ({ main }) => main.answer('step-blur-bake', () => failure('No room.')), 'No room.'],
   ['a blur never arrives', neverAnswers, 'Still reading the steps.'],
+  ['the file can’t be written', ({ main }) => main.answer('document-save', () => failure('Busy.')), 'Busy.'],
 ])('when %s the road stops, also for whoever gives the blurs up', async ([, spoil, sentence]) => {
   const rig = await blurring();
   spoil(rig);

@@ -52,14 +52,15 @@ function whatIsLeft({ stores }: App, doc: EditorDoc, view: StepBlurView): string
 function takeIn(app: App, doc: EditorDoc, view: StepBlurView, images: Map<string, string>): BlursWritten {
   const { blurs } = app.stores;
   const written = withCovers(applyTextBlurs(doc, blurs.get().masks), images);
-  blurs.setHeld(new Map());
-  if (written === doc) return NOTHING_TO_TELL;
+  // Until the file holds them, they count as unwritten, and only the session's own list brings them back after a crash.
+  async function onSaved() {
+    blurs.setHeld(new Map());
+    if (images.size > 0) await Promise.all(view.rows.map(({ id }) => blurs.sop.apply({ op: 'remove', id })));
+  }
+  if (written === doc) return { ...NOTHING_TO_TELL, onSaved };
   blurs.whileWriting(() => app.editor.overwrite(written));
   const notice = whatIsLeft(app, written, view);
   blurs.setNotice(notice);
-  if (images.size === 0) return { refusal: null, notice };
-  // Until the file holds the covers, only the session's own list brings them back after a crash.
-  const onSaved = () => Promise.all(view.rows.map(({ id }) => blurs.sop.apply({ op: 'remove', id })));
   return { refusal: null, notice, onSaved };
 }
 

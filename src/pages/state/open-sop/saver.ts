@@ -65,6 +65,7 @@ export function createSaver(deps: SaverDeps) {
   let timedFor: unknown = null;
   let cancelTimer: Cancel | undefined;
   let blurs: BlursWritten = { refusal: null, notice: '' };
+  let leavesBlurs = false;
   /** Also of records that are closed by now. */
   let told: { notice: string; at: number }[] = [];
 
@@ -116,8 +117,8 @@ export function createSaver(deps: SaverDeps) {
   const stillShown = () => told.filter(({ at }) => clock.elapsed() - at < NOTICE_MS);
 
   function tell(notices: string[]) {
-    deps.toast(notices.join(' '), NOTICE_MS);
     told = [...stillShown(), ...notices.map((notice) => ({ notice, at: clock.elapsed() }))];
+    deps.toast(notices.join(' '), NOTICE_MS);
   }
 
   async function autosave() {
@@ -215,6 +216,7 @@ export function createSaver(deps: SaverDeps) {
     });
     if (saved) await onSaved?.();
     const isWhole = saved && allArrived && refusal === null;
+    leavesBlurs = !isWhole && openSop.get().unwrittenBlurs;
     if (closes && !isWhole) stayOpen();
     return isWhole;
   }
@@ -250,7 +252,7 @@ export function createSaver(deps: SaverDeps) {
       told = [];
     },
     /** Whether the last settling left blurs unwritten. */
-    refusedBlurs: () => blurs.refusal !== null,
+    leavesBlurs: () => leavesBlurs,
     /** Whether the user has called the last settling off, and is in the editor again. */
     isCalledOff: () => blurs.isCalledOff === true,
     /** Whether a save of the open record has finalised its version. */

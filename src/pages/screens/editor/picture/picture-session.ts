@@ -92,10 +92,11 @@ export function createPictureSession(step: EditorStep, { blurs, openSop }: Pick<
     },
 
     travel(way: 'undo' | 'redo') {
-      const before = get().edit[way];
+      const blur = get().edit[way].at(-1)?.blur;
       change((edit) => travel(edit, way));
-      const blur = get().edit[way].length === before.length - 1 && before.at(-1)?.blur;
-      if (blur) void openSop.expect(replay(blur, way));
+      // A framing may have gone before it, and ends what could be redone.
+      const hasGone = get().edit[way === 'undo' ? 'redo' : 'undo'].at(-1)?.blur === blur;
+      if (blur && hasGone) void openSop.expect(replay(blur, way));
     },
 
     setGesture: (gesture: MarkGesture | null) => set({ gesture }),

@@ -288,8 +288,7 @@ test.each(['this', 'an earlier'])(
   'a copied process stays a copy, whatever is done with the two (%s release)',
   async (by) => {
     const { room, root, ask, edited } = await start();
-    mkdirSync(path.join(root, 'Plant'));
-    mkdirSync(path.join(root, 'Operations'));
+    for (const folder of ['Plant', 'Operations', 'Put']) mkdirSync(path.join(root, folder));
     await ask('process-save', { title: 'Week', folderRel: 'Plant', steps: [noteStep('first')] });
     const { id, place, ...rest } = readProcess(root, 'Plant/week');
     writeProcess(root, 'Plant/week', { ...rest, id, ...(by === 'this' && { place }) });
@@ -298,10 +297,14 @@ test.each(['this', 'an earlier'])(
       allProcesses((await room.library.getLibrary()).tree).flatMap(({ copy, folder }) => (copy ? folder : []));
 
     const copy = { id, slug: 'week', folderRel: 'Plant - Copy' };
-    const sent = await edited(copy, (edit) => addNote(edit, 0, newNoteStep('t')));
-    expect([await ask('process-update', sent), await copies()]).toMatchObject([{ ok: true }, ['Plant - Copy']]);
+    expect([await ask('process-move', { ...copy, destRel: 'Put' }), await copies()]).toMatchObject([
+      { ok: true },
+      ['Put'],
+    ]);
+    const sent = await edited({ ...copy, folderRel: 'Put' }, (edit) => addNote(edit, 0, newNoteStep('t')));
+    expect([await ask('process-update', sent), await copies()]).toMatchObject([{ ok: true }, ['Put']]);
     const moved = await ask('process-move', { id, slug: 'week', folderRel: 'Plant', destRel: 'Operations' });
-    expect([moved, await copies()]).toMatchObject([{ ok: true }, ['Plant - Copy']]);
+    expect([moved, await copies()]).toMatchObject([{ ok: true }, ['Put']]);
   },
 );
 

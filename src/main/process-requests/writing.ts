@@ -77,12 +77,16 @@ export function createWriter(
     return library.inTurn(() => writeUnderFreeName(process, folder));
   }
 
-  /** A copy says where its original lies, or it would pass for that with the later text. */
+  /** What the process and each of its copies say of their place: where the original lies. Else a copy could pass for it. */
+  function placeOfOriginal(process: Process, { tree }: Moment): string | undefined {
+    const original = allProcesses(tree).find(({ id, copy }) => id === process.id && !copy);
+    const { place } = original ? placeFields(root(), path.join(root(), original.folder, original.filename)) : process;
+    return place;
+  }
+
   async function edit(prior: Process, sent: Untested<ProcessUpdatePayload>): Promise<Process> {
     const now = await moment();
-    const original = allProcesses(now.tree).find(({ id, copy }) => id === prior.id && !copy);
-    const { place } = original ? placeFields(root(), path.join(root(), original.folder, original.filename)) : prior;
-    return { ...editedProcess(prior, sent, now), place };
+    return { ...editedProcess(prior, sent, now), place: placeOfOriginal(prior, now) };
   }
 
   /**
@@ -137,14 +141,15 @@ export function createWriter(
       const found = await finder.find(place);
       if (!found.ok) return found;
       const { abs, process } = found;
+      const before = placeOfOriginal(process, await moment());
       const moveIt = () => library.inTurn(() => library.moveDocument(abs, destRel));
       const moved = await retryBusyResult(moveIt, { what: 'moving the process', target: root(), clock });
-      // A copy of which it is known goes on saying where its original lies.
-      if (moved.ok && [undefined, placeFields(root(), abs).place].includes(process.place)) {
-        const now = path.join(root(), moved.rel, moved.slug + PROCESS_EXT);
-        const beforeRename = () => requireUnchanged(now, process);
-        await writeProcessFile(now, { ...process, ...placeFields(root(), now) }, { beforeRename, files, clock });
-      }
+      if (!moved.ok) return moved;
+      const now = path.join(root(), moved.rel, moved.slug + PROCESS_EXT);
+      const after = before === placeFields(root(), abs).place ? placeFields(root(), now).place : before;
+      const beforeRename = () => requireUnchanged(now, process);
+      if (after !== process.place)
+        await writeProcessFile(now, { ...process, place: after }, { beforeRename, files, clock });
       return moved;
     });
 

@@ -272,6 +272,9 @@ test('the export dialog remembers its choices but not the name, and stays open u
   await press(page, 'Enter');
   await page.getByRole('radio', { name: 'Full package' }).check();
   await page.getByRole('radio', { name: 'Web page (.html)' }).check();
+  main.answer('process-export-signoff', () => ({ ok: false, error: 'The disk is full.' }));
+  await button(page, 'Export full package (web page)').click();
+  await page.getByRole('dialog').getByText('The disk is full.').waitFor();
   main.answer('process-export-signoff', () => ({ ok: true, path: '/out/week.html' }));
   await button(page, 'Export full package (web page)').click();
   await page.getByText('Signoff sheet exported to /out/week.html').waitFor();
@@ -279,7 +282,7 @@ test('the export dialog remembers its choices but not the name, and stays open u
   const asked = { id: 'id-week', slug: 'week', folderRel: '', forWhom: 'Nguyễn', openFolder: false };
   expect(main.calls('process-export-signoff')).toEqual([
     [{ ...asked, format: 'docx', mode: 'sheet' }],
-    [{ ...asked, format: 'html', mode: 'package', lang: 'en' }],
+    ...Array(2).fill([{ ...asked, format: 'html', mode: 'package', lang: 'en' }]),
   ]);
   await button(page, 'Export signoff sheet').click();
   await button(page, 'Export full package (web page)').waitFor();

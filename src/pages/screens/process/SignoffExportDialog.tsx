@@ -55,13 +55,17 @@ export function SignoffExportDialog({ onClose }: { onClose(): void }) {
   const app = useApp();
   const { format, mode, lang, openFolder } = rememberedIn(useStore(app.stores.settings, ({ prefs }) => prefs));
   const [forWhom, setForWhom] = useState('');
+  // A long export may end while nobody looks, and a toast is gone soon.
+  const [refusal, setRefusal] = useState<string>();
   const news = useStore(app.stores.overlays, ({ exporting }) => exporting.process);
   const isPackage = mode === 'package';
   const remember = (choice: Preferences) => changeSettings(app, choice);
 
   async function run() {
-    if (await exportSignoff(app, { forWhom: forWhom.trim(), format, mode, openFolder, ...(isPackage && { lang }) }))
-      onClose();
+    const choice = { forWhom: forWhom.trim(), format, mode, openFolder, ...(isPackage && { lang }) };
+    const reply = await exportSignoff(app, choice);
+    if (reply.ok) onClose();
+    else setRefusal(reply.error);
   }
 
   const buttons = (
@@ -74,7 +78,13 @@ export function SignoffExportDialog({ onClose }: { onClose(): void }) {
   );
   if (news) return <ExportUnderWay kind="process" news={news} onClose={onClose} />;
   return (
-    <Dialog className="signoff-dialog" title="Export signoff sheet" buttons={buttons} onCancel={onClose}>
+    <Dialog
+      className="signoff-dialog"
+      title="Export signoff sheet"
+      error={refusal}
+      buttons={buttons}
+      onCancel={onClose}
+    >
       <div className="signoff-columns">
         <div>
           <b>What to export</b>

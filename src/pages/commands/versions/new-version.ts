@@ -3,6 +3,7 @@
 
 import type { NewVersionChoice, Waits } from '../../../shared/requests/versions.ts';
 import type { DocumentView } from '../../../shared/sop-view.ts';
+import { NOTICE_MS } from '../../state/open-sop/save-round.ts';
 import { answerOf } from '../answer-of.ts';
 import type { App } from '../app.ts';
 import { beginMove, closeEditor, editorIsFree, renameReaderTop, whileSettling } from '../leave.ts';
@@ -59,10 +60,11 @@ async function commitAndOpen(app: App, token: string, choice: NewVersionChoice):
   if (openSop.get().activeId === token) closeEditor(app);
   renameReaderTop(app, token, reply.id);
   if (!follows() || !doc || !enterEditor(app, reply.id, doc)) reader.reload();
-  app.toast(
-    follows() && !doc ? NOT_REOPENED : madeText(reply),
-    reply.proposed || reply.heldForReview ? WAITS_TOAST_MS : undefined,
-  );
+  const made = follows() && !doc ? NOT_REOPENED : madeText(reply);
+  // This toast replaces the one in which the save has just told them.
+  const notices = app.saver.told();
+  if (notices.length > 0) app.toast([made.replace(/\.?$/, '.'), ...notices].join(' '), NOTICE_MS);
+  else app.toast(made, reply.proposed || reply.heldForReview ? WAITS_TOAST_MS : undefined);
   void refreshLibrary(app);
   return true;
 }

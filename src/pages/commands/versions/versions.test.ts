@@ -70,6 +70,16 @@ test('changes that cannot be saved hold the commit back', async () => {
   ]);
 });
 
+test('what the save before a commit had to say is told with the new version', async () => {
+  const { app, main, toast } = await withVersions();
+  await openSop(app, 'old');
+  type(app);
+  const saved = { ok: true, id: 'old', step_count: 2, savedUpdatedAt: null } as const;
+  main.answer('document-save', () => ({ ...saved, warning: 'Its old title stays in a process.' }));
+  await createSopVersion(app, 'old', MINOR);
+  expect(toast()).toBe('New version 1.1. Its old title stays in a process.');
+});
+
 test('a commit that answers after the user has moved on only says so', async () => {
   const { app, main, top, toast } = await withVersions();
   await selectSop(app, 'old');

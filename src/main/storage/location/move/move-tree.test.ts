@@ -283,6 +283,8 @@ test.each<[string, (folders: Folders) => void, object, string[]]>([
   });
   void moveLibraryTree({ sourceRoot, target, log() {}, files, halfCopies: halfCopies() });
   await cutOff.promise;
+  // Files are copied side by side, and this one may be later than the one that hangs.
+  await vi.waitFor(() => expect(contentsOf(target)).toMatchObject({ 'Plant/pump.ostrel': 'start the pump' }));
   since(folders);
   await halfCopies().clearAway([sourceRoot]);
   expect(contentsOf(target)).toEqual(left);

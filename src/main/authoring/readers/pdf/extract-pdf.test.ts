@@ -53,6 +53,7 @@ test('steps and texts side by side have each its own photo, also on the next pag
   const first = drawn(
     [
       ...([
+        [left, 780, 'Tanks 1 and 2'],
         [left, 740, '1. Open it'],
         [right, 740, '2. Rinse it'],
         [left, 600, 'Close it'],
@@ -67,7 +68,8 @@ test('steps and texts side by side have each its own photo, also on the next pag
   const pictures = [plainPixels(4, 2, [200, 0, 0]), plainPixels(3, 1, [0, 0, 200])];
   const { text } = await extractPdfWithImages(makePdf([first, second].map((packed) => ({ packed, pictures }))));
   const steps = ['1. Open it', '2. Rinse it', 'Close it', 'Wipe it', '3. Lock it', '4. Go'];
-  expect(text.split('\n').filter(Boolean)).toEqual(steps.flatMap((step, at) => [step, `[SCREENSHOT ${at + 1}]`]));
+  const shown = steps.flatMap((step, at) => [step, `[SCREENSHOT ${at + 1}]`]);
+  expect(text.split('\n').filter(Boolean)).toEqual(['Tanks 1 and 2', ...shown]);
 });
 
 /** As an engine module puts a trace together again. */

@@ -6,10 +6,10 @@ import { type Row, textOfRow } from './page-rows.ts';
 /** A form that is printed on every page has more. */
 const MOST_ROWS = 5;
 
-/** "Page 1 of 1", of which there is no other to compare it with. */
-function countsPages(row: Row, page: number, pages: number): boolean {
+/** "Page 1 of 1", of which there is no other to compare it with. "Tanks 1 and 2" may be a title on the first of two. */
+function countsLastPage(row: Row, pages: number): boolean {
   const [, one, all] = /^\p{L}* ?(\d+) ?(?:\p{L}{2,3}|\/) ?(\d+)$/u.exec(textOfRow(row)) ?? [];
-  return Number(one) === page + 1 && Number(all) === pages;
+  return Number(one) === pages && Number(all) === pages;
 }
 
 /** The row by its place and its text, and also with each of its numbers as the distance to the page's own. */
@@ -34,7 +34,7 @@ function withoutHeads(pages: readonly (readonly Row[])[]): Row[][] {
   const known = new Set<string>();
   return pages.map((rows, page) => {
     const isHead = (row: Row) =>
-      countsPages(row, page, pages.length) ||
+      countsLastPage(row, pages.length) ||
       (!isStepLabel(textOfRow(row)) &&
         namesOf(row, page).some((name) => known.has(name) || areMost(counts.get(name) ?? 0, pages.length)));
     const down = rows.toSorted((one, other) => one.top - other.top);

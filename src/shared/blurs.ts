@@ -14,7 +14,7 @@ export type Places = Map<string, Rect[]>;
 interface Common {
   id: string;
   on: boolean;
-  /** Places that are remembered rather than found: from the stored list, or carried through a turn. */
+  /** Places that are remembered rather than found, by picture: from the stored list, or carried through a turn. */
   known: Places;
   /** Places that were switched off. They count only while the photo has that signature. */
   off: Map<string, { sig: string; boxes: Rect[] }>;

@@ -464,6 +464,54 @@ describe('the pictures of an SOP', () => {
     expect(await redIn(await baked())).toEqual([false]);
   });
 
+  test('have each its own covers after a crash that came between an Undo and its save', async () => {
+    const [upright, other] = [await secretPicture(), await secretPicture(400)];
+    const turned = await sharp(upright).rotate(90).png().toBuffer();
+    const name = `edited_${(await digestOfBytes(turned)).slice(0, 20)}`;
+    const before = ['s', 't'].map((key) => ({ key, src: asDataUrl(upright) }));
+    const first = await editing(before);
+    await first.sop.op({ op: 'text', text: 'acme' });
+    await first.sop.op({ op: 'box', key: 't', mode: 'here', box: [0.6, 0.5, 0.2, 0.2] });
+    putFiles(first.home, { [`${name}.png`]: turned, 'other.png': other });
+    const inFile = [
+      { key: 's', src: loadableUrl(`ostrel://frame/${name}.png`) },
+      { key: 't', src: loadableUrl('ostrel://frame/other.png') },
+    ];
+    first.reader.mood = 'blank';
+    await first.sop.give(inFile.map((photo, at) => ({ ...photo, turns: 1 - at })));
+    await first.sop.give(before);
+    await first.shutDown();
+    const rig = startBlurs(first.home);
+    rig.reader.mood = 'blank';
+    const { sop, baked } = await editing(inFile, rig);
+    expect(await redIn(await baked())).toEqual([false, true]);
+    expect((await sop.view()).covers.t).toMatchObject([{ box: [0.6, 0.5, 0.2, 0.2] }]);
+  });
+
+  test('keep the covers that an older release remembered by step', async () => {
+    const places = { s: [[20, 20, 40, 20]] };
+    const blurs = [{ id: 'b1', kind: 'text', text: 'acme', on: true, places }];
+    const home = tempFolder();
+    putFiles(home, { 'unwritten.json': JSON.stringify({ vat: { blurs, turned: [] } }) });
+    const rig = startBlurs(home);
+    rig.reader.mood = 'blank';
+    const { baked } = await editing([{ key: 's', src: asDataUrl(await secretPicture()) }], rig);
+    expect(await redIn(await baked())).toEqual([false]);
+  });
+
+  test('are searched for what lies under a box where it was drawn, also when that photo is undone at once', async () => {
+    const rig = startBlurs();
+    rig.reader.mood = 'blank';
+    putFiles(rig.home, { 'known.png': await secretPicture() });
+    const first = { key: 's', src: loadableUrl('ostrel://frame/known.png') };
+    const { sop } = await editing([first], rig);
+    rig.reader.mood = 'reads';
+    void sop.give([{ key: 's', src: asDataUrl(await secretPicture(210)) }]);
+    await sop.op(boxOn('s'));
+    await sop.give([first]);
+    await expect.poll(sop.view).toMatchObject({ rows: [{ label: 'Acme' }] });
+  });
+
   test('stay kept when the page crashes and opens another SOP first', async () => {
     const { sop, ask } = await editing([{ key: 's', src: asDataUrl(await secretPicture()) }]);
     await sop.op(boxOn('s', 'here'));

@@ -4,6 +4,7 @@
 import { randomBytes } from 'node:crypto';
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import type { Places } from '../../../shared/blurs.ts';
 import type { Clock } from '../../../shared/clock.ts';
 import { errorMessage } from '../../../shared/errors.ts';
 import { scaleBox } from '../../../shared/rects.ts';
@@ -22,6 +23,7 @@ import {
   type PhotoItem,
   type Picture,
   photosListed,
+  placesKey,
   type SessionState,
   sizeAfter,
 } from './state.ts';
@@ -41,6 +43,12 @@ export interface IntakeDeps {
   log: LogLine;
 }
 
+function rename(places: Places, from: string, to: string): void {
+  const boxes = places.get(from);
+  places.delete(from);
+  if (boxes) places.set(to, boxes);
+}
+
 export function createIntake(state: SessionState, queue: ReadingQueue, deps: IntakeDeps) {
   const { clock, log } = deps;
   const underWay = new Map<Photo, Promise<void>>();
@@ -55,7 +63,7 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     const grey = await greyCopy(picture);
     const png = path.join(deps.scratchDir, `p-${randomBytes(8).toString('hex')}.png`);
     await fs.writeFile(png, picture, { mode: 0o600 });
-    const unread = { state: 'queued' as const, lines: [], sameAreas: new Map(), left: new Map() };
+    const unread = { state: 'queued' as const, lines: [], sameAreas: new Map() };
     const isJpeg = sniffImageType(bytes) === 'jpeg';
     return { digest, sig: digest.slice(0, 32), png, isJpeg, grey, w: grey.w, h: grey.h, ...unread };
   }
@@ -88,11 +96,18 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     return now;
   }
 
+  /** Its places go by the digest from now on, so that they are found again after an Undo or a crash. */
+  function identify(photo: Photo, digest: string): void {
+    const from = placesKey(photo);
+    if (photo.id) photo.id = digest.slice(0, ID_LENGTH);
+    for (const { known } of everyBlur(state)) rename(known, from, placesKey(photo));
+  }
+
   function takeIn(photo: Photo, picture: Picture): void {
     const { key } = photo.item;
     const size = sizeAfter(picture, photo.turns);
     Object.assign(photo, { picture, size });
-    for (const [blur, places] of picture.left.get(key) ?? []) if (!blur.known.has(key)) blur.known.set(key, places);
+    identify(photo, picture.digest);
     for (const blur of everyBlur(state)) {
       const { sig = '' } = blur.off.get(key) ?? {};
       if (sig && sig !== picture.sig) blur.off.delete(key);
@@ -103,28 +118,29 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
 
   /** What was found on the photo stays there when it is turned, for text on its side is not read; another has its own. */
   function passOn(before: Photo | undefined, photo: Photo): void {
-    const { item, turns } = photo;
-    const isTurned = before !== undefined && before.turns !== turns;
-    const isAnother = before !== undefined && !isTurned && item.isNew === true;
-    if (before && !isAnother) photo.size = before.size;
-    const remembered = everyBlur(state).map((blur) => [blur, blur.known.get(item.key) ?? []] as const);
-    if (isAnother) before.picture?.left.set(item.key, new Map(remembered));
+    const { key } = photo.item;
+    const isTurned = before !== undefined && before.turns !== photo.turns;
+    const isSame = isTurned || before?.id === photo.id;
+    if (isSame) photo.size = before.size;
     for (const blur of everyBlur(state)) {
-      const off = blur.off.get(item.key);
-      if (isTurned && before.size) blur.known.set(item.key, placesOn(before, blur, state));
+      // An older release kept them by step.
+      rename(blur.known, key, placesKey(photo));
+      const off = blur.off.get(key);
+      const places = isTurned && (before.size ? placesOn(before, blur, state) : blur.known.get(placesKey(before)));
+      if (places) blur.known.set(placesKey(photo), places);
       if (isTurned && off) off.sig = '';
-      if (isAnother) for (const places of [blur.known, blur.off]) places.delete(item.key);
-      if (blur.kind !== 'box' || blur.key !== item.key) continue;
+      if (!isSame && off?.sig === '') blur.off.delete(key);
+      if (blur.kind !== 'box' || blur.key !== key) continue;
       const under = state.under.get(blur);
-      if (!under || (under === before && !isAnother)) state.under.set(blur, photo);
+      if (!under || (isSame && under.id === before.id)) state.under.set(blur, photo);
     }
     aimAgain(state, (under) => under === photo);
   }
 
   /** A crash may come before or after the file has the picture, and the places are those of its photo as it lay at first. */
-  async function noteTurns({ item, turns }: Photo): Promise<void> {
-    const id = (await digestOfBytes(await item.load())).slice(0, ID_LENGTH);
-    state.turned.set(id, turns);
+  async function noteTurns(photo: Photo): Promise<void> {
+    identify(photo, await digestOfBytes(await photo.item.load()));
+    state.turned.set(photo.id, photo.turns);
     if (!state.closed) state.changed('blurs');
   }
 
@@ -133,13 +149,14 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     const { turns: sinceStart = 0 } = item;
     const atStart = before ? before.turns - (before.item.turns ?? 0) : (state.turned.get(item.id ?? '') ?? 0);
     const turns = (atStart + sinceStart + 4) % 4;
-    const isMissing = before?.isTried && !before.picture;
-    if (before && !isMissing && before.turns === turns && before.item.name === item.name) return before;
+    const isSame = before?.turns === turns && before.item.name === item.name;
+    if (isSame && (before.picture || !before.isTried)) return before;
 
-    const photo: Photo = { item, turns, size: null, picture: null, isTried: false };
+    const id = item.id ?? (isSame ? before.id : randomBytes(ID_LENGTH / 2).toString('hex'));
+    const photo: Photo = { item, id, turns, size: null, picture: null, isTried: false };
     passOn(before, photo);
-    if (item.isNew && (turns || before?.turns)) noteTurns(photo).catch(() => {});
-    const picture = state.pictures.get(item.id ?? '');
+    if (turns || before?.turns) noteTurns(photo).catch(() => {});
+    const picture = state.pictures.get(id);
     if (picture) {
       photo.isTried = true;
       takeIn(photo, picture);

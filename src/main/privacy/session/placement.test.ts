@@ -39,7 +39,7 @@ async function hiddenOn(dataUrl = ''): Promise<number[]> {
   return [0, 1, 2, 3].filter((quarter) => isHidden[quarter]);
 }
 
-test.for([1, 2, 3, 25, 106, 159])('boxes stay where they were drawn, whatever happens to photos (%i)', async (seed) => {
+test.for([1, 2, 3, 25, 106, 159, 4002])('boxes stay where drawn, whatever happens to photos (%i)', async (seed) => {
   const random = seeded(seed);
   const int = (below: number) => Math.floor(random() * below);
   /** Its corner tells which side is up. */
@@ -50,7 +50,7 @@ test.for([1, 2, 3, 25, 106, 159])('boxes stay where they were drawn, whatever ha
       .png()
       .toBuffer();
   }
-  const firstStep = async (key: string) => ({ key, picture: await newPhoto(), turns: 0, isSaved: true });
+  const firstStep = async (key: string) => ({ key, picture: await newPhoto(), turns: 0, isSaved: false });
   let steps: Step[] = await Promise.all(['a', 'b', 'c'].map(firstStep));
   let [saved, past] = [steps, [] as Step[][]];
   /** The quarters as the photo lay at first. */
@@ -66,7 +66,8 @@ test.for([1, 2, 3, 25, 106, 159])('boxes stay where they were drawn, whatever ha
     if (int(2)) await given;
   }
   async function save(): Promise<void> {
-    for (const step of steps) putFiles(rig.home, { [await fileOf(step)]: step.picture });
+    const unsaved = steps.filter(({ isSaved }) => !isSaved);
+    for (const step of unsaved) putFiles(rig.home, { [await fileOf(step)]: step.picture });
     steps = steps.map((step) => ({ ...step, isSaved: true }));
     saved = steps;
   }

@@ -4,7 +4,15 @@ import { type Blur, type BoxBlur, type Places, textsOf } from '../../../shared/b
 import { clampBox, type Rect, type Size, same, scaleBox, within } from '../../../shared/rects.ts';
 import { boxesOfValue } from '../sensitive-values.ts';
 import { patchOf, samePatch } from '../spot-carry.ts';
-import { boxOnPhoto, boxOnPicture, type Photo, type Picture, photosListed, type SessionState } from './state.ts';
+import {
+  boxOnPhoto,
+  boxOnPicture,
+  type Photo,
+  type Picture,
+  photosListed,
+  placesKey,
+  type SessionState,
+} from './state.ts';
 
 export interface BlurPlacement {
   /** By photo key. */
@@ -48,7 +56,7 @@ export function placesOn(photo: Photo, blur: Blur, state: SessionState): Rect[] 
   if (!size) return places;
   if (picture && blur.kind === 'box' && !isOwn) places.push(...carriedTo(photo, picture, blur, state));
   const found = picture ? foundOn(photo, picture, blur) : [];
-  for (const box of [...found, ...(blur.known.get(item.key) ?? []).map((known) => clampBox(known, size))]) {
+  for (const box of [...found, ...(blur.known.get(placesKey(photo)) ?? []).map((known) => clampBox(known, size))]) {
     if (box && !places.some((place) => within(box, place))) places.push(box);
   }
   const off = blur.off.get(item.key)?.boxes ?? [];
@@ -68,12 +76,13 @@ export function placesAll(state: SessionState): BlurPlacement {
   return placement;
 }
 
-/** Where it lies now, and where it lay on photos that are not open. Not on unsaved ones, which a crash may take along. */
-export function placesOf(blur: Blur, { keys, photos }: SessionState, { at }: BlurPlacement): Places {
-  const photoOf = (key: string) => (keys.has(key) ? photos.get(key) : undefined);
-  const places = [
-    ...[...blur.known].filter(([key]) => !photoOf(key)?.size),
-    ...[...(at.get(blur) ?? [])].filter(([key]) => photoOf(key)?.size),
-  ];
-  return new Map(places.filter(([key]) => !photoOf(key)?.item.isNew));
+/** Where it lies now, and where it lay on pictures that are not shown: after a crash the file may have one of those. */
+export function placesOf(blur: Blur, state: SessionState, { at }: BlurPlacement): Places {
+  const places = new Map(blur.known);
+  for (const photo of photosListed(state).filter(({ size }) => size)) {
+    const boxes = at.get(blur)?.get(photo.item.key);
+    places.delete(placesKey(photo));
+    if (boxes) places.set(placesKey(photo), boxes);
+  }
+  return places;
 }

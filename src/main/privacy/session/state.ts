@@ -19,8 +19,6 @@ export interface Picture extends Size {
   lines: TextLine[];
   /** Whether it looks as another picture does in one of its areas, by that picture and the area. */
   sameAreas: Map<string, boolean>;
-  /** Places that blurs remembered on it when its step got another, by that step: Undo brings it back. */
-  left: Map<string, Map<Blur, Rect[]>>;
 }
 
 export interface PhotoItem {
@@ -29,10 +27,8 @@ export interface PhotoItem {
   load(): Promise<Uint8Array>;
   /** Equal names mean the same picture, so that nothing is loaded twice. */
   name: string;
-  /** The beginning of the digest of a picture that an edit made, where its file's name tells it. */
+  /** The beginning of the picture's digest, where its file's name tells it. Empty when its key never shows another. */
   id?: string | undefined;
-  /** The edit has just made it, and its file does not have it yet. */
-  isNew?: boolean;
   /** The quarter turns clockwise that its photo has made since the session began. */
   turns?: number;
 }
@@ -40,6 +36,8 @@ export interface PhotoItem {
 /** What a key shows. A turn makes another picture of the same photo, and leaves the places on it as they are. */
 export interface Photo {
   item: PhotoItem;
+  /** As its item's; where that has none, one of its own until the digest is known. */
+  id: string;
   /** Since its blurs were first drawn, which may have been before a crash. */
   turns: number;
   /** As it lay at first; null until it was opened once. */
@@ -76,6 +74,9 @@ export interface SessionState {
   /** Raises `rev`, and tells the session's owner. */
   changed(what: SessionChange): void;
 }
+
+/** What blurs remember the places on its picture by: a step shows several in its time, and each has its own. */
+export const placesKey = ({ item, id }: Photo): string => (id ? `${item.key} ${id}` : item.key);
 
 export const photosListed = ({ keys, photos }: SessionState): Photo[] =>
   [...keys].flatMap((key) => photos.get(key) ?? []);

@@ -179,7 +179,7 @@ export function openCaptureCovers({ store, openSession, clock, log }: CaptureCov
   async function takeFrames(): Promise<number> {
     const items = framesOfCapture(store.read()).map((frame) => {
       const file = brushOf(frame) ?? frame.image_path;
-      return { key: keyOfFrame(frame), name: file, load: () => readFile(file) };
+      return { key: keyOfFrame(frame), id: '', name: file, load: () => readFile(file) };
     });
     await session.setPhotos(items);
     return items.length;

@@ -53,7 +53,6 @@ export function photoFrom(entry: unknown, resolveFrameUrl: (url: string) => stri
     load,
     name: address ?? textOr(src),
     id: address === null ? undefined : idInName(address),
-    isNew: address === null,
     turns: isOneOf([1, 2, 3], turns) ? turns : 0,
   };
 }

@@ -8,6 +8,7 @@ import { leavePlace } from '../leave.ts';
 import { openSop } from '../open.ts';
 import { submitCaptureSession, submitNewDraft } from './build.ts';
 import { annotateCaptureFrame, deleteCaptureFrame, refreshFrames } from './frames.ts';
+import { captureRestoreOnStart } from './restore.ts';
 import { discardCaptureSession } from './session.ts';
 import { addDraftFiles, addDraftNote, moveDraftEntry, setDraftNoteText } from './staging.ts';
 
@@ -80,6 +81,18 @@ test('the shortcut throws nobody out of the editor; leaving stops the session, a
   expect([session.active, session.frames.length, keys()]).toEqual([false, 2, []]);
   await startNewSop(app);
   expect([session.active, keys().length]).toEqual([true, 2]);
+});
+
+test('the look for an earlier run’s screenshots leaves the session alone that New SOP is just starting', async () => {
+  const { app, main, session, settle } = await capturing();
+  const starts = main.hold('start-session');
+  const opening = startNewSop(app);
+  const start = await starts.next();
+  const looking = captureRestoreOnStart(app);
+  await settle();
+  start.release();
+  await Promise.all([opening, looking]);
+  expect([session.active, app.stores.capture.get().sessionActive]).toEqual([true, true]);
 });
 
 test('the shortcut takes up the screenshots that were left, in their places', async () => {

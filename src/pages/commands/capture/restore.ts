@@ -54,7 +54,8 @@ export async function captureRestoreOnStart(app: App): Promise<void> {
   const files = await restoreTyped(app);
   const named = files.length > MOST_NAMED ? `your ${files.length} files` : files.map((name) => `“${name}”`).join(', ');
   const toldFiles = named && `Add ${named} again: files are not kept.`;
-  const status = await app.bridge.captureStatus();
+  // New SOP may have been pressed already. The session that it starts is known in its turn, and is not a leftover.
+  const status = await app.stores.capture.inTurn(app.bridge.captureStatus);
   if (!status.ok || app.stores.capture.get().sessionActive) return;
   const { frames, recoverable } = status;
   const mayCreate = app.stores.library.get().rights.create;

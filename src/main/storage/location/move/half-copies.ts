@@ -14,12 +14,12 @@ import { overlap } from '../destination-scan.ts';
 import { temporaryFor } from './carry-file.ts';
 import { takeBack } from './take-back.ts';
 
+type FileState = Pick<Stats, 'size' | 'mtimeMs'>;
+
 /** One file of the library as the move found it. The copy has its size and its time, too. */
-export interface PlannedCopy {
+export interface PlannedCopy extends FileState {
   /** Below the library's root. */
   file: string;
-  size: number;
-  mtimeMs: number;
 }
 
 export interface HalfCopy {
@@ -54,7 +54,7 @@ function readNote(stored: unknown): HalfCopy[] {
   return [{ source, target, mark, folders, copies: listOf(note.copies).map(readCopy), isWhole: note.isWhole === true }];
 }
 
-const isAsPlanned = (now: { size: number; mtimeMs: number }, { size, mtimeMs }: PlannedCopy): boolean =>
+const isAsPlanned = (now: FileState, { size, mtimeMs }: FileState): boolean =>
   now.size === size && Math.abs(now.mtimeMs - mtimeMs) <= COARSEST_CLOCK_MS;
 
 /** An empty one has only kept the name. */
@@ -77,11 +77,16 @@ export function createHalfCopies({
 
   const isThere = async (folder: string) => (await files.realpath(folder).catch(() => null)) === folder;
 
-  /** What somebody has put there since stays, and so does a copy whose original has gone. False for that one. */
+  /**
+   * What somebody has put there since stays, and so does a copy whose original has gone. False for that one. An original
+   * that was saved since the plan was made has been copied as it was then.
+   */
   async function removeCopy(copy: string, planned: PlannedCopy, source: string): Promise<boolean> {
-    if (!isOurs(await files.lstat(copy), planned)) return true;
+    const found = await files.lstat(copy);
     const original = await files.lstat(path.join(source, planned.file)).catch(() => null);
-    if (original) await (isAsPlanned(original, planned) ? files.unlink(copy) : trash(copy));
+    const isSame = original !== null && found.isFile() && isAsPlanned(found, original);
+    if (!isSame && !isOurs(found, planned)) return true;
+    if (original) await (isSame || found.size === 0 ? files.unlink(copy) : trash(copy));
     return original !== null;
   }
 

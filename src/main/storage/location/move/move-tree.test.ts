@@ -291,6 +291,24 @@ test.each<[string, (folders: Folders) => void, object, string[]]>([
   expect(inTrash).toEqual(expectedInTrash);
 });
 
+test('half a copy goes with what a colleague saved while it was made', async () => {
+  const { sourceRoot, target, pump } = twoFolders();
+  const notes = path.join(tempFolder(), 'moves.json');
+  const halfCopies = () => createHalfCopies({ file: notes, log() {}, trash: neverTrash });
+  const cutOff = Promise.withResolvers<void>();
+  const files = watchedFiles(({ name, file }) => {
+    if (name === 'open' && file === pump) writeFileSync(pump, 'stop it');
+    if (name !== 'link' || !file.includes('library.json')) return;
+    cutOff.resolve();
+    return new Promise(() => {});
+  });
+  void moveLibraryTree({ sourceRoot, target, log() {}, files, halfCopies: halfCopies() });
+  await cutOff.promise;
+  expect(contentsOf(target)).toMatchObject({ 'Plant/pump.ostrel': 'stop it' });
+  await halfCopies().clearAway([sourceRoot]);
+  expect(contentsOf(target)).toEqual(GONE);
+});
+
 test('half a copy that has become a library of this computer’s is left alone', async () => {
   const { sourceRoot, target } = twoFolders();
   const notes = path.join(tempFolder(), 'moves.json');

@@ -12,6 +12,7 @@ import { seeded } from '../../../test/support/seeded.ts';
 import { putFiles, tempFolder } from '../../../test/support/temp-folder.ts';
 import { systemClock } from '../../shared/clock.ts';
 import { loadableUrl } from '../../shared/page-address.ts';
+import type { ScreenReading } from '../../shared/reading.ts';
 import type { Rect } from '../../shared/rects.ts';
 import { failure } from '../../shared/reply.ts';
 import { captureWithoutUsed } from '../capture/session/sessions.ts';
@@ -314,6 +315,27 @@ describe('the pictures of an SOP', () => {
     expect(await labels()).toEqual(['Acme', 'Bolt']);
     await sop.op({ op: 'remove', id: 'b1' });
     expect(await labels()).toEqual(['Bolt']);
+  });
+
+  test.each(['Acme', ''])('stay covered for a box on another that is turned before it is read (“%s”)', async (text) => {
+    const upright = await secretPicture();
+    const reading = Promise.withResolvers<void>();
+    /** Text on its side is not read. */
+    async function read(file: string): Promise<ScreenReading> {
+      await reading.promise;
+      const { width, height } = await sharp(file).metadata();
+      return { lines: text && width > height ? [lineAt(text, 20, 20)] : [], clarity: { clear: true } };
+    }
+    const { sop } = startBlurs(tempFolder(), () => ({ read: (files) => Promise.all(files.map(read)), close() {} }));
+    const alike = { key: 't', src: asDataUrl(await sharp(upright).png({ compressionLevel: 0 }).toBuffer()) };
+    await sop.open();
+    void sop.give([{ key: 's', src: asDataUrl(upright) }, alike]);
+    await sop.op(boxOn('s'));
+    void sop.give([{ key: 's', src: asDataUrl(await sharp(upright).rotate(90).toBuffer()), turns: 1 }, alike]);
+    reading.resolve();
+    await expect
+      .poll(() => sop.bake())
+      .toMatchObject({ ok: true, images: { s: expect.anything(), t: expect.anything() } });
   });
 
   test('stay JPEGs where they were: a PNG of a photo is many times as large', async () => {

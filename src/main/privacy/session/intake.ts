@@ -18,6 +18,7 @@ import { aimAgain, type ReadingQueue } from './reading-queue.ts';
 import {
   byUrgency,
   everyBlur,
+  everyLie,
   isSettled,
   type Photo,
   type PhotoItem,
@@ -153,7 +154,10 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
     if (isSame && (before.picture || !before.isTried)) return before;
 
     const id = item.id ?? (isSame ? before.id : randomBytes(ID_LENGTH / 2).toString('hex'));
-    const photo: Photo = { item, id, turns, size: null, picture: null, isTried: false };
+    const isTurned = before !== undefined && before.turns !== turns;
+    const lies = before && (isTurned || before.id === id) ? everyLie(before) : [];
+    const earlier = lies.filter((one) => one.turns !== turns);
+    const photo: Photo = { item, id, turns, size: null, picture: null, isTried: false, earlier };
     passOn(before, photo);
     if (turns || before?.turns) noteTurns(photo).catch(() => {});
     const picture = state.pictures.get(id);

@@ -7,6 +7,7 @@ import { patchOf, samePatch } from '../spot-carry.ts';
 import {
   boxOnPhoto,
   boxOnPicture,
+  everyLie,
   type Photo,
   type Picture,
   photosListed,
@@ -34,14 +35,16 @@ export function drawnOn({ size }: Photo, { box: [x, y, w, h] }: BoxBlur): Rect {
 
 /** Where it looks as under the box, a box without text covers the same pixels. */
 function carriedTo(photo: Photo, picture: Picture, blur: BoxBlur, state: SessionState): Rect[] {
-  const own = state.under.get(blur);
-  if (!own?.picture || blur.mode === 'here' || !blur.aimed || blur.texts.length > 0 || isAimedBlind(state, blur))
-    return [];
-  const box = boxOnPicture(drawnOn(own, blur), own.picture, own);
-  const area = `${own.picture.sig} ${box}`;
-  const isSame = picture.sameAreas.get(area) ?? samePatch(patchOf(own.picture.grey, box), patchOf(picture.grey, box));
-  picture.sameAreas.set(area, isSame);
-  return isSame ? [boxOnPhoto(box, picture, photo)] : [];
+  const under = state.under.get(blur);
+  if (!under || blur.mode === 'here' || !blur.aimed || blur.texts.length > 0 || isAimedBlind(state, blur)) return [];
+  return everyLie(under).flatMap((own) => {
+    if (!own.picture) return [];
+    const box = boxOnPicture(drawnOn(own, blur), own.picture, own);
+    const area = `${own.picture.sig} ${box}`;
+    const isSame = picture.sameAreas.get(area) ?? samePatch(patchOf(own.picture.grey, box), patchOf(picture.grey, box));
+    picture.sameAreas.set(area, isSame);
+    return isSame ? [boxOnPhoto(box, picture, photo)] : [];
+  });
 }
 
 function foundOn(photo: Photo, picture: Picture, blur: Blur): Rect[] {
@@ -50,12 +53,15 @@ function foundOn(photo: Photo, picture: Picture, blur: Blur): Rect[] {
 }
 
 export function placesOn(photo: Photo, blur: Blur, state: SessionState): Rect[] {
-  const { item, size, picture } = photo;
+  const { item, size } = photo;
   const isOwn = blur.kind === 'box' && blur.key === item.key;
   const places = isOwn ? [drawnOn(photo, blur)] : [];
   if (!size) return places;
-  if (picture && blur.kind === 'box' && !isOwn) places.push(...carriedTo(photo, picture, blur, state));
-  const found = picture ? foundOn(photo, picture, blur) : [];
+  const found = everyLie(photo).flatMap((lie) => {
+    if (!lie.picture) return [];
+    const carried = blur.kind === 'box' && !isOwn ? carriedTo(lie, lie.picture, blur, state) : [];
+    return [...carried, ...foundOn(lie, lie.picture, blur)];
+  });
   for (const box of [...found, ...(blur.known.get(placesKey(photo)) ?? []).map((known) => clampBox(known, size))]) {
     if (box && !places.some((place) => within(box, place))) places.push(box);
   }

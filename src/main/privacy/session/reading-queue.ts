@@ -11,6 +11,7 @@ import {
   awaitsAim,
   boxOnPicture,
   byUrgency,
+  everyLie,
   isSettled,
   type Photo,
   type Picture,
@@ -28,9 +29,11 @@ export const usable = (text: string): boolean => countLettersAndDigits(text) >= 
 
 /** The next few lines under a box become blurs of their own, so that each can be switched off. */
 function aim(state: SessionState, blur: BoxBlur, under: Photo): void {
-  const { picture } = under;
-  const found = picture ? boxTexts(picture, boxOnPicture(drawnOn(under, blur), picture, under), usable) : [];
-  const texts = found.map(({ text }) => text);
+  const found = everyLie(under).flatMap((photo) => {
+    const { picture } = photo;
+    return picture ? boxTexts(picture, boxOnPicture(drawnOn(photo, blur), picture, photo), usable) : [];
+  });
+  const texts = [...new Set(found.map(({ text }) => text))];
   const made = state.made.get(blur) ?? new Set();
   state.made.set(blur, made);
   for (const text of texts.splice(1, MAX_LINES_PER_BOX - 1)) {

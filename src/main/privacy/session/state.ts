@@ -45,7 +45,12 @@ export interface Photo {
   /** Null until it is opened, and when it can't be. */
   picture: Picture | null;
   isTried: boolean;
+  /** As it lay before it was turned. What is on its side now may be read there, and looks there as on other pictures. */
+  earlier: readonly Photo[];
 }
+
+/** However it lay since the session began. */
+export const everyLie = (photo: Photo): Photo[] => [photo, ...photo.earlier];
 
 export type SessionChange = 'photos' | 'read' | 'blurs' | 'reread' | 'retried';
 
@@ -82,8 +87,10 @@ export const photosListed = ({ keys, photos }: SessionState): Photo[] =>
   [...keys].flatMap((key) => photos.get(key) ?? []);
 
 /** Nothing more will be found out about it. */
-export const isSettled = ({ isTried, picture }: Photo): boolean =>
-  isTried && (picture === null || picture.state === 'read' || picture.state === 'unread');
+export const isSettled = (photo: Photo): boolean =>
+  everyLie(photo).every(
+    ({ isTried, picture }) => isTried && (picture === null || picture.state === 'read' || picture.state === 'unread'),
+  );
 
 /** Its texts are still to be looked for. */
 export const awaitsAim = ({ under }: SessionState, blur: Blur): blur is BoxBlur =>
@@ -93,7 +100,7 @@ export const awaitsAim = ({ under }: SessionState, blur: Blur): blur is BoxBlur 
 export function byUrgency(state: SessionState): Photo[] {
   const needed = state.needed.toReversed().flatMap((key) => state.photos.get(key) ?? []);
   const underBoxes = state.blurs.flatMap((blur) => (awaitsAim(state, blur) && state.under.get(blur)) || []);
-  return [...needed, ...underBoxes, ...photosListed(state)];
+  return [...needed, ...underBoxes, ...photosListed(state)].flatMap(everyLie);
 }
 
 /** Also those that wait to be brought back. */

@@ -6,6 +6,7 @@ import type { EditCancelReply } from '../../shared/requests/documents.ts';
 import { navBack, navTop } from '../rules/nav-stack.ts';
 import { processEditRight, versionEditRight } from '../rules/rights.ts';
 import { editCancelReasonText } from '../rules/save.ts';
+import type { DialogsState } from '../state/dialogs.ts';
 import { holdsUnsavedWork } from '../state/open-sop/open-sop.ts';
 import { hasUnsavedProcess } from '../state/process.ts';
 import { watchStore } from '../state/store.ts';
@@ -154,9 +155,10 @@ function leaveUnsavableProcess(app: App): void {
 
 export function watchOpenSop(app: App): void {
   const { openSop, library, process, dialogs } = app.stores;
-  // A window that closes takes its toasts along.
-  const isUnread = () => app.saver.told().length > 0;
-  const tellUnsaved = () => app.bridge.setUnsavedState(couldLoseWork(app) || runsOn(app) || isUnread());
+  // A window that closes takes its toast along.
+  const isUnread = ({ toast }: DialogsState) =>
+    toast.shown && app.saver.told().some((notice) => toast.message.includes(notice));
+  const tellUnsaved = () => app.bridge.setUnsavedState(couldLoseWork(app) || runsOn(app) || isUnread(dialogs.get()));
   // The page may have been loaded anew while the main process still remembers unsaved work.
   tellUnsaved();
   watchStore(openSop, holdsUnsavedWork, tellUnsaved);

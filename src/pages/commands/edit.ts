@@ -6,7 +6,6 @@ import type { EditCancelReply } from '../../shared/requests/documents.ts';
 import { navBack, navTop } from '../rules/nav-stack.ts';
 import { processEditRight, versionEditRight } from '../rules/rights.ts';
 import { editCancelReasonText } from '../rules/save.ts';
-import type { DialogsState } from '../state/dialogs.ts';
 import { holdsUnsavedWork } from '../state/open-sop/open-sop.ts';
 import { hasUnsavedProcess } from '../state/process.ts';
 import { watchStore } from '../state/store.ts';
@@ -20,6 +19,7 @@ import {
   leaveOpenSop,
   leavePlace,
   renameReaderTop,
+  standingNotices,
   whileSettling,
 } from './leave.ts';
 import { deleteSop, refreshLibrary, refreshUnlessEditing } from './library.ts';
@@ -155,10 +155,8 @@ function leaveUnsavableProcess(app: App): void {
 
 export function watchOpenSop(app: App): void {
   const { openSop, library, process, dialogs } = app.stores;
-  // A window that closes takes its toast along.
-  const isUnread = ({ toast }: DialogsState) =>
-    toast.shown && app.saver.told().some((notice) => toast.message.includes(notice));
-  const tellUnsaved = () => app.bridge.setUnsavedState(couldLoseWork(app) || runsOn(app) || isUnread(dialogs.get()));
+  const isUnread = () => standingNotices(app).length > 0;
+  const tellUnsaved = () => app.bridge.setUnsavedState(couldLoseWork(app) || runsOn(app) || isUnread());
   // The page may have been loaded anew while the main process still remembers unsaved work.
   tellUnsaved();
   watchStore(openSop, holdsUnsavedWork, tellUnsaved);

@@ -165,9 +165,15 @@ export async function quitWithUnsaved(app: App): Promise<void> {
   }
 }
 
-/** A toast would close with the window. */
-async function hasReadNotices({ saver, ask }: App): Promise<boolean> {
-  const notices = saver.told();
+/** What a save has told and still stands on the screen: a toast would close with the window. */
+export function standingNotices({ saver, stores }: App): string[] {
+  const { shown, message } = stores.dialogs.get().toast;
+  return shown ? saver.told().filter((notice) => message.includes(notice)) : [];
+}
+
+async function hasReadNotices(app: App): Promise<boolean> {
+  const { saver, ask } = app;
+  const notices = standingNotices(app);
   if (notices.length === 0) return true;
   saver.markRead();
   const labels = { confirmLabel: 'Close Ostrel', cancelLabel: 'Keep Ostrel open' };

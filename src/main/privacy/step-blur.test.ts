@@ -338,6 +338,36 @@ describe('the pictures of an SOP', () => {
       .toMatchObject({ ok: true, images: { s: expect.anything(), t: expect.anything() } });
   });
 
+  test('stay covered when they are turned before they are opened, and the next save takes their file', async () => {
+    const upright = await secretPicture();
+    const others = Promise.withResolvers<Buffer>();
+    /** Text on its side is not read. */
+    async function readPhoto(file: string): Promise<ScreenReading> {
+      const { width, height } = await sharp(file).metadata();
+      return { lines: width > height ? [lineAt('Acme', 20, 20)] : [], clarity: { clear: true } };
+    }
+    const session = createStepBlur({
+      scratchDir: tempFolder(),
+      retryMs: [],
+      clock: systemClock,
+      log() {},
+      normalise: async (bytes) => bytes,
+      readPhoto,
+    });
+    const busy = ['a', 'b', 'c', 'd'].map((key) => ({ key, name: key, load: () => others.promise }));
+    let isSaved = false;
+    const load = async () => (isSaved ? Promise.reject(new Error('its file is not there')) : upright);
+    void session.setPhotos([...busy, { key: 's', name: 'upright', load }]);
+    session.addText('Acme');
+    const turned = await sharp(upright).rotate(90).toBuffer();
+    const given = session.setPhotos([...busy, { key: 's', name: 'turned', load: async () => turned, turns: 1 }]);
+    isSaved = true;
+    others.resolve(upright);
+    await given;
+    await expect.poll(session.scanned).toBe(true);
+    expect(session.boxesOn('s')).toHaveLength(1);
+  });
+
   test('stay JPEGs where they were: a PNG of a photo is many times as large', async () => {
     const photo = await sharp(await secretPicture())
       .jpeg()

@@ -50,6 +50,13 @@ function rename(places: Places, from: string, to: string): void {
   if (boxes) places.set(to, boxes);
 }
 
+/** The next save may remove its file. */
+function holdBytes(photo: Photo): void {
+  const bytes = photo.item.load();
+  bytes.catch(() => {});
+  photo.item = { ...photo.item, load: () => bytes };
+}
+
 export function createIntake(state: SessionState, queue: ReadingQueue, deps: IntakeDeps) {
   const { clock, log } = deps;
   const underWay = new Map<Photo, Promise<void>>();
@@ -155,6 +162,7 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
 
     const id = item.id ?? (isSame ? before.id : randomBytes(ID_LENGTH / 2).toString('hex'));
     const isTurned = before !== undefined && before.turns !== turns;
+    if (isTurned && !before.isTried) holdBytes(before);
     const lies = before && (isTurned || before.id === id) ? everyLie(before) : [];
     const earlier = lies.filter((one) => one.turns !== turns);
     const photo: Photo = { item, id, turns, size: null, picture: null, isTried: false, earlier };
@@ -223,11 +231,9 @@ export function createIntake(state: SessionState, queue: ReadingQueue, deps: Int
       await openRest();
       armRetry(0);
     },
-    /** A box was drawn on it. The next save may remove its file. */
+    /** A box was drawn on it. */
     openFirst(photo: Photo): void {
-      const bytes = photo.item.load();
-      bytes.catch(() => {});
-      photo.item = { ...photo.item, load: () => bytes };
+      holdBytes(photo);
       queue.need(photo.item.key);
       void openRest();
     },

@@ -3,7 +3,7 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import sharp from 'sharp';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { loadableUrl } from '../../src/shared/page-address.ts';
 import { sopsIn } from '../support/documents-room.ts';
 import { hasRedPixel } from '../support/exported-files.ts';
@@ -234,7 +234,10 @@ test('what is made of screenshots on which a name was blurred never shows it', a
   const byHand = granted(await bridge('captureBuildManual', { sequence }));
   granted(await bridge('arrivalsAdmit', byHand.id));
   const added = { source: { kind: 'capture' }, anchor: null } as const;
-  granted(await bridge('documentMergeContent', { targetId: stock.id, sources: [added], versionMode: 'edit' }));
+  // The screenshot that was left is looked through once more.
+  const adding = async () =>
+    granted(await bridge('documentMergeContent', { targetId: stock.id, sources: [added], versionMode: 'edit' }));
+  await vi.waitFor(adding, LONG);
   const source = { kind: 'reprocess', targetId: stock.id } as const;
   const anew = { targetId: stock.id, source, mode: 'replace', versionMode: 'newVersion' } as const;
   const { id } = granted(await bridge('documentMergeContent', anew));
